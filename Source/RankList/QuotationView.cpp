@@ -311,8 +311,9 @@ void CQuotationViewBase::selectAgain()
     {
         if (model->getRow (selectedRow) != nullptr)
         {
+            const bool isUsersChoice = ! table.getSelectedRows().isEmpty();
             chooseRow (std::exchange (selectedRow, -1), false);
-            isMarkedByItself = true;
+            isMarkedByItself = ! isUsersChoice;
         }
         return;
     }
@@ -364,9 +365,9 @@ void CQuotationViewBase::rowSelected (int row)
 
     selectedCodes = getSelectedCodes();
     anchorCode = getCellCode (table.getView().getAnchorRow(), -1);
-    selectedRow = -1;
-    isMarkedByItself = false;
+    isMarkedByItself = scrollToSelection = false;
     const auto code = getCellCode (row, -1);
+    selectedRow = code.isEmpty() ? row : -1;             // chosen before the list was there: the share that will stand in that row
     isSelectedAgain = code == selectedCode;
     selectedCode = code;
     if (! isSelectedAgain && code.isNotEmpty())

@@ -174,10 +174,12 @@ TEST_F (Views, OnlyTheLastTabsRowsEverShow)
         for (const auto* tab : { "SH_B", "HS_A" })
             openTab (*list, tab);
     EXPECT_EQ (codeAt (*list, 0), "") << "no row of another list";
+    list->getTable().getView().selectRow (3, false);
     runMessageLoop (400);
     EXPECT_GT (list->getModel().getNumRows(), 4000);
     EXPECT_EQ (countOrders(), 1);
     EXPECT_FALSE (codeAt (*list, 0).startsWith ("SH9"));
+    EXPECT_EQ (announced()[announced().size() - 1], codeAt (*list, 3)) << "the row that was chosen before its share was there";
 }
 
 TEST_F (Views, SectorTabShowsTheChosenSector)
