@@ -472,6 +472,9 @@ bool CQuotationViewBase::keyPressed (const juce::KeyPress& key)
     if (plain && masked && (key.isKeyCode (Key::returnKey) || key.isKeyCode (Key::F5Key) || key.isKeyCode (Key::F10Key)
                             || key.isKeyCode (Key::insertKey) || key.isKeyCode (Key::deleteKey)))
         return true;
+    const bool isChoiceOnItsWay = getSelectedCodes().isEmpty() && (model->getNumRows() > 0 ? selectedRow >= 0 : std::ranges::any_of (questions, &LibraryQuestion::isWaiting));
+    if (plain && isChoiceOnItsWay && (key.isKeyCode (Key::returnKey) || key.isKeyCode (Key::F5Key)))
+        return true;                                     // else the page would open another share
     if (plain && key.isKeyCode (Key::F5Key))
     {
         const auto code = getSelectedCodes()[0];

@@ -40,6 +40,7 @@ public:
     const ComponentParams& getComponentParams() override { return view->getComponentParams(); }
     void showWarmPrompt (std::function<void()> onClick) override { view->showWarmPrompt (std::move (onClick)); }
 
+    bool keyPressed (const juce::KeyPress& key) override;
     void resized() override;
 
 protected:

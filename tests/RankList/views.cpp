@@ -105,6 +105,7 @@ TEST_F (Views, HeaderClickStartsAtTheTop)
     runMessageLoop (50);
     const int commands = announced().size();
     clickHeader (*list, "ZongE");
+    EXPECT_TRUE (list->keyPressed (juce::KeyPress (juce::KeyPress::returnKey))) << "no row is marked yet, and the page would open another share";
     ASSERT_TRUE (waitUntil ([&] { return announced().size() > commands; }));
     runMessageLoop (50);
     EXPECT_EQ (announced().size(), commands + 1);
