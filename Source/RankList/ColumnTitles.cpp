@@ -27,7 +27,7 @@ std::vector<juce::String> defaultKeys (int tableType)
     return keys;
 }
 
-// Only another order of the same columns.
+// Only another order of the same columns: when a table gets another column, the user's own order of it is lost.
 bool isReordered (const std::vector<juce::String>& keys, const std::vector<juce::String>& original)
 {
     return std::is_permutation (keys.begin(), keys.end(), original.begin(), original.end());

@@ -31,7 +31,7 @@ private:
     LibraryQuestion question { [this] (const juce::var& answer) { showDay (answer); }, [this] { announceStock ({}); } };
 };
 
-class CBlockListComponent final : public CQuotationWithHistory                   // "BlockList": sectors
+class CBlockListComponent final : public CQuotationWithHistory                   // panel "BlockList": sectors
 {
 public:
     explicit CBlockListComponent (const PanelContext& context);
@@ -45,7 +45,7 @@ protected:
     void historyShown() override;
 };
 
-class CStarStockComponent final : public CQuotationWithHistory                   // "StarStock": members of the sector that another panel chose
+class CStarStockComponent final : public CQuotationWithHistory                   // panel "StarStock": members of the sector that another panel chose
 {
 public:
     using CQuotationWithHistory::CQuotationWithHistory;

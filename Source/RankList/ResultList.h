@@ -3,7 +3,7 @@
 
 #include "RankList/QuotationView.h"
 
-class CQuotationViewComponent : public CQuotationViewWithResult      // "QuotationView"
+class CQuotationViewComponent : public CQuotationViewWithResult      // panel "QuotationView"
 {
 public:
     explicit CQuotationViewComponent (const PanelContext& context);
@@ -14,7 +14,7 @@ protected:
     void addMenuItems (CBuryPopupMenu& menu, const juce::String& code) override;
 };
 
-class CRecentBrowseComponent : public CQuotationViewBase             // "RecentBrowseList"
+class CRecentBrowseComponent : public CQuotationViewBase             // panel "RecentBrowseList"
 {
 public:
     explicit CRecentBrowseComponent (const PanelContext& context);

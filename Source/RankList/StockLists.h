@@ -3,7 +3,7 @@
 
 #include "RankList/QuotationView.h"
 
-class StockListComponent : public CQuotationViewBase     // "ReportList"
+class StockListComponent : public CQuotationViewBase     // panel "ReportList"
 {
 public:
     using CQuotationViewBase::CQuotationViewBase;
@@ -24,7 +24,7 @@ private:
     juce::String shownTab;                               // whose list is on show
 };
 
-class HuShenIndexComponent : public StockListComponent   // "HuShenIndexList"
+class HuShenIndexComponent : public StockListComponent   // panel "HuShenIndexList"
 {
 public:
     using StockListComponent::StockListComponent;

@@ -58,7 +58,7 @@ private:
     juce::Viewport viewport;
 };
 
-class FundFlowComponent final : public BaseComponent                             // "FundFlow"
+class FundFlowComponent final : public BaseComponent                             // panel "FundFlow"
 {
 public:
     explicit FundFlowComponent (const PanelContext& context);

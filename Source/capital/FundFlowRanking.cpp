@@ -136,7 +136,7 @@ void CFundFlowView::amountsArrived()
             refreshResultStocks (found);
         else if (model->getNumRows() > 0)
             model->request (model->getBlock());
-        else if (isVisible())                            // when hidden, a search has found nothing, and its end starts the list
+        else if (isVisible())                            // a search that found nothing hides the list, which starts when the search ends
             startBlock (juce::String (model->getBlock().blockId));
         showAmounts();                                   // the rows may have brought a scroll bar
     }

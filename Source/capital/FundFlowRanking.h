@@ -62,7 +62,7 @@ private:
     CFundFlowData flows;
 };
 
-class CFundFlowListComplex final : public RankingPage    // "QuotationFundFlow"
+class CFundFlowListComplex final : public RankingPage    // panel "QuotationFundFlow"
 {
 public:
     explicit CFundFlowListComplex (const PanelContext& context);

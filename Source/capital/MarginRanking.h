@@ -66,7 +66,7 @@ private:
     Loading_Component loading;
 };
 
-class CMarginFinancingComponent final : public RankingPage                       // "MarginFinancing"
+class CMarginFinancingComponent final : public RankingPage                       // panel "MarginFinancing"
 {
 public:
     explicit CMarginFinancingComponent (const PanelContext& context);

@@ -84,7 +84,7 @@ private:
     NorthChart inflow { data, NorthLine::netIn }, buying { data, NorthLine::netBuy };
 };
 
-class NorthChartFull final : public BaseComponent                                // "NorthChart"
+class NorthChartFull final : public BaseComponent                                // panel "NorthChart"
 {
 public:
     explicit NorthChartFull (const PanelContext& context);

@@ -4,7 +4,7 @@
 #include "QZ_Common/DataFeeds.h"
 #include "RankList/QuotationView.h"
 
-class CNWardFund_TableView final : public CQuotationViewBase                     // "NWardStock"
+class CNWardFund_TableView final : public CQuotationViewBase                     // panel "NWardStock"
 {
 public:
     explicit CNWardFund_TableView (const PanelContext& context);

@@ -9,7 +9,7 @@
 // Widths of the rising, flat and falling part of a bar; each as wide as its texts need, unless it is empty.
 std::array<int, 3> divideBar (int width, const std::array<int, 3>& counts, const std::array<int, 3>& leastWidths);
 
-class NorthCapital final : public BaseComponent, private CStockInfoData::Listener    // "NWardDetail"
+class NorthCapital final : public BaseComponent, private CStockInfoData::Listener    // panel "NWardDetail"
 {
 public:
     explicit NorthCapital (const PanelContext& context);

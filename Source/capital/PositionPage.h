@@ -43,7 +43,7 @@ private:
     CallbackHandle historyChanges, chartChanges;
 };
 
-class PositionControl final : public BaseComponent       // "PositionControl"
+class PositionControl final : public BaseComponent       // panel "PositionControl"
 {
 public:
     explicit PositionControl (const PanelContext& context);

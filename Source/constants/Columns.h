@@ -33,7 +33,9 @@ struct stQuoteColumn
 
 // The order counts: a key that occurs twice means its first row ("ZhangSu%", but see fieldOfColumn), a field id means all its
 // rows. What a column shows follows from its key in RankList/CellValues.cpp; given lists are sorted by its field in
-// RankList/QuoteFields.cpp, whole blocks by the library (dvex/services/Sorts.cpp, dvex/market/Quotes.cpp).
+// RankList/QuoteFields.cpp, whole blocks by the library (dvex/services/Sorts.cpp, dvex/market/Quotes.cpp). A figure that quotes
+// don't have yet begins as a member of v1::Dyna: Quotes.cpp fills it, for past days dvex/services/hisdyna.cpp and
+// RankList/PastQuotes.cpp.
 inline constexpr stQuoteColumn QuoteColumnCatalogue[] =
 {
     { .key = "XuHao", .fieldId = -1, .title = "序号", .category = basicColumn, .width = 50, .justification = centredCell, .flags = fixedColumn },

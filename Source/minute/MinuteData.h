@@ -77,7 +77,7 @@ private:
     std::unique_ptr<LiveObject<IMinStock>> live;
     bool active = true;
     int requestNumber = 0;
-    RequestNumber requests;                                                      // one number for all requests of a choice
+    RequestNumber requests;                                                      // another choice, or another day, makes earlier requests void
     Renewal retry { [this] { loadMissing(); } };
 
     int liveDate = 0, firstShown = 0;

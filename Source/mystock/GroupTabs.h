@@ -13,7 +13,7 @@ public:
 
     void loadTabs (const juce::var& description) override;
     void reloadGroupTabs();
-    void markGroup (const GroupName& group);             // it is on show; reports nothing
+    void markGroup (const GroupName& group);             // turns the group's tab on; the listener isn't told
 
     void lookAndFeelChanged() override;
     void resized() override;

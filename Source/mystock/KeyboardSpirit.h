@@ -1,5 +1,5 @@
-// The drop-down list of a search field: matches while something is typed, today's picks before. It never takes the keyboard
-// focus; the field hands its keys on.
+// The drop-down list of a search field: what matches the typed text or, before anything is typed, what the user picked today.
+// It never takes the keyboard focus; the field hands its keys on.
 #pragma once
 
 #include <dvex/lookups.h>

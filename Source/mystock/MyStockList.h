@@ -5,7 +5,7 @@
 
 class CMyStockTabBarComponent;
 
-class MyStockComponent : public CQuotationViewWithResult             // "MyStockList"
+class MyStockComponent : public CQuotationViewWithResult             // panel "MyStockList"
 {
 public:
     explicit MyStockComponent (const PanelContext& context);

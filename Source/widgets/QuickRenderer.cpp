@@ -144,8 +144,8 @@ private:
     {
         bool isFlat;
         int first, end;                                  // steps
-        int thickness, slope;                            // in each step, and from one to the next: as multiples of 1 / onePixel
-        juce::int64 top;                                 // at the first step, in the same unit
+        int thickness, slope;                            // how much of a step is covered, and how far the next one is shifted; onePixel is a whole pixel
+        juce::int64 top;                                 // where the first step begins to be covered, in the same unit
     };
     static constexpr int partBits = 24, onePixel = 1 << partBits;        // whole numbers are quicker here than floats
 

@@ -104,7 +104,7 @@ void BlockDays::begin (State& state, int block, int day) const
         const auto weight = weightOf (facts);
         state.members.push_back ({ number, facts.bar.traded, weight, facts.bar.previousClose, facts.bar.scale, facts.fixed });
     }
-    // The same levels as those of the days before, without a look at their bars.
+    // The closes one, three and five days ago, as in the bars of those days, but without computing these.
     const double base = baseOf (block) / size;
     const auto levelOf = [&] (const DayFacts::Past& then) { return hundredths (then.value * (base * exponential (then.paid))); };
     state.previousClose = std::max (1, levelOf (past[0]));

@@ -260,7 +260,7 @@ std::vector<v1::HisQuote> Charts::bars (const v1::ObjInfo& info, const Present& 
             if (period > 5)
                 list = joined (list, period, info.isIndex() || adjustment != Adjustment::none);
             if (period > 5 && first > oldest && ! list.empty())
-                list.erase (list.begin());   // this period may have begun before `first`
+                list.erase (list.begin());   // this week, month or quarter may have begun before `first`
             std::erase_if (list, [&] (const v1::HisQuote& bar) { return bar.time >= before; });
             if (first == oldest || list.size() > count)
                 break;

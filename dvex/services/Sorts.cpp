@@ -17,6 +17,7 @@ namespace service
 {
 static const std::string sortKind = "IBlockSort";
 
+// Ascending, for the binary search. Ranked by any other field, members stand in the order of their codes.
 constexpr int sortableFields[] { 33, 34, 36, 37, 38, 40, 42, 43, 195, 196, 197, 198, 199, 200, 201, 202, 203, 205, 213, 214, 216, 217, 220, 222,
                                  230, 231, 256, 258, 259, 260, 261, 289, 1000, 1001, 1002, 1003 };
 

@@ -56,7 +56,7 @@ TEST (MinuteSeries, windows)
     EXPECT_THAT (seriesRunLength (Series { 1, 1, 0, 1 }), ElementsAre (1, 2, 0, 1));
     EXPECT_THAT (seriesHHV (Series { 4, 9, 2 }, seriesFill (3, 5)), ElementsAre (4, 9, 9));
     EXPECT_THAT (seriesHHVBars (Series { 3, 5, 5, 4 }, seriesFill (4, 3)), ElementsAre (0, 0, 1, 2));     // of equal values, the earlier one counts
-    EXPECT_THAT (seriesHHVBars (Series { 3, 5, 5, 4 }, seriesFill (4, 0)), ElementsAre (0, 0, 0, 1));
+    EXPECT_THAT (seriesHHVBars (Series { 3, 5, 5, 4 }, seriesFill (4, 0)), ElementsAre (0, 0, 0, 1));     // without a window, the later one
     EXPECT_THAT (seriesHighSoFar (Series { -3, -1, -2 }), ElementsAre (-3, -1, -1));
     EXPECT_THAT (seriesStd (Series { 1, 2, 3 }, Series { 1, 2, 3 }), ElementsAre (none, near (0.70711), near (1.0)));
 }

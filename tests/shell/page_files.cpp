@@ -15,7 +15,7 @@ struct Leaf
 {
     juce::String name;
     juce::var node;
-    juce::StringArray names;                             // its own and those of the panels inside: all may send commands
+    juce::StringArray names;                             // of the panel and of those inside it: all may send commands
 };
 
 // The pages as users get them: some are written by the build, and other tests change those of the run folder.

@@ -45,7 +45,7 @@ public:
     void openSecurity();                                 // its minutes; from a small chart its K-lines
     void openCompanyData();
     void openDrawingTools();
-    void keepKeyboard();                                 // while there is a cross-hair to move, or something to hide
+    void keepKeyboard();                                 // for the arrows and Escape, while the cross-hair or the drawing tools are open
 
     // Parts
     const CK_Data& getData() const { return pricePane.getData(); }

@@ -26,7 +26,7 @@ public:
     void setAdjustMode (int mode);
     int getAdjustMode() const { return adjustMode; }
     bool subscribe (int count);                          // count: how many are on show at first. False: unknown security
-    bool hasFailed() const { return isFailing && bars.isEmpty(); }               // the bars are asked for again
+    bool hasFailed() const { return isFailing && bars.isEmpty(); }               // no bars could be had; they are asked for again
     void reset() override;
 
     int size() const override { return bars.size(); }

@@ -7,7 +7,7 @@
 #include "selection/conditions/SelectionRequest.h"
 #include "shell/framework/BaseComponent.h"
 
-class CBasicSelectStock : public BaseComponent           // "BasicSelectStock"
+class CBasicSelectStock : public BaseComponent           // panel "BasicSelectStock"
 {
 public:
     explicit CBasicSelectStock (const PanelContext& context);

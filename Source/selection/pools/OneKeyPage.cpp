@@ -268,7 +268,7 @@ void CYIJianSanDiao::saveCombination (const SelectStockChoices& wanted, const ju
             if (self->conditions.getChoices() == wanted) // else the user has gone on to other conditions
             {
                 if (self->used == wanted)
-                    self->awaitedEntry = entry;          // selecting it then doesn't ask for the same shares again
+                    self->awaitedEntry = entry;          // its shares are on show: selecting the entry doesn't ask again
                 self->sidebar.selectItem (self->sidebar.findItem (entry));
                 self->conditions.setSaveButtonVisible (false);
             }

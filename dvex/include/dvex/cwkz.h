@@ -7,6 +7,6 @@ namespace cwkz
 {
 void get (JsonCallback callback);
 void getHistory (JsonCallback callback);
-void subscribe (JsonCallback callback);                  // each push tells of one category
+void subscribe (JsonCallback callback);                  // each push brings one kind of score, or the advice
 void unsubscribe();
 }
