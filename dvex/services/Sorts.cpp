@@ -17,14 +17,14 @@ namespace service
 {
 static const std::string sortKind = "IBlockSort";
 
-// Ascending, for the binary search. Ranked by any other field, members stand in the order of their codes.
+// Ranked by any other field, members stand in the order of their codes.
 constexpr int sortableFields[] { 33, 34, 36, 37, 38, 40, 42, 43, 195, 196, 197, 198, 199, 200, 201, 202, 203, 205, 213, 214, 216, 217, 220, 222,
                                  230, 231, 256, 258, 259, 260, 261, 289, 1000, 1001, 1002, 1003 };
 
 // Positions of the wanted members with their values, best first.
 static std::vector<std::pair<size_t, double>> sortedMembers (const market::Exchange& exchange, const std::vector<std::string>& members, const LabelExSort& label)
 {
-    const bool sortable = std::binary_search (std::begin (sortableFields), std::end (sortableFields), label.fieldId);
+    const bool sortable = std::ranges::find (sortableFields, label.fieldId) != std::end (sortableFields);
     auto values = sortable ? exchange.fieldValues (members, label.fieldId) : std::vector<double> (members.size(), 0.0);
     values.resize (members.size(), std::nan (""));
 
