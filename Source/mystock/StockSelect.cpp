@@ -114,7 +114,14 @@ CStockSelect::CStockSelect()
         button->setCornerSize (3.0f);
         addAndMakeVisible (button);
     }
-    okButton.onClick = [this] { confirm(); };
+    okButton.setMouseClickGrabsKeyboardFocus (false);    // the field would lose what is typed there
+    okButton.onClick = [this]
+    {
+        if (searchList.isVisible() && searchList.getSelectedRow() >= 0)
+            searchList.handleKey (juce::KeyPress (juce::KeyPress::returnKey), editor.getText());
+        else
+            confirm();
+    };
     cancelButton.onClick = [this] { endDialog (*this, dialogCancel); };
 
     editor.setExplicitFocusOrder (1);                    // one can type here at once

@@ -33,6 +33,7 @@ private:
     void paintListBoxItem (int row, juce::Graphics&, int width, int height, bool selected) override;
     void listBoxItemClicked (int row, const juce::MouseEvent&) override;
     void listBoxItemDoubleClicked (int row, const juce::MouseEvent&) override;
+    void returnKeyPressed (int) override { confirm(); }
 
     bool editorKeyPressed (const juce::KeyPress& key, const juce::String& text) override;
     void editorClicked() override;

@@ -121,6 +121,21 @@ TEST_F (Dialogs, BatchCountsItsTicks)
         EXPECT_EQ (manager().getGroupCodes (own).contains (code), isLeft) << code;
 }
 
+TEST_F (Dialogs, AShareIsChosenByItsCodeAndTheButtonOrInTheListByReturn)
+{
+    CStockSelect dialog;
+    getChild<MyEditor> (dialog).setText ("600036");
+    runMessageLoop (20);
+    juce::MessageManager::callAsync ([] { juce::ModalComponentManager::getInstance()->cancelAllModalComponents(); });      // "请先选择股票"
+    press (dialog, "确 定"_s);
+    EXPECT_EQ (dialog.getResult().code, "SH600036");
+
+    dialog.showBlock ("SZI00131");
+    dialog.choose (0);
+    getChild<juce::ListBox> (dialog).getModel()->returnKeyPressed (0);
+    EXPECT_TRUE (dialog.getResult().code.startsWith ("SZ30")) << dialog.getResult().code;
+}
+
 TEST_F (Dialogs, AddingAllAddsWhatFits)
 {
     juce::StringArray codes;
