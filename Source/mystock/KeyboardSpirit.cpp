@@ -151,7 +151,7 @@ bool keyboardspirit::handleKey (const juce::KeyPress& key, const juce::String& t
     if (text.isEmpty())
         return false;
 
-    if (text != searchedText || historyShown)
+    if (text != searchedText || historyShown || ! isVisible())                   // closed meanwhile, the list begins with its first row again
         search (text);
     setVisible (true);
     toFront (false);

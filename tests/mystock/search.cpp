@@ -86,6 +86,8 @@ TEST_F (Search, ListFollowsTheTypedTextAndItsKeys)
     list.handleKey (enter, "600");
     EXPECT_EQ (choices.texts.joinIntoString (" "), "600>" + second);
     EXPECT_FALSE (list.isVisible());
+    list.handleKey (Key ('0'), "600");
+    EXPECT_EQ (list.getSelectedRow(), 0) << "the same text typed anew";
 
     choices.texts.clear();
     for (const auto* text : { "pfyh", "PFYX" })
