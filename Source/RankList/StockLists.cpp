@@ -41,6 +41,7 @@ void StockListComponent::showSectorOnTab()
         {
             tabBar->selectTabByName (id);
             tabBar->renameCurrentTab (juce::String (block.name));
+            sectors[id] = juce::String (block.code);
         }
 }
 
@@ -49,11 +50,19 @@ void StockListComponent::tabChanged (const TabEvent& tab)
     if (tab.id.isEmpty() || std::ranges::find (stockTableTypes, tableType) == std::end (stockTableTypes))
         return;
     if (findRow (sectorTabs, &SectorTab::id, tab.id) != nullptr)
-        return openSectorMenu (tab);
+        return goesBack ? showSector (sectors[tab.id]) : openSectorMenu (tab);
 
     tab.bar.restoreTabTexts();
     shownTab = tab.id;
     setBlock (blockIdOfListKey (tab.id));
+}
+
+bool StockListComponent::keyPressed (const juce::KeyPress& key)
+{
+    if (key.getKeyCode() != juce::KeyPress::escapeKey)
+        return CQuotationViewBase::keyPressed (key);
+    const juce::ScopedValueSetter<bool> back (goesBack, true);
+    return CQuotationViewBase::keyPressed (key);
 }
 
 void StockListComponent::openSectorMenu (const TabEvent& tab)
@@ -75,13 +84,19 @@ void StockListComponent::showSector (const juce::String& code)
         return;
     if (code.isEmpty())
     {
-        tabBar->selectTabByName (shownTab);              // nothing chosen: the list still belongs to that tab
+        if (tabBar->getCurrentTabName() != shownTab)     // nothing chosen: the list still belongs to the former tab
+        {
+            tabBar->setListener (nullptr);
+            tabBar->selectPreviousTab();
+            tabBar->setListener (this);
+        }
         return;
     }
 
     tabBar->restoreTabTexts();
     tabBar->renameCurrentTab (findName (code));
     shownTab = tabBar->getCurrentTabName();
+    sectors[shownTab] = code;
     setBlock (code);
 }
 

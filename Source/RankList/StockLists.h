@@ -11,6 +11,7 @@ public:
     void applyLayoutParams (const juce::var& settings) override;
     void commandArrived (const ComponentCommand& command) override;
     void tabChanged (const TabEvent& tab) override;
+    bool keyPressed (const juce::KeyPress& key) override;
 
 protected:
     virtual void showLinkedStock (const juce::String& code, const juce::String& sourceLinkage);
@@ -21,6 +22,8 @@ private:
     void openSectorMenu (const TabEvent& tab);
     void showSector (const juce::String& code);
 
+    std::map<juce::String, juce::String> sectors;        // by tab, the one shown last
+    bool goesBack = false;                               // to a former tab
     juce::String shownTab;                               // whose list is on show
 };
 

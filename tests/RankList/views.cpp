@@ -194,8 +194,9 @@ TEST_F (Views, SectorTabShowsTheChosenSector)
         return dynamic_cast<SectorMenu*> (juce::Component::getCurrentlyModalComponent());
     };
 
-    ASSERT_NE (openMenu(), nullptr);
-    openMenu()->close (juce::String (industries[3].code));
+    auto* menu = openMenu();
+    ASSERT_NE (menu, nullptr);
+    menu->close (juce::String (industries[3].code));
     EXPECT_EQ (list->tabBar->getCurrentTabText(), juce::String (industries[3].name));
     EXPECT_TRUE (waitUntil ([&] { return list->getModel().getNumRows() == static_cast<int> (industries[3].members.size()) && hasPrices (*list, 0); }));
 
@@ -204,8 +205,11 @@ TEST_F (Views, SectorTabShowsTheChosenSector)
     EXPECT_EQ (list->tabBar->findTab ("hangye"), 2);
     openMenu()->close();
     EXPECT_EQ (list->tabBar->getCurrentTabName(), "HS_A");
+    list->keyPressed (juce::KeyPress (juce::KeyPress::escapeKey));
+    EXPECT_EQ (list->tabBar->getCurrentTabText(), juce::String (industries[3].name)) << "back to the sector before, not to a menu";
+    EXPECT_EQ (list->getModel().getNumRows(), static_cast<int> (industries[3].members.size()));
 
-    auto* menu = openMenu();
+    menu = openMenu();
     list = nullptr;
     menu->close (juce::String (industries[0].code));     // the menu of a list that is gone
 }
