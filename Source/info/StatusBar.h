@@ -35,7 +35,7 @@ private:
     CLinkButton riskLink;
     RollingNewsComponent news;
     keyboardspirit searchList { {} };
-    MyEditor editor { true };
+    MyEditor editor;
     juce::Rectangle<int> clockArea;
     juce::String shownTime;
     int seconds = 0;

@@ -22,7 +22,7 @@ CSearchBar::CSearchBar (bool withReset) : list ({ .historyKind = 3, .categoryMas
     resetButton.setFont (makeYaHeiFont (17.0f));
     resetButton.onClick = [this]
     {
-        editor.showText ({});
+        showText ({});
         if (onReset)
             onReset();
     };
@@ -56,7 +56,7 @@ void CSearchBar::resized()
 
 void CSearchBar::showText (const juce::String& text)
 {
-    editor.clearOnFocusLost = text.isEmpty();
+    editor.restText = text;
     editor.showText (text);
 }
 
@@ -67,11 +67,11 @@ bool CSearchBar::editorKeyPressed (const juce::KeyPress& key, const juce::String
     if (key == juce::KeyPress::escapeKey)                // the field is empty already
     {
         list.setVisible (false);
-        if (! std::exchange (editor.clearOnFocusLost, true) && onCleared)
+        if (std::exchange (editor.restText, {}).isNotEmpty() && onCleared)
             onCleared();                                 // the field held a search
         return true;
     }
-    if (text.isEmpty() && ! std::exchange (editor.clearOnFocusLost, true) && onEmptied)
+    if (text.isEmpty() && std::exchange (editor.restText, {}).isNotEmpty() && onEmptied)
         onEmptied();
     placePopup();
     return list.handleKey (key, text);
@@ -85,21 +85,17 @@ void CSearchBar::editorClicked()
 
 void CSearchBar::onItemChosen (const v1::ObjInfo& item, const juce::String& typedText)
 {
-    editor.clearOnFocusLost = false;
     const bool typedCode = typedText.containsOnly ("shSH0123456789");
-    editor.showText (typedCode ? item.shortCode : item.name);
+    showText (typedCode ? item.shortCode : item.name);
     if (onStockChosen)
         onStockChosen (item);
 }
 
 void CSearchBar::onNothingChosen (const juce::String& typedText)
 {
-    editor.clearOnFocusLost = typedText.isEmpty();
+    showText (typedText);
     if (typedText.isNotEmpty())
-    {
         showBubbleOver (*noticeArea, "暂无搜索结果"_s);
-        editor.showText (typedText);
-    }
     else if (onCleared)
         onCleared();
 }

@@ -25,7 +25,7 @@ private:
     MyEditor& owner;
 };
 
-MyEditor::MyEditor (bool clear) : clearOnFocusLost (clear), whereabouts (std::make_unique<Whereabouts> (*this))
+MyEditor::MyEditor() : whereabouts (std::make_unique<Whereabouts> (*this))
 {
     icon.setImagePlacement (juce::RectanglePlacement::centred);
     icon.setInterceptsMouseClicks (false, false);
@@ -123,8 +123,7 @@ void MyEditor::focusGained (FocusChangeType cause)
 
 void MyEditor::focusLost (FocusChangeType cause)
 {
-    if (clearOnFocusLost)
-        showText ({});
+    showText (restText);
     hideList();
     CCustomTextEditor::focusLost (cause);
 }

@@ -18,14 +18,14 @@ public:
         virtual void placePopup() {}
     };
 
-    explicit MyEditor (bool clearOnFocusLost);
+    MyEditor();
     ~MyEditor() override;
 
     void setKeyboardSpirit (keyboardspirit* list);       // the list of matches: its owner shows it, the field hides it
     void showText (const juce::String& text);            // searches nothing
     void giveFocusBack();                                // to the page around the bar that holds the field
 
-    bool clearOnFocusLost;
+    juce::String restText;                               // what it says once the focus goes elsewhere: the search on show
     bool keepFocusWhenEmpty = false;
     bool grabFocusOnKey = true;                          // takes keys typed anywhere in the window
     static MyEditor* statusSearchEditor;                 // the status bar's; null before it exists
@@ -57,7 +57,6 @@ private:
 class CFundEditor : public MyEditor
 {
 public:
-    CFundEditor() : MyEditor (true) {}
     ~CFundEditor() override;
 
     void mouseDoubleClick (const juce::MouseEvent&) override;

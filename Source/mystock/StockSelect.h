@@ -48,6 +48,6 @@ private:
     std::unique_ptr<BlockItem> root;
     juce::ListBox grid;
     keyboardspirit searchList;
-    MyEditor editor { true };
+    MyEditor editor;
     CHvButton okButton, cancelButton;
 };

@@ -152,7 +152,17 @@ TEST_F (Search, TheBarShowsWhatWasChosenAsItWasTyped)
         return editor.getText();
     };
     EXPECT_EQ (enter ("600000"), "600000");
+    const auto leave = [&]
+    {
+        editor.focusLost (juce::Component::focusChangedByMouseClick);
+        return editor.getText();
+    };
+    editor.setText ("pf");                               // the user begins another search, and turns to something else
+    runMessageLoop (20);
+    EXPECT_EQ (leave(), "600000");
     EXPECT_EQ (enter ("pfyh"), "浦发银行"_s);
+    getChild<CHvButton> (bar).onClick();                 // 重置
+    EXPECT_EQ (leave(), "");
     EXPECT_EQ (enter ("qqqq"), "qqqq");
     EXPECT_EQ (enter (""), "");
     editor.setText ("000002");
