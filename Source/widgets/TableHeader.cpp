@@ -96,8 +96,9 @@ int TableHeader::findResizableAt (int x) const
 int TableHeader::getDropPosition (int x) const
 {
     int position = 0;
+    const bool isFrozenPart = x < table.columns.getFrozenWidth();                // columns scrolled away below it don't count
     for (const auto& place : table.columns.getPlaces())
-        if (place.column->id != activeColumn && place.x + place.column->width / 2 < x)
+        if (place.column->id != activeColumn && (place.frozen || ! isFrozenPart) && place.x + place.column->width / 2 < x)
             ++position;
     return position;
 }

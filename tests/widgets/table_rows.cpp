@@ -351,6 +351,10 @@ TEST_F (TableFixture, FrozenColumnsStayWhileTheOthersScroll)
     settle();
     click (table, cell (0, 3));
     EXPECT_THAT (takeEvents(), ElementsAre ("row 0 0", "click 0 3")) << "not the column that slid under it";
+
+    view.scrollSideways (1000);
+    press (table, { { 600, 10 }, { 60, 10 } });          // 阶段 between 序号 and 代码
+    EXPECT_EQ (view.getColumnKeys().joinIntoString (" "), "XuHao JieduanZiJiLiJingE DaiMa MingCheng ZhangFu ZuiXin");
 }
 
 TEST_F (TableFixture, ColumnsAreFoundByTitleAndKey)
