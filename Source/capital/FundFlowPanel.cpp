@@ -92,7 +92,11 @@ void pieComponent::paint (juce::Graphics& g)
 void pieComponent::mouseMove (const juce::MouseEvent& event)
 {
     const auto under = std::ranges::find_if (sectors, [&] (const juce::Path& sector) { return sector.contains (event.position); });
-    const int part = under != sectors.end() ? (int) (under - sectors.begin()) : noPart;
+    setHovered (under != sectors.end() ? (int) (under - sectors.begin()) : noPart);
+}
+
+void pieComponent::setHovered (int part)
+{
     if (std::exchange (hovered, part) == part)
         return;
     repaint();

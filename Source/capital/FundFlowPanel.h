@@ -20,8 +20,11 @@ public:
     void paint (juce::Graphics& g) override;
     void resized() override;
     void mouseMove (const juce::MouseEvent& event) override;
+    void mouseExit (const juce::MouseEvent&) override { setHovered (noPart); }
 
 private:
+    void setHovered (int part);
+
     std::array<FlowPart, 8> parts;
     std::vector<juce::Path> sectors, highlights;         // none without trade
     int hovered = noPart;

@@ -7,6 +7,7 @@
 #include "capital/PositionPage.h"
 #include "tests/RankList/Lists.h"
 #include "tests/support/MessageLoop.h"
+#include "tests/widgets/Mouse.h"
 
 namespace
 {
@@ -28,6 +29,16 @@ TEST (FlowParts, ShowAmountAndShare)
     EXPECT_EQ (formatFlowPart (flow, 7), utf8 ("2.50亿 { 12.50% }"));
     EXPECT_EQ (getFlowParts (flow)[0].name, utf8 ("超大单流出"));
     EXPECT_EQ (formatFlowPart ({}, 3), "0 { 0.00% }");
+
+    pieComponent pie;
+    pie.setSize (200, 200);
+    pie.setFlow (flow);
+    int shown = pieComponent::noPart;
+    pie.onHover = [&] (int part) { shown = part; };
+    pie.mouseMove (makeMouseEvent (pie, { 130, 100 }, {}, {}));
+    EXPECT_NE (shown, pieComponent::noPart);
+    pie.mouseExit (makeMouseEvent (pie, { 130, 100 }, {}, {}));
+    EXPECT_EQ (shown, pieComponent::noPart) << "also when the mouse leaves in one leap";
 }
 
 TEST (RisingAndFalling, SharesFillTheBar)
