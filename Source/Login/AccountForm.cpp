@@ -119,6 +119,14 @@ void CodeField::askForCode()
     });
 }
 
+bool CodeField::askFirst()
+{
+    const bool isForPicture = needsPicture;
+    if (isForPicture && button.isEnabled())
+        askForCode();
+    return isForPicture;
+}
+
 void CodeField::answered (const AccountAnswer& answer)
 {
     if (answer.code == wrongCode)                        // the picture's digits are missing or wrong
@@ -194,7 +202,8 @@ AccountForm::AccountForm (const juce::String& buttonText) : button (buttonText)
         if (busy)
             return;
         showError ({});
-        submit();
+        if (std::ranges::none_of (fields, &FormField::askFirst))
+            submit();
     };
     status.setFont (makeYaHeiFont (16.0f));
     status.setColour (juce::Label::textColourId, errorColour);

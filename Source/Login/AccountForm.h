@@ -21,6 +21,7 @@ public:
     bool isTyped() const { return typed; }               // by the user, even if he took it back
     void setError (const juce::String& text);                                    // empty: none
     void focus();
+    virtual bool askFirst() { return false; }            // true: the form waits for what this field asks the server for
     void correct();                                      // takes the focus; the next key replaces a whole password or code
     CCustomTextEditor& getEditor() { return editor; }
 
@@ -57,6 +58,8 @@ public:
     enum class Purpose { login, recover, bind, registration };
 
     CodeField (FormField& phone, Purpose purpose);
+
+    bool askFirst() override;                            // for the code, with the digits of the picture
 
 private:
     juce::Rectangle<int> placeBeside (juce::Rectangle<int> line) override;

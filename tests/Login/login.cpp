@@ -58,19 +58,25 @@ protected:
 
     bool waitForLogin() { return waitUntil ([this] { return succeeded > 0; }, serverTime); }
 
+    // What was sent to a phone: a "code" among the "messages", or the digits of a "picture" among the "pictures".
+    static juce::String waitForCode (const juce::String& phone, const char* list = "messages", const char* key = "code")
+    {
+        juce::String code;
+        EXPECT_TRUE (waitUntil ([&]
+        {
+            for (const auto& message : readElements (parseJson (control ("codes")), list))
+                if (readText (message, "phone") == phone)
+                    code = readText (message, key);
+            return code.isNotEmpty();
+        }, serverTime)) << phone;
+        return code;
+    }
+
     // Presses the button beside the code and reads the text message.
     static juce::String getCode (juce::Component& form, const juce::String& phone)
     {
         press (form, "获取验证码"_s);
-        juce::String code;
-        EXPECT_TRUE (waitUntil ([&]
-        {
-            for (const auto& message : readElements (parseJson (control ("codes")), "messages"))
-                if (readText (message, "phone") == phone)
-                    code = readText (message, "code");
-            return code.isNotEmpty();
-        }, serverTime)) << phone;
-        return code;
+        return waitForCode (phone);
     }
 
     static juce::String getNewcomersCode()
@@ -313,7 +319,14 @@ TEST_F (Login, ACodeSignsIn)
     const auto mayAskAgain = [] (juce::Button& button) { return button.getButtonText() == "获取验证码"_s && button.isEnabled(); };
     ASSERT_TRUE (waitUntil ([&] { return find<juce::Button> (*page, mayAskAgain) != nullptr; }, serverTime));
     type (*page, "手机号"_s, "19900000008");
-    const auto code = getCode (*page, "19900000008");
+
+    // The server wants the digits of a picture first. Return behind them asks for the code.
+    fileInRunFolder ("picture.json").replaceWithText (R"({"code":410,"msg":"picture"})");
+    control ("next dvex::QZdata_post json=" + fileInRunFolder ("picture.json").getFullPathName());
+    press (*page, "获取验证码"_s);
+    type (*page, "验证码"_s, waitForCode ("19900000008", "pictures", "picture"));
+    press (*page, "登 录"_s);
+    const auto code = waitForCode ("19900000008");
     type (*page, "验证码"_s, code == "111111" ? "222222" : "111111");
     press (*page, "登 录"_s);
     EXPECT_TRUE (waitUntil ([&] { return shows (*page, "验证码错误或已过期"_s); }, serverTime));
