@@ -111,6 +111,7 @@ void CodeField::askForCode()
 
     setError ({});
     button.setEnabled (false);
+    askedFor = phone.getText();
     const int request = needsPicture ? 10024 : purpose == Purpose::registration ? 10023 : 10015;
     sendAccountRequest (request, fields, [self = SafePointer (this)] (const AccountAnswer& answer)
     {
@@ -172,7 +173,7 @@ void CodeField::showPictureCheck()
 
 void CodeField::timerCallback()
 {
-    const bool waiting = secondsLeft > 0;
+    const bool waiting = secondsLeft > 0 && phone.getText() == askedFor;         // a corrected number has no code yet
     button.setEnabled (! waiting);
     button.setButtonText (waiting ? juce::String (secondsLeft--) + "秒后重新获取"_s : "获取验证码"_s);
     if (! waiting)

@@ -72,6 +72,7 @@ private:
     const Purpose purpose;
     CHvButton button;
     juce::ImageComponent picture;
+    juce::String askedFor;                               // the phone that gets the code
     bool needsPicture = false;
     int secondsLeft = 0;
 };

@@ -327,6 +327,10 @@ TEST_F (Login, ACodeSignsIn)
     type (*page, "验证码"_s, waitForCode ("19900000008", "pictures", "picture"));
     press (*page, "登 录"_s);
     const auto code = waitForCode ("19900000008");
+    EXPECT_EQ (find<juce::Button> (*page, mayAskAgain), nullptr);
+    type (*page, "手机号"_s, "19900000016");
+    EXPECT_TRUE (waitUntil ([&] { return find<juce::Button> (*page, mayAskAgain) != nullptr; }, serverTime)) << "this number has no code yet";
+    type (*page, "手机号"_s, "19900000008");
     type (*page, "验证码"_s, code == "111111" ? "222222" : "111111");
     press (*page, "登 录"_s);
     EXPECT_TRUE (waitUntil ([&] { return shows (*page, "验证码错误或已过期"_s); }, serverTime));
