@@ -39,9 +39,13 @@ void WebWindow::apply (const WebDialogParam& param)
     setResizable (param.resizable, false);
     setTitleBarHeight (param.titleBarHeight);
     const auto area = platform::getWorkArea();           // pages may ask for any size
-    centreWithSize (juce::jmax (smallest, juce::jmin (area.getWidth(), param.width)), juce::jmax (smallest, juce::jmin (area.getHeight(), param.height)));
-    setTopLeftPosition (getX(), juce::jmax (0, getY()));
-    platform::moveToMainScreen (*this);
+    const int width = juce::jmax (smallest, juce::jmin (area.getWidth(), param.width)), height = juce::jmax (smallest, juce::jmin (area.getHeight(), param.height));
+    if (! isVisible() || getWidth() != width || getHeight() != height)           // else it stays where the user has moved it
+    {
+        centreWithSize (width, height);
+        setTopLeftPosition (getX(), juce::jmax (0, getY()));
+        platform::moveToMainScreen (*this);
+    }
 
     setLookAndFeel (nullptr);
     ownLook = param.style == 0 ? std::make_unique<LookAndFeel_S3>() : nullptr;

@@ -74,6 +74,14 @@ class Windows(ProgramCase):
                 self.open(place, title)
                 self.close(title)
 
+    def test_another_page_comes_where_the_user_has_moved_the_window(self):
+        x, y, *_ = self.open(RISK, "风险提示")
+        self.desktop.drag(x + 200, y + 15, x + 300, y - 35)
+        self.expect_equal(lambda: self.desktop.window("风险提示")[:2], (x + 100, y - 50))
+        self.use_main_window()
+        self.open(RISK, "风险提示")
+        self.assertEqual(self.desktop.window("风险提示")[:2], (x + 100, y - 50))
+
     def test_those_on_top_stay_there(self):
         x, y, width, _ = self.open(RISK, "风险提示")
         bar = (x + 200, y + 4, width - 300, 20)
