@@ -152,6 +152,7 @@ void CTabBarComponent::loadTabs (const juce::var& description)
     height = description.getProperty ("height", height);
     position = description.getProperty ("position", position);
     reclick = description.getProperty ("reclick", reclick);
+    minimizeButton->setToggleState (description.getProperty ("minimized", false), juce::dontSendNotification);
 
     std::vector<TabItem> items;
     if (const auto* list = description.getProperty ("item", {}).getArray())
@@ -361,7 +362,11 @@ void CTabBarComponent::buttonClicked (juce::Button* button)
     for (size_t i = 0; i < tabs.size(); ++i)
     {
         if (button == &tabs[i]->button)
+        {
+            if (minimizeButton->getToggleState())
+                minimizeButton->onClick();               // the user wants to see what he chose
             return handleTabClick ((int) i);
+        }
         if (button == tabs[i]->arrow.get())
             return handleArrowClick ((int) i);
     }

@@ -28,7 +28,8 @@ void CombineComponent::applyLayoutParams (const juce::var& settings)
         return;
     }
 
-    minimizeMode = readBool (settings, "minimizeButton") ? 1 : 0;
+    const bool wasMinimized = callback && readBool (callback(), "Minimized");    // when the page was left
+    minimizeMode = ! readBool (settings, "minimizeButton") ? 0 : wasMinimized ? 2 : 1;
     setMenuTabBar (settings);
     if (callback)
         shownGroup.restore (callback()["Group"].toString());
@@ -38,8 +39,12 @@ void CombineComponent::applyLayoutParams (const juce::var& settings)
 
 void CombineComponent::setMenuTabBar (const juce::var& settings)
 {
-    if (const auto& description = settings["MenuTabBar"]; description.isObject())
+    const auto description = settings["MenuTabBar"].clone();
+    if (auto* object = description.getDynamicObject())
+    {
+        object->setProperty ("minimized", minimizeMode == 2);
         setTabBar (std::make_unique<CTabBarButtonWithPopupMenu> (this), description);
+    }
 }
 
 void CombineComponent::setUpTabs (const juce::var& settings)
@@ -64,6 +69,7 @@ juce::var CombineComponent::getPageState() const
     if (! state.isObject())
         state = makeObject ({});
     state.getDynamicObject()->setProperty ("Tab", shownContent);
+    state.getDynamicObject()->setProperty ("Minimized", minimizeMode == 2);
     state.getDynamicObject()->setProperty ("Group", shownGroup.getName());
     return state;
 }

@@ -6,6 +6,7 @@
 #include "shell/framework/Analysis.h"
 #include "shell/framework/Combine.h"
 #include "shell/framework/PageCommands.h"
+#include "tests/widgets/Mouse.h"
 #include "widgets/TabBars.h"
 
 namespace
@@ -77,6 +78,16 @@ TEST_F (Combined, ComesBackOnItsTabWithItsGroup)
     EXPECT_EQ (combination().tabBar->getCurrentIndex(), 1);
     combination().tabBar->setCurrentIndex (0);
     EXPECT_EQ (combination().tabBar->getCurrentTabText(), other.text);
+
+    // Folded to its tabs, too, until one of them is clicked.
+    auto* bar = combination().tabBar.get();
+    bar->setSize (500, 24);
+    findButtonAt (*bar, { 490, 12 }).onClick();
+    build (layout, { .extend = page->getPageState() });
+    EXPECT_EQ (combination().getMinimizeMode(), 2);
+    bar = combination().tabBar.get();
+    bar->buttonClicked (&findButtonAt (*bar, { 10, 12 }));
+    EXPECT_EQ (combination().getMinimizeMode(), 1);
 }
 
 TEST_F (Combined, HandsOnTheKeysOfItsPanel)
