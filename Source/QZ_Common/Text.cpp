@@ -114,17 +114,14 @@ std::vector<std::string> toStdStrings (const juce::StringArray& texts)
     return result;
 }
 
-double roundQuoteValue (double value)
-{
-    char text[400];
-    std::snprintf (text, sizeof (text), "%.2f", value);
-    return std::strtod (text, nullptr);
-}
+double roundQuoteValue (double value) { return formatFixed (value, 2).getDoubleValue(); }
 
 juce::String formatFixed (double value, int decimals)
 {
+    decimals = juce::jlimit (0, 20, decimals);
+    const double tolerance = std::pow (10.0, -decimals - 8);     // most halves can't be held exactly: 2.675 is a little less
     char text[400];                                      // the largest double has 309 digits
-    std::snprintf (text, sizeof (text), "%.*f", juce::jlimit (0, 20, decimals), value);
+    std::snprintf (text, sizeof (text), "%.*f", decimals, value + std::copysign (tolerance, value));
     const bool negativeZero = text[0] == '-' && std::string_view (text).find_first_of ("123456789infa") == std::string_view::npos;
     return juce::String (negativeZero ? text + 1 : text);
 }

@@ -24,7 +24,7 @@ std::vector<std::string> toStdStrings (const juce::StringArray& texts);      // 
 
 double roundQuoteValue (double value);                   // to two decimals, as it is shown
 
-// A fixed number of decimals; never "-0".
+// A fixed number of decimals, halves rounded away from 0; never "-0".
 juce::String formatFixed (double value, int decimals);
 
 // With 万, 亿, 万亿 by the size; "--" when missing. Below 万 without decimals, unless keepDecimals is set; 万亿 always has two.

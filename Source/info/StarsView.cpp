@@ -58,7 +58,7 @@ void CStarsTitle::paint (juce::Graphics& g)
     write ("强度:"_s, skin::hotSpot::selectedBlock, 0);
     write (value ? formatFixed (value->strength, 2) : juce::String ("    "), value && value->strength < 0 ? skin::hotSpot::weak : skin::hotSpot::strong, 10);
     write ("  力度:"_s, skin::hotSpot::selectedBlock, 0);
-    write (value ? juce::String (value->force, 2) : juce::String(), skin::hotSpot::selectedBlock, 0);
+    write (value ? formatFixed (value->force, 2) : juce::String(), skin::hotSpot::selectedBlock, 0);
 }
 
 //======================================================================================================================

@@ -340,7 +340,7 @@ void CFormulaHistoryRecord::take (const juce::var& answer)
         auto code = readText (entry, "marketCode");
         if (code.isEmpty())
             code = readText (entry, "secCode");
-        const auto percent = [&] (const ConstantText& key) { return juce::String (readDouble (entry, juce::String (key)), 2) + "%"; };
+        const auto percent = [&] (const ConstantText& key) { return formatFixed (readDouble (entry, juce::String (key)), 2) + "%"; };
         rows.push_back ({ { juce::String (number), code.replace ("SH", "").replace ("SZ", ""), findName (code), percent (period.gain), percent (period.amplitude),
                             time.substring (0, withMinutes ? 16 : 10) }, code });
     }

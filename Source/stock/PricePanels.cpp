@@ -1,3 +1,4 @@
+#include "QZ_Common/Text.h"
 #include "constants/ConstantText.h"
 #include "constants/Literals.h"
 #include "shell/framework/PageCommands.h"
@@ -10,7 +11,7 @@ namespace
 {
 constexpr float rowHeight = 21, pageRowHeight = 25, titleHeight = 30, headerHeight = 23;
 
-juce::String formatShare (double percent) { return juce::String (percent, 2) + "%"; }
+juce::String formatShare (double percent) { return formatFixed (percent, 2) + "%"; }
 
 void drawHands (juce::Graphics& g, const NumberText& numbers, double hands, juce::Rectangle<float> area)
 {

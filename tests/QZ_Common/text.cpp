@@ -11,6 +11,7 @@ TEST (Text, AmountsTakeTheUnitOfTheirSize)
         { 12345678, 2, false, "1234.57万" }, { 123456789, 0, false, "1亿" },    { 9999.6, 2, false, "10000" },  { -25000, 1, false, "-2.5万" },
         { 2.5e12, 0, false, "2.50万亿" },    { -1.23456789e8, 2, false, "-1.23亿" }, { 12.345, 2, true, "12.35" },   { -0.3, 0, false, "0" },
         { -DBL_MAX, 2, false, "--" },        { NAN, 2, false, "--" },             { -9223372036854775808.0, 2, false, "--" },
+        { -34050, 2, false, "-3.41万" },
     };
     for (auto& test : cases)
         EXPECT_EQ (formatAmount (test.value, test.decimals, test.keepDecimals).toStdString(), test.text);
@@ -20,6 +21,8 @@ TEST (Text, QuoteValuesAreRoundedAsTheyAreShown)
 {
     EXPECT_EQ (roundQuoteValue (1.25499999), 1.25);
     EXPECT_EQ (roundQuoteValue (-9.996), -10.0);
+    for (const double change : { (7.95 - 8.0) / 8.0 * 100, 100 * (7.95 - 8.0) / 8.0, (7.95 / 8.0 - 1) * 100, -0.625 })
+        EXPECT_EQ (formatFixed (change, 2), "-0.63");
 }
 
 TEST (Text, QueriesSurviveEncoding)

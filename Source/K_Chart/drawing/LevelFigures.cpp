@@ -1,5 +1,6 @@
 // Price levels and measures of price moves.
 #include "K_Chart/drawing/Figures.h"
+#include "QZ_Common/Text.h"
 
 namespace figures
 {
@@ -13,8 +14,7 @@ constexpr float waveRatios[] { 0.0f, 0.382f, 0.5f, 0.618f, 1.0f, 1.382f, 1.5f, 1
 
 constexpr float handleWidth = 10;
 
-juce::String fixed (double value, int decimals) { return juce::String (value, decimals); }
-juce::String ratioText (double ratio, double price) { return fixed (ratio, 3) + "(" + fixed (price, 2) + ")"; }
+juce::String ratioText (double ratio, double price) { return formatFixed (ratio, 3) + "(" + formatFixed (price, 2) + ")"; }
 
 // The text stands just below the left end of the line, beside the handle that may lie on the chart's edge.
 void addLevel (Figure& figure, const Line& line, const juce::String& text, Figure::Stroke stroke)
@@ -43,7 +43,7 @@ Figure goldenLevels (const FigureInput& input)
     if (input.size() < 2)
         return figure;
     const double first = input.points[0].price, span = first - input.points[1].price;
-    addLevel (figure, horizontalAt (input.at (1).y, input.chart), "1.000(" + fixed (input.points[1].price, 2) + ")", Figure::Stroke::styled);
+    addLevel (figure, horizontalAt (input.at (1).y, input.chart), "1.000(" + formatFixed (input.points[1].price, 2) + ")", Figure::Stroke::styled);
     if (span != 0)
         for (const float ratio : goldenRatios)
             addLevel (figure, levelAt (input, first - ratio * span), ratioText (ratio, first - ratio * span), Figure::Stroke::dashed);
@@ -56,7 +56,7 @@ Figure goldenMultiples (const FigureInput& input)
     const float y = input.at (input.size() - 1).y;
     const float left = input.at (0).x, right = input.at (input.size() - 1).x;
     Figure figure;
-    addLevel (figure, { left, y, right, y }, fixed (price, 2), Figure::Stroke::styled);
+    addLevel (figure, { left, y, right, y }, formatFixed (price, 2), Figure::Stroke::styled);
     for (const float factor : goldenFactors)
     {
         const float height = input.chart.yOfPrice (input.points[0], factor * price);
@@ -69,7 +69,7 @@ static Figure levelsOfPoints (const FigureInput& input)
 {
     Figure figure;
     for (const double price : { input.points[0].price, input.points[1].price })
-        addLevel (figure, spanAt (input, price), fixed (price, 3), Figure::Stroke::styled);
+        addLevel (figure, spanAt (input, price), formatFixed (price, 3), Figure::Stroke::styled);
     return figure;
 }
 
@@ -109,7 +109,7 @@ Figure percentLevels (const FigureInput& input)
     if (input.size() < 2)
         return figure;
     const double first = input.points[0].price, span = first - input.points[1].price;
-    addLevel (figure, horizontalAt (input.at (1).y, input.chart), "1.000(" + fixed (input.points[1].price, 2) + ")", Figure::Stroke::styled);
+    addLevel (figure, horizontalAt (input.at (1).y, input.chart), "1.000(" + formatFixed (input.points[1].price, 2) + ")", Figure::Stroke::styled);
     const auto points = input.placing ? addPercentLevels (input) : input.points;
     for (size_t i = 2; i < points.size(); ++i)
         addLevel (figure, horizontalAt (points[i].y, input.chart), span != 0 ? ratioText ((first - points[i].price) / span, points[i].price) : juce::String(), Figure::Stroke::dashed);
@@ -127,9 +127,9 @@ Figure rangeRuler (const FigureInput& input)
     figure.add ({ { a.x, b.y }, b });
     figure.add ({ middle, a.y, middle, b.y }, Figure::Stroke::dashed);
     const double first = input.points[0].price, difference = input.points[1].price - first;
-    figure.addLabel (fixed (difference, 2), { middle, a.y, 100, 18 });
+    figure.addLabel (formatFixed (difference, 2), { middle, a.y, 100, 18 });
     if (first != 0)
-        figure.addLabel (fixed (difference / first * 100, 2) + "%", { middle, b.y - 18, 100, 18 });
+        figure.addLabel (formatFixed (difference / first * 100, 2) + "%", { middle, b.y - 18, 100, 18 });
     return figure;
 }
 
@@ -143,7 +143,7 @@ Figure measureTarget (const FigureInput& input)
         for (const double times : { 1.0, 2.0 })
         {
             const double target = last + times * (last - first);
-            addLevel (figure, spanAt (input, target), fixed (times * 100, 2) + "%(" + fixed (target, 2) + ")", Figure::Stroke::dashed);
+            addLevel (figure, spanAt (input, target), formatFixed (times * 100, 2) + "%(" + formatFixed (target, 2) + ")", Figure::Stroke::dashed);
         }
     return figure;
 }
@@ -165,15 +165,15 @@ Figure waveRuler (const FigureInput& input)
             const double price = points[2].price + ratio * span;
             y = input.chart.yOfPrice (points[2], price);
             figure.add ({ base.x - 10, y, base.x + 10, y });
-            figure.addLabel (fixed (ratio * 100, 2) + "% " + fixed (price, 2), { base.x + 10, y - 3, 100, 18 });
+            figure.addLabel (formatFixed (ratio * 100, 2) + "% " + formatFixed (price, 2), { base.x + 10, y - 3, 100, 18 });
         }
         figure.add ({ base, { base.x, y } });
     }
     for (size_t i = 0; i < points.size(); ++i)
     {
-        auto text = fixed (points[i].price, 2);
+        auto text = formatFixed (points[i].price, 2);
         if (i == 2)
-            text = points[0].price != points[1].price ? fixed ((points[2].price - points[1].price) / (points[1].price - points[0].price) * 100, 2) + "%" : juce::String();
+            text = points[0].price != points[1].price ? formatFixed ((points[2].price - points[1].price) / (points[1].price - points[0].price) * 100, 2) + "%" : juce::String();
         figure.addLabel (text, { input.at (i).x - 110, input.at (i).y - 3, 100, 18 }, juce::Justification::centredRight);
     }
     return figure;

@@ -79,14 +79,15 @@ addEventListener ('load', () =>
 })
 
 const toneOf = number => number > 0 ? 'up' : number < 0 ? 'down' : 'flat'
+const fixed = (number, digits) => (number + Math.sign (number) * 10 ** (-digits - 8)).toFixed (digits)       // as the terminal rounds
 function amount (number, digits = 2)
 {
     const size = Math.abs (number)
-    return size >= 1e12 ? (number / 1e12).toFixed (digits) + '万亿' : size >= 1e8 ? (number / 1e8).toFixed (digits) + '亿' : size >= 1e4 ? (number / 1e4).toFixed (digits) + '万'
-         : Number.isInteger (number) ? String (number) : number.toFixed (digits)
+    return size >= 1e12 ? fixed (number / 1e12, digits) + '万亿' : size >= 1e8 ? fixed (number / 1e8, digits) + '亿' : size >= 1e4 ? fixed (number / 1e4, digits) + '万'
+         : Number.isInteger (number) ? String (number) : fixed (number, digits)
 }
 const priceText = (price, code) => price.toFixed (code.startsWith ('SH9') ? 3 : 2)            // shares traded in dollars
-const percent = number => (number >= 0.005 ? '+' : '') + number.toFixed (2).replace ('-0.00', '0.00') + '%'
+const percent = number => (number >= 0.005 ? '+' : '') + fixed (number, 2).replace ('-0.00', '0.00') + '%'
 
 function cellOf (value, kind)
 {
@@ -95,7 +96,7 @@ function cellOf (value, kind)
     if (kind == 'percent') return make ('td', { class: toneOf (value) }, percent (value))
     if (kind == 'money')   return make ('td', { class: toneOf (value) }, amount (value))
     if (kind == 'price')   return make ('td', {}, value.toFixed (2))
-    if (kind == 'share')   return make ('td', {}, value.toFixed (2) + '%')
+    if (kind == 'share')   return make ('td', {}, fixed (value, 2) + '%')
     if (kind == 'number')  return make ('td', {}, amount (value))
     return make ('td', { class: 'text' }, String (value))
 }
