@@ -54,6 +54,7 @@ TEST (VisibleRange, zoomingKeepsTheNewestBarTheMiddleOrTheBarUnderTheCrossHair)
         EXPECT_TRUE (test.in ? zoom.zoomIn (window, 500) : zoom.zoomOut (window, 500, 80));
         EXPECT_EQ (std::tie (window.first, window.last, window.anchor), std::tie (test.first, test.last, test.anchor))
             << (test.in ? "in from " : "out from ") << test.before.first << "..." << test.before.last;
+        EXPECT_EQ (std::min (window.count, 500), window.size()) << "the next step starts there";
     }
 }
 

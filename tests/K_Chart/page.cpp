@@ -298,7 +298,7 @@ TEST_F (KChartTest, sharesTheMouseWithItsDrawings)
     ChartMenus menus (*chart);
     ChartMouse mouse (*chart, menus);
     auto& palette = *CDrawLineTools::getInstance();
-    chart->openDrawingTools();
+    getChild<titleButton> (*chart, [] (auto& button) { return button.getText() == "画线"_s; }).onClick();
     const auto& drawings = *chart->getPricePane().getDrawings();
     const auto& lower = *chart->getIndicators().getPanes().back();
     const auto inLower = lower.getBounds().getCentre(), onLine = chart->getPricePane().getBounds().getCentre(), besideLine = onLine.translated (0, 60);

@@ -104,7 +104,7 @@ TEST_F (CapitalPanels, NorthboundPointsStandInTheirMinutes)
     // An older minute is mended, a later one follows, nonsense is left out.
     const auto point = [] (int64_t time, double value) { return node ("/bxzj/line", "{\"unix_trade_time\":" + juce::String (time) + ",\"net_buy\":" + juce::String (value) + ",\"net_in\":1}"); };
     const auto count = data.getPoints().size();
-    push ("bxzj::line", point (latest - 600 + 17, 5));
+    push ("bxzj::line SH", point (latest - 600 + 17, 5));
     ASSERT_TRUE (waitUntil ([&] { return data.getPoints().at (latest - 600).netBuy == 5; }));
     push ("bxzj::line", point (0, 7));
     push ("bxzj::line", "{\"data\":5}");

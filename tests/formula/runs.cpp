@@ -126,8 +126,8 @@ TEST (Runs, readOtherFormulasAndSecurities)
     market.series[{ "SH600000", 1 }] = makeDays (48);
     market.series[{ "SZ000001", 5 }] = makeDays (4, 20);
 
-    // The newest bar shows the newest day's value, not a week's.
-    ASSERT_EQ (market.evaluate ("X:\"MACD.DIFF#DAY\";", 0, 1), 0);
+    // The newest bar shows the newest day's value, not a week's, nor that of the own bars, which A reads first.
+    ASSERT_EQ (market.evaluate ("A:=C;X:\"MACD.DIFF#DAY\";", 0, 1), 0);
     EXPECT_EQ (market.line().getLast(), 11.5);
     ASSERT_EQ (market.evaluate ("X:\"MACD.DIFF\"(3);Y:\"MACD.DIFF\"(1);Z:\"MACD.DIFF##DAY\"(1);W:\"orva.FAST\";"), 0);
     EXPECT_EQ (market.line (0).getLast(), 34.5);
