@@ -89,7 +89,7 @@ void CQuotationWithHistory::announceStock (const juce::String& code)
 }
 
 //======================================================================================================================
-CBlockListComponent::CBlockListComponent (const PanelContext& context) : CQuotationWithHistory (context) { announcesAgain = true; }
+CBlockListComponent::CBlockListComponent (const PanelContext& context) : CQuotationWithHistory (context) {}
 
 void CBlockListComponent::applyLayoutParams (const juce::var& settings)
 {

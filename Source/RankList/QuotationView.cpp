@@ -429,9 +429,10 @@ const ComponentParams& CQuotationViewBase::getComponentParams()
 //======================================================================================================================
 // Mouse and keys
 
+// A linked chart may show another share than the marked one: the wheel steps through shares there, and other lists have rows of their own.
 void CQuotationViewBase::cellClicked (int, int)
 {
-    if (std::exchange (isSelectedAgain, false) && announcesAgain && selectedCode.isNotEmpty())
+    if (std::exchange (isSelectedAgain, false) && selectedCode.isNotEmpty())
         announceStock (selectedCode);
 }
 

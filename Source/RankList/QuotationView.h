@@ -63,8 +63,6 @@ public:
     std::function<void (const juce::String& code, const juce::String& blockId)> rowSelectedHook;       // in place of the command stockChosen
     std::function<bool (const juce::String& columnKey)> columnFilter;                                  // true: a flag column, not sortable
 
-    bool announcesAgain = false;                         // a click on the marked row tells the linked panels once more
-
     CTableController& getTable() { return table; }
     ns_quote::CQuotationData& getModel() { return *model; }
 

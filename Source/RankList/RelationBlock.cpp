@@ -11,7 +11,11 @@ void CRelationBlockComponent::applyLayoutParams (const juce::var& settings)
     makeList (blocks, "_blocks", "所属板块"_s, 6, settings);
     makeList (members, "_members", "所属板块个股"_s, 7, settings);
 
-    listIn (blocks).rowSelectedHook = [this] (const juce::String& sector, const juce::String&) { listIn (members).setBlock (sector, code, -1); };
+    listIn (blocks).rowSelectedHook = [this] (const juce::String& sector, const juce::String&)
+    {
+        if (! listIn (members).showsBlock (sector))
+            listIn (members).setBlock (sector, code, -1);
+    };
     speakFor (*this, listIn (members), [] {});
     markedBefore = callback ? callback()["List"] : juce::var();
     loadRelatedBlocks();

@@ -12,7 +12,7 @@ constexpr int removeFromResult = 8;
 const auto panorama = "全景图"_s;
 }
 
-CQuotationViewComponent::CQuotationViewComponent (const PanelContext& context) : CQuotationViewWithResult (context) { announcesAgain = true; }
+CQuotationViewComponent::CQuotationViewComponent (const PanelContext& context) : CQuotationViewWithResult (context) {}
 
 void CQuotationViewComponent::addMenuItems (CBuryPopupMenu& menu, const juce::String& code)
 {

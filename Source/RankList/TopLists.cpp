@@ -41,7 +41,6 @@ struct CTopCountComponent::End final : ns_quote::CQuotationData::Listener
 CTopCountComponent::CTopCountComponent (const PanelContext& context) : CQuotationViewBase (context)
 {
     gap = 0;
-    announcesAgain = true;                               // the chart beside it may show another list's row meanwhile
     getTable().getView().setColumnMask (fixedColumns);
 }
 

@@ -54,7 +54,6 @@ void RankingPage::applyLayoutParams (const juce::var& settings)
     }
     if (tabBar != nullptr)
         tabBar->reclick = true;
-    getSectors().announcesAgain = true;
     getSectors().rowSelectedHook = [this] (const juce::String& code, const juce::String&) { sectorChosen (code); };
     speakFor (*this, getStocks(), [] {});
     showLists (Lists::stocks);

@@ -83,6 +83,13 @@ TEST_F (Views, SelectionStaysOnTheSecurityAndTheListWhereItIs)
     EXPECT_EQ (list->getSelectedCodes().joinIntoString (","), second);
     EXPECT_EQ (view.getVisibleRange().getStart(), 0);
     EXPECT_EQ (announced().size(), commands);
+
+    // The wheel has led the chart beside it to another share: a click on the marked row brings it back.
+    const int row = list->getModel().rowOfCode (second.toStdString());
+    view.selectRow (row, false);
+    static_cast<CTableView::Listener&> (*list).cellClicked (row, 1);
+    ASSERT_TRUE (waitUntil ([&] { return announced().size() > commands; }));
+    EXPECT_EQ (announced()[commands], second);
 }
 
 TEST_F (Views, AChoiceWithShiftGoesOnFromItsFirstRowAlsoInANewOrder)
