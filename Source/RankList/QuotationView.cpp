@@ -432,6 +432,7 @@ const ComponentParams& CQuotationViewBase::getComponentParams()
 // A linked chart may show another share than the marked one: the wheel steps through shares there, and other lists have rows of their own.
 void CQuotationViewBase::cellClicked (int, int)
 {
+    takeKeyboard();
     if (std::exchange (isSelectedAgain, false) && selectedCode.isNotEmpty())
         announceStock (selectedCode);
 }
@@ -447,6 +448,7 @@ void CQuotationViewBase::cellDoubleClicked (int row, int columnId)
 
 void CQuotationViewBase::cellRightClicked (int row, int)
 {
+    takeKeyboard();
     const auto code = getCellCode (row, -1);
     if (masked || code.isEmpty())
         return;

@@ -88,8 +88,6 @@ juce::var CRelationBlockComponent::getPageState() const
     return makeObject ({ { "List", marked } });
 }
 
-bool CRelationBlockComponent::keyPressed (const juce::KeyPress& key) { return members && listIn (members).keyPressed (key); }
-
 void CRelationBlockComponent::resized()
 {
     auto area = getLocalBounds();

@@ -14,10 +14,10 @@ public:
     void reloadData() override;
     juce::String getStockCode() const override { return code; }
     juce::var getPageState() const override;             // the marked sector and member
-    bool keyPressed (const juce::KeyPress& key) override;
     void resized() override;
 
 private:
+    BaseComponent* getSpeaker() const override { return members.get(); }
     void makeList (InnerPanel& place, const juce::String& suffix, const juce::String& label, int tableType, const juce::var& settings);
     void loadRelatedBlocks();
     CQuotationViewBase& listIn (const InnerPanel& place) const { return *static_cast<CQuotationViewBase*> (place.get()); }

@@ -122,6 +122,7 @@ void LimitUp_BlockAnalysis::selectedRowsChanged (int row)
 
 void LimitUp_BlockAnalysis::cellClicked (int row, int column, const juce::MouseEvent& event)
 {
+    takeKeyboard();
     if (! juce::isPositiveAndBelow (row, getNumRows()) || event.getNumberOfClicks() > 1)
         return;
     const auto& record = data.getBlocks()[static_cast<size_t> (row)];

@@ -84,12 +84,15 @@ TEST_F (Views, SelectionStaysOnTheSecurityAndTheListWhereItIs)
     EXPECT_EQ (view.getVisibleRange().getStart(), 0);
     EXPECT_EQ (announced().size(), commands);
 
-    // The wheel has led the chart beside it to another share: a click on the marked row brings it back.
+    // The wheel has led the chart beside it to another share: a click on the marked row brings it back. The page's keys are for this list then.
+    BaseContent part;
+    part.addAndMakeVisible (*list);
     const int row = list->getModel().rowOfCode (second.toStdString());
     view.selectRow (row, false);
     static_cast<CTableView::Listener&> (*list).cellClicked (row, 1);
     ASSERT_TRUE (waitUntil ([&] { return announced().size() > commands; }));
     EXPECT_EQ (announced()[commands], second);
+    EXPECT_EQ (BaseContent::getKeyboardContainer(), &part);
 }
 
 TEST_F (Views, AChoiceWithShiftGoesOnFromItsFirstRowAlsoInANewOrder)

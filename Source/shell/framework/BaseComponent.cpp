@@ -165,7 +165,9 @@ void BaseComponent::paint (juce::Graphics& g)
     g.fillAll (getSkinColour (skin::window::background));
 }
 
-void BaseComponent::mouseDown (const juce::MouseEvent&)
+void BaseComponent::mouseDown (const juce::MouseEvent&) { takeKeyboard(); }
+
+void BaseComponent::takeKeyboard()
 {
     if (auto* content = findParentBaseContent())
         content->takeKeyboard();

@@ -71,7 +71,8 @@ public:
     bool keyPressed (const juce::KeyPress& key) override;
     void setVisible (bool shouldBeVisible) override;
     void paint (juce::Graphics& g) override;                                     // the panel background
-    void mouseDown (const juce::MouseEvent& event) override;                     // the page's keys go to this panel's part
+    void mouseDown (const juce::MouseEvent& event) override;                     // takes the keyboard
+    void takeKeyboard();                                                         // the page's keys go to this panel's part
 
     ComponentParams params;
     juce::String archiveName;                                                    // "ArchiveName"

@@ -43,6 +43,12 @@ void prepareCombinedPanel (juce::DynamicObject& settings, const ComponentParams&
 }
 }
 
+// A page that comes back brings the state it was left in along with its security.
+static const juce::var& getPageParams (const ComponentParams& params, const juce::var& extend)
+{
+    return params.extend.isVoid() || params.extend.isUndefined() ? extend : params.extend;
+}
+
 BaseContent* BaseContent::keyboardContainer = nullptr;
 
 BaseContent::BaseContent (const juce::StringArray& openSource)
@@ -99,6 +105,11 @@ void BaseContent::buildParts (const juce::var& node, const ComponentParams& para
     };
     firstContent = build ("FIRSTCOMPONENT", Part::first);
     secondContent = build ("SECONDCOMPONENT", Part::second);
+
+    const auto listInUse = readText (getPageParams (params, extend), "ListInUse");
+    if (const auto* list = listInUse.isEmpty() ? nullptr : findPanel ([&] (auto& each) { return each.getComponentName() == listInUse; }))
+        if (auto* part = list->findParentBaseContent(); part->isPlaceShown())
+            part->takeKeyboard();
 }
 
 // What a page is opened with, for one of its panels: with the state that this panel was left in, not the main panel's.
@@ -137,7 +148,7 @@ void BaseContent::buildPanel (const juce::var& node, const ComponentParams& para
             prepareCombinedPanel (*object, params);
     }
 
-    const auto pageParams = withOwnState (params.extend.isVoid() || params.extend.isUndefined() ? extend : params.extend, name);
+    const auto pageParams = withOwnState (getPageParams (params, extend), name);
     panel = PanelFactory::getInstance()->create ({ .componentName = name,
                                                    .groupName = groupName.isNotEmpty() ? groupName : pageTitleOf (pageName),
                                                    .eventId = pageParams["eventId"].toString(),
@@ -293,10 +304,13 @@ juce::var BaseContent::getPageState() const
 
     auto state = owner != nullptr ? owner->getPageState().clone() : juce::var();
     juce::NamedValueSet panels;
+    juce::String listInUse;
     findPanel ([&] (auto& each)
     {
         if (const auto own = each.getPageState(); own.isObject())
             panels.set (each.getComponentName(), own);
+        if (each.findParentBaseContent() == keyboardContainer && each.findInnermostSpeaker().getPageState().isObject())
+            listInUse = each.getComponentName();         // charts keep nothing: after a look at one, the keys belong to the page's list
         return false;
     });
     if (panels.isEmpty())
@@ -304,6 +318,7 @@ juce::var BaseContent::getPageState() const
     if (! state.isObject())
         state = makeObject ({});
     state.getDynamicObject()->setProperty ("Panels", makeObject (panels));
+    state.getDynamicObject()->setProperty ("ListInUse", listInUse);
     return state;
 }
 

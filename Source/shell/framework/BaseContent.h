@@ -20,7 +20,8 @@ public:
     BaseComponent* findActiveComponent() const;                                  // the page's main panel, or null
     BaseComponent* findActiveComponentEx() const;                                // the panel whose state is the page's, or null
 
-    juce::var getPageState() const;                                              // of the page's own panel; under "Panels" those of all, by name
+    juce::var getPageState() const;                                              // of the page's own panel; under "Panels" those of all, by name,
+                                                                                 // and under "ListInUse" the one that gets the page's keys again
 
     bool dispatchToActive (const juce::KeyPress& key);                           // offers a key to the panels
     void takeKeyboard();                                                         // the page's keys go to this part first

@@ -70,8 +70,8 @@ protected:
         page = nullptr;
         page = std::make_unique<BaseContent>();
         page->setPageName ("ranklist.json");
-        page->buildFromLayout (juce::JSON::parse (json), params, extend);
         page->setVisible (true);
+        page->buildFromLayout (juce::JSON::parse (json), params, extend);
         page->setSize (1000, 600);
         page->resized();
         return *page;

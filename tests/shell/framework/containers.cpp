@@ -155,9 +155,13 @@ TEST_F (Containers, GiveEachPanelBackWhatItWasLeftWith)
         }
     };
     PanelFactory::getInstance()->add<Keeper> ("Keeper");
-    const juce::String layout = R"({"RESIZEBAR":0,"WIDTHPERCENT":0.5,"FIRSTCOMPONENT":{"CONTENTNAME":"Keeper_driving"},"SECONDCOMPONENT":{"RESIZEBAR":0,
-        "FIRSTCOMPONENT":{"CONTENTNAME":"Keeper_main","Archive":{"mainModule":true}},"SECONDCOMPONENT":{"CONTENTNAME":"Probe_other"}}})";
-    const auto state = build (layout).getPageState();
+    const juce::String layout = R"({"RESIZEBAR":0,"WIDTHPERCENT":0.5,"FIRSTCOMPONENT":{"RESIZEBAR":0,
+        "FIRSTCOMPONENT":{"CONTENTNAME":"Keeper_main","Archive":{"mainModule":true}},"SECONDCOMPONENT":{"CONTENTNAME":"Probe_other"}},
+        "SECONDCOMPONENT":{"CONTENTNAME":"Keeper_driving","FOCUSKEYBOARD":true}})";
+    const auto holderOfKeys = [] { return BaseContent::getKeyboardContainer()->getPanel()->getComponentName(); };
+    build (layout);
+    probe ("Keeper_main").takeKeyboard();
+    const auto state = page->getPageState();
     EXPECT_EQ (state["List"], "Keeper_main");
 
     build (layout, { .code = "SH000001", .extend = state });
@@ -167,6 +171,12 @@ TEST_F (Containers, GiveEachPanelBackWhatItWasLeftWith)
     ASSERT_TRUE (waitUntil ([&] { return ! probe ("Keeper_main").commands.empty() && ! probe ("Probe_other").commands.empty(); }));
     EXPECT_EQ (probe ("Keeper_main").commands[0].getText ("Code"), "SZ000001");
     EXPECT_EQ (probe ("Probe_other").commands[0].getText ("Code"), "SH000001");
+
+    // The keys, too, unless a chart had them.
+    EXPECT_EQ (holderOfKeys(), "Keeper_main");
+    probe ("Probe_other").takeKeyboard();
+    build (layout, { .extend = page->getPageState() });
+    EXPECT_EQ (holderOfKeys(), "Keeper_driving");
 }
 
 TEST_F (Containers, WebPanelsGetTheirAddress)
