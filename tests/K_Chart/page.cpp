@@ -127,12 +127,14 @@ TEST_F (KChartTest, isTheNextDayAsItWasLeft)
         chart->selectPeriod (weekBars);
         chart->setAdjustMode (notAdjusted);
         chart->selectPeriod (99);                        // no such period
+        chart->getChooser().selectTab (1);               // as an indicator from a menu does
         const auto saved = CustomMgr::getInstance()->getValue ("k_test");        // before the chart goes
         EXPECT_EQ ((int) saved["Period"], weekBars);
     }
     const auto chart = open (remembering);
     EXPECT_EQ (chart->getData().getPeriod(), weekBars);
     EXPECT_EQ (chart->getData().getAdjustMode(), notAdjusted);
+    EXPECT_EQ (chart->getChooser().getSelectedTab(), 1);
 
     chart->setCandleStyles ({ .falling = 1, .rising = 2 });
     CustomMgr::getInstance()->setValue ("k_test", {});   // another user, who has chosen nothing

@@ -32,8 +32,10 @@ void IndicatorChooser::refreshTabs()
 
 void IndicatorChooser::selectTab (int index)
 {
-    if (tabs != nullptr)
-        tabs->selectTab (index);
+    if (tabs == nullptr)
+        return;
+    tabs->selectTab (index);
+    onTabChosen();                                       // the user chose an indicator of that tab: both are kept
 }
 
 void IndicatorChooser::selectTabOf (const CFormula& formula)
