@@ -173,6 +173,10 @@ TEST_F (KChartTest, crossHairStaysOnItsBarAndScrollsAtTheEdge)
             figures->setTopLeftPosition (800, 200);
             chart->setSize (600, 700);
             EXPECT_TRUE (chart->getLocalBounds().contains (figures->getBounds()));
+            figures->setTopLeftPosition (300, 700 - figures->getHeight());
+            chart->setStockCode ("SH688001");            // has more figures
+            EXPECT_TRUE (chart->getLocalBounds().contains (figures->getBounds()));
+            ASSERT_TRUE (waitUntil ([&] { return data.size() > 0; }));
         }
 
     ASSERT_TRUE (chart->showFormula (make ("own", "A:VOL;")));                   // its pane takes a part of the height

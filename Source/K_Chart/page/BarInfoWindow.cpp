@@ -104,6 +104,7 @@ void CQZ_ReticleView::fitSize()
     const int width = juce::jmax (titleWidth + widest + 3 * margin, getTextWidth (font, time) + 2 * margin);
     const int height = ((int) font.getHeight() + rowGap) * ((int) figures.size() + 1) + 10;
     setSize (sameSecurity ? juce::jmax (width, getWidth()) : width, height);
+    parentSizeChanged();                                 // a STAR share has more rows
     constrainer.setMinimumOnscreenAmounts (height, getWidth(), height, getWidth());
 }
 
