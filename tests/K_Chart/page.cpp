@@ -460,6 +460,7 @@ TEST_F (KChartTest, givesBackWhatAPreviewReplaced)
     ASSERT_EQ (chart->getShownFormulaNames(), before);
     chart->keyPressed (juce::KeyPress (juce::KeyPress::tabKey));
     EXPECT_FALSE (chart->getPricePane().getIndicators()[0]->isVisible());
+    EXPECT_FALSE (getChild<BtnContent> (*chart).getToggledTexts().contains ("MA")) << "a click there shows it again";
     chart->getIndicators().showIn (-1, "MA");
     EXPECT_TRUE (chart->getPricePane().getIndicators()[0]->isVisible()) << "what is chosen is drawn";
     const auto keptBelow = [] { return CustomMgr::getInstance()->getValue ("k_preview")["SubChart"]; };

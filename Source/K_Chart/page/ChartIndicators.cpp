@@ -54,9 +54,11 @@ juce::StringArray ChartIndicators::getMainNames() const
 
 juce::StringArray ChartIndicators::getNames() const
 {
-    auto names = getMainNames();
-    for (const auto& pane : panes)
-        names.add (pane->getIndicatorName());
+    juce::StringArray names;
+    for (const auto* list : { &pricePane.getIndicators(), &panes })
+        for (const auto& indicator : *list)
+            if (indicator->isVisible())                  // else the user hid it by Tab
+                names.add (indicator->getIndicatorName());
     return names;
 }
 

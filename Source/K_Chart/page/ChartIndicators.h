@@ -29,7 +29,7 @@ public:
     // What is shown. Names of the price pane come first.
     const std::vector<std::unique_ptr<CFormulaBlock>>& getPanes() const { return panes; }
     juce::StringArray getNames() const;
-    juce::StringArray getMainNames() const;
+    juce::StringArray getMainNames() const;              // also while Tab hides them
     bool canShow (const juce::String& name);             // else asks a visitor to sign in
 
     // In the selected pane, else where it belongs. False: refused.

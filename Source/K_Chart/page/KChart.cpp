@@ -406,7 +406,7 @@ bool QZ_KChart::keyPressed (const juce::KeyPress& key)
     if (key == juce::KeyPress::spaceKey && cursor->isOnCandles())
         return cursor->openMinutes(), true;
     if (key == juce::KeyPress::tabKey)
-        return pricePane.keyPressed (key);
+        return pricePane.keyPressed (key), chooser.updateTabs(), true;
 
     if (getStockCode().isEmpty())
         return false;
