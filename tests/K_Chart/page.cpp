@@ -141,6 +141,7 @@ TEST_F (KChartTest, isTheNextDayAsItWasLeft)
     chart->onLoginChanged();
     EXPECT_EQ (chart->getPricePane().getCandleStyles().falling, 2);
     EXPECT_EQ (chart->getPricePane().getCandleStyles().rising, 1);
+    EXPECT_EQ (chart->getChooser().getSelectedTab(), 1) << "where an indicator asked him to sign in";
 }
 
 TEST_F (KChartTest, crossHairStaysOnItsBarAndScrollsAtTheEdge)

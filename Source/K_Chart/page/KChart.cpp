@@ -232,7 +232,10 @@ void QZ_KChart::barsChanged (int event)
 void QZ_KChart::onLoginChanged()
 {
     title.refreshMyStock();
+    const int tab = chooser.getSelectedTab();
     restoreArchive (juce::var (defaults));                                       // a copy: it is replaced on the way
+    if (auto* tabs = chooser.getTabs(); tabs != nullptr && tab > 0)
+        tabs->selectTab (tab);                           // an indicator there may have asked him to sign in
 }
 
 void QZ_KChart::reloadData()
