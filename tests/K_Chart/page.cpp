@@ -310,13 +310,14 @@ TEST_F (KChartTest, sharesTheMouseWithItsDrawings)
     const auto& lower = *chart->getIndicators().getPanes().back();
     const auto inLower = lower.getBounds().getCentre(), onLine = chart->getPricePane().getBounds().getCentre(), besideLine = onLine.translated (0, 60);
     constexpr int left = juce::ModifierKeys::leftButtonModifier, right = juce::ModifierKeys::rightButtonModifier;
-    const auto click = [&] (juce::Point<int> place, int button)
+    const auto click = [&] (juce::Point<int> place, int button, const std::function<void()>& meanwhile = [] {})
     {
         auto* target = chart->getComponentAt (place);
         const auto position = target->getLocalPoint (chart.get(), place).toFloat();
         const juce::MouseEvent event (juce::Desktop::getInstance().getMainMouseSource(), position, button, 0, 0, 0, 0, 0, target, target, {}, position, {}, 1, false);
         for (auto* listener : { static_cast<juce::MouseListener*> (target), static_cast<juce::MouseListener*> (&mouse) })
             listener->mouseDown (event);
+        meanwhile();
         for (auto* listener : { static_cast<juce::MouseListener*> (target), static_cast<juce::MouseListener*> (&mouse) })
             listener->mouseUp (event);
     };
@@ -365,6 +366,22 @@ TEST_F (KChartTest, sharesTheMouseWithItsDrawings)
     click (onLine, left);
     EXPECT_TRUE (drawings.getCurrentLines().empty());
     EXPECT_EQ (palette.getActiveToolId(), -1);
+
+    const auto escape = [&]
+    {
+        const juce::ScopedValueSetter<juce::ModifierKeys> held (juce::ModifierKeys::currentModifiers, left);
+        EXPECT_TRUE (chart->keyPressed (juce::KeyPress (juce::KeyPress::escapeKey)));
+    };
+    palette.pressTool (1);
+    click (onLine, left, escape);
+    EXPECT_TRUE (drawings.getCurrentLines().empty());
+    palette.setVisible (false);
+    click (onLine, left, [&]
+    {
+        chart->getRange().dragTo (onLine.translated (200, 0).toFloat());
+        escape();
+    });
+    EXPECT_EQ (countMenuEntries(), 0) << "no range is marked";
 
     auto& pane = chart->getPricePane();
     ASSERT_TRUE (pane.setFormula (make ("own", "A:CLOSE;", true)));

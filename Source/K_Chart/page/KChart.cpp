@@ -1,6 +1,7 @@
 #include "K_Chart/page/KChart.h"
 
 #include "K_Chart/drawing/DrawTools.h"
+#include "K_Chart/drawing/LineManager.h"
 #include "K_Chart/page/ChartMouse.h"
 #include "K_Chart/series/BarPeriods.h"
 #include "K_Chart/series/HistoryBars.h"
@@ -402,6 +403,8 @@ bool QZ_KChart::keyPressed (const juce::KeyPress& key)
         return selectPeriod ((period + 1) % (quarterBars + 1)), true;
     if (code == ']')
         return selectPeriod (period - 1), true;
+    if (key == juce::KeyPress::escapeKey && isMouseButtonDownAnywhere())
+        return giveUpDrag(), true;
     if (key == juce::KeyPress::escapeKey && hasDrawingTools())
         return CDrawLineTools::getInstance()->setVisible (false), true;
     if (key == juce::KeyPress::escapeKey && cursor->isCrossHairOn())
@@ -422,6 +425,17 @@ bool QZ_KChart::keyPressed (const juce::KeyPress& key)
     if (code == juce::KeyPress::F10Key && isFull() && ! getData().getSecurity().isIndex())
         return openCompanyData(), true;
     return false;
+}
+
+// The range that is being marked, or the drawing that is being placed or moved.
+void QZ_KChart::giveUpDrag()
+{
+    range->cancel();
+    if (auto* drawings = pricePane.getDrawings())
+    {
+        drawings->deselect();
+        drawings->relayoutLines();
+    }
 }
 
 bool QZ_KChart::controlKeyPressed (const juce::KeyPress& key)

@@ -87,6 +87,7 @@ private:
     void tellOthers();                                   // panels linked to the chart follow it
     void selectStock (const ComponentCommand& command);
     void stepSecurity (int step);
+    void giveUpDrag();
     bool controlKeyPressed (const juce::KeyPress& key);
     bool hasDrawingTools() const;                        // on show over this chart
 
