@@ -189,6 +189,17 @@ TEST_F (KChartTest, crossHairStaysOnItsBarAndScrollsAtTheEdge)
     EXPECT_EQ (data.getAnchorOffset(), -1);
 }
 
+TEST_F (KChartTest, theListOfIndicesLeadsBackFromOneThatItLacks)
+{
+    const auto chart = open (R"({"isLite":true,"mainIndexFunction":true})", "SZ399001");
+    auto& list = getChild<juce::ComboBox> (*chart);
+    const int row = list.getSelectedItemIndex();
+    chart->setStockCode ("SZ399005");                    // as the wheel does
+    EXPECT_EQ (list.getText(), "中小板指"_s);
+    list.setSelectedItemIndex (row, juce::sendNotificationSync);
+    EXPECT_EQ (chart->getStockCode(), "SZ399001");
+}
+
 TEST_F (KChartTest, theTimeAxisTellsTheTimeUnderTheMouseOrTheCrossHair)
 {
     const auto chart = open (pageSettings);

@@ -40,7 +40,7 @@ void ChartTitle::showSecurity()
     const auto& data = pricePane.getData();
     legend.setCaption (data.getName());
     if (buttons != nullptr)
-        buttons->showIndex (data.getCode());
+        buttons->showIndex (data.getName());
     refreshMyStock();
 }
 

@@ -49,11 +49,10 @@ Title_Buttons::Title_Buttons (Form form, Listener& owner) : listener (owner)
     Title_Buttons::lookAndFeelChanged();
 }
 
-void Title_Buttons::showIndex (const juce::String& code)
+void Title_Buttons::showIndex (const juce::String& name)
 {
-    for (int i = 0; indexList != nullptr && i < (int) std::size (indexRows); ++i)
-        if (code == indexRows[i].code)
-            indexList->setSelectedItemIndex (i, juce::dontSendNotification);
+    if (indexList != nullptr)
+        indexList->setText (name, juce::dontSendNotification);
 }
 
 void Title_Buttons::lookAndFeelChanged()

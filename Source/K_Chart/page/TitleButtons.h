@@ -24,7 +24,7 @@ public:
 
     void setMyStockState (bool inMyStock);               // 加自选, 删自选
     void setButtonVisible (ChartButton button, bool visible);
-    void showIndex (const juce::String& code);           // in the list; reports nothing
+    void showIndex (const juce::String& name);           // over the list, which may not have it; reports nothing
     int getPreferredWidth() const;
 
     static juce::String getFirstIndex();                 // the code at the top of the list
