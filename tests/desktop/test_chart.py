@@ -52,12 +52,17 @@ class Chart(ProgramCase):
         time.sleep(1)
         shown = self.desktop.picture(*view)
         self.desktop.click(700, 400, times=2)
+        self.desktop.key("space")
+        self.expect(lambda: self.desktop.find("SH600000"), "the minutes of that day")
+        self.desktop.click(760, 400)                     # gives the chart the keyboard; at the same place it may count as a double click
         self.desktop.type("60")                          # takes the keyboard to the search field
         self.desktop.key("Escape")
         line = (1000, 380, 1, 60)
         self.expect(lambda: b"\xff\xff\xff" in self.desktop.picture(*line), "the cross-hair")
         self.desktop.key("Escape")
         self.expect(lambda: b"\xff\xff\xff" not in self.desktop.picture(*line), "the cross-hair stays")
+        self.desktop.key("Escape")
+        self.expect(lambda: not self.desktop.find("SH600000"), "the minutes stay")
         self.assertEqual(self.desktop.picture(*view), shown)
         self.desktop.key("Escape")
         self.expect(lambda: self.desktop.picture(*view) != shown, "with nothing to hide it leaves")

@@ -39,6 +39,7 @@ public:
     void openMinutes (int slot);
     void openMinutes() { openMinutes (data.getAnchorOffset()); }                 // under the cross-hair
     void closeMinutes() { minutes.close(); }
+    bool hasMinutes() const { return minutes.isOpen(); }
 
 private:
     bool hasLabelsFor (juce::Point<int> mouse) const;    // on the panes or the time axis
