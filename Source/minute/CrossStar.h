@@ -15,6 +15,7 @@ public:
     CrossStar();
 
     void setPosition (juce::Point<float> position);
+    void setX (float x) { setPosition ({ x, position.y }); }
 
     Listener* listener = nullptr;
 

@@ -250,6 +250,8 @@ void MinuteView::showCrossHair (bool on)
     crossStar.setVisible (on);
     if (tips != nullptr)
         tips->setVisible (on);
+    if (! on && followsLine)                             // keys brought the values at the axes, too
+        hideHover();
     refreshLegends();
 }
 

@@ -126,18 +126,25 @@ void MinuteView::showHoverAt (juce::Point<int> position, int64_t time)
     crossStar.setPosition ((position - crossStar.getPosition()).toFloat());
 }
 
-// After a change of the chart: a point set by keys stays on its minute, one under the mouse in its place.
+// After a change of the chart: a point set by keys stays on its minute, and so does the cross-hair that the mouse has left;
+// a point under the mouse stays in its place.
 void MinuteView::refreshHover()
 {
     if (! hover)
+    {
+        if (const double x = timeAxis.xOfTime (timeAxis.getHoverTime()); x >= 0)
+            crossStar.setX ((float) x - axisWidth);
         return;
+    }
     if (const auto point = followsLine ? pricePane.stepCursor (timeAxis.getHoverTime(), 0) : std::nullopt)
         showHoverAt (point->position + pricePane.getPosition(), point->time);
     else
         showHoverAt (*hover, timeAxis.timeAtX (hover->x - timeAxis.getX()));
 }
 
-void MinuteView::mouseExit (const juce::MouseEvent&)
+void MinuteView::mouseExit (const juce::MouseEvent&) { hideHover(); }
+
+void MinuteView::hideHover()
 {
     hover.reset();
     pricePane.hideValues();

@@ -70,6 +70,7 @@ TEST_F (MinuteViews, KeysStepDaysSecuritiesAndMinutes)
     EXPECT_TRUE (chart->isCrossHairOn());
     press (*chart, juce::KeyPress::escapeKey);
     EXPECT_FALSE (chart->isCrossHairOn());
+    EXPECT_FALSE (getChild<AxisLabel> (getChild<XCoordinate> (*chart)).isVisible()) << "the values at the axes go with it";
 
     const auto& last = mainContent.commands.back();      // linked panels hear of each step
     EXPECT_EQ (last.getFunctionNo(), HubCommand::stockChosen);
