@@ -51,7 +51,11 @@ MinuteView::MinuteView (const PanelContext& context) : BaseComponent (context)
 
     data.listener = this;
     crossStar.listener = this;
-    pricePane.onLegendChanged = [this] { refreshLegends(); };
+    pricePane.onLegendChanged = [this]
+    {
+        refreshHover();                                  // an overlay changes the scale
+        refreshLegends();
+    };
     watchListCallback = getWatchLists().changed.keep ([this] (auto&&...) { refreshMyStock(); });
     if (auto* rights = Function_Mgr::getInstance())
         rightsCallback = rights->keepCallback ([this] { refreshRights(); });

@@ -342,5 +342,6 @@ void MinuteView::menuItemChosen (int id)
         return;
     if (titleButtons != nullptr)
         titleButtons->showOverlays (pricePane.getNumOverlays() > 0);
+    refreshHover();
     refreshLegends();
 }
