@@ -104,11 +104,11 @@ bool BaseComponent::keyPressed (const juce::KeyPress& key) { return getSpeaker()
 
 void BaseComponent::setVisible (bool shouldBeVisible)
 {
-    for (auto* inner : innerPanels)
-        if (*inner)
-            inner->get()->setVisible (shouldBeVisible);
     isPlaceVisible = shouldBeVisible;
     Component::setVisible (shouldBeVisible && ! followsNothing);
+    for (auto* inner : innerPanels)                      // only now: a web page loads once it can be seen
+        if (*inner)
+            inner->get()->setVisible (shouldBeVisible);
 }
 
 void BaseComponent::followSelection()

@@ -33,6 +33,7 @@ public:
         BaseComponent::setVisible (shouldBeVisible);
         told = shouldBeVisible;
     }
+    void visibilityChanged() override { appearedInSight = isVisible() && getParentComponent() != nullptr && getParentComponent()->isVisible(); }
 
     int getCollapsedHeight() const override { return 30; }
     void minimize (bool on)
@@ -45,7 +46,7 @@ public:
     juce::var settings;
     std::vector<ComponentCommand> commands;
     std::vector<juce::KeyPress> keys;
-    bool takesKeys = false, told = false;
+    bool takesKeys = false, told = false, appearedInSight = false;
 };
 
 inline Probe* findProbe (juce::Component& within, const juce::String& name)

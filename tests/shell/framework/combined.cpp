@@ -162,6 +162,9 @@ TEST_F (Combined, AnalysisPanelShowsItsThreeParts)
            {}, juce::JSON::parse (R"({"ex_URL":"#addr#/other"})"));
     EXPECT_EQ (probe ("WebBrowser").settings["url"].toString(), "#addr#/other");
     EXPECT_EQ (placeOf ("WebBrowser").getWidth(), 269);
+    for (const bool visible : { false, true })
+        page->findActiveComponent()->setVisible (visible);
+    EXPECT_TRUE (probe ("WebBrowser").appearedInSight) << "where it loads the page of the share that was chosen meanwhile";
 
     page->findActiveComponent()->tabBar->setCurrentIndex (0);
     auto& list = probe ("LiteQuotationComponent-mystock");
