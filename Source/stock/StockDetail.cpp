@@ -227,6 +227,9 @@ void Stock_Detail::onPanelWidthChanged (int width)
 //======================================================================================================================
 void Stock_Detail::onLoginChanged()
 {
+    const bool isOpen = isExtended;                      // perhaps the user signed in from there
+    restoreArchive ({});
+    setExtended (isExtended || isOpen);
     if (analysis != nullptr)
         analysis->onLoginChanged();
     view.getContent().onLoginChanged();

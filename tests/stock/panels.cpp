@@ -1,6 +1,7 @@
 // The panels of one security over a live market, alone and together on the stock page.
 #include "QZ_Common/CustomArchive.h"
 #include "QZ_Common/FunctionRights.h"
+#include "QZ_Common/Json.h"
 #include "QZ_Common/UserManager.h"
 #include "shell/framework/WatchLists.h"
 #include "stock/DayPanels.h"
@@ -158,6 +159,11 @@ TEST_F (StockPanels, ThePanelAtTheLeftIsMadeWhenItIsOpened)
     clickOnEdge (next);
     auto& later = openPage ("SZ000001", juce::JSON::parse (R"({"DetailType":1})"));
     EXPECT_NE (findChild<AnalysisComponent> (later), nullptr) << "this was";
+    clickOnEdge (later);
+    EXPECT_FALSE (getChild<AnalysisComponent> (later).isVisible());
+    CustomMgr::getInstance()->setValue ("stock_detail", makeObject ({ { "isExtended", true } }));
+    later.onLoginChanged();
+    EXPECT_TRUE (getChild<AnalysisComponent> (later).isVisible()) << "another user signed in, who has it open";
     clickOnEdge (later);                                 // closed for the other tests
 }
 
