@@ -51,6 +51,7 @@ CodeListComponent::CodeListComponent (const GroupName& group) : list (group), up
     };
     uploadButton.setFont (makeYaHeiFont (20.0f));
     uploadButton.onClick = [this] { chooseFile(); };
+    list.onToggled = [this] { editor.selectAll(); };     // the next code is typed over this one
     toggleAllButton.setFont (makeYaHeiFont (16.0f));
     toggleAllButton.onClick = [this]
     {

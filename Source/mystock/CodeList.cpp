@@ -49,10 +49,13 @@ void CCodeList::toggle (int row)
     const auto security = results[(size_t) row];
     const auto code = juce::String (security.code);
     auto* manager = CMyStockMgr::getInstance();
-    if (manager->isInGroup (code, group))
-        report (manager->removeStock (code, group));
-    else if (report (manager->addStock (code, group)) == WatchListResult::done)
+    const bool add = ! manager->isInGroup (code, group);
+    if (report (add ? manager->addStock (code, group) : manager->removeStock (code, group)) != WatchListResult::done)
+        return;
+    if (add)
         KeyboardSpiritHistory::getInstance()->addRecord (security, addDialogHistory);
+    if (onToggled)
+        onToggled();
 }
 
 bool CCodeList::addOrRemoveAll (bool add)

@@ -16,6 +16,8 @@ public:
     void toggle (int row);                               // with a message when it can't be added
     bool addOrRemoveAll (bool add);                      // one change with what fits; true: all of it was done
 
+    std::function<void()> onToggled;                     // the user added or removed one
+
     bool keyPressed (const juce::KeyPress&) override;
     void resized() override;
 

@@ -160,6 +160,19 @@ TEST_F (Dialogs, AddingAllAddsWhatFits)
     EXPECT_EQ (KeyboardSpiritHistory::getInstance()->getRecords (2, 0).size(), 1u);
 }
 
+TEST_F (Dialogs, TheNextCodeIsTypedOverTheOneThatWasAdded)
+{
+    CodeListComponent panel (own);
+    auto& field = getChild<juce::TextEditor> (panel);
+    for (const auto* code : { "000002", "600036" })
+    {
+        field.insertTextAtCaret (code);
+        runMessageLoop (20);
+        panel.keyPressed (juce::KeyPress (juce::KeyPress::returnKey));
+    }
+    EXPECT_EQ (manager().getGroupCodes (own), "SH600036,SZ000002");
+}
+
 TEST_F (Dialogs, AFileIsChosenWithoutLeavingTheRunFolder)
 {
     const auto here = juce::File::getCurrentWorkingDirectory(), list = here.getChildFile ("my list.txt"), zenity = here.getChildFile ("programs/zenity");
