@@ -11,6 +11,17 @@ WatchLists& getWatchLists()
     return watchLists;
 }
 
+namespace
+{
+// Deleted or renamed, perhaps on another device, or the former user's.
+bool isGone (const juce::String& name)
+{
+    const auto& getGroups = getWatchLists().getGroups;
+    const auto groups = getGroups ? getGroups() : std::vector { GroupName (name) };
+    return std::ranges::none_of (groups, [&] (const GroupName& group) { return group.text == name; });
+}
+}
+
 ShownGroup::ShownGroup (std::unique_ptr<CTabBarComponent>& panelTabBar) : tabBar (panelTabBar), name (getMyStockGroupName())
 {
     changes = getWatchLists().changed.keep ([this] (WatchListChange change, const GroupName& group, const GroupName& previousName)
@@ -30,9 +41,8 @@ void ShownGroup::restore (const juce::String& group)
 
 void ShownGroup::onLoginChanged()
 {
-    if (const auto& getGroups = getWatchLists().getGroups)
-        if (const auto groups = getGroups(); std::none_of (groups.begin(), groups.end(), [this] (const GroupName& group) { return group.text == name; }))
-            rename (getMyStockGroupName());
+    if (isGone (name))
+        rename (getMyStockGroupName());
 }
 
 void ShownGroup::rename (const juce::String& newName)
@@ -56,7 +66,7 @@ juce::String getNeighbourStock (const ComponentParams& shown, int step)
     if (shown.code.isEmpty() || step == 0)
         return {};
 
-    if (const auto& getGroupStocks = getWatchLists().getGroupStocks; shown.typeLinkage == ComponentParams::watchListGroup && getGroupStocks)
+    if (const auto& getGroupStocks = getWatchLists().getGroupStocks; shown.typeLinkage == ComponentParams::watchListGroup && getGroupStocks && ! isGone (shown.sourceLinkage))
     {
         const auto group = getGroupStocks (GroupName (shown.sourceLinkage));
         if (group.contains (shown.code))

@@ -11,6 +11,7 @@ TEST (NeighbourStock, StepsThroughTheGroupThenTheListThenTheMarket)
     {
         return group.text == "mine" ? juce::StringArray { "SH600000", "SZ000001", "SH600004" } : group.text == "single" ? juce::StringArray { "SH600000" } : juce::StringArray();
     };
+    getWatchLists().getGroups = [] { return std::vector { GroupName ("mine"), GroupName ("single"), GroupName ("emptied") }; };
 
     const juce::StringArray list { "SZ000002", "SH600000", "SH601398" };
     v1::ObjInfo next, previous;
@@ -24,6 +25,7 @@ TEST (NeighbourStock, StepsThroughTheGroupThenTheListThenTheMarket)
         { { .code = "SH600000", .sourceLinkage = "single", .typeLinkage = 1 }, 1, "" },
         { { .code = "SH601398", .sourceLinkage = "mine", .typeLinkage = 1, .stockList = list }, 1, "SH600000" },     // taken out, like the next one
         { { .code = "SH601398", .sourceLinkage = "emptied", .typeLinkage = 1, .stockList = list }, 1, "" },
+        { { .code = "SH601398", .sourceLinkage = "renamed", .typeLinkage = 1, .stockList = list }, 1, "SZ000002" },
         { { .code = "SH601398", .sourceLinkage = "mine", .typeLinkage = 1 }, 1, "" },
         { { .code = "SH600000", .sourceLinkage = "mine", .typeLinkage = 0, .stockList = list }, -1, "SZ000002" },
         { { .code = "SH600000" }, 1, next.code },
