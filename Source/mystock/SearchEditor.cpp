@@ -54,6 +54,7 @@ void MyEditor::showText (const juce::String& text)
 {
     toldText = text;
     setText (text, false);
+    setHighlightedRegion ({ 0, hasKeyboardFocus (false) ? getTotalNumChars() : 0 });      // the next search is typed over this one
 }
 
 void MyEditor::giveFocusBack()
@@ -151,6 +152,13 @@ void letStatusFieldTakeKeys (bool take)
 }
 
 CFundEditor::~CFundEditor() { letStatusFieldTakeKeys (true); }
+
+void CFundEditor::mouseDown (const juce::MouseEvent& event)
+{
+    setSelectAllWhenFocused (! event.mods.isPopupMenu());                        // else the click that brings the focus opens no menu
+    MyEditor::mouseDown (event);
+    setSelectAllWhenFocused (true);
+}
 
 void CFundEditor::mouseDoubleClick (const juce::MouseEvent& event)
 {

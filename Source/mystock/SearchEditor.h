@@ -57,8 +57,10 @@ private:
 class CFundEditor : public MyEditor
 {
 public:
+    CFundEditor() { setSelectAllWhenFocused (true); }    // the next search is typed over the one on show
     ~CFundEditor() override;
 
+    void mouseDown (const juce::MouseEvent&) override;
     void mouseDoubleClick (const juce::MouseEvent&) override;
     void focusGained (FocusChangeType) override;
     void focusLost (FocusChangeType) override;

@@ -173,6 +173,20 @@ TEST_F (Search, TheBarShowsWhatWasChosenAsItWasTyped)
     EXPECT_EQ (events.joinIntoString (" "), "SH600000 SH600000 cleared SZ000002 SZ000002");
 }
 
+TEST_F (Search, TheNextSearchIsTypedOverTheOneOnShow)
+{
+    CSearchBar bar;
+    bar.setSize (400, 60);
+    bar.addToDesktop (0);
+    bar.setVisible (true);
+    auto& editor = getChild<MyEditor> (bar);
+    editor.grabKeyboardFocus();
+    ASSERT_TRUE (waitUntil ([&] { return editor.hasKeyboardFocus (false); }));
+    bar.showText ("浦发银行"_s);
+    editor.insertTextAtCaret ("000002");
+    EXPECT_EQ (bar.getText(), "000002");
+}
+
 TEST_F (Search, ListsInFiles)
 {
     const auto folder = juce::File::getCurrentWorkingDirectory();
