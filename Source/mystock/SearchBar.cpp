@@ -66,10 +66,11 @@ bool CSearchBar::editorKeyPressed (const juce::KeyPress& key, const juce::String
 {
     if (key == juce::KeyPress::escapeKey)                // the field is empty already
     {
+        const bool heldSearch = std::exchange (editor.restText, {}).isNotEmpty(), closesList = list.isVisible();
         list.setVisible (false);
-        if (std::exchange (editor.restText, {}).isNotEmpty() && onCleared)
-            onCleared();                                 // the field held a search
-        return true;
+        if (heldSearch && onCleared)
+            onCleared();
+        return heldSearch || closesList;                 // else the key leaves the page
     }
     if (text.isEmpty() && std::exchange (editor.restText, {}).isNotEmpty() && onEmptied)
         onEmptied();

@@ -165,6 +165,7 @@ TEST_F (Search, TheBarShowsWhatWasChosenAsItWasTyped)
     EXPECT_EQ (leave(), "");
     EXPECT_EQ (enter ("qqqq"), "qqqq");
     EXPECT_EQ (enter (""), "");
+    EXPECT_FALSE (editor.keyPressed (Key (Key::escapeKey))) << "with nothing to end, it leaves the page";
     editor.setText ("000002");
     editor.keyPressed (Key (Key::returnKey));            // both at once, when the program was busy
     editor.showText ({});
