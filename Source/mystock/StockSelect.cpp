@@ -200,6 +200,15 @@ void CStockSelect::accept (const v1::ObjInfo& security)
     endDialog (*this, dialogOk);
 }
 
+// A code may be typed anywhere in the dialog.
+bool CStockSelect::keyPressed (const juce::KeyPress& key)
+{
+    if (editor.hasKeyboardFocus (true) || ! juce::CharacterFunctions::isLetterOrDigit (key.getTextCharacter()))
+        return false;
+    editor.grabKeyboardFocus();
+    return editor.keyPressed (key);
+}
+
 bool CStockSelect::editorKeyPressed (const juce::KeyPress& key, const juce::String& text)
 {
     searchList.place (editor, { 220, 190 }, true);

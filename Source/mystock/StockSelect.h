@@ -19,6 +19,7 @@ public:
     void choose (int index);                             // in the list; beyond it: none
     bool confirm();                                      // false: nothing chosen
 
+    bool keyPressed (const juce::KeyPress&) override;
     void paint (juce::Graphics&) override;
     void resized() override;
 

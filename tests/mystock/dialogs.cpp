@@ -134,6 +134,9 @@ TEST_F (Dialogs, AShareIsChosenByItsCodeAndTheButtonOrInTheListByReturn)
     dialog.choose (0);
     getChild<juce::ListBox> (dialog).getModel()->returnKeyPressed (0);
     EXPECT_TRUE (dialog.getResult().code.startsWith ("SZ30")) << dialog.getResult().code;
+    getChild<MyEditor> (dialog).showText ({});
+    dialog.keyPressed (juce::KeyPress ('6', {}, '6'));
+    EXPECT_EQ (getChild<MyEditor> (dialog).getText(), "6") << "typed while the list has the keyboard";
 }
 
 TEST_F (Dialogs, AddingAllAddsWhatFits)
