@@ -206,14 +206,14 @@ void CMyStockTabBarComponent::startNaming (const GroupName& group)
 
 void CMyStockTabBarComponent::placeNameEditor()
 {
-    const auto place = getTabBounds (findGroupTab (namedGroup)).getIntersection (getLocalBounds());
-    if (! nameEditor.isVisible() || place.isEmpty())
+    if (! nameEditor.isVisible())
         return;
+    const auto place = getTabBounds (findGroupTab (namedGroup)).getIntersection (getLocalBounds());      // empty when scrolled away
     nameEditor.setBounds (place);
     nameEditor.toFront (false);
     const int y = getY() >= 22 ? getY() - 22 : getBottom() + 2;          // a bar at the top edge has no room above
     nameTip.setTopLeftPosition (getX() + place.getX(), y);
-    nameTip.setVisible (true);
+    nameTip.setVisible (! place.isEmpty());
     nameTip.toFront (false);
 }
 
