@@ -48,6 +48,7 @@ CodeListComponent::CodeListComponent (const GroupName& group) : list (group), up
     {
         search (editor.getText());
         editor.grabKeyboardFocus();
+        editor.selectAll();
     };
     uploadButton.setFont (makeYaHeiFont (20.0f));
     uploadButton.onClick = [this] { chooseFile(); };
@@ -186,7 +187,7 @@ bool CodeListComponent::keyPressed (const juce::KeyPress& key)
     if (editor.hasKeyboardFocus (true) || key.getKeyCode() == juce::KeyPress::escapeKey)
         return false;
     editor.grabKeyboardFocus();
-    editor.moveCaretToEnd();
+    editor.selectAll();
     return editor.keyPressed (key);
 }
 
