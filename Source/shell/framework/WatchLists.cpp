@@ -110,7 +110,7 @@ void showGroupMenu (juce::Component& owner, const TabEvent& tab, std::function<v
                              .withMinimumWidth (100);
     menu.showAsync (options, owner, [groups, onChosen] (juce::Component&, int id)
     {
-        if (id > 0)
+        if (id > 0 && ! isGone (groups[id - 1]))
             onChosen (groups[id - 1]);
     });
 }
