@@ -98,6 +98,7 @@ void CodeListComponent::parentHierarchyChanged()
 //======================================================================================================================
 void CodeListComponent::search (const juce::String& typed)
 {
+    searchedText = typed;
     if (const auto text = toSearchText (typed); text.isNotEmpty())
     {
         v1::QZdata_SpiritChange (text.toStdString(), mostMatches, [this] (const auto& found) { list.setResults (found); }, searchMask);
@@ -173,9 +174,16 @@ void CodeListComponent::showImport (parseStockFromFile::em_ReturnStyle result, c
 }
 
 //======================================================================================================================
+void CodeListComponent::textEditorTextChanged (juce::TextEditor&)
+{
+    if (editor.getText() != searchedText)
+        search (editor.getText());
+}
+
 // Keys for the list go there, all others into the search field.
 bool CodeListComponent::keyPressed (const juce::KeyPress& key, juce::Component*)
 {
+    textEditorTextChanged (editor);                      // the toolkit tells new text a moment later: these keys mean its matches
     const int code = key.getKeyCode();
     return (code == juce::KeyPress::upKey || code == juce::KeyPress::downKey || code == juce::KeyPress::returnKey) && list.isVisible() && list.keyPressed (key);
 }

@@ -35,11 +35,12 @@ private:
     void showToggleText();
     juce::Rectangle<int> getFrame() const;
 
-    void textEditorTextChanged (juce::TextEditor&) override { search (editor.getText()); }
+    void textEditorTextChanged (juce::TextEditor&) override;
     bool keyPressed (const juce::KeyPress& key, juce::Component*) override;
     void timerCallback() override;
 
     State state = State::tip;
+    juce::String searchedText;
     CCodeList list;
     CCustomTextEditor editor;
     juce::ImageComponent searchIcon;

@@ -169,8 +169,7 @@ TEST_F (Dialogs, TheNextCodeIsTypedOverTheOneThatWasAdded)
     auto& field = getChild<juce::TextEditor> (panel);
     for (const auto* code : { "000002", "600036" })
     {
-        field.insertTextAtCaret (code);
-        runMessageLoop (20);
+        field.insertTextAtCaret (code);                  // the keys of a fast typist come before the toolkit tells the new text
         panel.keyPressed (juce::KeyPress (juce::KeyPress::returnKey));
     }
     EXPECT_EQ (manager().getGroupCodes (own), "SH600036,SZ000002");
