@@ -117,9 +117,8 @@ CStockSelect::CStockSelect()
     okButton.setMouseClickGrabsKeyboardFocus (false);    // the field would lose what is typed there
     okButton.onClick = [this]
     {
-        if (searchList.isVisible() && searchList.getSelectedRow() >= 0)
-            searchList.handleKey (juce::KeyPress (juce::KeyPress::returnKey), editor.getText());
-        else
+        editor.keyPressed (juce::KeyPress (juce::KeyPress::returnKey));          // takes the share that was searched for
+        if (result.code.isEmpty())
             confirm();
     };
     cancelButton.onClick = [this] { endDialog (*this, dialogCancel); };

@@ -124,8 +124,7 @@ TEST_F (Dialogs, BatchCountsItsTicks)
 TEST_F (Dialogs, AShareIsChosenByItsCodeAndTheButtonOrInTheListByReturn)
 {
     CStockSelect dialog;
-    getChild<MyEditor> (dialog).setText ("600036");
-    runMessageLoop (20);
+    getChild<MyEditor> (dialog).setText ("600036");      // on a busy machine, the click comes before its search
     juce::MessageManager::callAsync ([] { juce::ModalComponentManager::getInstance()->cancelAllModalComponents(); });      // "请先选择股票"
     press (dialog, "确 定"_s);
     EXPECT_EQ (dialog.getResult().code, "SH600036");
