@@ -223,6 +223,12 @@ void CMyStockTabBarComponent::textEditorEscapeKeyPressed (juce::TextEditor&)
     finishNaming();
 }
 
+void CMyStockTabBarComponent::textEditorFocusLost (juce::TextEditor&)
+{
+    if (! nameEditor.hasKeyboardFocus (true))            // the toolkit tells this a moment later: the next group may be being named
+        finishNaming();
+}
+
 // A name that can't be taken leaves the group with the one it has.
 void CMyStockTabBarComponent::finishNaming()
 {

@@ -47,7 +47,7 @@ private:
     void placeNameEditor();
     void textEditorReturnKeyPressed (juce::TextEditor&) override { finishNaming(); }
     void textEditorEscapeKeyPressed (juce::TextEditor&) override;
-    void textEditorFocusLost (juce::TextEditor&) override        { finishNaming(); }
+    void textEditorFocusLost (juce::TextEditor&) override;
 
     std::unique_ptr<juce::Button> addGroupButton, addStockButton;
     juce::TextEditor nameEditor;

@@ -11,6 +11,7 @@ from program_case import ProgramCase
 
 USER_ID, ADD = "10016", "添加股票"
 NEW_GROUP, ADD_STOCK = (266, 103), (800, 103)            # on 自选股 at 1280 pixels, with the sample user's groups
+NEXT_GROUP = (341, 103)                                  # once one was made
 PLUS = "FFFFFF"
 FILE_DIALOG = """#!/bin/sh
 # In place of the desktop's file dialog, which opens in no locale that lacks Chinese.
@@ -56,7 +57,9 @@ class WatchLists(ProgramCase):
         self.expect(lambda: len(self.groups()) == 3, "the sample groups")
         self.expect(lambda: self.desktop.colour(*NEW_GROUP) == PLUS, "the tab for a new group")
         self.desktop.click(*NEW_GROUP)
-        self.desktop.type("abcdef")                      # at once: the letters belong to the tab
+        self.expect(lambda: self.desktop.colour(*NEXT_GROUP) == PLUS, "a tab whose name can be typed")
+        self.desktop.click(*NEXT_GROUP)
+        self.desktop.type("abcdef")                      # at once: the letters belong to the second tab
         self.desktop.key("Return")
         self.expect(lambda: "abcd" in self.groups(), "four characters of the typed name")
 
