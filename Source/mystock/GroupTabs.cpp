@@ -5,6 +5,7 @@
 #include "QZ_Common/UserChange.h"
 #include "mystock/MyStockManager.h"
 #include "shell/framework/PageCommands.h"
+#include "widgets/ClickedOnce.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
@@ -47,7 +48,7 @@ public:
 
 //======================================================================================================================
 CMyStockTabBarComponent::CMyStockTabBarComponent (TabBarListener* pageListener, bool withAddButton)
-    : CTabBarButtonWithPopupMenu (pageListener), addGroupButton (std::make_unique<AddGroupButton>()), addStockButton (std::make_unique<AddStockButton>())
+    : CTabBarButtonWithPopupMenu (pageListener), addGroupButton (std::make_unique<ClickedOnce<AddGroupButton>>()), addStockButton (std::make_unique<AddStockButton>())
 {
     addGroupButton->onClick = [this] { createGroup(); };
     addStockButton->onClick = [this]
