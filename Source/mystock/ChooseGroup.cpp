@@ -161,6 +161,12 @@ void ChooseBlockPanel::textEditorEscapeKeyPressed (juce::TextEditor&)
     finishEditing();
 }
 
+void ChooseBlockPanel::textEditorFocusLost (juce::TextEditor&)
+{
+    if (! editor.hasKeyboardFocus (true))                // the toolkit tells this a moment later: the next name may be being typed
+        finishEditing();
+}
+
 void ChooseBlockPanel::finishEditing()
 {
     if (editedRow < 0)

@@ -44,7 +44,7 @@ private:
     void applyGroups();
     void textEditorReturnKeyPressed (juce::TextEditor&) override { finishEditing(); }
     void textEditorEscapeKeyPressed (juce::TextEditor&) override;
-    void textEditorFocusLost (juce::TextEditor&) override        { finishEditing(); }
+    void textEditorFocusLost (juce::TextEditor&) override;
 
     std::vector<Row> rows;
     juce::StringArray deleted, queuedCodes;
