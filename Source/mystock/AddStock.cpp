@@ -42,7 +42,7 @@ CodeListComponent::CodeListComponent (const GroupName& group) : list (group), up
     setUpButton (clearButton, getEmbeddedImage (clearPicture), getEmbeddedImage (clearOverPicture));
     setUpButton (importButton, findPicture (importPicture), findPicture (importPicture));
     setUpButton (backButton, findPicture (backPicture), findPicture (backPicture));
-    clearButton.onClick = [this] { editor.clear(); };
+    clearButton.onClick = [this] { editor.setText ({}); };               // clear() would tell nobody
     importButton.onClick = [this] { setState (State::upload); };
     backButton.onClick = [this]
     {

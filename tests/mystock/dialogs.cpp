@@ -172,6 +172,10 @@ TEST_F (Dialogs, TheNextCodeIsTypedOverTheOneThatWasAdded)
         panel.keyPressed (juce::KeyPress (juce::KeyPress::returnKey));
     }
     EXPECT_EQ (manager().getGroupCodes (own), "SH600036,SZ000002");
+
+    runMessageLoop (20);
+    getChild<juce::ImageButton> (panel, [] (auto& button) { return button.isVisible() && button.getWidth() < 30; }).onClick();       // ×
+    EXPECT_TRUE (waitUntil ([&] { return panel.getState() == CodeListComponent::State::history; }));
 }
 
 TEST_F (Dialogs, AFileIsChosenWithoutLeavingTheRunFolder)
