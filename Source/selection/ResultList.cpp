@@ -247,7 +247,7 @@ void CSelectStockResult::saveToGroup()
     juce::StringArray codes;
     for (const auto& row : view->getModel().getAllRows())
         codes.add (juce::String (row.code));
-    if (codes.isEmpty())
+    if (codes.isEmpty() || isRunning)                    // the former shares, out of sight
         return;
     if (CUserMgr::getInstance()->isVisitor())
         return requestLoginDialog ("自选股"_s);

@@ -37,7 +37,6 @@ public:
 
     void commandArrived (const ComponentCommand& command) override;
     juce::var getPageState() const override;             // order and place in the result of the user's conditions
-    const ComponentParams& getComponentParams() override { return view->getComponentParams(); }
     void showWarmPrompt (std::function<void()> onClick) override { view->showWarmPrompt (std::move (onClick)); }
 
     bool keyPressed (const juce::KeyPress& key) override;
