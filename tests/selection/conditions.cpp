@@ -270,6 +270,8 @@ TEST_F (Selections, TheFoundSharesReadWhatWasAsked)
     ASSERT_GT (view.getViewPositionY(), 0);
     conditions.addOrReplace (makeCondition ("00x", "TotalMarketValue", Comparison::above, 0));
     EXPECT_EQ (view.getViewPositionY(), 0) << "the new condition stands above the others";
+    conditions.addOrReplace (conditions.getConditions().front());
+    EXPECT_GT (view.getViewPositionY(), 0) << "the changed one is the last";
 }
 
 TEST_F (Selections, RangesAreFoldedAndForgetGroupsThatAreGone)

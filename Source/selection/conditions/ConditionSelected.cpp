@@ -93,12 +93,15 @@ void CConditionSelected::addList (const std::vector<st_condition>& added)
         if (present != conditions.end())
             *present = condition;
         else
-        {
             conditions.push_back (condition);
-            viewport.setViewPosition (0, 0);             // where it appears
-        }
     }
     showConditions();
+    if (! added.empty())
+    {
+        const auto changed = std::ranges::find (conditions, added.back().name, &st_condition::name);
+        const int y = static_cast<int> (conditions.end() - changed - 1) * rowHeight;
+        viewport.setViewPosition (0, std::min (y, std::max (y + rowHeight - viewport.getHeight(), viewport.getViewPositionY())));
+    }
 }
 
 void CConditionSelected::clear()
