@@ -392,3 +392,14 @@ TEST_F (Selections, WhoChoosesAComparisonGoesOnWithItsValue)
     runMessageLoop (50);
     EXPECT_TRUE (value.hasKeyboardFocus (true));
 }
+
+TEST_F (Selections, WhoSavesACombinationTypesItsName)
+{
+    const auto callOut = CFixDockCallOutBox::launch (std::make_unique<CCombinNameSetBox>(), {});
+    const auto& name = getChild<juce::TextEditor> (*callOut);
+    ASSERT_TRUE (waitUntil ([&] { return name.hasKeyboardFocus (true); }));
+    callOut->grabKeyboardFocus();                        // as it does when the window manager hands the keyboard out late
+    EXPECT_TRUE (name.hasKeyboardFocus (true));
+    callOut->dismiss();
+    EXPECT_TRUE (waitUntil ([&] { return callOut == nullptr; }));
+}

@@ -75,8 +75,11 @@ void ConditionForm::parentHierarchyChanged()
 {
     callLater (*this, [this]                             // once the call-out is on screen
     {
-        if (isShowing() && firstField != nullptr)
-            firstField->grabKeyboardFocus();
+        if (! isShowing() || firstField == nullptr)
+            return;
+        if (auto* callOut = getParentComponent())        // else it takes the keyboard from the field when the window manager hands it out late
+            callOut->setWantsKeyboardFocus (false);
+        firstField->grabKeyboardFocus();
     });
 }
 
