@@ -71,7 +71,6 @@ CSelectStockCondition::CSelectStockCondition() : confirm ("确定"_s), restore (
         arrow->setInterceptsMouseClicks (false, false);
         foldBox.addChildComponent (*arrow);
     }
-    down.setVisible (true);
     addChildComponent (foldBox);
     CSelectStockCondition::lookAndFeelChanged();
 }
@@ -238,6 +237,8 @@ int CSelectStockCondition::setBoundsForWidth (int x, int y, int width)
 {
     int height = getPreferredHeight (width);
     foldBox.setVisible (height > foldableHeight);
+    down.setVisible (expanded);
+    up.setVisible (! expanded);
     if (! expanded && height > foldableHeight)
         height = foldedHeight;
     setBounds (x, y, width, height);
@@ -248,8 +249,6 @@ int CSelectStockCondition::setBoundsForWidth (int x, int y, int width)
 void CSelectStockCondition::fold()
 {
     expanded = ! expanded;
-    down.setVisible (expanded);
-    up.setVisible (! expanded);
     if (auto* page = getParentComponent())
         page->resized();
 }

@@ -76,7 +76,7 @@ private:
     CArrowButton down { "arrowBtn", 0.25f }, up { "arrowBtn", 0.75f };
     SelectStockChoices committed;
     int toggleCellWidth = 160;
-    bool expanded = true;
+    static inline bool expanded = true;                  // for all panels: the next pool, and the way back, leave the list the same room
 
     JUCE_DECLARE_NON_COPYABLE (CSelectStockCondition)
 };

@@ -211,6 +211,13 @@ TEST_F (Pools, EachTargetPoolComesBackAsItWasLeft)
     EXPECT_EQ (state["selFormula"][0]["overlay"][0].toString(), "资金增持"_s);
     EXPECT_EQ (state["selFormula"][1]["formula"].toString(), "放量上攻"_s);
 
+    auto& conditions = getChild<CSelectStockCondition> (*page);
+    auto& foldButton = getChild<juce::Button> (conditions, [] (auto& button) { return button.getWidth() == 60; });
+    const int fullHeight = conditions.getHeight();
+    foldButton.onClick();
+    EXPECT_LT (getChild<CSelectStockCondition> (*make (state)).getHeight(), fullHeight) << "folded as before";
+    foldButton.onClick();
+
     // Open while the skin changes, its buttons look like those of a page that opens then.
     ASSERT_TRUE (juce::File (DATA_FOLDER).getChildFile ("res").copyDirectoryTo (juce::File::getCurrentWorkingDirectory().getChildFile ("res")));
     const auto groundOfButton = [] (juce::Component& shown) { return shown.createComponentSnapshot ({ 120, 8, 100, 34 }).getPixelAt (5, 5).toString(); };
