@@ -403,3 +403,16 @@ TEST_F (Selections, WhoSavesACombinationTypesItsName)
     callOut->dismiss();
     EXPECT_TRUE (waitUntil ([&] { return callOut == nullptr; }));
 }
+
+TEST_F (Selections, ReturnOpensTheMarkedCondition)
+{
+    auto panel = std::make_unique<CConditionStock> (store);
+    panel->setSize (200, 300);
+    panel->restoreSelection ({ "盈利"_s, true, "每股收益"_s });
+    EXPECT_TRUE (panel->keyPressed (juce::KeyPress (juce::KeyPress::returnKey))) << "the page would open a share of the result";
+    auto* box = juce::ModalComponentManager::getInstance()->getModalComponent (0);
+    ASSERT_NE (box, nullptr);
+    EXPECT_NE (dynamic_cast<CParameterSetBox*> (box->getChildComponent (0)), nullptr);
+    panel = nullptr;
+    EXPECT_TRUE (waitUntil ([] { return juce::ModalComponentManager::getInstance()->getNumModalComponents() == 0; }));
+}

@@ -99,7 +99,19 @@ void CConditionStock::select (const juce::String& group, const juce::String& ent
 }
 
 //======================================================================================================================
-void CConditionStock::itemClicked (const juce::MouseEvent& event, CTreeListItem& item)
+void CConditionStock::itemClicked (const juce::MouseEvent& event, CTreeListItem& item) { choose (item, event.getScreenY(), event.mods.isPopupMenu()); }
+
+// Return opens the marked condition; on a group, the tree itself has taken the key.
+bool CConditionStock::keyPressed (const juce::KeyPress& key)
+{
+    auto* item = dynamic_cast<CTreeListItem*> (tree.getSelectedItem (0));
+    if (item == nullptr || key != juce::KeyPress (juce::KeyPress::returnKey))
+        return false;
+    choose (*item, tree.getScreenY() + item->getItemPosition (true).getCentreY(), false);
+    return true;
+}
+
+void CConditionStock::choose (const CTreeListItem& item, int screenY, bool wantsMenu)
 {
     tip = nullptr;
     const auto key = item.getExtra().toString();
@@ -110,7 +122,7 @@ void CConditionStock::itemClicked (const juce::MouseEvent& event, CTreeListItem&
         const auto entry = entries.find (key);
         if (entry == entries.end())
             continue;
-        if (event.mods.isPopupMenu())
+        if (wantsMenu)
         {
             if (isCombinationGroup (groupKey))
                 showEntryMenu (key);
@@ -118,7 +130,7 @@ void CConditionStock::itemClicked (const juce::MouseEvent& event, CTreeListItem&
         else if (isCombinationGroup (groupKey))
             runCallback (onCombinationChosen, entry->second);
         else if (! entry->second.conditions.empty())
-            showParameterBox (entry->second.conditions.front(), event.getScreenY());
+            showParameterBox (entry->second.conditions.front(), screenY);
         return;
     }
 }

@@ -25,11 +25,13 @@ public:
     TreeSelection getSelection() const;
     void restoreSelection (const TreeSelection& selection);
 
+    bool keyPressed (const juce::KeyPress& key) override;
     void resized() override;
 
 private:
     void build();
     void select (const juce::String& group, const juce::String& entry, bool open);           // empty entry: the group itself
+    void choose (const CTreeListItem& item, int screenY, bool wantsMenu);
     void showParameterBox (const st_condition& condition, int screenY);
     void showEntryMenu (const juce::String& key);
     void itemClicked (const juce::MouseEvent& event, CTreeListItem& item) override;
