@@ -210,11 +210,14 @@ void CSelectStockResult::commandArrived (const ComponentCommand& command)
             return showFailure();
         if (! command.get ("codes").isArray())
             return;
-        const auto codes = toStdStrings (command.getTexts ("codes"));
+        auto codes = foundCodes = toStdStrings (command.getTexts ("codes"));
         if (! leftState.isObject())
             setServerOrder (command.get ("FoundsTop"));
         else if (! codes.empty())
+        {
+            std::erase_if (codes, [removed = readTexts (callback()["Removed"])] (const auto& code) { return removed.contains (juce::String (code)); });
             view->restoreListState (std::exchange (leftState, {}));
+        }
         showStocks (codes);
     }
 }
@@ -224,7 +227,17 @@ juce::var CSelectStockResult::getPageState() const
     const bool hasResult = ! isRunning && view->getModel().getNumRows() > 0;
     if (kind != ListKind::conditions || ! (hasResult || leftState.isObject()))
         return {};
-    return makeObject ({ { "List", leftState.isObject() ? leftState : view->getListState() } });
+    if (leftState.isObject())
+        return makeObject ({ { "List", leftState }, { "Removed", callback()["Removed"] } });
+
+    std::set<std::string> shown;
+    for (const auto& row : view->getModel().getAllRows())
+        shown.insert (row.code);
+    juce::Array<juce::var> removed;                      // by the user
+    for (const auto& code : foundCodes)
+        if (! shown.contains (code))
+            removed.add (juce::String (code));
+    return makeObject ({ { "List", view->getListState() }, { "Removed", removed } });
 }
 
 std::vector<CallbackHandle> CSelectStockResult::follow (PoolData& pool)

@@ -36,7 +36,7 @@ public:
     CQuotationViewWithResult& getView() const { return *view; }
 
     void commandArrived (const ComponentCommand& command) override;
-    juce::var getPageState() const override;             // order and place in the result of the user's conditions
+    juce::var getPageState() const override;             // order and place in the result of the user's conditions, and what he removed from it
     void showWarmPrompt (std::function<void()> onClick) override { view->showWarmPrompt (std::move (onClick)); }
 
     bool keyPressed (const juce::KeyPress& key) override;
@@ -67,6 +67,7 @@ private:
 
     bool isRunning = false, startsFromTop = true;
     juce::var leftState;                                 // order and place that the result had when the page was left, until it is there again
+    std::vector<std::string> foundCodes;                 // by the user's conditions; the list lacks those that he removed
     bool isUnsaved = false;                              // there is a finished result that writeLastResult hasn't written yet
 };
 

@@ -64,11 +64,13 @@ TEST_F (Results, AResultComesBackInItsOrderWithItsShare)
     tell (*list, found);
     list->getView().getModel().setSort (198, false);
     list->getView().selectStock ("SH600519");
+    list->getView().getModel().removeRow ("SZ000001");
 
     const auto again = comeBack (*comeBack (*list));     // left once more before its shares were there
     tell (*again, found);
     EXPECT_EQ (again->getView().getModel().getBlock().sortField, 198);
     EXPECT_TRUE (waitUntil ([&] { return again->getStockCode() == "SH600519"; }));
+    EXPECT_EQ (again->getView().getModel().getNumRows(), 2) << "without the removed one";
     expectAsAnew (*again);
     expectAsAnew (*comeBack (*list));                    // which was still on its way
 }
