@@ -1,4 +1,5 @@
 // From the fields of the formula editor to a formula in the store.
+#include "QZ_Common/CustomArchive.h"
 #include "constants/Formulas.h"
 #include "formula/FormulaChange.h"
 #include "formula/Inputs.h"
@@ -25,6 +26,17 @@ bool isSame (const FormulaParam& a, const FormulaParam& b, bool withStep)
 bool isSame (const std::vector<FormulaParam>& a, const std::vector<FormulaParam>& b, bool withStep)
 {
     return std::equal (a.begin(), a.end(), b.begin(), b.end(), [withStep] (const auto& one, const auto& other) { return isSame (one, other, withStep); });
+}
+
+// The K-line chart keeps its indicators by name. While its page is closed, it can't follow by itself.
+void renameOnClosedChart (const std::string& formerName, const std::string& name)
+{
+    const juce::String archive = "k_chart";
+    const auto chart = CustomMgr::getInstance()->getValue (archive);
+    for (const auto* key : { "MainChart", "SubChart" })
+        if (auto* names = chart[key].getArray())
+            std::replace (names->begin(), names->end(), juce::var (juce::String (formerName)), juce::var (juce::String (name)));
+    CustomMgr::getInstance()->setValue (archive, chart);
 }
 }
 
@@ -253,6 +265,7 @@ bool CFormulaEditorComponent::saveChanged()
         showTipDialog (TipKind::failure, { .heading = "修改失败"_s, .message = isRenamed ? juce::String (change.getFailure()) : "存在同名指标，请修改！"_s });
         return false;
     }
+    renameOnClosedChart (formerName, name);
     if (listener != nullptr)
         listener->formulaRenamed (juce::String (name));
     return true;

@@ -3,6 +3,8 @@
 #include "Store.h"
 
 #include "tests/support/MessageLoop.h"
+#include "QZ_Common/CustomArchive.h"
+#include "QZ_Common/Json.h"
 #include "formula/Inputs.h"
 #include "formula/editor/FormulaEditor.h"
 
@@ -192,7 +194,9 @@ TEST_F (FormulaEditor, ChangesAStoredFormulaOnlyWhenItIsSaved)
         EXPECT_EQ (store().getFormula ("BOLL"), shown);
         EXPECT_TRUE (shown->isSystem);
     }
+    CustomMgr::getInstance()->setValue ("k_chart", makeObject ({ { "SubChart", juce::StringArray ({ "VOL", "BOLL" }) } }));
     editor.saveChanges();
+    EXPECT_EQ (CustomMgr::getInstance()->getValue ("k_chart")["SubChart"][1].toString(), "布林"_s) << "lost when the chart is opened again";
     EXPECT_EQ (owner.heard, juce::StringArray ("saved 布林"_s));
     EXPECT_EQ (shown->getName(), "布林");                // panes follow
     EXPECT_TRUE (store().getFormula ("BOLL")->isSystem); // the shipped one is there for those that refer to it
