@@ -381,6 +381,15 @@ void CFormulaParamter::resized()
     viewport.setBounds (area);
 }
 
+// Return in one of the numbers: buttons take their own.
+bool CFormulaParamter::keyPressed (const juce::KeyPress& key)
+{
+    const bool confirms = key == juce::KeyPress::returnKey;
+    if (confirms)
+        okButton.triggerClick();
+    return confirms;
+}
+
 void CFormulaParamter::paint (juce::Graphics& g)
 {
     g.fillAll (juce::Colours::white);
