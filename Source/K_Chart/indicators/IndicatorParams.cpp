@@ -368,6 +368,8 @@ void CFormulaParamter::showRows (const juce::String& indicator)
             onParamChanged();
     });
     viewport.setViewedComponent (rows.get(), false);
+    if (isShowing())                                     // another tab was chosen
+        rows->grabKeyboardFocus();                       // to the first number, not to the button that restores all
 }
 
 void CFormulaParamter::resized()
