@@ -528,6 +528,11 @@ TEST_F (KChartTest, givesBackWhatAPreviewReplaced)
     chart->showFormula (store.getFormula ("VOL"));
     EXPECT_EQ (chart->getShownFormulaNames(), (juce::StringArray { "MA", "VOL" }));
     EXPECT_EQ (keptBelow()[0].toString(), "VOL");
+
+    // The user gives the indicator over the candles a pane of its own.
+    store.getFormula ("MA")->setOnMainChart (false);
+    chart->getIndicators().storeChanged();
+    EXPECT_EQ (chart->getShownFormulaNames(), (juce::StringArray { "VOL", "MA" }));
     for (const char* name : { "VOL", "MACD2", "MA" })
         store.removeFormula (name);
 }

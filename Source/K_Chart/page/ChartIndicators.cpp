@@ -246,6 +246,7 @@ void ChartIndicators::storeChanged()
                 removePane (*panes[i]);
     }
     changedByUser();
+    restore (choice);
 }
 
 // ---------------------------------------------------------------------------------------------------------------------
@@ -325,6 +326,12 @@ void ChartIndicators::changedByUser()
 void ChartIndicators::restore (Choice newChoice)
 {
     choice = std::move (newChoice);
+    for (const auto& name : juce::StringArray (choice.main))
+        if (const auto formula = findFormula (name); formula != nullptr && formula->formulaType == 0 && ! formula->onMainChart)
+        {
+            choice.main.removeString (name);             // the user has given it a pane of its own since
+            choice.below.addIfNotAlreadyThere (name);
+        }
     rightsChanged();
 }
 
