@@ -16,7 +16,6 @@ public:
 
     int getNumRows() override { return owner.matches.size(); }
     void listBoxItemDoubleClicked (int row, const juce::MouseEvent&) override { choose (row); }
-    void returnKeyPressed (int row) override { choose (row); }
 
     void paintListBoxItem (int row, juce::Graphics& g, int width, int height, bool selected) override
     {
@@ -58,6 +57,7 @@ CLookComponent::CLookComponent() : button ("查找"_s, CFormulaDrawButton::confi
     list.setModel (model.get());
     list.setRowHeight (rowHeight);
     list.setOutlineThickness (1);
+    list.setWantsKeyboardFocus (false);                  // after a click into it, too, the user types on
     list.setColour (juce::ListBox::outlineColourId, juce::Colour (searchBlue));
     notFound.setColour (juce::Label::backgroundColourId, juce::Colours::white);
     notFound.setColour (juce::Label::outlineColourId, juce::Colour (formulaColours::text));
@@ -165,11 +165,4 @@ void CLookComponent::focusOfChildComponentChanged (FocusChangeType)
 {
     if (! hasKeyboardFocus (true))
         notFound.setVisible (false);
-}
-
-// The list may have taken the focus: the user scrolls in it.
-void CLookComponent::editorFocusLost()
-{
-    if (! list.hasKeyboardFocus (true))
-        closeLists();
 }

@@ -21,12 +21,8 @@ public:
 
 private:
     class Matches;
-    class List final : public juce::ListBox
-    {
-        void focusLost (FocusChangeType) override { setVisible (false); }
-    };
 
-    void editorFocusLost() override;
+    void editorFocusLost() override { closeLists(); }
     void editorKeyPressed (const juce::KeyPress& key) override;
     void search();
     void findExact();
@@ -39,6 +35,6 @@ private:
     juce::StringArray matches;
     juce::String lastText;
     std::unique_ptr<Matches> model;
-    List list;
+    juce::ListBox list;
     juce::Label notFound;
 };

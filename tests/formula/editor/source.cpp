@@ -192,4 +192,13 @@ TEST (SearchBox, SaysThatNothingWasFoundUntilTheUserGoesOn)
     EXPECT_TRUE (isSaid());
     other.grabKeyboardFocus();
     EXPECT_FALSE (isSaid());
+
+    // After a click into the matches the user types on.
+    box.findMatches = [] (const juce::String&) { return juce::StringArray ("MA", "MACD"); };
+    box.getEditor().grabKeyboardFocus();
+    box.getEditor().setText ("m");
+    ASSERT_TRUE (waitUntil ([&window] { return window.getComponentAt (20, 60) != &window; }));
+    for (const int buttons : { (int) juce::ModifierKeys::leftButtonModifier, 0 })
+        window.getPeer()->handleMouseEvent (juce::MouseInputSource::InputSourceType::mouse, { 20, 60 }, buttons, 0, 0, juce::Time::currentTimeMillis());
+    EXPECT_TRUE (box.getEditor().hasKeyboardFocus (false));
 }
