@@ -324,7 +324,9 @@ void CCodeEditorCtrl::mouseWheelMove (const juce::MouseEvent& event, const juce:
 void CCodeEditorCtrl::mouseMove (const juce::MouseEvent& event)
 {
     auto* parent = getParentComponent();
-    if (parent == nullptr || event.mods.isAnyMouseButtonDown())
+    // The toolkit also reports a mouse that stands still, after each key that changed something: the tip would lie over the completions.
+    const bool hasMoved = std::exchange (lastMousePlace, event.getScreenPosition()) != event.getScreenPosition();
+    if (parent == nullptr || ! hasMoved || event.mods.isAnyMouseButtonDown())
         return;
     const int row = event.y / getLineHeight(), number = getFirstLineOnScreen() + row;
     if (number >= getDocument().getNumLines() || event.x < gutterWidth)

@@ -72,4 +72,5 @@ private:
     std::unique_ptr<juce::ListBox> completionList;       // lies over the parent
     std::unique_ptr<CKeyWordTip> tip;
     juce::Range<int> tipWord;                            // in the whole text
+    juce::Point<int> lastMousePlace;                     // on the screen
 };

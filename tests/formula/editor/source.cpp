@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "tests/support/MessageLoop.h"
+#include "tests/widgets/Mouse.h"
 #include "formula/editor/CodeEditor.h"
 #include "formula/editor/InsertFunction.h"
 #include "formula/editor/KeywordTip.h"
@@ -77,6 +78,19 @@ TEST (Source, CompletesWords)
     editor.code.moveCaretTo ({ editor.document, 0, 0 }, false);
     editor.type ("m");                                   // in front of a word
     EXPECT_TRUE (editor.code.getShownCompletions().isEmpty());
+
+    // The explanation of the word under the mouse makes room for them. The toolkit reports the resting mouse again after a key.
+    editor.document.replaceAllContent ("MA(");
+    editor.code.moveCaretToEnd (false);
+    const auto isExplained = [&editor, event = makeMouseEvent (editor.code, editor.code.getCharacterArea ({ editor.document, 0, 1 }).getCentre(), {}, {})]
+    {
+        editor.code.mouseMove (event);
+        const auto& children = editor.getChildren();
+        return std::any_of (children.begin(), children.end(), [] (auto* child) { return dynamic_cast<CKeyWordTip*> (child) != nullptr; });
+    };
+    EXPECT_TRUE (isExplained());
+    editor.type ("c");
+    EXPECT_FALSE (isExplained());
 }
 
 TEST (Source, ExplainsWords)
