@@ -77,6 +77,8 @@ public:
         editor.setFont (makeYaHeiFont (18.0f));
         editor.setText (juce::String (formatParamValue (value)), false);
         editor.setEscapeAndReturnKeysConsumed (false);       // Escape closes the dialog
+        editor.setSelectAllWhenFocused (true);               // what is typed takes the number's place, also after a complaint
+        editor.onFocusLost = [this] { editor.moveCaretToEnd (false); };      // else the number would still look marked
         editor.onTextChange = [this] { textChanged(); };
         up.onClick = [this] { step (1); };
         down.onClick = [this] { step (-1); };
