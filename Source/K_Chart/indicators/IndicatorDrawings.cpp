@@ -143,7 +143,7 @@ void paintBars (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& draw
 
         const auto pixels = canvas.getPixels (bar);
         const int wide = std::max (1, juce::roundToInt (pixels.getLength() * width / 10.0));
-        const int thick = height < 0.05f ? juce::roundToInt (getStroke (draw)) : 1;          // between equal prices, it is a line
+        const int thick = height < 0.05f ? juce::roundToInt (getStroke (draw)) : 1;          // a bar between equal prices is a line
         const juce::Rectangle<int> box (pixels.getStart() + (pixels.getLength() - wide) / 2, juce::roundToInt (top) - thick / 2, wide, std::max (thick, juce::roundToInt (height)));
         if (draw.numbers[0] < 1.0 || box.getHeight() == thick)
             return g.fillRect (box);
