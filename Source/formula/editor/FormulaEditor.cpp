@@ -113,11 +113,12 @@ void CFormulaEditorComponent::setUpButtons()
     addButton (insertFunction, "插入函数"_s, [this]
     {
         const SafePointer<juce::Component> alive (this);
-        if (const auto name = askFunction(); alive != nullptr && name.isNotEmpty())
-        {
+        const auto name = askFunction();
+        if (alive == nullptr)
+            return;
+        if (name.isNotEmpty())
             codeEditor.insertTextAtCaret (name);
-            codeEditor.grabKeyboardFocus();
-        }
+        codeEditor.grabKeyboardFocus();
     });
     addButton (import, "引入公式"_s, [this] { importFormula(); });
     addButton (restore, "恢复默认"_s, [this] { restoreFormula(); });
