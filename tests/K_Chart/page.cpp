@@ -529,6 +529,20 @@ TEST_F (KChartTest, givesBackWhatAPreviewReplaced)
     EXPECT_EQ (chart->getShownFormulaNames(), (juce::StringArray { "MA", "VOL" }));
     EXPECT_EQ (keptBelow()[0].toString(), "VOL");
 
+    // One that went down to 0 is mended and renamed: the candles get their height back.
+    const auto range = chart->getData().getMaxMin();
+    const auto edit = [&store, &chart] (const char* name, const char* source)
+    {
+        ASSERT_TRUE (store.renameFormula (chart->getShownFormulaNames()[0].toStdString(), name));
+        store.addFormula (make (name, source, true));
+        chart->getIndicators().storeChanged();
+    };
+    edit ("MA", "A:0;");
+    EXPECT_EQ (chart->getData().getMaxMin().getStart(), 0);
+    edit ("MA3", "A:CLOSE;");
+    EXPECT_EQ (chart->getData().getMaxMin(), range);
+    edit ("MA", "A:CLOSE;");
+
     // The user gives the indicator over the candles a pane of its own.
     store.getFormula ("MA")->setOnMainChart (false);
     chart->getIndicators().storeChanged();

@@ -81,10 +81,13 @@ CFormula_Data::~CFormula_Data()
     leaveCommonRange();
 }
 
+// Over the candles, there is one formula of each type. Its own name may change while it is there.
+std::string CFormula_Data::getRangeName() const { return "formula " + std::to_string (formula->formulaType); }
+
 void CFormula_Data::leaveCommonRange()
 {
     if (common != nullptr && formula != nullptr)
-        common->removeSeries (formula->getName());
+        common->removeSeries (getRangeName());
 }
 
 void CFormula_Data::setFormula (const std::shared_ptr<CFormula>& newFormula)
@@ -251,7 +254,7 @@ void CFormula_Data::findRange()
     if (common != nullptr)
     {
         if (found)
-            common->setSeries ({ .name = getFormulaName(), .type = 1, .maximum = range.getEnd(), .minimum = range.getStart() });
+            common->setSeries ({ .name = getRangeName(), .type = 1, .maximum = range.getEnd(), .minimum = range.getStart() });
         else
             leaveCommonRange();
     }

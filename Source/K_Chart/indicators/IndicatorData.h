@@ -62,6 +62,7 @@ private:
     void onResults (const CFormula& ran, const CResults& results) override;
 
     void findRange();
+    std::string getRangeName() const;
     void leaveCommonRange();
 
     CK_Data& main;

@@ -11,7 +11,7 @@
 // The range of one contributor in the bars on show.
 struct ValueSeries
 {
-    std::string name {};                                 // an indicator or a code; empty: the candles
+    std::string name {};                                 // formulas of one type, or a code; empty: the candles
     int type = 1;                                        // 1 indicator, 2 security: counts by its change against its base
     double maximum = invalidValue, minimum = invalidValue;
     double base = invalidValue;                          // close of the first bar on show
