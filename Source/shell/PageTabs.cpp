@@ -239,7 +239,7 @@ void LabelPageComponent::tabClosed (ButtonWithCloseComponent& closedTab)
             currentTab = nullptr;
         std::erase_if (tabs, [&] (const auto& tab) { return tab.get() == safeTab.getComponent(); });
         CPageMgr::getInstance()->removePage (file);
-        resized();
+        layOut();                                        // the user may want to close more of those in view
         if (listener != nullptr)
             listener->pageClosed (wasCurrent);
     });

@@ -300,6 +300,17 @@ TEST_F (PageHosts, AFullTabBarRefusesNewPagesOnly)
         tabs.setSize (250, 20);
         EXPECT_TRUE (findTab (file)->isVisible()) << "in a window that was made smaller";
     }
+
+    // Closing one of the newest leaves the others of them in view, though the page on show has its tab among the first.
+    tabs.setSize (8000, 20);
+    host.closeOtherPages();
+    for (int i : { 0, 1, 2, 3, 0 })
+        EXPECT_TRUE (open (files[i]));
+    tabs.setSize (400, 20);
+    findChild<juce::ImageButton> (tabs, [&] (auto& button) { return button.getParentComponent() == &tabs; })->onClick();
+    EXPECT_FALSE (findTab (files[0])->isVisible());
+    click (files[3], true);
+    EXPECT_FALSE (findTab (files[0])->isVisible());
 }
 
 TEST (BackQueue, KeepsNoPageTwiceInARow)
