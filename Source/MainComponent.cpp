@@ -124,7 +124,10 @@ void MainContentComponent::handleAsyncUpdate()
         marketingPopup = nullptr;
         callLater (*this, [this]                         // then the page that takes its place opens for the new user
         {
-            pages.closePagesUnless ([] (const juce::String& file) { return pageTitleOf (file) != "自选股同列"_s; });   // it shows the former user's shares
+            pages.closePagesUnless ([] (const juce::String& file)                // a grid of his watch list would keep its shares
+            {
+                return ! pageTitleOf (file).endsWith ("同列"_s) || CPageMgr::getInstance()->getPage (file).params.typeLinkage != ComponentParams::watchListGroup;
+            });
         });
     });
     CUserMgr::getInstance()->onMessageCounts = [this]

@@ -108,9 +108,10 @@ class Account(ProgramCase):
         self.expect_home()
         self.desktop.ctl("elsewhere", "group", "自选股", "SH600036")
         self.expect(lambda: "SH600036" in self.registered("IFullQuoteStock"), "the home page lists it")
-        self.desktop.click_in(MAIN, 223, 15)             # 报价, 自选股四股同列
-        self.choose(278, 304)
-        self.expect_equal(lambda: self.registered("IMinStock"), ["SH600036"])
+        for entry in (304, 248):                         # 报价, 自选股四股同列; 四股同列 then has the same shares
+            self.desktop.click_in(MAIN, 223, 15)
+            self.choose(278, entry)
+            self.expect_equal(lambda: self.registered("IMinStock"), ["SH600036"])
         self.desktop.click_in(MAIN, 178, 15)             # 系统, 系统设置
         self.choose(212, 104)
         self.expect_keys("系统设置")
