@@ -265,7 +265,12 @@ const ComponentParams& Stock_Detail::getComponentParams()
     return params;
 }
 
-juce::var Stock_Detail::getPageState() const { return makeObject ({ { "DetailType", static_cast<int> (getDetailType()) } }); }
+juce::var Stock_Detail::getPageState() const
+{
+    const auto state = analysis != nullptr && isExtended ? analysis->getPageState() : makeObject ({});
+    state.getDynamicObject()->setProperty ("DetailType", static_cast<int> (getDetailType()));
+    return state;
+}
 
 bool Stock_Detail::keyPressed (const juce::KeyPress& key)
 {

@@ -152,6 +152,16 @@ TEST_F (StockPanels, ThePanelAtTheLeftIsMadeWhenItIsOpened)
     EXPECT_EQ (findProbe (*panel, "WebBrowser")->settings["url"].toString(), "#addr#/live_lesson");
     for (const auto& command : findProbe (article, "MinuteView")->commands)
         EXPECT_TRUE (command.get ("extend")["ex_URL"].isVoid()) << "the view's pages don't show it too";
+
+    // On the way back it is as it was left, also with a watch list in front of the article.
+    panel->tabBar->setCurrentIndex (0);
+    auto& again = openPage ("SH600000", article.getPageState());
+    panel = findChild<AnalysisComponent> (again);
+    ASSERT_NE (panel, nullptr);
+    EXPECT_NE (findProbe (*panel, "LiteQuotationComponent-mystock"), nullptr);
+    panel->tabBar->setCurrentIndex (2);
+    EXPECT_EQ (findProbe (*panel, "WebBrowser")->settings["url"].toString(), "#addr#/live_lesson");
+
     auto& next = openPage ("SH600000");
     EXPECT_EQ (findChild<AnalysisComponent> (next), nullptr) << "that wasn't the user's choice";
 

@@ -42,11 +42,21 @@ void AnalysisComponent::applyLayoutParams (const juce::var& settings)
     if (const auto& description = settings["MenuTabBar"]; description.isObject())
         setTabBar (std::make_unique<CTabBarButtonWithPopupMenu> (this), description);
 
-    url = settings["url"].toString();
-    if (callback)
-        if (const auto given = callback()["ex_URL"].toString(); given.isNotEmpty())
-            url = given;
-    showTab (analysisTab);
+    const auto opened = callback ? callback() : juce::var();
+    const auto given = opened["ex_URL"].toString(), leftTab = opened["ColumnTab"].toString();
+    url = given.isNotEmpty() ? given : settings["url"].toString();
+    if (tabBar == nullptr || leftTab.isEmpty())
+        return showTab (analysisTab);
+    tabBar->selectTabByName (leftTab);
+    shownGroup.restore (opened["ColumnGroup"].toString());
+    showTab (tabBar->getCurrentIndex());
+}
+
+juce::var AnalysisComponent::getPageState() const
+{
+    return makeObject ({ { "ex_URL", callback ? callback()["ex_URL"] : juce::var() },
+                         { "ColumnTab", tabBar != nullptr ? tabBar->getCurrentTabName() : juce::String() },
+                         { "ColumnGroup", shownGroup.getName() } });
 }
 
 void AnalysisComponent::showPanel (const juce::String& name)

@@ -13,6 +13,7 @@ public:
     void showPanel (const juce::String& name);
 
     void applyLayoutParams (const juce::var& settings) override;
+    juce::var getPageState() const override;                                     // its tab, the group of the list, and the article
     void onLoginChanged() override;
 
     void tabClicked (const TabEvent& tab, TabClickKind kind) override;
