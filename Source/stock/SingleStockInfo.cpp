@@ -1,5 +1,6 @@
 #include "stock/SingleStockInfo.h"
 
+#include "QZ_Common/CustomArchive.h"
 #include "QZ_Common/Json.h"
 #include "QZ_Common/Securities.h"
 #include "stock/DayPanels.h"
@@ -8,6 +9,7 @@
 namespace
 {
 constexpr int indexTabs = 3;                                                     // an index has no more: the other tabs are about a company
+const char* const tabArchive = "stock_column_tab";                               // the one chosen last counts beside the next chart, too
 constexpr int minContentHeight = 200, scrolledContentHeight = 270;
 constexpr const char* contentKinds[] { "MinuteView", "TimeDetailLite", "PriceDetailLite", "KChart", "FinancialView", "WebBrowser" };
 }
@@ -42,6 +44,8 @@ void SingleVarietyInformation::applyLayoutParams (const juce::var& settings)
     tabDescription = settings["TabBar"];
     contents = readElements (settings, "CombineContent");
     BaseComponent::applyLayoutParams (settings);
+    if (tabBar != nullptr)
+        tabBar->selectTabByName (CustomMgr::getInstance()->getValue (tabArchive).toString());
     setVisible (isVisible());
 }
 
@@ -83,13 +87,11 @@ void SingleVarietyInformation::showTabsFor (bool index)
     if (tabBar == nullptr)
         return;
 
-    const auto current = tabBar->getCurrentTabName();
     const auto description = tabDescription.clone();
     if (auto* tabs = description["item"].getArray(); tabs != nullptr && index && tabs->size() > indexTabs)
         tabs->resize (indexTabs);
     tabBar->loadTabs (description);
-    if (tabBar->findTab (current) >= 0)
-        tabBar->selectTabByName (current);
+    tabBar->selectTabByName (CustomMgr::getInstance()->getValue (tabArchive).toString());
     showCurrentContent();
 }
 
@@ -118,8 +120,10 @@ void SingleVarietyInformation::showContent (int tab)
 
 void SingleVarietyInformation::tabChanged (const TabEvent& tab)
 {
-    if (tab.id.isNotEmpty())
-        showContent (tab.index);
+    if (tab.id.isEmpty())
+        return;
+    CustomMgr::getInstance()->setValue (tabArchive, tab.id);
+    showContent (tab.index);
 }
 
 bool SingleVarietyInformation::keyPressed (const juce::KeyPress& key)

@@ -221,7 +221,15 @@ TEST_F (StockPanels, TheColumnBesideTheChart)
     column.setVisible (true);
     EXPECT_EQ (column.getContent()->getStockCode(), "SH600519");
     EXPECT_EQ (column.tabBar->getNumTabs(), 5);
+    EXPECT_EQ (column.tabBar->getCurrentTabName(), "finance") << "the one chosen before the index";
+    column.tabBar->setCurrentIndex (0);
     EXPECT_EQ (library_test::countRegistrations ("ITick"), 1);
+
+    column.tabBar->setCurrentIndex (1);
+    switchTo (StockView::kLine);
+    auto& besideBars = getChild<SingleVarietyInformation> (page);
+    EXPECT_EQ (PanelFactory::kindOf (besideBars.getContent()->getComponentName()), "PriceDetailLite") << "as beside the minutes";
+    besideBars.tabBar->setCurrentIndex (0);              // for the other tests
 }
 
 TEST_F (StockPanels, TradesGoOnAfterALostConnection)
