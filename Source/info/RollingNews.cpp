@@ -19,7 +19,7 @@ class RollingNewsComponent::Row final : public juce::Component
 public:
     explicit Row (RollingNewsComponent& ticker) : owner (ticker)
     {
-        setWantsKeyboardFocus (false);
+        setMouseClickGrabsKeyboardFocus (false);
         setMouseCursor (juce::MouseCursor::PointingHandCursor);
     }
 

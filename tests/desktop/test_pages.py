@@ -40,6 +40,11 @@ class Pages(ProgramCase):
             self.expect_tab(lambda tab: tab > 0, f"F3 after a click at {place}")
             self.desktop.key("Escape")
             self.expect_tab(lambda tab: tab == 0, f"Escape after a click at {place}")
+        self.desktop.key("F3")
+        self.expect_tab(lambda tab: tab > 0, "F3")
+        self.desktop.click(60, HEIGHT - 37)                                      # an index in the status bar
+        self.desktop.key("Escape")
+        self.expect_tab(lambda tab: tab == 0, "Escape after a click in the status bar")
         self.desktop.type("6")                                                   # into the search field
         self.desktop.key("Escape")
         self.desktop.key("F3")
