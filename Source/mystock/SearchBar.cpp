@@ -64,16 +64,16 @@ void CSearchBar::placePopup() { list.place (editor, { editor.getWidth(), listHei
 
 bool CSearchBar::editorKeyPressed (const juce::KeyPress& key, const juce::String& text)
 {
-    if (key == juce::KeyPress::escapeKey)                // the field is empty already
-    {
-        const bool heldSearch = std::exchange (editor.restText, {}).isNotEmpty(), closesList = list.isVisible();
-        list.setVisible (false);
-        if (heldSearch && onCleared)
-            onCleared();
-        return heldSearch || closesList;                 // else the key leaves the page
-    }
-    if (text.isEmpty() && std::exchange (editor.restText, {}).isNotEmpty() && onEmptied)
+    const bool escapes = key == juce::KeyPress::escapeKey;                       // which has emptied the field
+    const bool endsSearch = (escapes || text.isEmpty()) && std::exchange (editor.restText, {}).isNotEmpty();
+    if (endsSearch && onEmptied)
         onEmptied();
+    if (escapes)
+    {
+        const bool closesList = list.isVisible();
+        list.setVisible (false);
+        return endsSearch || closesList;                 // else the key leaves the page
+    }
     placePopup();
     return list.handleKey (key, text);
 }

@@ -14,8 +14,8 @@ public:
     juce::String getText() const { return editor.getText(); }
 
     std::function<void (const v1::ObjInfo& item)> onStockChosen;
-    std::function<void()> onEmptied;                     // the text of a search that stood there was deleted
-    std::function<void()> onCleared;                     // an empty text was confirmed, or Escape ended a search
+    std::function<void()> onEmptied;                     // the text of a search that stood there was deleted, or left by Escape
+    std::function<void()> onCleared;                     // an empty text was confirmed
     std::function<void()> onReset;
     const juce::Component* noticeArea = this;            // "nothing found" stands in its middle for a moment
 

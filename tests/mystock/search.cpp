@@ -141,6 +141,7 @@ TEST_F (Search, TheBarShowsWhatWasChosenAsItWasTyped)
     bar.setSize (400, 60);
     juce::StringArray events;
     bar.onStockChosen = [&] (const v1::ObjInfo& info) { events.add (info.code); };
+    bar.onEmptied = [&] { events.add ("emptied"); };
     bar.onCleared = [&] { events.add ("cleared"); };
     auto& editor = getChild<MyEditor> (bar);
     const auto enter = [&] (const char* text)
@@ -171,7 +172,8 @@ TEST_F (Search, TheBarShowsWhatWasChosenAsItWasTyped)
     editor.showText ({});
     editor.listener->editorClicked();                    // lists today's picks
     editor.keyPressed (Key (Key::returnKey));
-    EXPECT_EQ (events.joinIntoString (" "), "SH600000 SH600000 cleared SZ000002 SZ000002");
+    editor.keyPressed (Key (Key::escapeKey));
+    EXPECT_EQ (events.joinIntoString (" "), "SH600000 SH600000 emptied cleared SZ000002 emptied SZ000002 emptied");
 }
 
 TEST_F (Search, TheNextSearchIsTypedOverTheOneOnShow)
