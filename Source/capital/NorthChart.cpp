@@ -136,7 +136,7 @@ std::optional<double> NorthChart::getLegendValue() const
     if (points.empty())
         return std::nullopt;
     const auto& [latestTime, latest] = *points.rbegin();
-    const auto time = timeAxis.getHoverTime() / 60 * 60;
+    const auto time = timeAxis.timeAtX (mouse.x - timeAxis.getX()) / 60 * 60;   // of now: another day or width may have come since
     if (! cross.isVisible() || time > latestTime)
         return valueOf (latest, line);
     const auto point = points.find (time);
@@ -162,20 +162,17 @@ void NorthChart::paint (juce::Graphics& g)
 
 void NorthChart::mouseMove (const juce::MouseEvent& event)
 {
-    const auto position = event.getPosition();
-    if (std::exchange (lastMouse, position) == position)
-        return;
-    timeAxis.showHoverAt (position.x - timeAxis.getX());
-    if (view->getBounds().getUnion (valueAxis.getBounds()).contains (position))
-        valueAxis.showValueAt (position.y - valueAxis.getY());
+    mouse = event.getPosition();
+    timeAxis.showHoverAt (mouse.x - timeAxis.getX());
+    if (view->getBounds().getUnion (valueAxis.getBounds()).contains (mouse))
+        valueAxis.showValueAt (mouse.y - valueAxis.getY());
     else
         valueAxis.hideValue();
-    cross.setPosition ((position - cross.getPosition()).toFloat());
+    cross.setPosition ((mouse - cross.getPosition()).toFloat());
 }
 
 void NorthChart::mouseExit (const juce::MouseEvent&)
 {
-    lastMouse = { -1, -1 };
     timeAxis.hideHover();
     valueAxis.hideValue();
 }

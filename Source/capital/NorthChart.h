@@ -68,7 +68,7 @@ private:
     NorthYCoordinate valueAxis;
     std::unique_ptr<NorthView> view;
     CrossStar cross;
-    juce::Point<int> lastMouse { -1, -1 };
+    juce::Point<int> mouse;                              // where it was last, and the cross-hair is
 };
 
 class NorthChartMarket final : public juce::Component

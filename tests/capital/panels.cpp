@@ -124,11 +124,22 @@ TEST_F (CapitalPanels, NorthboundAxisHasRoundSteps)
 {
     NorthChartData data (shenzhenChannel);
     ASSERT_TRUE (waitUntil ([&] { return ! data.getPoints().empty(); }));
+    NorthChart chart (data, NorthLine::netBuy);
+    chart.setSize (600, 300);
+    const auto atLatest = makeMouseEvent (chart, { 188, 100 }, {}, juce::ModifierKeys::leftButtonModifier);
+    chart.mouseMove (atLatest);
+    chart.mouseDoubleClick (atLatest);                   // the cross-hair stays there
     const auto time = data.getPoints().rbegin()->first + 86'400;
     const auto show = [&] (int64_t at, double value) { push ("bxzj::line", node ("/bxzj/line", "{\"unix_trade_time\":" + juce::String (at) + ",\"net_buy\":" + juce::String (value) + ",\"net_in\":5000000}")); };
     show (time, 0);
     show (time + 60, 3.2e9);
     ASSERT_TRUE (waitUntil ([&] { return data.getPoints().size() == 2; }));
+    chart.refresh();
+    const auto legend = chart.createComponentSnapshot ({ 64, 12, 60, 24 });
+    bool isWritten = false;
+    for (int x = 0; x < legend.getWidth(); ++x)
+        isWritten |= legend.getPixelAt (x, 14) != legend.getPixelAt (59, 0);
+    EXPECT_TRUE (isWritten) << "the amount of that minute of the new day";
 
     NorthYCoordinate buying (data, NorthLine::netBuy), inflow (data, NorthLine::netIn);
     for (auto* axis : { &buying, &inflow })
