@@ -38,7 +38,7 @@ void Quote_Label::paint (juce::Graphics& g)
     const double percent = quote.previousClose > 0 ? roundQuoteValue (change / quote.previousClose * 100) : 0;
     g.setFont (makeYaHeiFont (15.0f, juce::Font::bold));
     g.setColour (findColour (change > 0 ? skin::window::rise : change < 0 ? skin::window::fall : skin::window::flat));
-    draw (quote.last > 0 ? juce::String (quote.last, 2) : juce::String ("-"), 40);
+    draw (quote.last > 0 ? formatFixed (quote.last, 2) : juce::String ("-"), 40);
     draw (formatFixed (change, 2), 40);
     draw (formatFixed (percent, 2) + "%", 40);
 }

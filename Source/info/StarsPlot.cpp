@@ -1,6 +1,7 @@
 #include "info/StarsPlot.h"
 
 #include "QZ_Common/Securities.h"
+#include "QZ_Common/Text.h"
 #include "widgets/Fonts.h"
 #include "widgets/LookAndFeels.h"
 #include "widgets/Placeholders.h"
@@ -76,7 +77,7 @@ int CStarsXCoord::valueToX (double value) const
 
 void CStarsXCoord::drawTick (juce::Graphics& g, const StarsTick& tick) const
 {
-    g.drawText (juce::String (tick.value, 2), tick.pixel, 6, 42, getHeight() - 6, juce::Justification::centredTop, true);
+    g.drawText (formatFixed (tick.value, 2), tick.pixel, 6, 42, getHeight() - 6, juce::Justification::centredTop, true);
 }
 
 //======================================================================================================================
@@ -121,7 +122,7 @@ int CStarsYCoord::getZeroY() const
 
 juce::String CStarsYCoord::getTickText (const StarsTick& tick) const
 {
-    return std::abs (tick.value) <= nothing ? juce::String ("0") : juce::String (tick.value, 2) + "%";
+    return std::abs (tick.value) <= nothing ? juce::String ("0") : formatFixed (tick.value, 2) + "%";
 }
 
 void CStarsYCoord::drawTick (juce::Graphics& g, const StarsTick& tick) const

@@ -89,7 +89,7 @@ bool LimitUps::follow (const std::string& code, Share& share, std::vector<LimitE
             continue;
         share.isReported = share.atLimit;
         events.push_back ({ .code = code, .time = tick.time, .atLimit = share.atLimit, .daysInRow = share.daysInRow,
-                            .changePercent = std::round ((tick.price / share.previousClose - 1) * 10000) / 100 });
+                            .changePercent = 100 * (tick.price / share.previousClose - 1) });
     }
     return share.atLimit != before || events.size() > numEvents;
 }

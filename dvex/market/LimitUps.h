@@ -17,7 +17,7 @@ struct LimitEvent
     int64_t time = 0;
     bool    atLimit = true;               // false: it broke away
     int     daysInRow = 1;                // today included
-    double  changePercent = 0;            // by this trade, two decimals
+    double  changePercent = 0;            // by this trade
 };
 
 struct LimitSector

@@ -1,6 +1,7 @@
-// Numbers as users read them.
+// Numbers as users read them: halves are rounded up, as in the terminal's lists.
 #pragma once
 
+#include <cmath>
 #include <cstdio>
 #include <string>
 
@@ -9,7 +10,8 @@ namespace market
 inline std::string fixedText (double number, int decimals)
 {
     char text[64];
-    std::snprintf (text, sizeof text, "%.*f", decimals, number);
+    const double tolerance = std::pow (10.0, -decimals - 8);                     // most halves can't be held exactly: 2.675 is a little less
+    std::snprintf (text, sizeof text, "%.*f", decimals, number + std::copysign (tolerance, number));
     return text;
 }
 } // namespace market

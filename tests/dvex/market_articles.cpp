@@ -65,7 +65,7 @@ TEST_F (MarketArticles, ATitleTellsOfTheTradeOfItsTime)
                 expected = 100 * (bars[1].close / bars[0].close - 1);
                 EXPECT_EQ (bars[1].time, allTradingDays()[static_cast<size_t> (dayNumber (when == "收" ? day : day - 1))]) << "suspended: " << article.title;
             }
-            EXPECT_NEAR (change, expected, 0.006) << article.title;
+            EXPECT_DOUBLE_EQ (change, std::round (expected * 100 + std::copysign (1e-6, expected)) / 100) << article.title;     // halves go up
             EXPECT_GE (std::abs (change), 2.99) << "worth a line";
             ++compared[when];
         }

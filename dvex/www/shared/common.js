@@ -86,7 +86,7 @@ function amount (number, digits = 2)
     return size >= 1e12 ? fixed (number / 1e12, digits) + '万亿' : size >= 1e8 ? fixed (number / 1e8, digits) + '亿' : size >= 1e4 ? fixed (number / 1e4, digits) + '万'
          : Number.isInteger (number) ? String (number) : fixed (number, digits)
 }
-const priceText = (price, code) => price.toFixed (code.startsWith ('SH9') ? 3 : 2)            // shares traded in dollars
+const priceText = (price, code) => fixed (price, code.startsWith ('SH9') ? 3 : 2)            // shares traded in dollars
 const percent = number => (number >= 0.005 ? '+' : '') + fixed (number, 2).replace ('-0.00', '0.00') + '%'
 
 function cellOf (value, kind)
@@ -95,7 +95,7 @@ function cellOf (value, kind)
         return make ('td', { class: kind == 'text' ? 'text' : '' }, '--')
     if (kind == 'percent') return make ('td', { class: toneOf (value) }, percent (value))
     if (kind == 'money')   return make ('td', { class: toneOf (value) }, amount (value))
-    if (kind == 'price')   return make ('td', {}, value.toFixed (2))
+    if (kind == 'price')   return make ('td', {}, fixed (value, 2))
     if (kind == 'share')   return make ('td', {}, fixed (value, 2) + '%')
     if (kind == 'number')  return make ('td', {}, amount (value))
     return make ('td', { class: 'text' }, String (value))
