@@ -143,6 +143,13 @@ void CFundFlowView::amountsArrived()
     updateVisibleRows();
 }
 
+void CFundFlowView::resized()
+{
+    RankingView::resized();
+    if (isRankedByPeriod())
+        showAmounts();
+}
+
 void CFundFlowView::showAmounts() { getTable().getView().scrollToColumn (getTable().getView().findKeyColumn()); }
 
 void CFundFlowView::sortByColumn (int columnId, bool forwards)

@@ -50,6 +50,7 @@ public:
     void sortByColumn (int columnId, bool forwards) override;
     void prepareTitles (std::vector<stTableColumn>& columns) override;
     void reloadData() override;
+    void resized() override;
 
 private:
     bool isRankedByPeriod() const;

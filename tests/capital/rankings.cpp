@@ -92,6 +92,9 @@ TEST_F (Rankings, AmountsOfAPeriodAreInSightAlsoOnANarrowScreen)
         }
         ASSERT_TRUE (waitUntil ([&] { return codeAt (view, 0).isNotEmpty() && amountAt (view, 0) != 0; }));
         expectInSight (view.getTable().getView());
+        page->setSize (1280, 660);
+        page->setSize (900, 660);
+        expectInSight (view.getTable().getView());
     }
 }
 
