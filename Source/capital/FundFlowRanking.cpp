@@ -103,6 +103,8 @@ void CFundFlowView::setPeriod (const FlowPeriod& newPeriod)
         showAmounts();
         flows.request (period, type);
     }
+    else
+        getTable().getView().scrollSideways (0);         // back from the amounts to the prices
     updateVisibleRows();
 }
 

@@ -95,6 +95,8 @@ TEST_F (Rankings, AmountsOfAPeriodAreInSightAlsoOnANarrowScreen)
         page->setSize (1280, 660);
         page->setSize (900, 660);
         expectInSight (view.getTable().getView());
+        view.setPeriod ({});
+        EXPECT_EQ (view.getTable().getView().getSidewaysPosition(), 0);
     }
 }
 
