@@ -475,8 +475,14 @@ bool CQuotationViewBase::keyPressed (const juce::KeyPress& key)
     if (plain && masked && (key.isKeyCode (Key::returnKey) || key.isKeyCode (Key::F5Key) || key.isKeyCode (Key::F10Key)
                             || key.isKeyCode (Key::insertKey) || key.isKeyCode (Key::deleteKey)))
         return true;
+    const bool opensShare = plain && (key.isKeyCode (Key::returnKey) || key.isKeyCode (Key::F5Key));
+    if (opensShare && getSelectedCodes().isEmpty() && model->getNumRows() > 0 && selectedCode.isNotEmpty())
+    {
+        openStock (selectedCode);                        // its row has left a list of the first ten, for instance
+        return true;
+    }
     const bool isChoiceOnItsWay = getSelectedCodes().isEmpty() && (model->getNumRows() > 0 ? selectedRow >= 0 : std::ranges::any_of (questions, &LibraryQuestion::isWaiting));
-    if (plain && isChoiceOnItsWay && (key.isKeyCode (Key::returnKey) || key.isKeyCode (Key::F5Key)))
+    if (opensShare && isChoiceOnItsWay)
         return true;                                     // else the page would open another share
     if (plain && key.isKeyCode (Key::F5Key))
     {

@@ -105,6 +105,11 @@ TEST_F (Views, AChoiceWithShiftGoesOnFromItsFirstRowAlsoInANewOrder)
     list->getModel().setStockList ({ "SZ000002", "SH600000", "SH600004", "SH600009", "SZ000001" });
     list->keyPressed (further);
     EXPECT_EQ (list->getSelectedCodes().joinIntoString (","), "SH600004,SH600009,SZ000001");
+
+    // Return opens the share that was chosen also when it has left the list.
+    list->getModel().setStockList ({ "SH600000" });
+    EXPECT_TRUE (list->keyPressed (juce::KeyPress (juce::KeyPress::returnKey)));
+    EXPECT_TRUE (waitUntil ([&] { return ! mainContent.commands.empty() && mainContent.commands.back().getText ("Code") == "SZ000001"; }));
 }
 
 TEST_F (Views, HeaderClickStartsAtTheTop)
