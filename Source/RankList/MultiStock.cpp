@@ -213,10 +213,12 @@ void MultiStockComponent::tabChanged (const TabEvent& tab)
         showPeriodMenu (tab);
     else if (const int count = tab.id == "4_graph" ? 4 : tab.id == "9_graph" ? 9 : 0; count > 0 && count != cellCount)
     {
-        const auto first = cells.empty() ? juce::String() : cells[0].code;
+        const auto first = cells.empty() ? juce::String() : cells[0].code, marked = getStockCode();
         cellCount = count;
         rebuildCells();
         showFrom (first);
+        if (const auto cell = std::ranges::find (cells, marked, &Cell::code); ! isOneSecurity && cell != cells.end())
+            select (static_cast<int> (cell - cells.begin()));
     }
 }
 

@@ -9,6 +9,7 @@
 #include "RankList/RelationBlock.h"
 #include "RankList/TopLists.h"
 #include "tests/widgets/Mouse.h"
+#include "widgets/TabBars.h"
 
 class GroupedLists : public ListTest
 {
@@ -172,6 +173,9 @@ TEST_F (GroupedLists, SmallChartsGoThroughTheirListAndComeBack)
     EXPECT_EQ (back->getStockCode(), codes[5]);
     turnWheel (*back, 1);
     EXPECT_EQ (back->getStockCode(), codes[1]);
+    CTabBarComponent bar;
+    back->tabChanged ({ bar, 0, "9_graph", {} });
+    EXPECT_EQ (back->getStockCode(), codes[1]) << "the marked share, among more charts";
 }
 
 TEST_F (GroupedLists, APastDayIsAskedForOnceAndAloneIsShown)
