@@ -135,6 +135,8 @@ void LimitUp_BlockAnalysis::cellDoubleClicked (int, int, const juce::MouseEvent&
         openStockMinute ({ .sender = "MainComponent", .params = { .code = clickedCode } });
 }
 
+void LimitUp_BlockAnalysis::returnKeyPressed (int) { openStockMinute ({ .sender = "MainComponent", .params = { .code = chosenBlock } }); }
+
 void LimitUp_BlockAnalysis::paintRowBackground (juce::Graphics& g, int row, int width, int height, bool selected)
 {
     if (! juce::isPositiveAndBelow (row, getNumRows()))

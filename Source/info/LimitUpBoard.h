@@ -27,6 +27,7 @@ private:
     void paintCell (juce::Graphics& g, int row, int column, int width, int height, bool selected) override;
     void cellClicked (int row, int column, const juce::MouseEvent& event) override;
     void cellDoubleClicked (int row, int column, const juce::MouseEvent& event) override;
+    void returnKeyPressed (int row) override;
     void selectedRowsChanged (int row) override;
 
     LimitUp_InfoData data;

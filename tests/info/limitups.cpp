@@ -109,6 +109,8 @@ TEST_F (LimitUpPanels, TheMarkFollowsItsSector)
     table.selectRow (3);
     ASSERT_TRUE (waitUntil ([&] { return countCommands() == 4; }));
     const auto left = frame.commands.back().getText ("Code");
+    table.keyPressed (juce::KeyPress (juce::KeyPress::returnKey));
+    EXPECT_TRUE (waitUntil ([&] { return frame.commands.back().getFunctionNo() == 201; })) << "Return opens it, too";
     const auto again = PanelFactory::getInstance()->create ({ .componentName = "LimitUpBlockAnalysis", .pageParams = [state = panel->getPageState()] { return state; } });
     EXPECT_EQ (again->getPageState()["Sector"].toString(), left) << "also when it is left again at once";
     ASSERT_TRUE (waitUntil ([&] { return countCommands() == 5; }));
