@@ -96,8 +96,13 @@ juce::var CQuotationViewBase::getListState() const
     Place place { block.blockId, isMarkedByItself ? juce::String() : selectedCode, table.getView().getVisibleRange().getStart() };
     if (awaited.blockId == block.blockId && (awaited.code.isNotEmpty() || awaited.firstRow > 0))
         place = awaited;                                 // the list is left again before its rows were there
+    juce::NamedValueSet widths;
+    for (const auto& column : table.getView().getColumnLayout().getAll())
+        if (column.width != column.record.width)
+            widths.set (column.record.key, column.width);
     return makeObject ({ { "Block", juce::String (place.blockId) }, { "SortField", block.sortField }, { "Descending", block.descending },
-                         { "Code", place.code }, { "Row", place.firstRow }, { "Sideways", table.getView().getSidewaysPosition() } });
+                         { "Code", place.code }, { "Row", place.firstRow }, { "Sideways", table.getView().getSidewaysPosition() },
+                         { "Widths", makeObject (widths) } });
 }
 
 void CQuotationViewBase::restoreListState (const juce::var& state)
@@ -110,6 +115,9 @@ void CQuotationViewBase::restoreListState (const juce::var& state)
     next.descending = readBool (state, "Descending", next.descending);
     model->prepare (next);
     markSortColumn();
+    for (const auto& column : table.getView().getColumnLayout().getAll())
+        if (const int width = readInt (state["Widths"], column.record.key); width > 0)
+            table.getView().setColumnWidth (column.id, width);
     table.getView().scrollSideways (readInt (state, "Sideways"));
     awaited = { next.blockId, readText (state, "Code"), readInt (state, "Row") };
 }

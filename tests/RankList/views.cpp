@@ -529,6 +529,7 @@ TEST_F (Views, ComesBackAsItWasLeft)
     left->setBlock (juce::String (industry.code));
     ASSERT_TRUE (waitUntil ([&] { return hasPrices (*left, 2); }));
     left->selectStock (left->getCellCode (2, -1));
+    left->getTable().getView().setColumnWidth (columnOf (*left, "ZongE"), 130);
     left->getTable().getView().scrollSideways (200);
     const auto code = left->getStockCode();
     const auto state = left->getPageState();
@@ -545,6 +546,7 @@ TEST_F (Views, ComesBackAsItWasLeft)
     EXPECT_EQ (back->getModel().getBlock().sortField, 33);
     EXPECT_FALSE (back->getModel().getBlock().descending);
     EXPECT_EQ (back->getTable().getView().getSidewaysPosition(), 200);
+    EXPECT_EQ (back->getTable().getView().getColumnLayout().find (columnOf (*back, "ZongE"))->width, 130);
     EXPECT_EQ (back->getCurrentTabText(), juce::String (industry.name));
     runMessageLoop (20);
     EXPECT_EQ (announced().size(), before + 1) << "the linked panels follow";
