@@ -170,7 +170,7 @@ juce::var CRankListComponent::getPageState() const
     return makeObject ({ { "Block", block }, { "Lists", states }, { "Chosen", static_cast<int> (chosen) } });
 }
 
-void CRankListComponent::tabChanged (const TabEvent& tab) { setBlockForAll (blockIdOfListKey (tab.id)); }
+void CRankListComponent::tabChanged (const TabEvent& tab) { setBlockForAll (blockIdOfListKey (tab.id), chosen); }
 
 void CRankListComponent::setBlockForAll (const juce::String& blockId, size_t marked)
 {

@@ -39,7 +39,7 @@ public:
 
 private:
     BaseComponent* getSpeaker() const override { return lists[chosen]->get(); }
-    void setBlockForAll (const juce::String& blockId, size_t marked = 0);        // marked: the list with the marked row
+    void setBlockForAll (const juce::String& blockId, size_t marked);            // marked: the list with the marked row
 
     std::array<std::unique_ptr<InnerPanel>, 9> lists;
     size_t chosen = 0;                                   // the list with the row chosen last

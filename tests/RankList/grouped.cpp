@@ -119,6 +119,10 @@ TEST_F (GroupedLists, RankingsFollowTheRowChosenLast)
     again.setSize (1280, 800);
     EXPECT_EQ (dynamic_cast<CQuotationViewBase&> (*again.getChildComponent (3)).getModel().getBlock().sortField, 230);
     EXPECT_TRUE (waitUntil ([&] { return again.getStockCode() == wanted; }));
+
+    CTabBarComponent bar;
+    page->tabChanged ({ bar, 0, "SH_A", {} });
+    EXPECT_TRUE (waitUntil ([&] { return lists[4]->getSelectedCodes().size() == 1; })) << "the arrow keys are still for this list";
 }
 
 TEST_F (GroupedLists, RelatedSectorsComeBackWithTheirMarks)
