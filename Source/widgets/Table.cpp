@@ -547,7 +547,10 @@ void CTableView::setRowHeight (int height)
 
 void CTableView::resized()
 {
+    const bool showsMark = currentRow >= 0 && body->getRowBounds (currentRow).intersects (body->getLocalBounds());
     layOutColumns();
+    if (showsMark && getNumWholeRows() > 0)
+        scrollToShow (currentRow);                       // a chart that unfolds below the list doesn't hide it
     rangeMayHaveChanged();
 }
 

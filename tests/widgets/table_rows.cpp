@@ -199,6 +199,10 @@ TEST_F (TableFixture, KeysMoveTheSelectionAndScroll)
     view.restoreSelection ({}, -1, 9);                   // where the choice began isn't marked any more
     table.keyPressed (Key (Key::downKey, shift, 0));
     EXPECT_THAT (selected(), ElementsAre (0));
+
+    view.selectRow (19, true);                           // the lowest on screen
+    table.setSize (table.getWidth(), table.getHeight() / 2);
+    EXPECT_FALSE (view.getCellBounds (19, 0).isEmpty()) << "still on screen in a lower table";
 }
 
 TEST_F (TableFixture, DraggedRowReportsItsNewPlace)
