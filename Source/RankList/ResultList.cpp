@@ -1,5 +1,6 @@
 #include "RankList/ResultList.h"
 
+#include "QZ_Common/Json.h"
 #include "QZ_Common/PopupMenu.h"
 #include "QZ_Common/UsageRecords.h"
 #include "RankList/RecentBrowse.h"
@@ -45,6 +46,20 @@ void CRecentBrowseComponent::applyLayoutParams (const juce::var& settings)
     CQuotationViewBase::applyLayoutParams (settings);
     setSortField (0);
     setTableType (settings.getProperty ("QuotationViewType", 3));
+    restoreListState (pageState);
+    if (const auto place = takePlace ({}); place.code.isNotEmpty())
+    {
+        resetToTop (place.code);
+        announceStock (place.code);                      // the linked panels are as new as this one
+    }
+    model->sortRows (model->getBlock().sortField, model->getBlock().descending);
+}
+
+juce::var CRecentBrowseComponent::getPageState() const
+{
+    const auto list = getListState();
+    list.getDynamicObject()->setProperty ("Code", getStockCode());               // also one that was marked by itself: it may be first only in the chosen order
+    return makeObject ({ { "List", list } });
 }
 
 // What the library does not know yet is kept in the list and shown once it is known.

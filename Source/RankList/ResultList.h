@@ -20,6 +20,7 @@ public:
     explicit CRecentBrowseComponent (const PanelContext& context);
 
     void applyLayoutParams (const juce::var& settings) override;
+    juce::var getPageState() const override;
     void reloadData() override;
     const ComponentParams& getComponentParams() override;
     void openStock (const juce::String& code) override;

@@ -434,6 +434,11 @@ TEST_F (Views, EveryRecentListHearsOfChanges)
     EXPECT_EQ (first->getTable().getRowCount(), 2);
     EXPECT_EQ (recent.getRecentBrowse().size(), 3u);
     EXPECT_EQ (makePanel<CRecentBrowseComponent>()->getTable().getRowCount(), 2) << "one that is opened later";
+    first->selectStock ("SH600000");
+    auto back = makePanel<CRecentBrowseComponent>();
+    back->callback = [state = first->getPageState()] { return state; };
+    back->applyLayoutParams (juce::JSON::parse (R"({"mainModule":true})"));
+    EXPECT_EQ (back->getStockCode(), "SH600000") << "the marked row, on the way back";
     CLiteQuotationComponent narrow (PanelContext { .componentName = "Lite", .params = { .typeLinkage = 2 } });
     EXPECT_TRUE (narrow.keyPressed (juce::KeyPress (juce::KeyPress::upKey)));
     EXPECT_EQ (narrow.getStockCode(), "SZ000001") << "nor is it in the narrow list";
