@@ -121,7 +121,9 @@ void MultiStockComponent::showFrom (const juce::String& code)
 
 bool MultiStockComponent::nextPage()
 {
-    if (isOneSecurity || firstRow + cellCount >= codeList.size())
+    if (isOneSecurity)
+        return stepSecurity (1);
+    if (firstRow + cellCount >= codeList.size())
         return false;
     showPage (firstRow + cellCount);
     return true;
@@ -129,10 +131,22 @@ bool MultiStockComponent::nextPage()
 
 bool MultiStockComponent::previousPage()
 {
-    if (isOneSecurity || firstRow == 0)
+    if (isOneSecurity)
+        return stepSecurity (-1);
+    if (firstRow == 0)
         return false;
     showPage (firstRow - cellCount);
     return true;
+}
+
+// In several periods, the next page is that of the neighbour, as in the other charts of the stock page.
+bool MultiStockComponent::stepSecurity (int step)
+{
+    const auto code = getNeighbourStock (getComponentParams(), step);
+    showFrom (code);
+    if (code.isNotEmpty())
+        announce();
+    return code.isNotEmpty();
 }
 
 void MultiStockComponent::select (int index)
@@ -166,6 +180,11 @@ void MultiStockComponent::commandArrived (const ComponentCommand& command)
         restoreCells (left);
     else
         showFrom (code);
+    announce();
+}
+
+void MultiStockComponent::announce()
+{
     postOpenStockCommand ({ .sender = getComponentName(), .code = getStockCode(), .sourceLinkage = params.sourceLinkage, .typeLinkage = params.typeLinkage });
 }
 

@@ -39,7 +39,9 @@ private:
     void showCell (size_t index, const juce::String& code);
     void showPage (int first);
     void restoreCells (const juce::var& state);
+    bool stepSecurity (int step);
     void select (int index);
+    void announce();                                     // the marked security, to the page
     void chooseStock();
     void showPeriodMenu (const TabEvent& tab);
     void selectPeriod (int id);

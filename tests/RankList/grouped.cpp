@@ -180,6 +180,11 @@ TEST_F (GroupedLists, SmallChartsGoThroughTheirListAndComeBack)
     CTabBarComponent bar;
     back->tabChanged ({ bar, 0, "9_graph", {} });
     EXPECT_EQ (back->getStockCode(), codes[1]) << "the marked share, among more charts";
+
+    back->applyLayoutParams (juce::JSON::parse (R"({"typeMultiStock":1})"));
+    back->handleMessage (CallsMessage (ComponentCommand (200).set ("Code", codes[1]).toJson()));
+    back->keyPressed (juce::KeyPress (juce::KeyPress::pageDownKey));
+    EXPECT_EQ (back->getStockCode(), codes[2]) << "in several periods";
 }
 
 TEST_F (GroupedLists, APastDayIsAskedForOnceAndAloneIsShown)
