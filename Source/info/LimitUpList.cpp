@@ -1,5 +1,6 @@
 #include "info/LimitUpList.h"
 
+#include "QZ_Common/Json.h"
 #include "QZ_Common/Text.h"
 #include "QZ_Common/UsageRecords.h"
 #include "shell/framework/PageCommands.h"
@@ -22,8 +23,19 @@ LimitUp_InfoComponent::LimitUp_InfoComponent (const PanelContext& context) : Bas
     list.getViewport()->setScrollBarThickness (scrollBar);
     addAndMakeVisible (list);
     lookAndFeelChanged();
+    if (const auto left = callback ? callback() : juce::var(); left.hasProperty ("NewestRow"))
+    {
+        newestRow = left["NewestRow"];
+        selectedRow = left["SelectedRow"];
+        leftAt = left["Scrolled"];
+    }
     data.listener = this;
     data.requestStockList();
+}
+
+juce::var LimitUp_InfoComponent::getPageState() const
+{
+    return makeObject ({ { "NewestRow", newestRow }, { "SelectedRow", selectedRow }, { "Scrolled", leftAt > 0 ? leftAt : list.getViewport()->getViewPositionY() } });
 }
 
 void LimitUp_InfoComponent::lookAndFeelChanged() { list.setColour (juce::ListBox::outlineColourId, getSkinColour (skin::list::outline)); }
@@ -39,14 +51,14 @@ void LimitUp_InfoComponent::paint (juce::Graphics& g)
 void LimitUp_InfoComponent::limitUpDataChanged()
 {
     const auto& stocks = data.getStocks();
+    if (stocks.empty() || stocks.front().rowNum < newestRow)
+        newestRow = selectedRow = -1;                    // the rows of a new day are numbered from one again
     const auto fresh = std::ranges::count_if (stocks, [this] (const auto& stock) { return stock.rowNum > newestRow; });
-    const auto top = list.getViewport()->getViewPosition();
+    const int top = leftAt > 0 ? std::exchange (leftAt, 0) : list.getViewport()->getViewPositionY();
     list.updateContent();
-    if (newestRow >= 0 && top.y > 0)
-        list.getViewport()->setViewPosition (top.translated (0, static_cast<int> (fresh) * rowHeight));
+    if (newestRow >= 0 && top > 0)
+        list.getViewport()->setViewPosition (0, top + static_cast<int> (fresh) * rowHeight);
     newestRow = stocks.empty() ? -1 : stocks.front().rowNum;
-    if (stocks.empty())
-        selectedRow = -1;                                // the rows of a new day are numbered from one again
 
     const auto chosen = std::ranges::find (stocks, selectedRow, &LimitUp_StockRecord::rowNum);
     juce::SparseSet<int> rows;

@@ -10,6 +10,7 @@ class LimitUp_InfoComponent final : public BaseComponent, private LimitUp_InfoDa
 public:
     explicit LimitUp_InfoComponent (const PanelContext& context);
 
+    juce::var getPageState() const override;             // the chosen row, and how far the list is scrolled
     void reloadData() override { data.askAgain(); }
     void resized() override { list.setBounds (placeTabBar()); }
     void paint (juce::Graphics& g) override;
@@ -26,6 +27,7 @@ private:
 
     LimitUp_InfoData data;
     int newestRow = -1, selectedRow = -1;                // a record's rowNum: its place changes when others come in above
+    int leftAt = 0;                                      // how far the list was scrolled when the page was left, until its rows are there
     juce::ListBox list { {}, this };
     RowHover hover { list };
 };

@@ -70,6 +70,22 @@ TEST_F (LimitUpPanels, RowsOfTheDayBeforeGoAlsoWhenTheOpeningWasMissed)
     EXPECT_TRUE (waitUntil ([&] { return isOfDay (14); }));
 }
 
+TEST_F (LimitUpPanels, TheListComesBackWithItsPlaceAndMark)
+{
+    const auto left = makePanel ("Limitup");
+    left->setSize (400, 80);                             // lower than its rows
+    auto& list = getChild<juce::ListBox> (*left);
+    ASSERT_TRUE (waitUntil ([&] { return list.getModel()->getNumRows() > 3; }));
+    list.getViewport()->setViewPosition (0, 35);
+    list.getModel()->listBoxItemClicked (2, makeMouseEvent (list, {}, {}, juce::ModifierKeys::leftButtonModifier));
+
+    const auto back = PanelFactory::getInstance()->create ({ .componentName = "Limitup", .pageParams = [state = left->getPageState()] { return state; } });
+    back->setSize (400, 80);
+    auto& same = getChild<juce::ListBox> (*back);
+    EXPECT_TRUE (waitUntil ([&] { return same.getSelectedRow() == 2; }));
+    EXPECT_EQ (same.getViewport()->getViewPositionY(), 35);
+}
+
 TEST_F (LimitUpPanels, TheMarkFollowsItsSector)
 {
     auto panel = makePanel ("LimitUpBlockAnalysis");
