@@ -76,15 +76,19 @@ void CRelationBlockComponent::loadRelatedBlocks()
     if (sector.isNotEmpty() && listIn (blocks).getModel().rowOfCode (sector.toStdString()) < 0)
         return;                                          // the share belongs to it no longer
     listIn (blocks).selectStock (sector);
-    if (const auto member = readText (marked, "Member"); member.isNotEmpty())
-        listIn (members).setBlock (listIn (blocks).getStockCode(), member, -1);
+    listIn (members).restoreListState (marked["Order"]);
+    listIn (members).setBlock (listIn (blocks).getStockCode(), readText (marked, "Member"));
 }
 
 juce::var CRelationBlockComponent::getPageState() const
 {
     if (! blocks || code.isEmpty())
         return {};
-    const auto marked = makeObject ({ { "Code", code }, { "Sector", listIn (blocks).getListState()["Code"] }, { "Member", listIn (members).getListState()["Code"] } });
+    const auto order = listIn (members).getListState();
+    const auto member = order["Code"];
+    for (const auto* place : { "Code", "Row" })
+        order.getDynamicObject()->removeProperty (place);
+    const auto marked = makeObject ({ { "Code", code }, { "Sector", listIn (blocks).getListState()["Code"] }, { "Member", member }, { "Order", order } });
     return makeObject ({ { "List", marked } });
 }
 

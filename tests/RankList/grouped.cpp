@@ -144,9 +144,11 @@ TEST_F (GroupedLists, RelatedSectorsComeBackWithTheirMarks)
         ASSERT_TRUE (waitUntil ([&] { return listIn (panel, list).getModel().getRow (1) != nullptr; }));
         listIn (panel, list).getTable().getView().selectRow (1, false);
     }
+    listIn (panel, 1).getModel().setSort (33, false);
     const auto again = make (panel->getPageState());
     for (const int list : { 0, 1 })
         EXPECT_TRUE (waitUntil ([&] { return listIn (again, list).getStockCode() == listIn (panel, list).getStockCode(); })) << list;
+    EXPECT_EQ (listIn (again, 1).getModel().getBlock().sortField, 33);
 
     const auto former = panel->getPageState().clone();
     former["List"].getDynamicObject()->setProperty ("Sector", "QZ000000");
