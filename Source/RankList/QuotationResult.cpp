@@ -34,6 +34,7 @@ void CQuotationViewWithResult::setResultStocks (const std::vector<std::string>& 
     const auto place = codes.empty() ? Place() : takePlace (model->getBlock().blockId);
     const bool isMarked = std::ranges::find (codes, place.code.toStdString()) != codes.end();
     resetToTop (isMarked ? place.code : juce::String());
+    scrollToSelection &= place.showsMark;
     model->listener = nullptr;                           // the first row is chosen once the rows are in order
     model->reset();
     model->setStockList (codes);

@@ -93,7 +93,9 @@ juce::var CQuotationViewBase::getPageState() const
 juce::var CQuotationViewBase::getListState() const
 {
     const auto& block = model->getBlock();
-    Place place { block.blockId, isMarkedByItself ? juce::String() : selectedCode, table.getView().getVisibleRange().getStart() };
+    const auto visible = table.getView().getVisibleRange();
+    const int marked = table.getView().getSelectedRow();
+    Place place { block.blockId, isMarkedByItself ? juce::String() : selectedCode, visible.getStart(), marked < 0 || visible.contains (marked) };
     if (awaited.blockId == block.blockId && (awaited.code.isNotEmpty() || awaited.firstRow > 0))
         place = awaited;                                 // the list is left again before its rows were there
     juce::NamedValueSet widths;
@@ -101,7 +103,7 @@ juce::var CQuotationViewBase::getListState() const
         if (column.width != column.record.width)
             widths.set (column.record.key, column.width);
     return makeObject ({ { "Block", juce::String (place.blockId) }, { "SortField", block.sortField }, { "Descending", block.descending },
-                         { "Code", place.code }, { "Row", place.firstRow }, { "Sideways", table.getView().getSidewaysPosition() },
+                         { "Code", place.code }, { "Row", place.firstRow }, { "ShowsMark", place.showsMark }, { "Sideways", table.getView().getSidewaysPosition() },
                          { "Widths", makeObject (widths) } });
 }
 
@@ -119,7 +121,7 @@ void CQuotationViewBase::restoreListState (const juce::var& state)
         if (const int width = readInt (state["Widths"], column.record.key); width > 0)
             table.getView().setColumnWidth (column.id, width);
     table.getView().scrollSideways (readInt (state, "Sideways"));
-    awaited = { next.blockId, readText (state, "Code"), readInt (state, "Row") };
+    awaited = { next.blockId, readText (state, "Code"), readInt (state, "Row"), readBool (state, "ShowsMark", true) };
 }
 
 CQuotationViewBase::Place CQuotationViewBase::takePlace (const std::string& blockId) { return awaited.blockId == blockId ? std::exchange (awaited, {}) : Place(); }
@@ -131,6 +133,7 @@ void CQuotationViewBase::startBlock (const juce::String& blockId, int rowToSelec
 {
     const auto place = takePlace (toStd (findBlockId (blockId)));
     setBlock (blockId, place.code, rowToSelect);
+    scrollToSelection &= place.showsMark;                // else the reader had scrolled away from it
     table.getView().scrollToRow (place.firstRow);
     if (place.code.isNotEmpty())
         announceStock (place.code);                      // the linked panels are as new as this one

@@ -130,7 +130,7 @@ protected:
     int  gap = 1;                                                                // between the table and its label or tabs
     juce::var pageState;                                                         // void: opened anew
 
-    struct Place { std::string blockId {}; juce::String code {}; int firstRow = 0; };                  // code: marked by the user
+    struct Place { std::string blockId {}; juce::String code {}; int firstRow = 0; bool showsMark = true; };       // code: marked by the user
     Place takePlace (const std::string& blockId);                                // the awaited place, for the first call only
     Place awaited;                                                               // where the list was left
 

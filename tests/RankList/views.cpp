@@ -573,6 +573,13 @@ TEST_F (Views, AFirstRowThatNobodyChoseIsNotFollowed)
         back->callback = [state] { return state; };
         back->applyLayoutParams (juce::JSON::parse (R"({"mainModule":true,"defaultBlock":"HS_A","QuotationViewType":27})"));
         expectPlace (*left, *back, state["List"]);
+
+        left->getTable().getView().selectRow (1, false); // nor one that the reader had scrolled away from
+        back = makePanel<StockListComponent>();
+        back->callback = [state = left->getPageState()] { return state; };
+        back->applyLayoutParams (juce::JSON::parse (R"({"mainModule":true,"defaultBlock":"HS_A","QuotationViewType":27})"));
+        EXPECT_TRUE (waitUntil ([&] { return back->getStockCode() == left->getStockCode(); }));
+        EXPECT_EQ (back->getTable().getView().getVisibleRange().getStart(), 40);
     }
     v1::stBlock block;
     v1::QZdata_GetBlockInfo ("SH000300", block);
