@@ -323,7 +323,7 @@ void FrameActions::runTitleButton (TitleButton button)
         case TitleButton::messages: openAddress (MessagePageTemplate, "消息中心"_s); break;
         case TitleButton::portrait:
         case TitleButton::userName: owner.openUrlWithToken ({}); break;
-        case TitleButton::login: owner.showLoginWindow ({ .source = "主菜单"_s }); break;
+        case TitleButton::login: owner.showLoginWindow ({ .source = "主菜单"_s, .backToHome = false }); break;
         case TitleButton::registerUser: owner.showRegisterWindow(); break;
         case TitleButton::skin: showSkinMenu(); break;
         case TitleButton::minimise:

@@ -136,6 +136,17 @@ class Account(ProgramCase):
         time.sleep(1)
         self.assertTrue(self.desktop.takes_keys(MAIN), "the closed window invites him to register")
 
+        self.desktop.type("600519")
+        self.desktop.key("Return")
+        self.expect_equal(lambda: self.registered("IMinStock"), ["SH600519"])
+        self.desktop.click_in(MAIN, self.width - 179, 15)                        # 登录
+        self.expect_keys(LOGIN)
+        self.desktop.type(self.account("demo32")["password"])
+        self.desktop.key("Return")
+        self.expect_gone(LOGIN)
+        time.sleep(1)
+        self.assertEqual(self.registered("IMinStock"), ["SH600519"], "his chart closed")
+
     def test_no_login_closed_at_once_comes_back_dead(self):
         self.sign_in("demo16")
         self.expect_home()
