@@ -48,6 +48,7 @@ public:
         addField (password, { badRequest });
         addField (repeated);
         consent.onReturnKey = repeated.getEditor().onReturnKey;
+        consent.onClick = [this] { showError ({}); };    // which had asked for it
         addRow (last, 30);
     }
 

@@ -358,6 +358,7 @@ TEST_F (Login, RegistrationSignsInAndThePasswordCanBeRecovered)
             EXPECT_TRUE (shows (dialog, "请先阅读并同意用户协议"_s));
             EXPECT_NE (find<juce::Button> (dialog, [] (auto& button) { return button.getButtonText() == "用户协议"_s; }), nullptr);
             press (dialog, "我已阅读并同意"_s);
+            EXPECT_FALSE (shows (dialog, "请先阅读并同意用户协议"_s)) << "he has";
             press (dialog, "立即注册"_s);
         });
         EXPECT_EQ (showRegisterDialog (true), 1);
