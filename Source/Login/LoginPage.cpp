@@ -83,6 +83,8 @@ public:
         page.signIn (*this, passwordRequest, { { "username", name.getText() }, { "password", password.getPassword() } }, LoginType::password, autoLogin.getToggleState());
     }
 
+    juce::Value& getAutoLogin() { return autoLogin.getToggleStateValue(); }
+
     void loginFailed (int code)
     {
         if (code == 0)
@@ -109,6 +111,7 @@ public:
         phone.getEditor().setInputRestrictions (11, "0123456789");
         addField (phone, { unknownPhone });
         addField (code, { wrongCode });
+        autoLogin.getToggleStateValue().referTo (page.passwordForm->getAutoLogin());         // the same wish, whichever way he signs in
         autoLogin.onReturnKey = code.getEditor().onReturnKey;
         addRow (autoLogin, 30);
     }

@@ -207,13 +207,16 @@ TEST_F (Login, NobodyIsPromisedWhatTheDesktopCannotKeep)
     }
 }
 
-TEST_F (Login, ReturnOnATickBoxSignsIn)
+TEST_F (Login, TheTickBoxTakesReturnAndIsTheSameForACode)
 {
     juce::Component* tickBox = find<juce::ToggleButton> (*page, [] (auto&) { return true; });
     ASSERT_NE (tickBox, nullptr);
     type (*page, "用户名"_s, "demo16");
     EXPECT_TRUE (tickBox->keyPressed (juce::KeyPress (juce::KeyPress::returnKey)));
     EXPECT_TRUE (shows (*page, "请输入密码"_s));
+    press (*page, "自动登录"_s);
+    openCodeForm();
+    EXPECT_NE (find<juce::ToggleButton> (*page, [] (auto& box) { return box.getToggleState(); }), nullptr) << "it counts there, too";
 }
 
 TEST_F (Login, ACancelledLoginSignsNobodyIn)
