@@ -44,8 +44,11 @@ Web_Component::Web_Component (const PanelContext& context) : BaseComponent (cont
     market.browser = browser;
     watchListCallback = getWatchLists().changed.keep ([this] (WatchListChange, const GroupName& group, const GroupName&)
     {
-        if (group.text == getMyStockGroupName())
-            browser->sendClientData (getMyStockCodes().joinIntoString (","));
+        if (group.text != getMyStockGroupName())
+            return;
+        browser->sendClientData (getMyStockCodes().joinIntoString (","));
+        if (shownAddress.contains ("codes=&"))           // news of no share: the list comes later than the user. Else an article may be open
+            showPage();
     });
 }
 

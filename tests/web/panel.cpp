@@ -2,6 +2,8 @@
 #include "Web.h"
 
 #include "QZ_Common/UserManager.h"
+#include "shell/framework/PageCommands.h"
+#include "shell/framework/WatchLists.h"
 #include "tests/dvex/library_support.h"
 #include "web/BrowserPool.h"
 #include "web/WebPanel.h"
@@ -67,6 +69,25 @@ TEST (Panel, ARefusedPageComesByItselfAndDailyFiguresFollowTheDay)
         library_test::control ("clock nextday");
         panel.reloadData();
         EXPECT_EQ (waitUntil ([&] { return panel.getPageTitle() != loaded; }, isDaily ? 20000 : 500), isDaily) << "what is filled in stays";
+    }
+}
+
+TEST (Panel, NewsOfTheWatchListComesWithItsFirstShare)
+{
+    writeWebPage ("web.tarnwick.test/news.html", "qzClient.setBrowserTitle (new URLSearchParams (location.search).get ('codes') || 'none')");
+    juce::StringArray codes;
+    const juce::ScopedValueSetter lists (getWatchLists().getGroupStocks, std::function ([&] (const GroupName&) { return codes; }));
+    PageWindow window;
+    Web_Component panel ({ .componentName = "WebBrowser" });
+    window.addAndMakeVisible (panel);
+    panel.setSize (600, 400);
+    panel.setUrlTemplate ("#addr#/news?codes=#mystocks#");
+    for (const juce::String shown : { "none", "SH600000", "SH600000" })          // the second share comes while an article may be open
+    {
+        EXPECT_TRUE (waitUntil ([&] { return panel.getPageTitle() == shown; }, 20000)) << shown;
+        codes.add (codes.isEmpty() ? "SH600000" : "SH600036");
+        getWatchLists().changed.call (WatchListChange::changed, GroupName (getMyStockGroupName()), GroupName());
+        runMessageLoop (500);
     }
 }
 
