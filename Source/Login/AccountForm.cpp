@@ -236,6 +236,8 @@ void AccountForm::focusFirstEmpty()
     const auto empty = std::ranges::find_if (fields, [] (const auto* field) { return field->getText().isEmpty(); });
     if (! fields.empty())
         (empty != fields.end() ? *empty : fields.back())->focus();
+    else if (isShowing())
+        button.grabKeyboardFocus();
     cursorPlaced = hasKeyboardFocus (true);              // false until the window has the keyboard
 }
 

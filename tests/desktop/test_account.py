@@ -81,6 +81,10 @@ class Account(ProgramCase):
         self.desktop.key("shift+Tab", "shift+Tab", "shift+Tab", "Return")        # past the links to the last tab
         self.expect_keys("微信登录")
         self.expect(lambda: self.desktop.colour(x + 560, y + 60) != "FFFFFF", "the login covers it")
+        self.desktop.key("Escape")
+        self.expect_keys(LOGIN)
+        self.desktop.key("Return")                       # its button has the keyboard, not the first tab
+        self.expect_keys("微信登录")
 
     def test_not_all_that_is_told_of_an_account_is_a_sign_in(self):
         self.sign_in("demo16")
