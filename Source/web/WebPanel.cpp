@@ -12,6 +12,7 @@
 #include "web/BrowserPool.h"
 #include "web/UrlTemplates.h"
 #include "web/UserData.h"
+#include "widgets/LookAndFeelManager.h"
 #include "widgets/TabBars.h"
 
 namespace
@@ -110,8 +111,8 @@ void Web_Component::reloadData()
 // Addresses name the skin, but the browser changes it in the page that is open, which may be an article behind this address.
 void Web_Component::lookAndFeelChanged()
 {
-    if (shownAddress.isNotEmpty())
-        shownAddress = expandUrl (url, params.code);
+    const auto style = "style=" + CLookAndFeelMgr::getInstance()->getStyleName();
+    shownAddress = shownAddress.replace ("style=black", style).replace ("style=white", style);
 }
 
 void Web_Component::hostMessageArrived (const HostMessage& message)

@@ -7,6 +7,7 @@
 #include "tests/dvex/library_support.h"
 #include "web/BrowserPool.h"
 #include "web/WebPanel.h"
+#include "widgets/LookAndFeelManager.h"
 
 namespace
 {
@@ -174,6 +175,24 @@ TEST (Panel, AnArticleComesBackWithItsListBehindIt)
             continue;                                    // a security opens
         EXPECT_TRUE (waitUntil ([&] { return panel.keyPressed (juce::KeyPress (juce::KeyPress::escapeKey)); }));
         EXPECT_TRUE (waitUntil ([&] { return panel.getPageTitle() == "list"; }));
+    }
+}
+
+TEST (Panel, ShowsTheShareThatWasChosenWhileItWasHidden)
+{
+    writeWebPage ("web.tarnwick.test/share.html", "qzClient.setBrowserTitle (new URLSearchParams (location.search).get ('code'))");
+    PageWindow window;
+    Web_Component panel ({ .componentName = "WebBrowser" });
+    window.addAndMakeVisible (panel);
+    panel.setSize (600, 400);
+    panel.setUrlTemplate ("#addr#/share?code=#stock#");
+    for (const auto& [code, skin] : { std::pair ("SH600000", Skin::white), { "SZ000001", Skin::black } })
+    {
+        panel.commandArrived (ComponentCommand (HubCommand::stockChosen).set ("Code", code));
+        CLookAndFeelMgr::getInstance()->setStyle (skin);
+        panel.setVisible (true);
+        EXPECT_TRUE (waitUntil ([&] { return panel.getPageTitle() == code; })) << code;
+        panel.setVisible (false);
     }
 }
 
