@@ -267,6 +267,8 @@ void Browser::carryOut (const std::string& text)
         webkit_web_view_set_is_muted (view, value != "1");
     else if (isValue (text, "qzPress=", value))
         pressKey (static_cast<unsigned> (std::strtoul (value.c_str(), nullptr, 10)));
+    else if (text == "qzCopy")
+        webkit_web_view_execute_editing_command (view, WEBKIT_EDITING_COMMAND_COPY);
     else if (isValue (text, "qzPlace=", value))          // how far down the next address opens
         scrolled = { { {}, std::atoi (value.c_str()) } };
     else if (isValue (text, "qzStyle=", value))

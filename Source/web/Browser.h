@@ -27,6 +27,7 @@ public:
     virtual void followDay() {}                                                         // a new day has begun: reloads, unless an article is being read
     virtual void goBack() {}
     virtual void pressKey (int /*symbol*/) {}                                           // as X numbers it
+    virtual void copy() {}                                                              // the text that is marked in the page
     virtual void setPlace (int /*pixels*/) {}                                           // how far down the next address is shown
     virtual int  getPlace() const { return 0; }
     virtual void setHidden (bool shouldBeHidden) { hidden = shouldBeHidden; }           // true: free for another page
@@ -73,6 +74,7 @@ public:
     void followDay() override { send ("qzNewDay"); }
     void goBack() override;
     void pressKey (int symbol) override { send ("qzPress=" + juce::String (symbol)); }
+    void copy() override { send ("qzCopy"); }
     void setPlace (int pixels) override;
     int  getPlace() const override { return place; }
     void setHidden (bool shouldBeHidden) override;

@@ -239,6 +239,11 @@ bool Web_Component::keyPressed (const juce::KeyPress& key)
             browser->pressKey (symbol);
             return true;
         }
+    if (key == juce::KeyPress ('c', juce::ModifierKeys::commandModifier, 0))
+    {
+        browser->copy();
+        return true;
+    }
     if (! isMainModule)
         return false;
     if (key.isKeyCode (juce::KeyPress::returnKey) && keepsKeys)

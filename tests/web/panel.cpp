@@ -178,9 +178,10 @@ TEST (Panel, AnArticleComesBackWithItsListBehindIt)
     }
 }
 
-TEST (Panel, ShowsTheShareThatWasChosenWhileItWasHidden)
+TEST (Panel, ShowsTheShareThatWasChosenWhileItWasHiddenAndCopiesWhatIsMarked)
 {
-    writeWebPage ("web.tarnwick.test/share.html", "qzClient.setBrowserTitle (new URLSearchParams (location.search).get ('code'))");
+    writeWebPage ("web.tarnwick.test/share.html", "const code = new URLSearchParams (location.search).get ('code'); document.body.append (code);"
+                                                  "getSelection().selectAllChildren (document.body); qzClient.setBrowserTitle (code)");
     PageWindow window;
     Web_Component panel ({ .componentName = "WebBrowser" });
     window.addAndMakeVisible (panel);
@@ -192,6 +193,8 @@ TEST (Panel, ShowsTheShareThatWasChosenWhileItWasHidden)
         CLookAndFeelMgr::getInstance()->setStyle (skin);
         panel.setVisible (true);
         EXPECT_TRUE (waitUntil ([&] { return panel.getPageTitle() == code; })) << code;
+        EXPECT_TRUE (panel.keyPressed ({ 'c', juce::ModifierKeys::ctrlModifier, 0 }));
+        EXPECT_TRUE (waitUntil ([&] { return juce::SystemClipboard::getTextFromClipboard() == code; })) << code;
         panel.setVisible (false);
     }
 }
