@@ -89,6 +89,14 @@ void WebWindow::loadText (const juce::String& html)
     view.loadString (html);
 }
 
+bool WebWindow::returnTo (const juce::String& urlTemplate)
+{
+    if (! isVisible() || urlTemplate != pageUrl)
+        return false;
+    toFront (true);                                      // also when it was minimised
+    return true;
+}
+
 void WebWindow::refreshUser()
 {
     if (browser != nullptr && isVisible() && ! holdsText)
@@ -223,6 +231,8 @@ CLiveWindow::~CLiveWindow() { clearSingletonInstance(); }
 
 void CLiveWindow::openRoom (const juce::String& url, const juce::String& title)
 {
+    if (returnTo (url))
+        return;
     apply ({ .title = title, .pinButton = true, .resizable = true });
     loadPage (url);
 }
@@ -232,15 +242,10 @@ CVideoWindow::~CVideoWindow() { clearSingletonInstance(); }
 
 void CVideoWindow::showVideo (const juce::String& address, const juce::String& title)
 {
-    const bool shown = isVisible();
-    if (! shown)
-        apply ({ .width = 900, .title = title });
-    setMinimised (false);
-    setName (title);
-    if (shown && address == getPageUrl())
-        toFront (true);                                  // the film goes on
-    else
-        loadPage (address);
+    if (returnTo (address))
+        return;
+    apply ({ .width = 900, .title = title });
+    loadPage (address);
 }
 
 void showIndicatorUsage (const juce::StringArray& names)

@@ -35,7 +35,7 @@ protected:
 
     void loadPage (const juce::String& urlTemplate);      // opens the window; nothing without an address
     void loadText (const juce::String& html);            // a page that the program has written itself
-    const juce::String& getPageUrl() const { return pageUrl; }                   // as it was asked for
+    bool returnTo (const juce::String& urlTemplate);     // to this page, where a film goes on; false: the window is closed or shows another one
     void refreshUser();                                  // loads the page again for the current user
     bool mayLeavePage();                                 // asks the user when something typed would be lost
     void apply (const WebDialogParam& param);

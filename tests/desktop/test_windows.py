@@ -395,6 +395,9 @@ class Lessons(ProgramCase):
         self.desktop.restore(window)
         self.expect_keys(recorded)
         self.expect(lambda: colour(100, 230) == "12121A", "the film stands still, with its buttons over it")
+        self.desktop.click(*LESSONS)
+        time.sleep(2)
+        self.expect(lambda: colour(100, 230) == "12121A", "opened again, it has no film any more")
 
 
 if __name__ == "__main__":
