@@ -63,6 +63,8 @@ TEST_F (Indicators, AChoiceOfFundsAsksOnce)
     getChild<CExtendSelectStockResult> (*page, [&] (auto& list) { return &list != &upper; }).onFundsTopChanged (true);
     EXPECT_EQ (asked(), 1);
     EXPECT_EQ (signals.getSelectedConditions(), "") << "it wasn't confirmed";
+    for (const auto* part : row.getChildren())
+        EXPECT_FALSE (part->getMouseClickGrabsKeyboardFocus()) << "the keys stay with the list";
 }
 
 TEST_F (Indicators, APageOfOneSignalAsksForIt)
@@ -141,12 +143,14 @@ TEST_F (Indicators, RenewedFundsKeepTheReadersOrderAndShare)
     EXPECT_EQ (view.getStockCode(), marked);
 
     const auto state = page->getPageState();
+    state.getDynamicObject()->setProperty ("Chosen", 1);
     auto again = std::make_unique<CFundsRevealed> (PanelContext { .componentName = "Again", .pageParams = [state] { return state; } });
     again->setVisible (true);
     again->setSize (1280, 768);
     again->applyLayoutParams (juce::JSON::parse (settings));
     EXPECT_TRUE (waitUntil ([&] { return viewOf (*again).getStockCode() == marked; }));
     EXPECT_EQ (viewOf (*again).getModel().getBlock().sortField, field);
+    EXPECT_NE (&again->findInnermostSpeaker(), &viewOf (*again)) << "the keys are for the lower list, which was in use";
 
     getChild<CAppendCondition> (*again).onChange ({ .first = true });
     EXPECT_EQ (viewOf (*again).getModel().getBlock().sortField, 500) << "another selection begins with the largest amounts";

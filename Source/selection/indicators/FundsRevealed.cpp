@@ -42,7 +42,11 @@ CFundsRevealed::CFundsRevealed (const PanelContext& context) : BaseComponent (co
     lists[lower]->getHead().setCaption (contestedTitle);
     lists[lower]->onFundsTopChanged = [this] (bool) { request (true); };
     for (size_t i = 0; i < lists.size(); ++i)
-        speakFor (*this, lists[i]->getView(), [this, i] { speaking = i; });
+        speakFor (*this, lists[i]->getView(), [this, i]
+        {
+            if (lists[i]->hasKeyboardFocus (true))       // else new shares came, and the first was marked by itself
+                speaking = i;
+        });
     lists[upper]->offerPastResults ([this]
     {
         return PastResultsSource { .fundType = static_cast<qzxg::ZiJinType> (choice.kind), .pools = CAppendCondition::getNames (choice.kind, choice.conditions[static_cast<size_t> (choice.kind)]) };
@@ -89,6 +93,7 @@ void CFundsRevealed::applyLayoutParams (const juce::var& settings)
             choice.conditions[static_cast<size_t> (kind)] = { readBool (set, "firstCondition"), readBool (set, "secondCondition"), readBool (set, "complex") };
     head.setFundsTop (readBool (state, "FundsTop"));
     choice.kind = juce::jlimit (0, kinds - 1, readInt (state, "curFundsType", choice.kind));
+    speaking = readInt (state, "Chosen") == lower ? lower : upper;
 
     // The entry of the kind on show is marked; choosing it is no choice of the user's.
     const auto bar = settings["siderBar"];
@@ -116,7 +121,7 @@ juce::var CFundsRevealed::getPageState() const
     }
     juce::NamedValueSet state {
         { "conditions", sets }, { "Lists", juce::Array<juce::var> { lists[upper]->getView().getListState(), lists[lower]->getView().getListState() } },
-        { "FundsTop", lists[lower]->getHead().isFundsTopOn() }, { "curFundsType", choice.kind } };
+        { "FundsTop", lists[lower]->getHead().isFundsTopOn() }, { "curFundsType", choice.kind }, { "Chosen", static_cast<int> (speaking) } };
     if (choice.signal.isNotEmpty())
         state.set ("choiceFormula", choice.signal);
     return makeObject (state);
