@@ -49,6 +49,7 @@ void CQuotationViewBase::setSortField (int field, bool markColumn)
     next.sortField = field;
     next.descending |= markColumn;
     model->prepare (next);
+    awaited = {};                                        // the place in the former order
     if (markColumn)
         markSortColumn();
 }

@@ -87,12 +87,17 @@ TEST_F (Indicators, PicksStandAsTheyAreSent)
 
     getChild<CSelectStockResult> (*page).getView().setSortField (199);
     const auto state = page->getPageState();
+    state["List"].getDynamicObject()->setProperty ("Row", 7);
     getChild<CSelectStockCondition> (*page).onConfirm();
     EXPECT_EQ (orderOf (*page), -1);
 
     CFormulaSelectStock again { PanelContext { .componentName = "Again", .pageParams = [state] { return state; } } };
     again.applyLayoutParams (juce::JSON::parse (settings));
     EXPECT_EQ (orderOf (again), 199) << "as it was left";
+    const auto placeOf = [] (CFormulaSelectStock& indicators) { return static_cast<int> (getChild<CSelectStockResult> (indicators).getView().getListState()["Row"]); };
+    EXPECT_EQ (placeOf (again), 7);
+    getChild<CSelectStockCondition> (again).onConfirm();
+    EXPECT_EQ (placeOf (again), 0) << "another selection, before the former one was there";
 }
 
 // Without rights nothing is asked for; when they come, the page is as it was left.
