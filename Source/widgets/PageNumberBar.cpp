@@ -76,6 +76,7 @@ CPageNumberBar::CPageNumberBar()
     }
 
     pageEditor.setInputRestrictions (6, "0123456789");
+    pageEditor.setSelectAllWhenFocused (true);
     pageEditor.setEscapeAndReturnKeysConsumed (false);   // Escape closes the dialog
     pageEditor.setKeyboardType (juce::TextInputTarget::numericKeyboard);
     pageEditor.setFont (makeYaHeiFont (fontHeight));
@@ -139,6 +140,7 @@ void CPageNumberBar::jumpToTypedPage (bool holdWithinCount)
     const int page = pageEditor.getText().getIntValue();
     if (pageEditor.isEmpty())
         return;
+    pageEditor.selectAll();                              // the next number replaces this one
     setCurrentPage (holdWithinCount ? juce::jlimit (1, juce::jmax (1, pageCount), page) : page);
 }
 

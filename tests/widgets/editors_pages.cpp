@@ -88,6 +88,7 @@ TEST (PageNumberBar, ReportsValidPagesOnce)
     EXPECT_EQ (bar.getCurrentPage(), 5) << "there is no such page";
     editor.onReturnKey();
     EXPECT_EQ (bar.getCurrentPage(), 27);
+    EXPECT_EQ (editor.getHighlightedText(), "99") << "the next number replaces it";
     EXPECT_FALSE (editor.keyPressed (juce::KeyPress (juce::KeyPress::escapeKey))) << "it is the dialog's";
     editor.setText ("3");
     jump.onClick();
