@@ -115,10 +115,9 @@ CFormulaHistoryRecord::CFormulaHistoryRecord (const PastResultsSource& itsSource
         bar->setColours (quietColour, juce::Colours::white, quietColour);
         if (const auto picture = findPicture (calendarPicture); picture.isValid())
             bar->setImages (picture, picture);
-        bar->onDateChanged = [this] { limitDays(); };
+        bar->onOpening = [this] { limitDays(); };
         addAndMakeVisible (bar);
     }
-    limitDays();
 
     calculateButton.setCornerSize (3.0f);
     calculateButton.setFont (font);
@@ -350,7 +349,6 @@ void CFormulaHistoryRecord::take (const juce::var& answer)
         startBar.setDay (toDay (readText (data, "startTime")));
         endBar.setDay (toDay (readText (data, "endTime")));
         confirmed = { startBar.getDay(), endBar.getDay() };
-        limitDays();
     }
 
     nothing.text = "暂无历史表现"_s;
