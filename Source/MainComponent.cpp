@@ -251,7 +251,7 @@ void MainContentComponent::loginClosed()
         callLater (*this, [this]                         // not from inside the login window
         {
             if (--loginsBeforeVisitor > 0)
-                showLoginWindow ({ .source = "登录对话框"_s });
+                showLoginWindow ({ .source = "登录对话框"_s, .backToHome = false });
             else
                 changeToVisitor();                       // the account's token is void: he goes on as a visitor
         });

@@ -235,13 +235,21 @@ class Account(ProgramCase):
     def test_signing_in_again_brings_the_main_window_back(self):
         self.sign_in("demo16")
         self.expect_home()
+        self.desktop.type("600519")
+        self.desktop.key("Return")
+        self.expect_equal(lambda: self.registered("IMinStock"), ["SH600519"])
         self.minimise()
         self.desktop.ctl("elsewhere", "login")
         self.accept_notice()
         self.expect_keys(LOGIN)
+        self.desktop.key("Escape")
+        time.sleep(1)
+        self.expect_keys(LOGIN)                          # it is offered twice
         self.desktop.type(self.account("demo16")["password"])
         self.desktop.key("Return")
         self.expect_keys(MAIN)
+        time.sleep(1)
+        self.assertEqual(self.registered("IMinStock"), ["SH600519"], "his chart closed")
 
     def test_what_is_meant_for_something_else_answers_no_notice(self):
         self.sign_in("demo16")
