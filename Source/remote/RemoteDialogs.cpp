@@ -239,10 +239,23 @@ bool showRemoteDemoInvitation()
 
 static juce::Component::SafePointer<juce::Component> openMessage;
 
-bool showRemoteAssistMessage (const juce::String& content, const juce::String& okText, const juce::String& cancelText)
+// asker: the small window that asks. The question lies above it, wherever the user has put it.
+struct MessageDialog final : CQZCommonDialog
+{
+    MessageDialog (juce::Component& panel, juce::Component* itsAsker) : CQZCommonDialog ("提示"_s, &panel, { .buttons = 0 }), asker (itsAsker) {}
+
+    bool canModalEventBeSentToComponent (const juce::Component* target) override
+    {
+        return (asker == nullptr || (target != asker && ! asker->isParentOf (target))) && CQZCommonDialog::canModalEventBeSentToComponent (target);
+    }
+
+    const SafePointer<juce::Component> asker;            // goes with the adviser
+};
+
+bool showRemoteAssistMessage (const juce::String& content, const juce::String& okText, const juce::String& cancelText, juce::Component* asker)
 {
     RemoteAssistMessageComponent panel ({ .message = content, .okText = okText, .cancelText = cancelText });
-    CQZCommonDialog dialog ("提示"_s, &panel, { .buttons = 0 });
+    MessageDialog dialog (panel, asker);
     dialog.centreWithSize (360, 236);
     openMessage = &panel;
     return dialog.runModal() == dialogOk;
@@ -254,7 +267,7 @@ void closeRemoteAssistMessage()
         endDialog (*openMessage, dialogClosed);
 }
 
-bool confirmRemoteAssistDisconnect() { return showRemoteAssistMessage ("确定要断开远程协助吗？"_s, "确定"_s, "取消"_s); }
+bool confirmRemoteAssistDisconnect (juce::Component& asker) { return showRemoteAssistMessage ("确定要断开远程协助吗？"_s, "确定"_s, "取消"_s, &asker); }
 bool confirmLeaveRemoteDemo() { return showRemoteAssistMessage ("确定要离开远程演示直播间吗？"_s, "确定"_s, "取消"_s); }
 void showInvalidPhoneNotice() { showRemoteAssistMessage ("手机号码不正确"_s, "确 定"_s); }
 
@@ -330,7 +343,11 @@ public:
     void mouseDrag (const juce::MouseEvent& event) override { dragger.dragComponent (this, event.getEventRelativeTo (this), nullptr); }
 
 private:
-    void timerCallback() override { platform::DesktopWindows::raise (*this); }
+    void timerCallback() override
+    {
+        if (! asking)
+            platform::DesktopWindows::raise (*this);
+    }
 
     void ask()
     {
@@ -338,7 +355,7 @@ private:
             return;
         asking = true;
         const SafePointer self (this);
-        const bool confirmed = confirmRemoteAssistDisconnect();
+        const bool confirmed = confirmRemoteAssistDisconnect (*this);
         if (self == nullptr)
             return;                                      // the adviser has left meanwhile
         asking = false;

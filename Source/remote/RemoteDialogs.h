@@ -62,10 +62,10 @@ private:
 
 bool askRemoteOperationConsent();
 bool showRemoteDemoInvitation();                         // true: enter
-bool confirmRemoteAssistDisconnect();
+bool confirmRemoteAssistDisconnect (juce::Component& asker);
 bool confirmLeaveRemoteDemo();
 void showInvalidPhoneNotice();
-bool showRemoteAssistMessage (const juce::String& content, const juce::String& okText, const juce::String& cancelText = {});
+bool showRemoteAssistMessage (const juce::String& content, const juce::String& okText, const juce::String& cancelText = {}, juce::Component* asker = nullptr);
 void closeRemoteAssistMessage();                         // answers no, as its question is void
 juce::String askForPhoneNumber (bool mayApply);          // shows the form; empty: the user changed his mind
 

@@ -9,14 +9,24 @@
 
 static constexpr juce::uint32 focusColour = 0xffff9900;
 
-bool isAnyWindowOnTop()
+// The window manager leaves a notice, and the small window of a running help, above all dialogs. They get no clicks where the toolkit
+// believes that a dialog covers them: so no dialog has to be kept on top because of them.
+static bool liesAboveDialogs (const juce::Component& window)
+{
+    const auto* peer = window.getPeer();
+    return dynamic_cast<const WindowBesideDialogs*> (&window) != nullptr && peer != nullptr && (peer->getStyleFlags() & juce::ComponentPeer::windowIsTemporary) != 0;
+}
+
+static bool isAnyOnTop (bool countsAll)
 {
     auto& desktop = juce::Desktop::getInstance();
     for (int i = desktop.getNumComponents(); --i >= 0;)
-        if (const auto* window = desktop.getComponent (i); window->isVisible() && window->isAlwaysOnTop())
+        if (const auto* window = desktop.getComponent (i); window->isVisible() && window->isAlwaysOnTop() && (countsAll || ! liesAboveDialogs (*window)))
             return true;
     return false;
 }
+
+bool isAnyWindowOnTop() { return isAnyOnTop (true); }
 
 //======================================================================================================================
 CQZCommonDialog::CQZCommonDialog (const juce::String& title, juce::Component* newContent, const DialogOptions& options)
@@ -61,7 +71,7 @@ int CQZCommonDialog::runModal()
     modal = true;
     // A dialog that another one opens must not get below it, where nobody could answer it. Set before the desktop has the
     // window: a later change makes a new one, which loses its place.
-    setAlwaysOnTop (isAnyWindowOnTop() || getCurrentlyModalComponent() != nullptr);
+    setAlwaysOnTop (isAnyOnTop (false) || getCurrentlyModalComponent() != nullptr);
     joinDesktop();
     enterModalState (true);
     // At the end the toolkit would give the keyboard back to who has it now, even if another window has come meanwhile.
@@ -74,7 +84,7 @@ int CQZCommonDialog::runModal()
 void CQZCommonDialog::showNonModal()
 {
     if (onDesktop && ! isOnDesktop())
-        setAlwaysOnTop (isAlwaysOnTop() || isAnyWindowOnTop());
+        setAlwaysOnTop (isAlwaysOnTop() || isAnyOnTop (false));
     joinDesktop();
     modal = false;
     setVisible (true);

@@ -48,11 +48,16 @@ class Remote(ProgramCase):
         result = subprocess.run(["compare", "-metric", "AE", picture, screen, "null:"], capture_output=True, text=True)
         return result.stderr.strip().isdigit() and int(result.stderr) < 600               # the mouse is only in his, the cursor blinks
 
+    def open_form(self):
+        windows = self.desktop.find(f"^{LOGIN}$")
+        left, top, width, _ = max(map(self.desktop.place_of, windows), key=lambda place: place[2])
+        self.desktop.click(left + width - 75, top + 15)
+        self.expect(lambda: len(self.desktop.find(f"^{LOGIN}$")) > len(windows), "no form")
+
     def begin_help(self):
         """As somebody who can't sign in."""
-        left, top, width, _ = login = self.desktop.window(LOGIN)
-        self.desktop.click(left + width - 75, top + 15)
-        self.expect(lambda: self.desktop.takes_keys(LOGIN) and self.desktop.window(LOGIN) != login, "no form")
+        self.open_form()
+        self.expect(lambda: self.desktop.takes_keys(LOGIN), "no keyboard")
         self.desktop.ctl("agent", "control", "19900000016")
         self.desktop.type("19900000016")
         self.desktop.key("Return")
@@ -79,9 +84,13 @@ class Remote(ProgramCase):
         self.desktop.key("Escape")
         self.expect_gone(QUESTION)
         self.assertTrue(self.small_window())
+
+        self.open_form()
+        self.desktop.drag(x + 20, y + 20, 960, 510)      # to the middle of the form, where the question opens
+        x, y = self.small_window()
         self.desktop.click(x + END[0], y + END[1])
         self.expect_keys(QUESTION)
-        self.desktop.key("Return")
+        self.desktop.click_in(QUESTION, 230, 203)        # 确定
         self.expect(lambda: not self.small_window(), "the help goes on")
         with self.assertRaises(RuntimeError):
             self.desktop.ctl("agent", "click", 10, 10)
