@@ -178,6 +178,8 @@ void Web_Component::commandArrived (const ComponentCommand& command)
     else if (command.getFunctionNo() == HubCommand::userChanged)
     {
         sendUserData();
+        if (url.startsWith ("#newsAddr#/"))
+            return showPage();                           // news is the same for everybody, and an article may be open; only the watch list differs
         shownAddress = {};
         showPage (true);
     }

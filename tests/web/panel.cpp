@@ -75,17 +75,19 @@ TEST (Panel, ARefusedPageComesByItselfAndDailyFiguresFollowTheDay)
 
 TEST (Panel, NewsOfTheWatchListComesWithItsFirstShare)
 {
-    writeWebPage ("web.tarnwick.test/news.html", "qzClient.setBrowserTitle (new URLSearchParams (location.search).get ('codes') || 'none')");
+    writeWebPage ("news.tarnwick.test/news.html", "sessionStorage.loads = Number (sessionStorage.loads || 0) + 1; qzClient.setBrowserTitle (sessionStorage.loads + new URLSearchParams (location.search).get ('codes'))");
     juce::StringArray codes;
     const juce::ScopedValueSetter lists (getWatchLists().getGroupStocks, std::function ([&] (const GroupName&) { return codes; }));
     PageWindow window;
     Web_Component panel ({ .componentName = "WebBrowser" });
     window.addAndMakeVisible (panel);
     panel.setSize (600, 400);
-    panel.setUrlTemplate ("#addr#/news?codes=#mystocks#");
-    for (const juce::String shown : { "none", "SH600000", "SH600000" })          // the second share comes while an article may be open
+    panel.setUrlTemplate ("#newsAddr#/news?codes=#mystocks#");
+    for (const juce::String shown : { "1", "2SH600000", "2SH600000" })           // later on, an article may be open
     {
         EXPECT_TRUE (waitUntil ([&] { return panel.getPageTitle() == shown; }, 20000)) << shown;
+        panel.postToSelf (ComponentCommand (HubCommand::userChanged));           // he signs in again
+        runMessageLoop (500);
         codes.add (codes.isEmpty() ? "SH600000" : "SH600036");
         getWatchLists().changed.call (WatchListChange::changed, GroupName (getMyStockGroupName()), GroupName());
         runMessageLoop (500);
