@@ -57,6 +57,7 @@ public:
         makeLink (forgotten);
         forgotten.onClick = [this]
         {
+            password.setText ({});                       // the next key would add to what he has guessed
             startAgain();                                // for when the user comes back
             showRecoverPasswordDialog();
         };

@@ -118,11 +118,13 @@ TEST_F (Login, WhoComesBackFindsNoFormerErrors)
 {
     for (const auto& [link, dialog] : { std::pair ("忘记密码"_s, "找回密码"_s), std::pair ("立即注册"_s, "账号注册"_s) })
     {
+        type (*page, "密码"_s, "typed");
         press (*page, "登 录"_s);
         ASSERT_TRUE (shows (*page, "请输入用户名或手机号"_s));
         const InDialog other (dialog, [] (juce::Component& open) { open.exitModalState (dialogCancel); });
         press (*page, link);
         EXPECT_FALSE (shows (*page, "请输入用户名或手机号"_s)) << link;
+        EXPECT_EQ (textIn (*page, "密码"_s), link == "忘记密码"_s ? "" : "typed");
     }
 }
 
