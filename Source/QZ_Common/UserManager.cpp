@@ -148,8 +148,7 @@ void CUserMgr::signOut()
         user->autoLogin = false;
         keepToken (*user);
     }
-    visitor = {};
-    visitor.loginType = LoginType::visitor;
+    visitor = { .nickName = "游客"_s, .loginType = LoginType::visitor };
     state = LoginState::visitor;
     saveUserList();
 }

@@ -115,6 +115,8 @@ TEST_F (Services, EachUserFindsHisOwnSettingsAndRights)
     EXPECT_EQ (leftFolder, juce::File()) << "the same user again";
     changeUser (first);
     EXPECT_EQ ((int) CustomMgr::getInstance()->getValue ("audioId"), 2);
+    changeToVisitor();
+    EXPECT_EQ (users().getCurrentUser()->nickName, "游客"_s) << "the title bar has a button of that name";
 }
 
 TEST_F (Services, RightsAndLevelFollowTheServer)
