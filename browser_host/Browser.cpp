@@ -387,6 +387,9 @@ void Browser::goBack()
     auto* pages = webkit_web_view_get_back_forward_list (view);
     if (target != nullptr && leaving && ! arriving && webkit_web_view_is_loading (view) && webkit_back_forward_list_get_current_item (pages) != target)
         return;                                          // the user asks once more, while the page on show hangs
+    if (auto* shown = webkit_back_forward_list_get_current_item (pages);
+        started && arriving && ! leaving && isOwn && shown != nullptr && addressOf (view) == webkit_back_forward_list_item_get_uri (shown))
+        return moveTo (shown);                           // a link's page is still on its way: the one on show stays
     const auto present = showsError ? failedAddress : addressOf (view);
     const auto isPassed = [&] (const std::string& address) { return address == errorPage || address == present || (places.isTrusted (baseAddress) && ! places.isTrusted (address)); };
     WebKitBackForwardListItem* former = nullptr;
@@ -564,7 +567,7 @@ void Browser::loadChanged (WebKitLoadEvent event)
     if (event == WEBKIT_LOAD_COMMITTED)
     {
         isOwn = nextIsOwn;
-        if (arriving)                                    // else this load comes from the page that is being left
+        if (std::exchange (arriving, false))             // else this load comes from the page that is being left
             leaving = false;
     }
 

@@ -86,8 +86,8 @@ private:
     unsigned lastRequest = 0;
     bool isOwn = true;                                   // the page on show is the program's, and all frames that were ever in it
     bool nextIsOwn = false;                              // the same for the page on its way
-    bool leaving = false;                                // the page on show makes room for another one,
-    bool arriving = false;                               // whose load has begun
+    bool leaving = false;                                // the program wants another page than the one on show
+    bool arriving = false;                               // a page's load has begun, but nothing of it shows yet
     bool started = false;                                // a load runs
     bool showsError = false;                             // in place of the page
     std::string failedAddress;

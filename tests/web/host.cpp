@@ -412,7 +412,8 @@ TEST (Host, TheWayBackLeadsFromAnyPageToThePlaceInTheList)
     writeWebPage ("web.tarnwick.test/loads.html", "document.body.append (Object.assign (new Image, { src: 'http://127.0.0.1:" + juce::String (silent.getBoundPort()) + "/' }))");
     const auto screen = platform::openDisplay ("", false);
     ASSERT_NE (screen, nullptr);
-    for (const auto& address : { asking.getAddress(), juce::String ("/hangs"), juce::String ("/loads") })
+    const auto onItsWay = "http://127.0.0.1:" + juce::String (silent.getBoundPort()) + "/";
+    for (const auto& address : { asking.getAddress(), juce::String ("/hangs"), juce::String ("/loads"), onItsWay })
     {
         ShownBrowser shown;
         shown.browser->setPlace (700);
@@ -420,7 +421,7 @@ TEST (Host, TheWayBackLeadsFromAnyPageToThePlaceInTheList)
         ASSERT_TRUE (shown.waitForTitle ("there"));
         shown.texts.clear();
         shown.browser->sendKData (address);
-        ASSERT_TRUE (waitUntil ([&] { return shown.hasSaid ("OnLoadShown"); }));
+        ASSERT_TRUE (waitUntil ([&] { return shown.hasSaid (address == onItsWay ? "OnLoadStart" : "OnLoadShown"); }));
         runMessageLoop (1000);
         shown.texts.clear();
         shown.browser->goBack();
