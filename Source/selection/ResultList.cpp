@@ -139,6 +139,8 @@ CSelectStockResult::~CSelectStockResult() { writeLastResult(); }
 void CSelectStockResult::refreshList()
 {
     writeLastResult();
+    if (kind != ListKind::conditions)                    // the user's own selection isn't repeated by itself if it fails, and its shares may be unsaved
+        clearResults();
     isRunning = startsFromTop = true;
     head.setNotice ({});
     countRows();
@@ -165,8 +167,6 @@ void CSelectStockResult::showStocks (const std::vector<std::string>& codes, bool
 
 void CSelectStockResult::showFailure()
 {
-    if (startsFromTop && kind != ListKind::conditions)   // the user's own selection isn't repeated by itself, and its shares may be unsaved
-        clearResults();
     endRun();
     countRows();
     view->setEmptyNotice (getFailureText());

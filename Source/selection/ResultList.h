@@ -18,11 +18,12 @@ public:
     explicit CSelectStockResult (const PanelContext& context, ListKind kind = ListKind::conditions);
     ~CSelectStockResult() override;
 
-    // refreshList: a selection is running, whose shares are then shown from the top. Without refreshList, showStocks brings the same
-    // list, only newer: the reader keeps his place, unless `fromTop`.
+    // refreshList: a selection is running, whose shares are then shown from the top. Those of the former question go, but not the user's
+    // own selection until there is another. Without refreshList, showStocks brings the same list, only newer: the reader keeps his place,
+    // unless `fromTop`.
     void refreshList();
     void showStocks (const std::vector<std::string>& codes, bool fromTop = false);
-    void showFailure();                                  // shares of the former question go, but never those of the user's conditions
+    void showFailure();
     void clearResults();
 
     void setServerOrder (bool keep);                     // true: shares in the order they are sent in; false: those that rise most first

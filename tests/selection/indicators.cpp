@@ -159,4 +159,5 @@ TEST_F (Indicators, RenewedFundsKeepTheReadersOrderAndShare)
 
     getChild<CAppendCondition> (*again).onChange ({ .first = true });
     EXPECT_EQ (viewOf (*again).getModel().getBlock().sortField, 500) << "another selection begins with the largest amounts";
+    EXPECT_EQ (viewOf (*again).getModel().getNumRows(), 0) << "Return opens no share of the former one meanwhile";
 }

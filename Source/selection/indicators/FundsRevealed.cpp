@@ -199,8 +199,6 @@ void CFundsRevealed::request (bool contestedOnly)
     }
     if (! contestedOnly)
     {
-        if (shownKind != choice.kind)                    // the amounts of another kind must not stay if nothing comes
-            lists[upper]->clearResults();
         lists[upper]->setFundsType (choice.kind);
         lists[upper]->refreshList();
         for (auto& pool : funds)
@@ -228,7 +226,6 @@ void CFundsRevealed::showFunds (int kind)
 {
     if (kind != choice.kind)
         return;
-    shownKind = kind;
     const auto& pool = funds[static_cast<size_t> (kind)];
     lists[upper]->showFundsStocks (readTable (pool, fundsKinds[kind].amount), pool.getCodes());
     showTime();

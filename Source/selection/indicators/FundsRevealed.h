@@ -53,7 +53,6 @@ private:
     CAppendCondition conditions;
     InnerPanel upperPanel { *this }, lowerPanel { *this };
     std::array<CExtendSelectStockResult*, 2> lists {};
-    int shownKind = -1;                                  // whose shares the upper list has
     size_t speaking = upper;                             // the list used last, which has the page's keys
 
     std::array<PoolData, kinds> funds { PoolData { Pool::executives }, PoolData { Pool::seats }, PoolData { Pool::mainForce } };

@@ -163,7 +163,6 @@ void CFormulaSelectStock::choose (const juce::String& indicator)
         choices.ranges.add (allShares);
     conditions.setChoices (choices, true);
 
-    list->clearResults();                                // shares of another signal must not stay if nothing comes
     historyButton.setEnabled (true);
     const bool isTrial = CUserMgr::getInstance()->getUserLevel() == trialLevel;
     static_cast<Web_Component*> (explanation.get())->setUrlTemplate ("#addr#/tszbComponent?tszbName=" + urlEncode (chosen) + "&pid=" + (isTrial ? "1" : "0"));
