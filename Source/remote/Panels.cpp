@@ -103,7 +103,7 @@ void reportReady (const juce::String& phone, const juce::String& address, const 
 // Somebody who can't sign in gives his phone number, and the exchange tells whether an adviser waits for him.
 void applyForAssistance()
 {
-    const auto phone = askForPhoneNumber (! CSunLoginClient::getInstance()->inUse());
+    const auto phone = askForPhoneNumber ([] { return ! CSunLoginClient::getInstance()->inUse(); });
     if (phone.isEmpty() || getHelp() == nullptr)
         return;
     yckz::get (getAssistanceKey (phone).toStdString(), toMessageThread (*getHelp(), [phone] (RemoteHelp& help, const std::string& json, const std::string&, dvex::getter_indicator status)

@@ -162,7 +162,7 @@ void RemoteDisplayApply::resized()
 }
 
 //======================================================================================================================
-RemoteAssist_Apply::RemoteAssist_Apply()
+RemoteAssist_Apply::RemoteAssist_Apply (const juce::String& number, std::function<bool()> mayApplyNow) : mayApply (std::move (mayApplyNow))
 {
     picture.setImage (findPicture (85), juce::RectanglePlacement::centred);
     addAndMakeVisible (picture);
@@ -182,12 +182,16 @@ RemoteAssist_Apply::RemoteAssist_Apply()
     phone.setExplicitFocusOrder (1);                     // gets the keyboard when the form opens
     phone.setEscapeAndReturnKeysConsumed (false);        // Escape closes the dialog
     phone.onReturnKey = [this] { ok.triggerClick(); };
+    phone.setText (number);
+    phone.selectAll();
     addAndMakeVisible (phone);
 
     ok.styleAsInvitation();
     ok.onClick = [this] { confirm(); };
     addAndMakeVisible (ok);
     setSize (600, 480);
+    timerCallback();
+    startTimer (200);
 }
 
 void RemoteAssist_Apply::confirm()
@@ -271,11 +275,11 @@ bool confirmRemoteAssistDisconnect (juce::Component& asker) { return showRemoteA
 bool confirmLeaveRemoteDemo() { return showRemoteAssistMessage ("确定要离开远程演示直播间吗？"_s, "确定"_s, "取消"_s); }
 void showInvalidPhoneNotice() { showRemoteAssistMessage ("手机号码不正确"_s, "确 定"_s); }
 
-juce::String askForPhoneNumber (bool mayApply)
+juce::String askForPhoneNumber (std::function<bool()> mayApply)
 {
-    RemoteAssist_Apply form;
-    form.ok.setEnabled (mayApply);
-    return runWhiteDialog (form, 600, 480, true) == dialogOk ? form.getPhoneNumber() : juce::String();
+    static juce::String last;                            // the adviser may ask for it only after the user has given it
+    RemoteAssist_Apply form (last, std::move (mayApply));
+    return runWhiteDialog (form, 600, 480, true) == dialogOk ? last = form.getPhoneNumber() : juce::String();
 }
 
 //======================================================================================================================

@@ -39,21 +39,22 @@ public:
 };
 
 // The form of somebody who can't sign in.
-class RemoteAssist_Apply final : public juce::Component
+class RemoteAssist_Apply final : public juce::Component, private juce::Timer
 {
 public:
-    RemoteAssist_Apply();
+    RemoteAssist_Apply (const juce::String& number, std::function<bool()> mayApply);
 
     juce::String getPhoneNumber() const { return phone.getText().trim(); }
 
     void paint (juce::Graphics& g) override;
     void resized() override;
 
-    GradientHvButton ok { "确 定"_s };
-
 private:
     void confirm();
+    void timerCallback() override { ok.setEnabled (mayApply()); }                // a help may begin or end meanwhile
 
+    const std::function<bool()> mayApply;
+    GradientHvButton ok { "确 定"_s };
     juce::ImageComponent picture;
     juce::ImageButton close;
     CCustomTextEditor phone;
@@ -67,7 +68,7 @@ bool confirmLeaveRemoteDemo();
 void showInvalidPhoneNotice();
 bool showRemoteAssistMessage (const juce::String& content, const juce::String& okText, const juce::String& cancelText = {}, juce::Component* asker = nullptr);
 void closeRemoteAssistMessage();                         // answers no, as its question is void
-juce::String askForPhoneNumber (bool mayApply);          // shows the form; empty: the user changed his mind
+juce::String askForPhoneNumber (std::function<bool()> mayApply);                // shows the form; empty: the user changed his mind
 
 // The small window of a running help. It stays above all others and answers at any moment.
 std::shared_ptr<juce::Component> showRemoteAssistSuspension (std::function<void()> onEnd);

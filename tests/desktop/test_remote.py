@@ -95,6 +95,9 @@ class Remote(ProgramCase):
         with self.assertRaises(RuntimeError):
             self.desktop.ctl("agent", "click", 10, 10)
 
+        self.desktop.ctl("agent", "control", "19900000016")
+        self.expect(lambda: self.desktop.key("Return") or self.small_window(), "the open form doesn't let him in again, or has forgotten the number")
+
     def test_wayland_session_is_put_together_from_its_windows(self):
         self.desktop.stop_program()
         with mock.patch.dict(os.environ, WAYLAND_DISPLAY="wayland-0"):
