@@ -105,11 +105,7 @@ public:
     explicit URTCWindow (const RoomLogin& room)
         : juce::DocumentWindow ("远程演示"_s, juce::Colour (0xff3a4053), maximiseButton | closeButton), content (room)
     {
-        content.getView().onOver = [this]
-        {
-            if (asking)
-                closeRemoteAssistMessage();              // takes back the question whether to leave
-        };
+        content.getView().onOver = [this] { closeRemoteAssistMessage (*this); }; // takes back the question whether to leave
         setUsingNativeTitleBar (true);
         setTitleBarHeight (30);
         setContentNonOwned (&content, true);
@@ -122,11 +118,7 @@ public:
         toFront (true);
     }
 
-    ~URTCWindow() override
-    {
-        if (asking)
-            closeRemoteAssistMessage();
-    }
+    ~URTCWindow() override { closeRemoteAssistMessage (*this); }
 
     void closeButtonPressed() override
     {
@@ -134,7 +126,7 @@ public:
             return;
         asking = true;
         const SafePointer self (this);
-        const bool leave = content.getView().isOver() || confirmLeaveRemoteDemo();
+        const bool leave = content.getView().isOver() || confirmLeaveRemoteDemo (*this);
         if (self == nullptr)
             return;
         asking = false;

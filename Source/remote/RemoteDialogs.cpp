@@ -241,9 +241,7 @@ bool showRemoteDemoInvitation()
     return runWhiteDialog (panel, 406, 314) == dialogOk;
 }
 
-static juce::Component::SafePointer<juce::Component> openMessage;
-
-// asker: the small window that asks. The question lies above it, wherever the user has put it.
+// asker: the window that asks, if there is one. The question lies above it, also above the small one, wherever the user has put that.
 struct MessageDialog final : CQZCommonDialog
 {
     MessageDialog (juce::Component& panel, juce::Component* itsAsker) : CQZCommonDialog ("提示"_s, &panel, { .buttons = 0 }), asker (itsAsker) {}
@@ -261,18 +259,19 @@ bool showRemoteAssistMessage (const juce::String& content, const juce::String& o
     RemoteAssistMessageComponent panel ({ .message = content, .okText = okText, .cancelText = cancelText });
     MessageDialog dialog (panel, asker);
     dialog.centreWithSize (360, 236);
-    openMessage = &panel;
     return dialog.runModal() == dialogOk;
 }
 
-void closeRemoteAssistMessage()
+void closeRemoteAssistMessage (const juce::Component& asker)
 {
-    if (openMessage != nullptr)
-        endDialog (*openMessage, dialogClosed);
+    auto& manager = *juce::ModalComponentManager::getInstance();
+    for (int i = manager.getNumModalComponents(); --i >= 0;)
+        if (auto* dialog = dynamic_cast<MessageDialog*> (manager.getModalComponent (i)); dialog != nullptr && dialog->asker == &asker)
+            dialog->exitModalState (dialogClosed);
 }
 
 bool confirmRemoteAssistDisconnect (juce::Component& asker) { return showRemoteAssistMessage ("确定要断开远程协助吗？"_s, "确定"_s, "取消"_s, &asker); }
-bool confirmLeaveRemoteDemo() { return showRemoteAssistMessage ("确定要离开远程演示直播间吗？"_s, "确定"_s, "取消"_s); }
+bool confirmLeaveRemoteDemo (juce::Component& asker) { return showRemoteAssistMessage ("确定要离开远程演示直播间吗？"_s, "确定"_s, "取消"_s, &asker); }
 void showInvalidPhoneNotice() { showRemoteAssistMessage ("手机号码不正确"_s, "确 定"_s); }
 
 juce::String askForPhoneNumber (std::function<bool()> mayApply)
@@ -333,8 +332,7 @@ public:
     ~SuspensionWindow() override
     {
         panel.removeMouseListener (this);
-        if (asking)
-            closeRemoteAssistMessage();                  // takes back the question whether to end the help
+        closeRemoteAssistMessage (*this);                // takes back the question whether to end the help
     }
 
     // What the adviser types must not end up here. The window manager would let lists and menus cover the window.

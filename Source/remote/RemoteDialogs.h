@@ -64,10 +64,10 @@ private:
 bool askRemoteOperationConsent();
 bool showRemoteDemoInvitation();                         // true: enter
 bool confirmRemoteAssistDisconnect (juce::Component& asker);
-bool confirmLeaveRemoteDemo();
+bool confirmLeaveRemoteDemo (juce::Component& asker);
 void showInvalidPhoneNotice();
 bool showRemoteAssistMessage (const juce::String& content, const juce::String& okText, const juce::String& cancelText = {}, juce::Component* asker = nullptr);
-void closeRemoteAssistMessage();                         // answers no, as its question is void
+void closeRemoteAssistMessage (const juce::Component& asker);                    // answers no, as the asker's question is void
 juce::String askForPhoneNumber (std::function<bool()> mayApply);                // shows the form; empty: the user changed his mind
 
 // The small window of a running help. It stays above all others and answers at any moment.
