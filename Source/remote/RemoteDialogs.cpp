@@ -241,17 +241,11 @@ bool showRemoteDemoInvitation()
     return runWhiteDialog (panel, 406, 314) == dialogOk;
 }
 
-// asker: the window that asks, if there is one. The question lies above it, also above the small one, wherever the user has put that.
 struct MessageDialog final : CQZCommonDialog
 {
     MessageDialog (juce::Component& panel, juce::Component* itsAsker) : CQZCommonDialog ("提示"_s, &panel, { .buttons = 0 }), asker (itsAsker) {}
 
-    bool canModalEventBeSentToComponent (const juce::Component* target) override
-    {
-        return (asker == nullptr || (target != asker && ! asker->isParentOf (target))) && CQZCommonDialog::canModalEventBeSentToComponent (target);
-    }
-
-    const SafePointer<juce::Component> asker;            // goes with the adviser
+    const SafePointer<juce::Component> asker;            // none, or the window that may take the question back
 };
 
 bool showRemoteAssistMessage (const juce::String& content, const juce::String& okText, const juce::String& cancelText, juce::Component* asker)
@@ -345,33 +339,24 @@ public:
     void mouseDrag (const juce::MouseEvent& event) override { dragger.dragComponent (this, event.getEventRelativeTo (this), nullptr); }
 
 private:
-    void timerCallback() override
-    {
-        if (! asking)
-            platform::DesktopWindows::raise (*this);
-    }
+    void timerCallback() override { platform::DesktopWindows::raise (*this); }
 
     void ask()
     {
-        if (asking)
-            return;
-        asking = true;
+        setVisible (false);                              // it may lie where the question opens
         const SafePointer self (this);
         const bool confirmed = confirmRemoteAssistDisconnect (*this);
         if (self == nullptr)
             return;                                      // the adviser has left meanwhile
-        asking = false;
         if (confirmed)
-        {
-            setVisible (false);
             runCallback (onEnd);
-        }
+        else
+            setVisible (true);
     }
 
     const std::function<void()> onEnd;
     RemoteAssist_Suspension panel;
     juce::ComponentDragger dragger;
-    bool asking = false;
 };
 }
 

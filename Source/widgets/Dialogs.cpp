@@ -9,8 +9,8 @@
 
 static constexpr juce::uint32 focusColour = 0xffff9900;
 
-// The window manager leaves a notice, and the small window of a running help, above all dialogs. They get no clicks where the toolkit
-// believes that a dialog covers them: so no dialog has to be kept on top because of them.
+// The window manager leaves a notice, and the small window of a running help, above all dialogs. No dialog may be kept on top because
+// of them: the toolkit would believe that it covers them, and drop their clicks.
 static bool liesAboveDialogs (const juce::Component& window)
 {
     const auto* peer = window.getPeer();

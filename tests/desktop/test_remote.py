@@ -83,7 +83,7 @@ class Remote(ProgramCase):
         self.expect_keys(QUESTION)
         self.desktop.key("Escape")
         self.expect_gone(QUESTION)
-        self.assertTrue(self.small_window())
+        self.expect(self.small_window, "no small window")
 
         self.open_form()
         self.desktop.drag(x + 20, y + 20, 960, 510)      # to the middle of the form, where the question opens
