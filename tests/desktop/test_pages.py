@@ -133,8 +133,8 @@ class Strategies(ProgramCase):
         self.sign_in("demo128")
         self.expect_home()
         self.desktop.click(1316, 41)                     # 策略精选, whose first button shows an introduction
-        self.expect(lambda: len(set(self.desktop.picture(50, 150, 300, 300))) > 50, "the list")
-        time.sleep(1)
+        self.expect(lambda: not self.registered("IMinStock"), "the home page is still there")
+        self.expect(lambda: len(set(self.desktop.picture(200, 220, 300, 250))) > 50, "no shares below the titles")
         self.desktop.key("Return")
         self.expect(lambda: any(not code.startswith(("SH000", "SZ399")) for code in self.registered("IMinStock")), "no share")
         self.assertIsNone(self.desktop.window("策略介绍"))
