@@ -475,6 +475,18 @@ void CQuotationViewBase::returnKeyPressed (int row)
         openStock (code);
 }
 
+bool CQuotationViewBase::openSelected()
+{
+    const bool hasRows = model->getNumRows() > 0;
+    auto code = getSelectedCodes()[0];
+    if (code.isEmpty() && hasRows)
+        code = selectedCode;                             // its row has left a list of the first ten, for instance
+    if (code.isEmpty())
+        return hasRows ? selectedRow >= 0 : std::ranges::any_of (questions, &LibraryQuestion::isWaiting);      // the row to open is on its way
+    openStock (code);
+    return true;
+}
+
 bool CQuotationViewBase::keyPressed (const juce::KeyPress& key)
 {
     using Key = juce::KeyPress;
@@ -486,22 +498,8 @@ bool CQuotationViewBase::keyPressed (const juce::KeyPress& key)
     if (plain && masked && (key.isKeyCode (Key::returnKey) || key.isKeyCode (Key::F5Key) || key.isKeyCode (Key::F10Key)
                             || key.isKeyCode (Key::insertKey) || key.isKeyCode (Key::deleteKey)))
         return true;
-    const bool opensShare = plain && (key.isKeyCode (Key::returnKey) || key.isKeyCode (Key::F5Key));
-    if (opensShare && getSelectedCodes().isEmpty() && model->getNumRows() > 0 && selectedCode.isNotEmpty())
-    {
-        openStock (selectedCode);                        // its row has left a list of the first ten, for instance
-        return true;
-    }
-    const bool isChoiceOnItsWay = getSelectedCodes().isEmpty() && (model->getNumRows() > 0 ? selectedRow >= 0 : std::ranges::any_of (questions, &LibraryQuestion::isWaiting));
-    if (opensShare && isChoiceOnItsWay)
-        return true;                                     // else the page would open another share
-    if (plain && key.isKeyCode (Key::F5Key))
-    {
-        const auto code = getSelectedCodes()[0];
-        if (code.isNotEmpty())
-            openStock (code);
-        return code.isNotEmpty();
-    }
+    if (plain && (key.isKeyCode (Key::F5Key) || (key.isKeyCode (Key::returnKey) && table.getView().getSelectedRow() < 0)))
+        return openSelected();
     if (plain && key.isKeyCode (Key::F10Key))
         return openProfileOfSelected();
     if (plain && changesMyStock && key.isKeyCode (Key::insertKey))

@@ -109,6 +109,7 @@ protected:
     void showFailuresOf (LibraryQuestion& question);                             // a member of the derived class, for figures beside the quotes or for rows
     virtual void announceStock (const juce::String& code);                       // to the linked panels
     virtual void addMenuItems (CBuryPopupMenu& menu, const juce::String& code);
+    bool openSelected();                                                         // false: there is none, and the page opens the share of its chart
     bool openProfileOfSelected();
     ComponentParams makeStockParams (const juce::String& code) const;            // with the list, for stepping through it
     void markNextOf (const juce::SparseSet<int>& deleted);                       // the row that stands where the user deleted the marked ones
