@@ -310,7 +310,7 @@ juce::var BaseContent::getPageState() const
         if (const auto own = each.getPageState(); own.isObject())
             panels.set (each.getComponentName(), own);
         if (each.findParentBaseContent() == keyboardContainer && each.findInnermostSpeaker().getPageState().isObject())
-            listInUse = each.getComponentName();         // charts keep nothing: after a look at one, the keys belong to the page's list
+            listInUse = each.getComponentName();         // charts beside a list keep nothing: after a look at one, the keys belong to the page's list
         return false;
     });
     if (panels.isEmpty())
