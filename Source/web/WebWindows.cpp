@@ -129,18 +129,25 @@ void WebWindow::closeWindow()
         return;
     closeBuried();
     holdsText = false;
-    setFullScreen (false);                               // it opens in its own size again
     setVisible (false);
     // A page may have asked for this: its browser still runs.
     callLater (*this, [this]
     {
-        if (! isVisible() && browser != nullptr)
+        if (isVisible())
+            return;
+        if (browser != nullptr)
         {
             market.forget();
             market.browser = nullptr;
             view.setBrowser (nullptr);
             browser->closeBrowser();
             browser = nullptr;
+        }
+        if (isFullScreen())
+        {
+            // It opens in its own size again. Made smaller just before it closes, it would stay out of sight in GNOME on Wayland.
+            removeFromDesktop();
+            addToDesktop();
         }
     });
     closed();
