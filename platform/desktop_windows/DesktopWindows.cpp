@@ -181,7 +181,10 @@ struct DesktopWindows::Watch
         if (is ("_NET_WORKAREA"))
             juce::MessageManager::callAsync (returnToScreens);
         else if (is ("_NET_ACTIVE_WINDOW"))
+        {
+            keys.giveAnew (owners.getLastUsed());
             juce::MessageManager::callAsync (closeMenusOverOthers);
+        }
         else if (is ("_NET_CLIENT_LIST_STACKING"))
             owners.update();
         else if (is ("_NET_WM_STATE"))

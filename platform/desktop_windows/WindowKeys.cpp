@@ -1,5 +1,7 @@
 #include "platform/desktop_windows/WindowKeys.h"
 
+#include <cstdlib>
+
 #include <X11/keysym.h>
 
 #include "platform/desktop_windows/WindowManager.h"
@@ -34,6 +36,24 @@ void WindowKeys::giveBack (Window callOut, Window window)
 {
     if (juce::XWindowSystem::getInstance()->isFocused (callOut))
         give (window, RevertToParent, lastPress);
+}
+
+// On Wayland, the desktop passes keys on only while it knows which window has them. It often overlooks that a call-out takes the keyboard
+// while it opens, and then names no window as the active one.
+void WindowKeys::giveAnew (Window window)
+{
+    if (std::getenv ("WAYLAND_DISPLAY") == nullptr || window == 0)
+        return;
+    if (const auto active = getNumbers (DefaultRootWindow (getDisplay()), "_NET_ACTIVE_WINDOW", XA_WINDOW); active.empty() || active[0] != 0)
+        return;
+    Window callOut = 0;
+    int revert = 0;
+    XGetInputFocus (getDisplay(), &callOut, &revert);
+    const auto* peer = findPeer (callOut);
+    if (peer == nullptr || isManaged (*peer) || std::exchange (givenAnew, callOut) == callOut)
+        return;
+    for (const auto next : { window, callOut })          // the desktop hears of changes alone
+        XSetInputFocus (getDisplay(), next, revert, CurrentTime);
 }
 
 // A window remembers which of its components had the keyboard when it is told of the loss. That is too late once the next window has

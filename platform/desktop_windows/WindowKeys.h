@@ -12,6 +12,7 @@ class WindowKeys
 public:
     void give (Window window, int revert, Time time);
     void giveBack (Window callOut, Window window);       // before it closes, to the one that it was opened from
+    void giveAnew (Window window);                       // to the call-out that was opened from this one, when the desktop has overlooked it
     void arrived (Window window);                        // the window manager tells that this window has the keyboard
     static void foundIn (Window window);                 // the toolkit sees that it has the keyboard, perhaps before that
     static void pass (juce::ComponentPeer& peer);        // on to its component, when the toolkit has overlooked them
@@ -26,6 +27,7 @@ private:
 
     Time latest = CurrentTime;                           // the last time stamp with which the keyboard was given
     Time lastPress = CurrentTime;
+    Window givenAnew = 0;                                // the call-out that got the keyboard anew: only once, or it might never end
     XKeyEvent judged {}, released {};                    // the last press, the last release
     static inline bool isPressing = false;
 };
