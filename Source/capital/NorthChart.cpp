@@ -107,6 +107,7 @@ NorthChart::NorthChart (const NorthChartData& chartData, NorthLine shownLine)
     addAndMakeVisible (*view);
     addChildComponent (cross);
     cross.listener = this;
+    setWantsKeyboardFocus (true);
 }
 
 NorthChart::~NorthChart() = default;
@@ -179,9 +180,21 @@ void NorthChart::mouseExit (const juce::MouseEvent&)
 
 void NorthChart::mouseDoubleClick (const juce::MouseEvent& event)
 {
-    if (! event.mods.isLeftButtonDown())
-        return;
-    cross.setVisible (! cross.isVisible());
+    if (event.mods.isLeftButtonDown())
+        showCross (! cross.isVisible());
+}
+
+bool NorthChart::keyPressed (const juce::KeyPress& key)
+{
+    if (key != juce::KeyPress::escapeKey || ! cross.isVisible())
+        return false;
+    showCross (false);
+    return true;
+}
+
+void NorthChart::showCross (bool shown)
+{
+    cross.setVisible (shown);
     repaint();
 }
 

@@ -55,10 +55,12 @@ public:
     void mouseMove (const juce::MouseEvent& event) override;
     void mouseExit (const juce::MouseEvent& event) override;
     void mouseDoubleClick (const juce::MouseEvent& event) override;
+    bool keyPressed (const juce::KeyPress& key) override;
 
 private:
     class NorthView;
 
+    void showCross (bool shown);
     void crossStarMoved() override;
     std::optional<double> getLegendValue() const;        // under the cross-hair, else the latest
 

@@ -140,6 +140,8 @@ TEST_F (CapitalPanels, NorthboundAxisHasRoundSteps)
     for (int x = 0; x < legend.getWidth(); ++x)
         isWritten |= legend.getPixelAt (x, 14) != legend.getPixelAt (59, 0);
     EXPECT_TRUE (isWritten) << "the amount of that minute of the new day";
+    EXPECT_TRUE (chart.keyPressed (juce::KeyPress (juce::KeyPress::escapeKey))) << "takes the cross-hair away";
+    EXPECT_FALSE (chart.keyPressed (juce::KeyPress (juce::KeyPress::escapeKey))) << "leaves the page";
 
     NorthYCoordinate buying (data, NorthLine::netBuy), inflow (data, NorthLine::netIn);
     for (auto* axis : { &buying, &inflow })
