@@ -81,7 +81,7 @@ public:
     {
         if (! check (name, name.getText().isNotEmpty(), "请输入用户名或手机号"_s) || ! check (password, password.getPassword().isNotEmpty(), "请输入密码"_s))
             return;
-        page.signIn (*this, passwordRequest, { { "username", name.getText() }, { "password", password.getPassword() } }, LoginType::password, autoLogin.getToggleState());
+        page.signIn (passwordRequest, { { "username", name.getText() }, { "password", password.getPassword() } }, LoginType::password, autoLogin.getToggleState());
     }
 
     juce::Value& getAutoLogin() { return autoLogin.getToggleStateValue(); }
@@ -120,7 +120,7 @@ public:
     void submit() override
     {
         if (checkPhone (phone) && check (code, code.getText().isNotEmpty(), "请输入验证码"_s))
-            page.signIn (*this, codeRequest, { { "phone", phone.getText() }, { "code", code.getText() } }, LoginType::code, autoLogin.getToggleState());
+            page.signIn (codeRequest, { { "phone", phone.getText() }, { "code", code.getText() } }, LoginType::code, autoLogin.getToggleState());
     }
 
 private:
@@ -225,21 +225,21 @@ void LoginPage::cancel()
     setBusy (false);
 }
 
-void LoginPage::signIn (AccountForm& form, int request, const RequestFields& fields, LoginType type, bool autoLogin)
+void LoginPage::signIn (int request, const RequestFields& fields, LoginType type, bool autoLogin)
 {
     setBusy (true);
-    flow.signIn (request, fields, type, autoLogin, [this, &form] (const LoginFlow::Result& result) { finish (result, form); });
+    flow.signIn (request, fields, type, autoLogin, [this] (const LoginFlow::Result& result) { finish (result); });
 }
 
 void LoginPage::signInAsVisitor()
 {
     const auto& users = CUserMgr::getInstance()->getUsers();
-    signIn (*passwordForm, visitorRequest, { { "last_time", users.empty() ? juce::String() : users.front().lastExitTime } }, LoginType::visitor, false);
+    signIn (visitorRequest, { { "last_time", users.empty() ? juce::String() : users.front().lastExitTime } }, LoginType::visitor, false);
 }
 
 void LoginPage::signInByWeChat (const juce::String& code)
 {
-    signIn (*weChatForm, weChatRequest, { { "wxcode", code } }, LoginType::weChat, false);
+    signIn (weChatRequest, { { "wxcode", code } }, LoginType::weChat, false);
 }
 
 void LoginPage::openWeChatPage()
@@ -264,11 +264,13 @@ void LoginPage::enter (const UserRecord& user)
     if (isBegun())
         return;
     setBusy (true);
-    flow.enter (user, [this] (const LoginFlow::Result& result) { finish (result, *passwordForm); });
+    flow.enter (user, [this] (const LoginFlow::Result& result) { finish (result); });
 }
 
-void LoginPage::finish (const LoginFlow::Result& result, AccountForm& form)
+void LoginPage::finish (const LoginFlow::Result& result)
 {
+    const std::initializer_list<AccountForm*> forms { passwordForm.get(), codeForm.get(), weChatForm.get() };
+    auto& form = **std::ranges::find_if (forms, &AccountForm::isVisible);        // a visitor may come from any of them
     if (result.ok)                                       // the user changes soon, and with him this page goes
     {
         if (UserStays::isAny())

@@ -27,10 +27,10 @@ private:
     class WeChatForm;
 
     void tabChanged (const TabEvent& tab) override;
-    void signIn (AccountForm& form, int request, const RequestFields& fields, LoginType type, bool autoLogin);
+    void signIn (int request, const RequestFields& fields, LoginType type, bool autoLogin);
     void signInAsVisitor();
     void openWeChatPage();
-    void finish (const LoginFlow::Result& result, AccountForm& form);
+    void finish (const LoginFlow::Result& result);
     void setBusy (bool busy);
     bool isBusy() const { return cancelButton.isVisible(); }
 

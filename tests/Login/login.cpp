@@ -240,6 +240,7 @@ TEST_F (Login, ACancelledLoginNoLongerWaitsForOpenWindows)
 {
     const UserStays window;
     const auto waiting = "请先关闭公式窗口"_s;
+    openCodeForm();
     press (*page, "游客登录"_s);
     ASSERT_TRUE (waitUntil ([&] { return shows (*page, waiting); }, serverTime));
     press (*page, "取消"_s);
