@@ -1,5 +1,6 @@
 #include "info/NewsList.h"
 
+#include "QZ_Common/Json.h"
 #include "QZ_Common/Text.h"
 #include "constants/Servers.h"
 #include "web/WebWindows.h"
@@ -27,9 +28,21 @@ CNewsListView::CNewsListView (const PanelContext& context, CGongGaoData::Kind it
     list.setColour (juce::ListBox::backgroundColourId, juce::Colours::transparentBlack);
     list.getViewport()->setScrollBarThickness (scrollBar);
     addAndMakeVisible (list);
+    if (const auto left = callback ? callback()["List"] : juce::var(); left.hasProperty ("Article"))
+    {
+        leftAt = left["Scrolled"];
+        readersPlace = { left["Article"], leftAt / rowHeight };
+    }
     data.listener = this;
     data.request (0);
     startTimer (refreshInterval);
+}
+
+juce::var CNewsListView::getPageState() const
+{
+    const auto* record = data.getRecord (getTopRow());
+    return getTopRow() > 0 && record != nullptr
+         ? makeObject ({ { "List", makeObject ({ { "Article", record->id }, { "Scrolled", list.getViewport()->getViewPositionY() } }) } }) : juce::var();
 }
 
 int CNewsListView::getTopRow() const { return list.getViewport()->getViewPositionY() / rowHeight; }
@@ -48,6 +61,8 @@ void CNewsListView::listArrived (int firstRow, int end)
 {
     hasFailed = false;
     list.updateContent();
+    if (leftAt > 0)
+        list.getViewport()->setViewPosition (0, std::exchange (leftAt, 0));
     for (int row = firstRow; readersPlace.first.isNotEmpty() && row < end; ++row)
         if (const auto* record = data.getRecord (row); record != nullptr && record->id == readersPlace.first)
         {

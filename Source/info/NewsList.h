@@ -10,6 +10,7 @@ class CNewsListView final : public BaseComponent, private CGongGaoData::Listener
 public:
     CNewsListView (const PanelContext& context, CGongGaoData::Kind kind);
 
+    juce::var getPageState() const override;             // how far the list is scrolled, and the article there
     void reloadData() override { refresh(); }
     void resized() override;
     void paint (juce::Graphics& g) override;
@@ -31,6 +32,7 @@ private:
     CGongGaoData data { kind };
     bool hasFailed = false;
     std::pair<juce::String, int> readersPlace;           // id and number of the top row before a refresh; no id: nothing to scroll back to
+    int leftAt = 0;                                      // how far the list was scrolled when the page was left, until its rows are there
     juce::ListBox list { {}, this };
     RowHover hover { list };
 };

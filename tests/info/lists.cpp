@@ -46,6 +46,7 @@ TEST_F (NewsLists, NewRowsLeaveTheReaderWhereHeWas)
     before.request (0);
     ASSERT_TRUE (waitUntil ([&] { return before.getRecord (top) != nullptr && view.getViewedComponent()->getHeight() > 1000; }));
     view.setViewPosition (0, top * rowHeight);
+    const auto left = panel->getPageState();
 
     control ("clock 2024-05-10 16:40:00");               // some companies have written meanwhile
     after.request (0);
@@ -56,6 +57,11 @@ TEST_F (NewsLists, NewRowsLeaveTheReaderWhereHeWas)
     ASSERT_GT (place, top);
     panel->reloadData();
     EXPECT_TRUE (waitUntil ([&] { return view.getViewPositionY() == place * rowHeight; })) << view.getViewPositionY() / rowHeight << " " << place;
+
+    const auto back = PanelFactory::getInstance()->create ({ .componentName = "GongGaoList", .pageParams = [left] { return left; } });
+    back->setSize (panel->getWidth(), panel->getHeight());
+    auto& same = *getChild<juce::ListBox> (*back).getViewport();
+    EXPECT_TRUE (waitUntil ([&] { return same.getViewPositionY() == place * rowHeight; })) << same.getViewPositionY() / rowHeight << " " << place;
 }
 
 TEST_F (NewsLists, EmptyPanelsSayThatTheirDataCouldNotBeHad)
