@@ -63,6 +63,8 @@ void CNewsListView::listArrived (int firstRow, int end)
     list.updateContent();
     if (leftAt > 0)
         list.getViewport()->setViewPosition (0, std::exchange (leftAt, 0));
+    if (getTopRow() != readersPlace.second)
+        readersPlace.first.clear();                      // he has scrolled on since; the article is further down than what was asked for
     for (int row = firstRow; readersPlace.first.isNotEmpty() && row < end; ++row)
         if (const auto* record = data.getRecord (row); record != nullptr && record->id == readersPlace.first)
         {

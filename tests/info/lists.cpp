@@ -62,6 +62,16 @@ TEST_F (NewsLists, NewRowsLeaveTheReaderWhereHeWas)
     back->setSize (panel->getWidth(), panel->getHeight());
     auto& same = *getChild<juce::ListBox> (*back).getViewport();
     EXPECT_TRUE (waitUntil ([&] { return same.getViewPositionY() == place * rowHeight; })) << same.getViewPositionY() / rowHeight << " " << place;
+
+    control ("clock 2024-05-13 16:40:00");               // his article is far down now: he meets it there, and isn't carried on from it
+    panel->reloadData();
+    runMessageLoop (500);
+    for (int row = place; row < 450; row += 40)
+    {
+        view.setViewPosition (0, row * rowHeight);
+        runMessageLoop (200);
+        EXPECT_EQ (view.getViewPositionY(), row * rowHeight);
+    }
 }
 
 TEST_F (NewsLists, EmptyPanelsSayThatTheirDataCouldNotBeHad)
