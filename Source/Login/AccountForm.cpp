@@ -110,6 +110,7 @@ void CodeField::askForCode()
         fields.emplace_back ("picture", getText());
 
     setError ({});
+    focus();                                             // now, not with the answer: the user may be typing elsewhere by then
     button.setEnabled (false);
     askedFor = phone.getText();
     const int request = needsPicture ? 10024 : purpose == Purpose::registration ? 10023 : 10015;
@@ -137,7 +138,8 @@ void CodeField::answered (const AccountAnswer& answer)
         button.setEnabled (true);
         auto& wrong = answer.code == unknownPhone || answer.code == takenPhone ? phone : *this;
         wrong.setError (answer.message);
-        wrong.focus();
+        if (hasKeyboardFocus (true))
+            wrong.focus();
         return;
     }
 
@@ -152,7 +154,6 @@ void CodeField::answered (const AccountAnswer& answer)
     secondsLeft = readInt (answer.data, "wait", 60);
     timerCallback();
     startTimer (1000);
-    focus();
 }
 
 void CodeField::showPictureCheck()
@@ -161,7 +162,6 @@ void CodeField::showPictureCheck()
     setText ({});
     picture.setVisible (true);
     resized();
-    focus();
 
     const auto path = "/captcha?phone=" + urlEncode (phone.getText());
     dvex::QZdata_get (AccountApiBaseUrl.toString().toStdString(), 443, path.toStdString(),

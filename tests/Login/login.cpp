@@ -180,6 +180,15 @@ TEST_F (Login, TheCursorStandsWhereSomethingIsMissing)
     ASSERT_NE (dialog, nullptr);
     EXPECT_EQ (textIn (*dialog, "用户名"_s), "demo16");
     EXPECT_TRUE (waitUntil ([&] { return findField (*dialog, "密码"_s)->getEditor().hasKeyboardFocus (true); }));
+
+    // Who goes on typing elsewhere while the server sends a code isn't led away.
+    find<CTabBarComponent> (*dialog, [] (auto&) { return true; })->setCurrentIndex (1);
+    type (*dialog, "手机号"_s, "19900000032");
+    press (*dialog, "获取验证码"_s);
+    EXPECT_TRUE (findField (*dialog, "验证码"_s)->getEditor().hasKeyboardFocus (true));
+    findField (*dialog, "手机号"_s)->focus();
+    EXPECT_TRUE (waitUntil ([&] { return find<juce::Button> (*dialog, [] (auto& button) { return button.getButtonText().contains ("秒后"_s); }) != nullptr; }, serverTime));
+    EXPECT_TRUE (findField (*dialog, "手机号"_s)->getEditor().hasKeyboardFocus (true));
 }
 
 TEST_F (Login, WhatWasTypedStaysWhoeverAsksForTheLoginAgain)
