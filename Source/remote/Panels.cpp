@@ -108,6 +108,8 @@ void applyForAssistance()
         return;
     yckz::get (getAssistanceKey (phone).toStdString(), toMessageThread (*getHelp(), [phone] (RemoteHelp& help, const std::string& json, const std::string&, dvex::getter_indicator status)
     {
+        if (CSunLoginClient::getInstance()->inUse())
+            return;                                      // asked twice, and the first answer has let him in
         if (status == dvex::getter_indicator::failed)
         {
             showRemoteAssistMessage ("数据获取失败，请稍后重试"_s, "确 定"_s);
@@ -117,7 +119,7 @@ void applyForAssistance()
         const RoomLogin room { readText (answer, "room_id"), readText (answer, "user_id"), readText (answer, "token") };
         if (room.roomId.isEmpty())
             showRemoteAssistMessage ("暂无远程协助，请联系您的专属客服"_s, "确 定"_s);
-        else if (! CSunLoginClient::getInstance()->inUse())
+        else
             help.begin (room, [phone] (const juce::String& address, const juce::String& session) { reportReady (phone, address, session); });
     }));
 }
