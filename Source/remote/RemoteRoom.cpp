@@ -94,9 +94,12 @@ void URTCEngineImpl::showChanges (int number)
     {
         const std::lock_guard lock (picture->mutex);
         changed = std::exchange (picture->changed, {});
+        if (changed.contains (picture->image.getBounds()))
+            changed = {};                                // the first one, or one of another size
     }
     attempts = 0;
-    runCallback (onPicture, std::exchange (shown, true) ? changed : juce::Rectangle<int>());
+    shown = true;
+    runCallback (onPicture, changed);
 }
 
 void URTCEngineImpl::withPicture (const std::function<void (const juce::Image&)>& draw) const
