@@ -65,9 +65,13 @@ static bool wouldHide (juce::ComponentPeer& uncovered, juce::ComponentPeer& dial
 Window DialogOwners::findOwner (juce::ComponentPeer& dialog)
 {
     const auto& desktop = juce::Desktop::getInstance();
+    std::vector<juce::Component*> windows;
     for (int i = desktop.getNumComponents(); --i >= 0;)
+        windows.push_back (desktop.getComponent (i));
+    std::ranges::stable_partition (windows, &juce::Component::isAlwaysOnTop);    // the toolkit takes each new window for the foremost
+    for (auto* window : windows)
     {
-        auto* other = dynamic_cast<juce::TopLevelWindow*> (desktop.getComponent (i));
+        auto* other = dynamic_cast<juce::TopLevelWindow*> (window);
         auto* peer = other != nullptr && other->isVisible() ? other->getPeer() : nullptr;
         if (peer == nullptr || ! isManaged (*peer) || isMinimised (getWindow (*peer)))
             continue;

@@ -340,8 +340,18 @@ class Lessons(ProgramCase):
         self.expect_keys(next_title)
 
     def test_the_window_that_was_used_last_comes_back_to_the_front(self):
+        self.desktop.click(*LESSONS)
+        self.expect_keys("回看历史")
         self.open_window()
         self.desktop.click(100, HEIGHT - 150)
+        self.expect_keys(MAIN)
+        self.desktop.click(*RISK)
+        self.expect_keys("风险提示")
+        windows = self.desktop.windows()
+        self.assertGreater(windows.index("风险提示"), windows.index("回看历史"), "it can't be seen below the pinned one")
+        self.close_and_expect("风险提示", MAIN)
+        self.desktop.request_close(self.desktop.find("^回看历史$")[-1])
+        self.expect_gone("回看历史")
         self.expect_keys(MAIN)
         self.desktop.restore(self.minimise())
         time.sleep(1)                                    # they come one by one
