@@ -90,15 +90,17 @@ void Web_Component::showPage (bool force)
     const auto address = expandUrl (url, params.code);
     if (force || address != shownAddress)
     {
-        const auto left = shownAddress.isEmpty() && callback ? callback() : juce::var();
-        const bool returns = left["WebPage"] == nameOfPage (url, params.code);
-        browser->setPlace (returns ? static_cast<int> (left["WebPlace"]) : 0);
-        pageState = returns && left["WebUser"] == nameOfUser() ? left["WebState"].toString() : juce::String();
+        const auto former = shownAddress.isEmpty() && callback ? callback() : juce::var();
+        const auto state = former["WebState"].toString();
+        const bool returns = former["WebPage"] == nameOfPage (url, params.code) && (state.isEmpty() || former["WebUser"] == nameOfUser());
+        browser->setPlace (returns ? static_cast<int> (former["WebPlace"]) : 0);
+        pageState = returns ? state : juce::String();
         sendUserData();                                  // before the page, which may ask at once
         view.load (pageState.isEmpty() ? address : address.replaceFirstOccurrenceOf ("?", "?state=" + juce::URL::addEscapeChars (pageState, true) + "&"), force);
         shownDay = getBeijingDay (dvex::marketTime());
     }
     shownAddress = address;
+    reader = nameOfUser();
 }
 
 void Web_Component::reloadData()
@@ -180,6 +182,8 @@ void Web_Component::commandArrived (const ComponentCommand& command)
         sendUserData();
         if (url.startsWith ("#newsAddr#/"))
             return showPage();                           // news is the same for everybody, and an article may be open; only the watch list differs
+        if (shownAddress.isNotEmpty())
+            callback = [state = getPageState()] { return state; };               // who signs in again goes on where he was
         shownAddress = {};
         showPage (true);
     }
@@ -216,7 +220,7 @@ juce::var Web_Component::getPageState() const
 {
     if (shownAddress.isEmpty())
         return {};
-    return makeObject ({ { "WebPage", nameOfPage (url, params.code) }, { "WebPlace", browser->getPlace() }, { "WebState", pageState }, { "WebUser", nameOfUser() } });
+    return makeObject ({ { "WebPage", nameOfPage (url, params.code) }, { "WebPlace", browser->getPlace() }, { "WebState", pageState }, { "WebUser", reader } });
 }
 
 bool Web_Component::keyPressed (const juce::KeyPress& key)

@@ -52,6 +52,7 @@ private:
     PageView view;
     BaseBrowser* browser = nullptr;                      // of the pool
     juce::String url, pageTitle, shownAddress;
+    juce::String reader;                                 // the user who has the page on show
     juce::String pageState;                              // goes back to the page as "state" of its address
     juce::StringArray tabUrls;
     int64_t shownDay = 0;                                // when the page was loaded

@@ -129,9 +129,9 @@ TEST (Panel, AListThatIsReadOnLaterGoesOnWhereItEnded)
 
 TEST (Panel, TheChosenOrderOfARankingComesBackToItsUserOnly)
 {
-    writeWebPage ("web.tarnwick.test/open.html", "</script><script src=\"/common.js\"></script><script>ranking (query.get ('kind')); let chosen, said; setInterval (() =>"
+    writeWebPage ("web.tarnwick.test/open.html", "</script><script src=\"/common.js\"></script><script>ranking (query.get ('kind')); let said; setInterval (() =>"
                                                  "{ const names = [...document.querySelectorAll ('td:nth-child(2)')].map (cell => cell.innerText); if (! names.length || said) return;"
-                                                 "if (query.get ('user') == 0 && client.getUserId() == '10016' && ! chosen) chosen = ! document.querySelector ('th:nth-child(2)').click();"
+                                                 "if (query.get ('user') == 0 && client.getUserId() == '10016' && ! sessionStorage.chosen) sessionStorage.chosen = ! document.querySelector ('th:nth-child(2)').click();"
                                                  "else client.setBrowserTitle (said = names.join() == names.sort().join() ? 'by name' : 'its own') }, 50)");
     PageWindow window;
     juce::var left;
@@ -149,6 +149,10 @@ TEST (Panel, TheChosenOrderOfARankingComesBackToItsUserOnly)
     signInUser();
     auto panel = open ("#addr#/open?kind=sd_reports&user=0");
     ASSERT_EQ (panel->getPageTitle(), "by name");
+    panel->setBrowserTitle ({});
+    panel->commandArrived (ComponentCommand (HubCommand::userChanged));          // he signs in again
+    EXPECT_TRUE (waitUntil ([&] { return panel->getPageTitle().isNotEmpty(); }));
+    EXPECT_EQ (panel->getPageTitle(), "by name");
     left = panel->getPageState();
     signInAnother();
     panel->commandArrived (ComponentCommand (HubCommand::userChanged));
