@@ -6,6 +6,7 @@
 #include "QZ_Common/Securities.h"
 #include "QZ_Common/UserManager.h"
 #include "constants/Product.h"
+#include "shell/framework/Analysis.h"
 #include "shell/framework/MainContent.h"
 #include "shell/framework/PageCommands.h"
 #include "shell/framework/WatchLists.h"
@@ -268,9 +269,25 @@ void Web_Component::setStockLinkage (const juce::String& code)
     postOpenStockCommand ({ .sender = getComponentName(), .code = code, .sourceLinkage = params.sourceLinkage, .typeLinkage = params.typeLinkage });
 }
 
+// A page in the column beside a chart stays open, and the chart shows the share or sector that the page names.
+bool Web_Component::showBeside (StockView chart, const juce::String& code)
+{
+    if (code.isEmpty() || findParentComponentOfClass<AnalysisComponent>() == nullptr)
+        return false;
+    setStockLinkage (code);
+    openStockDetail (chart, code);
+    return true;
+}
+
+void Web_Component::toKPage (const juce::String& code, const juce::StringArray& codes)
+{
+    if (! showBeside (StockView::kLine, code))
+        Web_Base::toKPage (code, codes);
+}
+
 void Web_Component::toTimePage (const juce::String& code, const juce::StringArray& codes)
 {
-    if (code.isNotEmpty())
+    if (! showBeside (StockView::minute, code) && code.isNotEmpty())
         openStockMinute ({ .sender = getSender(), .params = { .code = code, .stockList = codes }, .openSource = { getGroupName() } });
 }
 

@@ -4,6 +4,7 @@
 
 #include "QZ_Common/CallbackList.h"
 #include "shell/framework/BaseComponent.h"
+#include "shell/framework/PageCommands.h"
 #include "web/PageView.h"
 #include "web/WebRequests.h"
 
@@ -35,6 +36,7 @@ public:
 
     // Requests of the page
     void setStockLinkage (const juce::String& code) override;
+    void toKPage (const juce::String& code, const juce::StringArray& codes) override;
     void toTimePage (const juce::String& code, const juce::StringArray& codes) override;
     void setBrowserTitle (const juce::String& title) override;
     void forbidKeyboardSearch() override { keepsKeys = true; }
@@ -47,6 +49,7 @@ private:
     void pageClicked() override;
     void showPage (bool force = false);                  // only while it can be seen
     void sendUserData();
+    bool showBeside (StockView chart, const juce::String& code);
     void leave();
 
     PageView view;

@@ -4,9 +4,11 @@
 #include "QZ_Common/UserChange.h"
 #include "QZ_Common/UserManager.h"
 #include "platform/desktop_windows/Screens.h"
+#include "shell/framework/Analysis.h"
 #include "shell/framework/FeatureWindows.h"
 #include "tests/dvex/library_support.h"
 #include "web/Notices.h"
+#include "web/WebPanel.h"
 #include "web/WebRequests.h"
 #include "web/WebWindows.h"
 
@@ -52,6 +54,20 @@ TEST_F (Requests, BecomeCommands)
     };
     for (const auto& [request, expected] : cases)
         EXPECT_EQ (resultOf (request), juce::String::fromUTF8 (expected)) << request;
+}
+
+TEST_F (Requests, ThePageBesideAChartStaysAndShowsItsSharesThere)
+{
+    Probe stockPage ({ .componentName = "StockDetail" });
+    AnalysisComponent column ({ .componentName = "AnalysisComponent" });
+    Web_Component beside ({ .componentName = "WebBrowser" });
+    column.addAndMakeVisible (beside);
+    beside.handlePageRequest ("messageId=toKPage@;SZ000001;");
+    runMessageLoop (5);
+    ASSERT_EQ (mainContent.commands.size(), 1u);
+    EXPECT_EQ (mainContent.commands[0].getFunctionNo(), HubCommand::stockChosen);
+    ASSERT_EQ (stockPage.commands.size(), 1u);
+    EXPECT_EQ (stockPage.commands[0].getText ("stock"), "SZ000001");
 }
 
 TEST_F (Requests, PagesOpenTheChooserOfBlocks)
