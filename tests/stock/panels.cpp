@@ -32,6 +32,9 @@ public:
             postOpenStockCommand ({ .sender = getComponentName(), .code = params.code });
     }
     juce::String getStockCode() const override { return params.code; }
+    juce::var getPageState() const override { return state; }
+
+    juce::var state;
 };
 
 // Passes on what was chosen, as the main content does.
@@ -154,6 +157,7 @@ TEST_F (StockPanels, ThePanelAtTheLeftIsMadeWhenItIsOpened)
         EXPECT_TRUE (command.get ("extend")["ex_URL"].isVoid()) << "the view's pages don't show it too";
 
     // On the way back it is as it was left, also with a watch list in front of the article.
+    dynamic_cast<Chart&> (*findProbe (*panel, "WebBrowser")).state = "second article";
     panel->tabBar->setCurrentIndex (0);
     auto& again = openPage ("SH600000", article.getPageState());
     panel = findChild<AnalysisComponent> (again);
@@ -161,6 +165,9 @@ TEST_F (StockPanels, ThePanelAtTheLeftIsMadeWhenItIsOpened)
     EXPECT_NE (findProbe (*panel, "LiteQuotationComponent-mystock"), nullptr);
     panel->tabBar->setCurrentIndex (2);
     EXPECT_EQ (findProbe (*panel, "WebBrowser")->settings["url"].toString(), "#addr#/live_lesson");
+    EXPECT_EQ (findProbe (*panel, "WebBrowser")->context.pageParams().toString(), "second article");
+    panel->showPanel ("WebBrowser");
+    EXPECT_TRUE (findProbe (*panel, "WebBrowser")->context.pageParams().isVoid()) << "a click on its own tab leads back to the list";
 
     auto& next = openPage ("SH600000");
     EXPECT_EQ (findChild<AnalysisComponent> (next), nullptr) << "that wasn't the user's choice";

@@ -45,6 +45,7 @@ void AnalysisComponent::applyLayoutParams (const juce::var& settings)
     const auto opened = callback ? callback() : juce::var();
     const auto given = opened["ex_URL"].toString(), leftTab = opened["ColumnTab"].toString();
     url = given.isNotEmpty() ? given : settings["url"].toString();
+    pageState = opened["ColumnPage"];
     if (tabBar == nullptr || leftTab.isEmpty())
         return showTab (analysisTab);
     tabBar->selectTabByName (leftTab);
@@ -56,8 +57,11 @@ juce::var AnalysisComponent::getPageState() const
 {
     return makeObject ({ { "ex_URL", callback ? callback()["ex_URL"] : juce::var() },
                          { "ColumnTab", tabBar != nullptr ? tabBar->getCurrentTabName() : juce::String() },
-                         { "ColumnGroup", shownGroup.getName() } });
+                         { "ColumnGroup", shownGroup.getName() },
+                         { "ColumnPage", showsWebPage() ? content->getPageState() : pageState } });
 }
+
+bool AnalysisComponent::showsWebPage() const { return content && content->getComponentName() == entries[analysisTab].name; }
 
 void AnalysisComponent::showPanel (const juce::String& name)
 {
@@ -65,7 +69,13 @@ void AnalysisComponent::showPanel (const juce::String& name)
     if (entry == nullptr)
         return;
 
-    PanelContext context { .componentName = name, .groupName = entry->groupName, .params = { .typeLinkage = entry->typeLinkage } };
+    const bool isShown = content && content->getComponentName() == name;
+    if (showsWebPage())                                  // a click on the page's own tab leads back to its beginning
+        pageState = isShown ? juce::var() : content->getPageState();
+    else if (isShown)
+        return;
+    PanelContext context { .componentName = name, .groupName = entry->groupName, .pageParams = [state = pageState] { return state; },
+                           .params = { .typeLinkage = entry->typeLinkage } };
     if (entry->typeLinkage == ComponentParams::watchListGroup)
         context.params.sourceLinkage = shownGroup.getName();
     juce::NamedValueSet settings { { "TypeLinkage", entry->typeLinkage }, { "SourceLinkage", context.params.sourceLinkage } };

@@ -24,8 +24,10 @@ public:
 private:
     void showTab (int index);
     void showGroup();
+    bool showsWebPage() const;
 
     InnerPanel content { *this };
     juce::String url;
+    juce::var pageState;                                                         // of the web page, while another tab is on show
     ShownGroup shownGroup { tabBar };                                            // in the watch list
 };
