@@ -22,7 +22,6 @@
 #include "shell/AudioPlay.h"
 #include "shell/framework/ComponentMgr.h"
 #include "shell/framework/PageTitles.h"
-#include "stock/StockDetail.h"
 #include "web/BrowserPool.h"
 #include "widgets/Dialogs.h"
 #include "widgets/SkinColourIds.h"
@@ -356,8 +355,8 @@ void MainContentComponent::onSignedInElsewhere (const juce::String& userName)
 //======================================================================================================================
 void MainContentComponent::goBack()
 {
-    // The stock page first goes back view by view: the web page that asks may be in one of its views.
-    if (auto* page = dynamic_cast<Stock_Detail*> (pages.getMainPanel()); page != nullptr && page->keyPressed (juce::KeyPress (juce::KeyPress::escapeKey)))
+    // Pages with a side bar first go back entry by entry: the web page that asks may be one of those.
+    if (auto* page = pages.getMainPanel(); page != nullptr && page->keyPressed (juce::KeyPress (juce::KeyPress::escapeKey)))
         return;
     pages.goBack();
 }

@@ -233,7 +233,7 @@ bool Web_Component::keyPressed (const juce::KeyPress& key)
         setStockCode (getNeighbourStock (params, key.isKeyCode (juce::KeyPress::pageDownKey) ? 1 : -1));
         return true;
     }
-    if (key.isKeyCode (juce::KeyPress::escapeKey) && view.isLoaded())
+    if (key.isKeyCode (juce::KeyPress::escapeKey) && view.isLoaded() && ! leaving)
     {
         escaping = true;                                 // at the web page's first address, Escape leads out of the program's page
         browser->goBack();

@@ -6,7 +6,7 @@ from program_case import MENU, ProgramCase
 
 WIDTH, HEIGHT = ProgramCase.width, ProgramCase.height
 TABS, LIST = 75, (0, 120, 600, 500)
-SELECTED_TAB, MENU_ENTRY = "1D1F23", "169DFF"
+SELECTED_TAB, MENU_ENTRY, ENTRY_ON = "1D1F23", "169DFF", "1478C8"
 
 
 class Pages(ProgramCase):
@@ -49,6 +49,15 @@ class Pages(ProgramCase):
         self.desktop.key("Escape")
         self.desktop.key("F3")
         self.expect_tab(lambda tab: tab > 0, "F3 after leaving the search field")
+
+    def test_escape_leads_from_a_web_page_to_the_entry_before(self):
+        self.desktop.click(601, 41)                      # 涨停炸板
+        board, review = (3, 100), (3, 137)
+        self.expect(lambda: self.desktop.colour(*board) == ENTRY_ON, "板块分析")
+        self.desktop.click(60, review[1])
+        self.expect(lambda: self.desktop.colour(*review) == ENTRY_ON and len(set(self.desktop.picture(150, 130, 300, 100))) > 20, "涨停复盘")
+        self.desktop.key("Escape")
+        self.expect(lambda: self.desktop.colour(*board) == ENTRY_ON, "板块分析 again")
 
     def test_typed_codes_open_pages_and_name_their_tabs(self):
         captions = set()
