@@ -37,6 +37,15 @@ juce::String nameOfCurrentUser()
     return user != nullptr ? user->userName : juce::String();
 }
 
+// No path: the first page.
+juce::String accountPage (const juce::String& path)
+{
+    const auto* user = CUserMgr::getInstance()->getCurrentUser();
+    const bool visitor = CUserMgr::getInstance()->isVisitor();
+    const auto page = path.isNotEmpty() || user == nullptr ? path : juce::String (UserCenterPath) + "?isfirst=1&pid=" + (user->level == 4 ? "1" : "0") + "&duotou_endtime=" + urlEncode (user->longPositionEndTime);
+    return WebPageBaseUrl.toString() + page + (page.containsChar ('?') ? "&" : "?") + "islogin=" + (visitor ? "0" : "1") + (visitor ? "" : "&token=#token#") + "&style=#style#";
+}
+
 // Reports a user's sign-ins on other devices.
 std::unique_ptr<JsonFeed> makeSignInFeed (const std::string& userId, const std::string& deviceId)
 {
@@ -290,7 +299,7 @@ void MainContentComponent::updateAccountWindows (bool backToHome)
             window->closeWindow();
         }
     if (accountWindow != nullptr && accountWindow->isVisible())
-        openUrlWithToken ({});                           // loads the page again: a visitor's has other parameters
+        accountWindow->reload (accountPage ({}));        // a visitor's has other parameters
 }
 
 void MainContentComponent::showRegisterWindow()
@@ -398,15 +407,11 @@ void MainContentComponent::openUrlWithToken (const juce::String& path)
 {
     constexpr uint32_t browserId = 700000;
     constexpr int height = 654;
-    const auto* user = CUserMgr::getInstance()->getCurrentUser();
-    if (user == nullptr || (path.isNotEmpty() && ! isPagePath (path)))
+    if (CUserMgr::getInstance()->getCurrentUser() == nullptr || (path.isNotEmpty() && ! isPagePath (path)))
         return;
-
-    const bool visitor = CUserMgr::getInstance()->isVisitor();
-    const auto page = path.isNotEmpty() ? path : juce::String (UserCenterPath) + "?isfirst=1&pid=" + (user->level == 4 ? "1" : "0") + "&duotou_endtime=" + urlEncode (user->longPositionEndTime);
     auto& window = openAccountWindow (accountWindow, "用户中心"_s, browserId);
     window.onClosed = [this] { accountWindowClosed(); };
-    window.showUserCenterWindow (WebPageBaseUrl.toString() + page + (page.containsChar ('?') ? "&" : "?") + "islogin=" + (visitor ? "0" : "1") + (visitor ? "" : "&token=#token#") + "&style=#style#", height);
+    window.showUserCenterWindow (accountPage (path), height);
 }
 
 void MainContentComponent::accountWindowClosed()

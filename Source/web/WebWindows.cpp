@@ -71,15 +71,19 @@ void WebWindow::makeBrowser()
 
 void WebWindow::loadPage (const juce::String& urlTemplate)
 {
-    const auto address = expandUrl (urlTemplate);
-    if (address.isEmpty())
+    if (expandUrl (urlTemplate).isEmpty())
         return;
+    setVisible (true);
+    toFront (true);
+    fillPage (urlTemplate);
+}
+
+void WebWindow::fillPage (const juce::String& urlTemplate)
+{
     pageUrl = urlTemplate;
     holdsText = false;
     makeBrowser();
-    setVisible (true);
-    toFront (true);
-    view.load (address, true);                           // true: loads it again, also when a link has led away from it
+    view.load (expandUrl (urlTemplate), true);           // true: loads it again, also when a link has led away from it
 }
 
 void WebWindow::loadText (const juce::String& html)
@@ -100,7 +104,7 @@ bool WebWindow::returnTo (const juce::String& urlTemplate)
 void WebWindow::refreshUser()
 {
     if (browser != nullptr && isVisible() && ! holdsText)
-        loadPage (pageUrl);
+        fillPage (pageUrl);
 }
 
 bool WebWindow::mayLeavePage()

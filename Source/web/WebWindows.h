@@ -36,6 +36,7 @@ protected:
     void loadPage (const juce::String& urlTemplate);      // opens the window; nothing without an address
     void loadText (const juce::String& html);            // a page that the program has written itself
     bool returnTo (const juce::String& urlTemplate);     // to this page, where a film goes on; false: the window is closed or shows another one
+    void fillPage (const juce::String& urlTemplate);     // leaves the window where it is, also behind others
     void refreshUser();                                  // loads the page again for the current user
     bool mayLeavePage();                                 // asks the user when something typed would be lost
     void apply (const WebDialogParam& param);
@@ -114,6 +115,7 @@ public:
 
     void showUserCenterWindow (const juce::String& url, int height);
     void reload() { refreshUser(); }                     // for the current user
+    void reload (const juce::String& url) { fillPage (url); }
 
     std::function<void()> onRegister, onLogin, onClosed;
     std::function<void (const juce::String& path)> onGrowthClass, onExpertAnalysis;

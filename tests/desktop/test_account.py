@@ -143,12 +143,15 @@ class Account(ProgramCase):
         self.desktop.type("600519")
         self.desktop.key("Return")
         self.expect_equal(lambda: self.registered("IMinStock"), ["SH600519"])
+        self.desktop.click_in(MAIN, self.width - 230, 15)                        # 游客
+        self.expect_keys("个人中心")
         self.desktop.click_in(MAIN, self.width - 179, 15)                        # 登录
         self.expect_keys(LOGIN)
         self.desktop.type(self.account("demo32")["password"])
         self.desktop.key("Return")
         self.expect_gone(LOGIN)
         time.sleep(1)
+        self.assertTrue(self.desktop.takes_keys(MAIN), "the window behind comes to the front")
         self.assertEqual(self.registered("IMinStock"), ["SH600519"], "his chart closed")
 
     def test_no_login_closed_at_once_comes_back_dead(self):
