@@ -123,8 +123,11 @@ void MessagePostDialog::toMessageCenter() { openWebPage ({ .url = MessagePageTem
 void MessagePostDialog::requestArrived (const juce::String& text)
 {
     const auto request = PageRequest::parse (text);
-    if (request && request->action != "toLiveRoom" && request->action != "setBrowserTitle")
+    const bool isLink = request && request->action != "setBrowserTitle";
+    if (isLink && request->action != "toLiveRoom")
         closeWindow();
+    if (auto* window = platform::getMainWindow(); isLink && window != nullptr && ! window->isCurrentlyBlockedByAnotherModalComponent())
+        window->toFront (true);                          // the link's page opens there: it may be minimised, or behind other programs
     handlePageRequest (text);
 }
 

@@ -291,6 +291,10 @@ class Windows(ProgramCase):
         self.expect_gone("公告")
         self.close("服务")
 
+        self.minimise()
+        self.desktop.ctl("notice", "公告", "标题", "内容")
+        self.expect(lambda: self.desktop.window(MAIN) or self.desktop.click(x + 235, y + 155) or time.sleep(1), "its link leads out of sight")
+
     def test_a_page_takes_what_is_typed_into_it(self):
         self.desktop.click(490, 15)                      # 工具
         self.choose(527, 162)
