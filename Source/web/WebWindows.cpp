@@ -107,10 +107,12 @@ void WebWindow::refreshUser()
         fillPage (pageUrl);
 }
 
-bool WebWindow::mayLeavePage()
+bool WebWindow::mayLeavePage (const juce::String& next)
 {
     if (! isVisible() || ! holdsText)
         return true;
+    if (returnTo (next))                                 // the user comes back to what he has typed
+        return false;
     if (std::exchange (asking, true))                    // the window can be used beside the question
         return false;
     const SafePointer self (this);
@@ -208,7 +210,7 @@ void WebDialog::showUrl (const juce::String& url, BaseAddress base, const juce::
 
 void WebDialog::open (const juce::String& url, const WebDialogParam& options)
 {
-    if (url.isEmpty() || ! mayLeavePage())
+    if (url.isEmpty() || ! mayLeavePage (url))
         return;
     onWeChatLogin = nullptr;                             // it belonged to the page before
     CComponentMgr::getInstance()->webDialog = [this] (const ComponentCommand& command)

@@ -38,7 +38,7 @@ protected:
     bool returnTo (const juce::String& urlTemplate);     // to this page, where a film goes on; false: the window is closed or shows another one
     void fillPage (const juce::String& urlTemplate);     // leaves the window where it is, also behind others
     void refreshUser();                                  // loads the page again for the current user
-    bool mayLeavePage();                                 // asks the user when something typed would be lost
+    bool mayLeavePage (const juce::String& next = {});   // for the page next; asks the user when something typed would be lost
     void apply (const WebDialogParam& param);
     virtual void closed() {}
     virtual void escapePressed() { closeButtonPressed(); }                       // here, or in the page at its first address

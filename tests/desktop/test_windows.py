@@ -313,6 +313,9 @@ class Windows(ProgramCase):
         self.type_into_search("6")
         self.assertEqual(self.desktop.picture(*text), typed)
         self.desktop.key("Escape")
+        self.desktop.click(490, 15)                      # chosen again, it is still there
+        self.choose(527, 162)
+        self.expect_keys("意见反馈")
         self.desktop.click(x + 905, y + 15)
         self.expect_keys("提示")                         # before the text is lost
         self.desktop.key("Return")
