@@ -372,7 +372,7 @@ void CQuotationViewBase::chooseRow (int row, bool scrollTo) { table.getView().se
 void CQuotationViewBase::rowSelected (int row)
 {
     if (row < 0)
-        return;
+        return selectedCodes.clear();                    // the last mark was taken away: the next order brings none back
 
     selectedCodes = getSelectedCodes();
     anchorCode = getCellCode (table.getView().getAnchorRow(), -1);

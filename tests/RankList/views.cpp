@@ -93,6 +93,10 @@ TEST_F (Views, SelectionStaysOnTheSecurityAndTheListWhereItIs)
     ASSERT_TRUE (waitUntil ([&] { return announced().size() > commands; }));
     EXPECT_EQ (announced()[commands], second);
     EXPECT_EQ (BaseContent::getKeyboardContainer(), &part);
+
+    view.selectRow (-1, false);                          // as Ctrl and a click on the only marked row do
+    list->refreshRows (true);
+    EXPECT_TRUE (list->getSelectedCodes().isEmpty());
 }
 
 TEST_F (Views, AChoiceWithShiftGoesOnFromItsFirstRowAlsoInANewOrder)
