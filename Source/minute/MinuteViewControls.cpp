@@ -2,6 +2,7 @@
 #include "minute/MinuteView.h"
 
 #include "QZ_Common/UsageRecords.h"
+#include "shell/framework/BaseContent.h"
 #include "shell/framework/PageCommands.h"
 #include "widgets/Dialogs.h"
 
@@ -12,6 +13,13 @@ constexpr const char* dayTexts[] = { "当日分时图", "最近二日", "最近�
 
 // Index tabs are named by short codes, which shares of the other market have too.
 constexpr const char* indexTabs[] = { "SH000001", "SH000300", "SH000016", "SZ399001", "SZ399005", "SZ399006", "SZ399106" };
+
+// The cross-hair brings the focus to a chart beside a list. Other keys still mean the list, which opens its share along with the neighbours.
+bool isTakenByListInUse (const MinuteView& chart, const juce::KeyPress& key)
+{
+    auto* part = BaseContent::getKeyboardContainer();
+    return part != nullptr && ! part->isParentOf (&chart) && part->dispatchToActive (key);
+}
 }
 
 //======================================================================================================================
@@ -33,6 +41,8 @@ bool MinuteView::keyPressed (const juce::KeyPress& key)
         showCrossHair (false);
     else if (key == KeyPress::leftKey || key == KeyPress::rightKey)
         stepCrossHair (key == KeyPress::leftKey ? -1 : 1);
+    else if (isLite && isTakenByListInUse (*this, key))
+        return true;
     else if (key == KeyPress::returnKey || key == KeyPress::F5Key)
         openKLine();
     else if (key == KeyPress::insertKey && getWatchLists().addStocks)

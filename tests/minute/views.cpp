@@ -48,6 +48,14 @@ TEST_F (MinuteViews, FollowsAListAndLeavesNothingBehind)
     ASSERT_TRUE (waitUntil ([&] { return chart->getStockCode() == "SZ000001"; }) && showsLine (*chart));
     press (*chart, juce::KeyPress::rightKey);
     EXPECT_EQ (getBeijingDate (chart->getCrossHairTime()), 20240509) << "the day whose K-line was opened";
+
+    PanelFactory::getInstance()->add ("Probe", [] (const PanelContext& context) { return std::make_unique<Probe> (context); });
+    BaseContent part;
+    part.buildFromLayout (juce::JSON::parse (R"({"CONTENTNAME":"Probe","FOCUSKEYBOARD":true})"), {}, {});
+    auto& list = *findProbe (part, "Probe");
+    list.takesKeys = true;
+    press (*chart, juce::KeyPress::returnKey);
+    EXPECT_EQ (list.keys.size(), 1) << "the list opens its share, also while the cross-hair has the keyboard";
     chart = nullptr;
     EXPECT_EQ (countSubscriptions(), 0);
 }
