@@ -40,7 +40,7 @@ void MyStockComponent::applyLayoutParams (const juce::var& settings)
 
     const auto group = pageState.getProperty ("Group", settings["SourceLinkage"]).toString();
     if (isPrimary)
-        showGroup (GroupName (group.isEmpty() ? getMyStockGroupName() : group));
+        showGroup (GroupName (group.isEmpty() ? getMyStockGroupName() : getPresentName (group)));
 }
 
 void MyStockComponent::showGroup (const GroupName& group)

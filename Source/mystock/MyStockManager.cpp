@@ -230,6 +230,9 @@ WatchListResult CMyStockMgr::renameGroup (const GroupName& oldName, const GroupN
 
     const auto former = group->name;
     group->name = newName;
+    auto& newNames = getWatchLists().newNames;
+    newNames.erase (newName.text);                       // no circles
+    newNames[former.text] = newName.text;
     if (cloud != nullptr)
         cloud->renamed (former, newName);
     tell (WatchListChange::changed, GroupName (newName), former);
@@ -278,6 +281,7 @@ void CMyStockMgr::reload()
     cloud = nullptr;
     localKey = copyKeyOfUser();
     lastNumber = 1;
+    getWatchLists().newNames.clear();
     groups = { { defaultGroup() } };
 
     std::vector<std::string> names;

@@ -99,6 +99,8 @@ TEST_F (Page, TabsAndListChangeTogether)
     EXPECT_EQ (shown().upToLastOccurrenceOf (":", false, false), "甲:甲"_s);
     manager().renameGroup (GroupName ("甲"_s), GroupName ("乙"_s));
     EXPECT_EQ (shown().upToLastOccurrenceOf (":", false, false), "乙:乙"_s);
+    open ("甲"_s);
+    EXPECT_EQ (shown().upToLastOccurrenceOf (":", false, false), "乙:乙"_s) << "the page was left before";
 
     library_test::control ("elsewhere group 丙 SZ000004");
     EXPECT_TRUE (waitUntil ([&] { return tabs().getNumTabs() == 4; }));

@@ -290,6 +290,12 @@ TEST_F (Selections, RangesAreFoldedAndForgetGroupsThatAreGone)
     panel.setRanges ({ range ("mine"), range ("gone"), range ("SHind365") });
     panel.dropUnknown();
     EXPECT_EQ (panel.getRanges().size(), 2u);
+
+    panel.setRanges ({ range ("former") });
+    getWatchLists().newNames["former"] = "mine";
+    panel.dropUnknown();
+    ASSERT_EQ (panel.getRanges().size(), 1u) << "a renamed group stays";
+    EXPECT_EQ (panel.getRanges().front().name, "mine");
     getWatchLists() = {};
 }
 

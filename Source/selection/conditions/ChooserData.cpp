@@ -21,9 +21,10 @@ bool isKnownRange (const v1::stBlock& range)
 
 v1::stBlock findRange (const juce::String& id, const juce::String& name)
 {
+    const auto present = getPresentName (id);            // the range may be a renamed watch list
     v1::stBlock range;
-    range.id = id.toStdString();
-    range.name = name.toStdString();
+    range.id = present.toStdString();
+    range.name = (present == id ? name : present).toStdString();
     return range;
 }
 

@@ -38,12 +38,15 @@ void CConditionRange::setRanges (std::vector<v1::stBlock> newRanges)
 
 void CConditionRange::dropUnknown()
 {
-    if (auto known = ranges; std::erase_if (known, [] (const auto& range) { return ! isKnownRange (range); }) > 0)
-        setRanges (std::move (known));
+    for (auto& range : ranges)
+        range = findRange (juce::String (range.id), juce::String (range.name));
+    std::erase_if (ranges, [] (const auto& range) { return ! isKnownRange (range); });
+    setRanges (std::move (ranges));
 }
 
 void CConditionRange::choose()
 {
+    dropUnknown();
     const SafePointer alive (this);
     auto chosen = chooseBlocks (ranges);
     if (alive != nullptr)

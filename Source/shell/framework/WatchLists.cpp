@@ -22,6 +22,14 @@ bool isGone (const juce::String& name)
 }
 }
 
+juce::String getPresentName (juce::String group)
+{
+    const auto& newNames = getWatchLists().newNames;
+    for (auto renamed = newNames.find (group); renamed != newNames.end() && isGone (group); renamed = newNames.find (group))
+        group = renamed->second;
+    return group;
+}
+
 ShownGroup::ShownGroup (std::unique_ptr<CTabBarComponent>& panelTabBar) : tabBar (panelTabBar), name (getMyStockGroupName())
 {
     changes = getWatchLists().changed.keep ([this] (WatchListChange change, const GroupName& group, const GroupName& previousName)
@@ -35,7 +43,7 @@ void ShownGroup::restore (const juce::String& group)
 {
     if (group.isEmpty())
         return;
-    rename (group);
+    rename (getPresentName (group));
     onLoginChanged();                                    // it may be gone since
 }
 

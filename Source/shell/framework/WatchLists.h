@@ -3,6 +3,7 @@
 #pragma once
 
 #include <functional>
+#include <map>
 #include <memory>
 #include <vector>
 
@@ -34,6 +35,7 @@ struct WatchLists
     std::function<bool (const juce::String& code, const GroupName& group)> isInGroup;
     std::function<WatchListResult (const juce::StringArray& codes, const GroupName& group)> addStocks, removeStocks;
     CallbackList<WatchListChange, GroupName, GroupName> changed;                 // group, previous name
+    std::map<juce::String, juce::String> newNames;                               // of renamed groups, by the former ones
 
     std::function<void()> manageGroups;
     std::function<GroupName()> chooseGroup;                                      // an empty name: cancelled
@@ -48,6 +50,9 @@ struct WatchLists
 };
 
 WatchLists& getWatchLists();
+
+// A page that was left knows a group by the name that it had then.
+juce::String getPresentName (juce::String group);
 
 // The group that one tab of a panel shows. It keeps up with the group's new name; the default group takes the place of
 // one that is gone. The tab follows.
