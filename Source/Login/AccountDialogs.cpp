@@ -5,6 +5,7 @@
 #include "QZ_Common/UserChange.h"
 #include "QZ_Common/UserManager.h"
 #include "shell/framework/PageCommands.h"
+#include "web/Notices.h"
 #include "web/WebWindows.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Toggles.h"
@@ -13,6 +14,7 @@ namespace
 {
 constexpr int registerRequest = 10013, recoverRequest = 10014, bindRequest = 10018, changeRequest = 10022;
 constexpr int wantsLogin = 2;
+const auto passwordChanged = "密码修改成功，请重新登录"_s;
 
 // The dialogs show their form in the middle of a white page.
 class FormPage final : public juce::Component
@@ -102,10 +104,14 @@ protected:
     void send (int request, const RequestFields& content)
     {
         setBusy (true);
-        sendAccountRequest (request, content, [self = SafePointer (this)] (const AccountAnswer& answer)
+        sendAccountRequest (request, content, [self = SafePointer (this), request] (const AccountAnswer& answer)
         {
-            if (self == nullptr)
+            if (self == nullptr)                         // who closes the dialog doesn't take the new password back
+            {
+                if (answer.ok && request != bindRequest)
+                    MessagePostDialog::getInstance()->showMessage ("提示"_s, buildNoticeHtml ("密码已修改"_s, passwordChanged, {}));
                 return;
+            }
             self->setBusy (false);
             if (! answer.ok)
                 return self->showRefusal (answer.code, answer.message);
@@ -227,7 +233,7 @@ void showRecoverPasswordDialog()
 {
     RecoverForm form;
     if (runForm (form, "找回密码"_s, 460, 360) == dialogOk)
-        showOkTip ("密码修改成功，请重新登录"_s);
+        showOkTip (passwordChanged);
 }
 
 UserRecord showBindPhoneDialog (const UserRecord& user)
@@ -247,6 +253,6 @@ void showChangePasswordDialog (const juce::String& source)
     ChangeForm form;
     if (runForm (form, "修改密码"_s, 460, 300) != dialogOk)
         return;
-    showOkTip ("密码修改成功，请重新登录"_s);
+    showOkTip (passwordChanged);
     requestLoginDialog (source);
 }

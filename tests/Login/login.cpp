@@ -10,6 +10,7 @@
 #include "QZ_Common/TradeCalendar.h"
 #include "QZ_Common/UserChange.h"
 #include "constants/Product.h"
+#include "web/Notices.h"
 
 using namespace login_test;
 
@@ -427,6 +428,19 @@ TEST_F (Login, RegistrationSignsInAndThePasswordCanBeRecovered)
     });
     const InDialog confirmation ("提示"_s, [] (juce::Component& dialog) { dialog.exitModalState (dialogOk); });
     showChangePasswordDialog ({});
+
+    control ("next dvex::QZdata_post delay=300");
+    const InDialog closed ("修改密码"_s, [&] (juce::Component& dialog)
+    {
+        type (dialog, "原密码"_s, "a third one");
+        type (dialog, "新密码"_s, "a fourth one");
+        type (dialog, "再次输入"_s, "a fourth one");
+        press (dialog, "确 定"_s);
+        dialog.exitModalState (dialogClosed);
+    });
+    showChangePasswordDialog ({});
+    EXPECT_TRUE (waitUntil ([] { return MessagePostDialog::getInstance()->isVisible(); }, serverTime)) << "it has changed all the same";
+    MessagePostDialog::deleteInstance();
 }
 
 TEST_F (Login, WhoBindsHisPhoneStaysHimselfWhenTheAnswerNamesNobody)
