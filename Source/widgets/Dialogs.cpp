@@ -187,7 +187,17 @@ DocumentTopWindow::DocumentTopWindow (const juce::String& name, juce::Colour bac
     {
         pinned = ! pinned;
         showPinState();
+        // The toolkit replaces the desktop window for this. The new one would take the maximised size for its normal one, and a web page
+        // on show would be lost with the old one.
+        auto* content = getContentComponent();
+        const bool maximised = isFullScreen();
+        if (content != nullptr)
+            content->setVisible (false);
+        setFullScreen (false);
         setAlwaysOnTop (pinned);
+        setFullScreen (maximised);
+        if (content != nullptr)
+            content->setVisible (true);
     };
     Component::addChildComponent (pin);
     showPinState();

@@ -412,9 +412,10 @@ class Lessons(ProgramCase):
         self.desktop.restore(window)
         self.expect_keys(recorded)
         self.expect(lambda: colour(100, 230) == "12121A", "the film stands still, with its buttons over it")
-        self.desktop.click(*LESSONS)
-        time.sleep(2)
-        self.expect(lambda: colour(100, 230) == "12121A", "opened again, it has no film any more")
+        for action, place in (("opened again", LESSONS), ("unpinned", (left + 815, top + 15))):
+            self.desktop.click(*place)
+            time.sleep(2)
+            self.expect(lambda: colour(100, 230) == "12121A", f"{action}, it has no film any more")
 
 
 if __name__ == "__main__":
