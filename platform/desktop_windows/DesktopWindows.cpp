@@ -24,15 +24,19 @@ juce::X11Symbols& getTable()
 // closes.
 bool isTrayIcon (Window window) { return ! getNumbers (window, "_KDE_NET_WM_SYSTEM_TRAY_WINDOW_FOR", XA_WINDOW).empty(); }
 
-Window findFrame (Window window)
+Window getParent (Window window)
 {
     Window root = 0, parent = 0, *children = nullptr;
     unsigned count = 0;
-    if (XQueryTree (getDisplay(), window, &root, &parent, &children, &count) == 0)
-        return window;
-    if (children != nullptr)
+    if (XQueryTree (getDisplay(), window, &root, &parent, &children, &count) != 0 && children != nullptr)
         XFree (children);
-    return parent == root ? window : findFrame (parent);
+    return parent;
+}
+
+Window findFrame (Window window)
+{
+    const auto parent = getParent (window);
+    return parent == 0 || parent == DefaultRootWindow (getDisplay()) ? window : findFrame (parent);
 }
 
 // The window manager leaves call-outs and menus where they are, above all windows that it manages: a dialog that a call-out opens would lie
@@ -99,7 +103,12 @@ struct DesktopWindows::Watch
     // Some window managers would give its keyboard to any other window.
     void close (Window window, int (*function) (::Display*, Window))
     {
-        const auto next = juce::XWindowSystem::getInstance()->isFocused (window) ? owners.findNext (window) : 0;
+        Window next = 0;
+        if (juce::XWindowSystem::getInstance()->isFocused (window))
+        {
+            const auto* around = findPeer (getParent (window));                  // when only a web page inside it goes
+            next = around != nullptr ? getWindow (*around) : owners.findNext (window);
+        }
         function (getDisplay(), window);
         if (next != 0)
             activate (next);
