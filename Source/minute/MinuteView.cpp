@@ -415,10 +415,7 @@ void MinuteView::commandArrived (const ComponentCommand& command)
     switch (command.getFunctionNo())
     {
         case HubCommand::stockChosen:
-            params.typeLinkage = command.getInt ("TypeLinkage");
-            params.sourceLinkage = command.getText ("SourceLinkage");
-            if (command.get ("StockList").isArray())
-                params.stockList = command.getTexts ("StockList");
+            takeOrigin (command);
             if (const auto time = command.getInt64 ("Time"); time > 0 && code.isNotEmpty())
                 showHistoryDay (code, getBeijingDate (time));
             else

@@ -38,6 +38,9 @@ TEST_F (MinuteViews, FollowsAListAndLeavesNothingBehind)
     ASSERT_TRUE (showsLine (*chart));
     EXPECT_EQ (chart->getStockCode(), "SH600000");
     EXPECT_EQ (chart->getSubIndicator(), "VOL") << "the index's amount has gone again";
+    mainContent.params.stockList = { "SH600000", "SZ000001" };
+    chart->postToSelf (ComponentCommand (HubCommand::stockChosen).from ("MAINCOMPONENT").set ("Code", "SH600000"));
+    EXPECT_TRUE (waitUntil ([&] { return chart->getComponentParams().stockList.size() == 2; })) << "of the panel that chose the share";
     EXPECT_EQ (countSubscriptions(), 1);
     EXPECT_FALSE (chart->keyPressed (juce::KeyPress (juce::KeyPress::pageDownKey)));
     press (*chart, '2', true);

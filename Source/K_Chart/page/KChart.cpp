@@ -284,10 +284,7 @@ void QZ_KChart::commandArrived (const ComponentCommand& command)
 
 void QZ_KChart::selectStock (const ComponentCommand& command)
 {
-    params.typeLinkage = command.getInt ("TypeLinkage");
-    params.sourceLinkage = command.getText ("SourceLinkage");
-    if (command.get ("StockList").isArray())
-        params.stockList = command.getTexts ("StockList");
+    takeOrigin (command);
     const auto extend = command.get ("extend");
     if (extend.hasProperty ("Period"))
         selectPeriod (extend["Period"]);

@@ -75,6 +75,18 @@ void BaseComponent::handleMessage (const juce::Message& message)
         innerPanels[i]->handleMessage (message);
 }
 
+// A list of thousands isn't sent along with each of its securities: it is asked here.
+void BaseComponent::takeOrigin (const ComponentCommand& stockChosen)
+{
+    params.typeLinkage = stockChosen.getInt ("TypeLinkage");
+    params.sourceLinkage = stockChosen.getText ("SourceLinkage");
+    if (stockChosen.get ("StockList").isArray())
+        params.stockList = stockChosen.getTexts ("StockList");
+    else if (auto* sender = CComponentMgr::getInstance()->find (stockChosen.getSender()); sender != nullptr && sender != this)
+        if (const auto& list = sender->getComponentParams().stockList; list.contains (stockChosen.getText ("Code")))
+            params.stockList = list;
+}
+
 void BaseComponent::onLoginChanged()
 {
     for (auto* inner : innerPanels)

@@ -24,14 +24,18 @@ void CComponentMgr::unregisterComponent (const juce::String& name, const BaseCom
         components.erase (entry);
 }
 
+BaseComponent* CComponentMgr::find (const juce::String& name) const
+{
+    const auto entry = components.find (name);
+    return entry != components.end() ? entry->second.get() : nullptr;
+}
+
 bool CComponentMgr::postToComponent (const ComponentCommand& command)
 {
-    const auto entry = components.find (command.getTarget());
-    if (entry == components.end() || entry->second == nullptr)
-        return false;
-
-    entry->second->postToSelf (command);
-    return true;
+    auto* receiver = find (command.getTarget());
+    if (receiver != nullptr)
+        receiver->postToSelf (command);
+    return receiver != nullptr;
 }
 
 bool CComponentMgr::broadcast (const ComponentCommand& command)

@@ -16,6 +16,7 @@ public:
     void registerComponent (const juce::String& name, BaseComponent& component);         // a later component takes the name over
     void unregisterComponent (const juce::String& name, const BaseComponent& component); // only while the name is still its own
 
+    BaseComponent* find (const juce::String& name) const;        // null: nobody has the name
     bool postToComponent (const ComponentCommand& command);      // to its receiver; false when nobody has the name
     bool broadcast (const ComponentCommand& command);            // to all that follow this number of this sender; false: nobody
     void postToWebBrowsers (const ComponentCommand& command);    // to all WebBrowser... panels and the web dialog
