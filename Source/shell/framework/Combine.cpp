@@ -202,6 +202,8 @@ void CombineComponent::tabChanged (const TabEvent& tab)
 void CombineComponent::toggleMinimized()
 {
     minimizeMode = minimizeMode == 2 ? 1 : 2;
+    if (content)
+        content->setVisible (minimizeMode == 1);         // else the keys would go to a chart out of sight
     if (container != nullptr)
         container->onPanelLayoutChanged();
 }
@@ -241,7 +243,7 @@ bool CombineComponent::keyPressed (const juce::KeyPress& key)
 
     const bool handedOn = key.isKeyCode (Key::leftKey) || key.isKeyCode (Key::rightKey)
                        || (plain && std::ranges::find (plainKeys, key.getKeyCode()) != std::end (plainKeys));
-    return handedOn && BaseComponent::keyPressed (key);
+    return handedOn && minimizeMode != 2 && BaseComponent::keyPressed (key);
 }
 
 void CombineComponent::resized()

@@ -102,6 +102,12 @@ TEST_F (Combined, HandsOnTheKeysOfItsPanel)
     EXPECT_FALSE (combination().keyPressed (Key (Key::upKey, control, 0)));
     EXPECT_FALSE (combination().keyPressed (Key ('a')));
     EXPECT_EQ (inner.keys.size(), 2u);
+
+    auto& bar = *combination().tabBar;
+    bar.setSize (500, 24);
+    findButtonAt (bar, { 490, 12 }).onClick();
+    EXPECT_FALSE (combination().keyPressed (Key (Key::leftKey))) << "folded, it is out of sight";
+    EXPECT_FALSE (inner.isVisible()) << "and has the keyboard no longer";
 }
 
 TEST_F (Combined, OpensOnTheListThatThePageAsksFor)
