@@ -73,6 +73,7 @@ bool StatusComponent::offerKey (const juce::KeyPress& key)
     const auto character = key.getTextCharacter();
     if (editor.hasKeyboardFocus (true) || ! editor.grabFocusOnKey || character >= 128 || ! juce::CharacterFunctions::isLetterOrDigit (character))
         return false;
+    editor.typedFrom = getCurrentlyFocusedComponent();
     editor.grabKeyboardFocus();
     editor.selectAll();
     if (! platform::InputMethod::repeatKey())
@@ -98,6 +99,7 @@ void StatusComponent::editorClicked()
 void StatusComponent::onItemChosen (const v1::ObjInfo& found, const juce::String&)
 {
     editor.showText ({});
+    editor.typedFrom = nullptr;                          // the next keys are for what was found, not for the list where the search began
     editor.giveFocusBack();
     const auto code = juce::String (found.code);
     if (found.kind == FunctionKeyKind)

@@ -60,7 +60,9 @@ void MyEditor::showText (const juce::String& text)
 void MyEditor::giveFocusBack()
 {
     auto* bar = getParentComponent();
-    if (auto* page = bar != nullptr ? bar->getParentComponent() : nullptr; page != nullptr && page->isShowing())
+    if (typedFrom != nullptr && typedFrom->isShowing())
+        typedFrom->grabKeyboardFocus();
+    else if (auto* page = bar != nullptr ? bar->getParentComponent() : nullptr; page != nullptr && page->isShowing())
         page->grabKeyboardFocus();
     else
         giveAwayKeyboardFocus();
@@ -125,6 +127,7 @@ void MyEditor::focusGained (FocusChangeType cause)
 void MyEditor::focusLost (FocusChangeType cause)
 {
     showText (restText);
+    typedFrom = nullptr;
     hideList();
     CCustomTextEditor::focusLost (cause);
 }

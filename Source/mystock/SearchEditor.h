@@ -23,11 +23,12 @@ public:
 
     void setKeyboardSpirit (keyboardspirit* list);       // the list of matches: its owner shows it, the field hides it
     void showText (const juce::String& text);            // searches nothing
-    void giveFocusBack();                                // to the page around the bar that holds the field
+    void giveFocusBack();                                // to typedFrom, or the page around the bar that holds the field
 
     juce::String restText;                               // what it says once the focus goes elsewhere: the search on show
     bool keepFocusWhenEmpty = false;
     bool grabFocusOnKey = true;                          // takes keys typed anywhere in the window
+    SafePointer<juce::Component> typedFrom;              // where the first of them was typed
     static MyEditor* statusSearchEditor;                 // the status bar's; null before it exists
     Listener* listener = nullptr;
 

@@ -32,4 +32,16 @@ TEST_F (InfoPanels, TheSearchFieldKeepsWhatIsTypedRightAfterTheFirstKey)
     MyEditor::statusSearchEditor->insertTextAtCaret ("0");
     runMessageLoop (50);
     EXPECT_EQ (MyEditor::statusSearchEditor->getText(), "60");
+
+    juce::TextButton former;                             // where one was, and goes on after the search
+    bar.addAndMakeVisible (former);
+    former.grabKeyboardFocus();
+    EXPECT_TRUE (bar.offerKey (juce::KeyPress ('6', {}, '6')));
+    EXPECT_FALSE (former.hasKeyboardFocus (false));
+    MyEditor::statusSearchEditor->keyPressed (juce::KeyPress (juce::KeyPress::escapeKey));
+    EXPECT_TRUE (former.hasKeyboardFocus (false));
+    EXPECT_TRUE (bar.offerKey (juce::KeyPress ('6', {}, '6')));
+    MyEditor::statusSearchEditor->setText ("600036");
+    MyEditor::statusSearchEditor->keyPressed (juce::KeyPress (juce::KeyPress::returnKey));
+    EXPECT_FALSE (former.hasKeyboardFocus (false)) << "the keys are for the share that was found";
 }
