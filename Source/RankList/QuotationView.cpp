@@ -475,6 +475,13 @@ void CQuotationViewBase::returnKeyPressed (int row)
         openStock (code);
 }
 
+// Titles, tabs and scroll bar, too, say which list the page's keys are for: after a search they go on there.
+void CQuotationViewBase::focusOfChildComponentChanged (FocusChangeType cause)
+{
+    if (cause == focusChangedByMouseClick && hasKeyboardFocus (true))
+        takeKeyboard();
+}
+
 bool CQuotationViewBase::openSelected()
 {
     const bool hasRows = model->getNumRows() > 0;

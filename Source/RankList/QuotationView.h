@@ -83,6 +83,7 @@ public:
     void tabChanged (const TabEvent& tab) override;
 
     bool keyPressed (const juce::KeyPress& key) override;
+    void focusOfChildComponentChanged (FocusChangeType cause) override;
     void visibilityChanged() override;
     void lookAndFeelChanged() override;
     void resized() override;

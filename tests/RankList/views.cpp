@@ -97,6 +97,17 @@ TEST_F (Views, SelectionStaysOnTheSecurityAndTheListWhereItIs)
     view.selectRow (-1, false);                          // as Ctrl and a click on the only marked row do
     list->refreshRows (true);
     EXPECT_TRUE (list->getSelectedCodes().isEmpty());
+
+    BaseContent other;
+    other.takeKeyboard();
+    part.addToDesktop (0);
+    part.setVisible (true);
+    EXPECT_TRUE (waitUntil ([&]
+    {
+        for (const int buttons : { (int) juce::ModifierKeys::leftButtonModifier, 0 })
+            part.getPeer()->handleMouseEvent (juce::MouseInputSource::InputSourceType::mouse, { 300, 12 }, buttons, 0, 0, juce::Time::currentTimeMillis());
+        return BaseContent::getKeyboardContainer() == &part;
+    })) << "a click on a title, too, says which list is in use";
 }
 
 TEST_F (Views, AChoiceWithShiftGoesOnFromItsFirstRowAlsoInANewOrder)
