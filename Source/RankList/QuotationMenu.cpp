@@ -70,6 +70,7 @@ bool CQuotationViewBase::handleMenuCommand (int id, const juce::String& code)
 
 void CQuotationViewBase::openStock (const juce::String& code)
 {
+    isMarkedByItself = false;                            // what the user looked at is marked when he comes back, wherever it stands then
     const auto name = juce::String (model->getSecurity (code.toStdString()).name);
     QZBuriedMgr::getInstance()->recordStockOpened (getGroupName(), { .code = code, .name = name });
     openStockMinute ({ .sender = getComponentName(), .params = makeStockParams (code), .openSource = { getGroupName() } });
@@ -80,6 +81,7 @@ bool CQuotationViewBase::openProfileOfSelected()
     const auto code = getSelectedCodes()[0];
     if (code.isEmpty() || model->getSecurity (code.toStdString()).isIndex())
         return false;
+    isMarkedByItself = false;
     openStockF10 ({ .sender = getComponentName(), .params = { .code = code } });
     return true;
 }

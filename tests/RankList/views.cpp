@@ -589,6 +589,8 @@ TEST_F (Views, AFirstRowThatNobodyChoseIsNotFollowed)
         back->applyLayoutParams (juce::JSON::parse (R"({"mainModule":true,"defaultBlock":"HS_A","QuotationViewType":27})"));
         expectPlace (*left, *back, state["List"]);
 
+        left->keyPressed (juce::KeyPress (juce::KeyPress::returnKey));
+        EXPECT_EQ (left->getListState()["Code"].toString(), left->getStockCode()) << "one that he opened is his choice";
         left->getTable().getView().selectRow (1, false); // nor one that the reader had scrolled away from
         back = makePanel<StockListComponent>();
         back->callback = [state = left->getPageState()] { return state; };
