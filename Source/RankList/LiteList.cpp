@@ -245,7 +245,9 @@ bool CLiteQuotationComponent::keyPressed (const juce::KeyPress& key)
     const int step = key == juce::KeyPress (juce::KeyPress::upKey) ? -1 : key == juce::KeyPress (juce::KeyPress::downKey) ? 1 : 0;
     if (step == 0 || getNumRows() == 0)
         return false;
-    chooseRow (juce::jlimit (0, getNumRows() - 1, list.getSelectedRow() + step));
+    const bool isShown = getStockCode() == currentCode;                          // else ↓ means the marked share itself: the one on show was taken out above it
+    const int next = list.getSelectedRow() + (step > 0 && ! isShown ? 0 : step);
+    chooseRow (juce::jlimit (0, getNumRows() - 1, next));
     return true;
 }
 

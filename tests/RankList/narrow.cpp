@@ -43,6 +43,17 @@ TEST_F (NarrowList, FollowsItsGroupAndTellsTheRowThatIsChosen)
     EXPECT_TRUE (list.keyPressed (juce::KeyPress (juce::KeyPress::upKey)));
     EXPECT_EQ (list.getStockCode(), "SZ000001");
 
+    // ↓ doesn't pass over the one that takes the place of a share that was taken out.
+    groups["A"] = { "SH600519", "SH600000", "SH600036", "SZ000002" };
+    getWatchLists().changed.call (WatchListChange::changed, GroupName ("A"), GroupName ("A"));
+    EXPECT_TRUE (list.keyPressed (juce::KeyPress (juce::KeyPress::downKey)));
+    EXPECT_EQ (list.getStockCode(), "SH600036");
+    EXPECT_TRUE (list.keyPressed (juce::KeyPress (juce::KeyPress::downKey)));
+    EXPECT_EQ (list.getStockCode(), "SZ000002");
+    groups["A"].insert (2, "SZ000001");
+    getWatchLists().changed.call (WatchListChange::changed, GroupName ("A"), GroupName ("A"));
+    list.handleMessage (CallsMessage (ComponentCommand (200).set ("Code", "SZ000001").toJson()));
+
     // The chosen row also stays when the group is renamed, or another one deleted.
     groups["B"] = std::exchange (groups["A"], {});
     getWatchLists().changed.call (WatchListChange::changed, GroupName ("B"), GroupName ("A"));
