@@ -168,6 +168,8 @@ void MultiStockComponent::commandArrived (const ComponentCommand& command)
     params.sourceLinkage = command.getText ("SourceLinkage");
     if (command.get ("StockList").isArray())
         codeList = command.getTexts ("StockList");
+    if (params.typeLinkage == ComponentParams::watchListGroup && ! isOneSecurity)
+        followWatchList();
     if (codeList.isEmpty())
     {
         std::vector<std::string> codes;
@@ -183,6 +185,19 @@ void MultiStockComponent::commandArrived (const ComponentCommand& command)
     announce();
 }
 
+// Shares may have been added or taken out since the page was opened.
+void MultiStockComponent::followWatchList()
+{
+    const auto& getGroupStocks = getWatchLists().getGroupStocks;
+    const auto group = getGroupStocks ? getGroupStocks (GroupName (getPresentName (params.sourceLinkage))) : juce::StringArray();
+    if (group.isEmpty())
+        return;
+    codeList.strings.removeIf ([&] (const juce::String& code) { return ! group.contains (code); });
+    for (int i = group.size(); --i >= 0;)
+        if (! codeList.contains (group[i]))
+            codeList.insert (0, group[i]);
+}
+
 void MultiStockComponent::announce()
 {
     postOpenStockCommand ({ .sender = getComponentName(), .code = getStockCode(), .sourceLinkage = params.sourceLinkage, .typeLinkage = params.typeLinkage });
@@ -190,18 +205,20 @@ void MultiStockComponent::announce()
 
 juce::var MultiStockComponent::getPageState() const
 {
-    juce::Array<juce::var> codes;
+    juce::Array<juce::var> codes;                        // empty: as in the list
     for (const auto& cell : cells)
-        codes.add (cell.code);
-    return makeObject ({ { "Cells", codes }, { "Period", periodId }, { "FirstRow", firstRow }, { "Selected", selectedCell } });
+        codes.add (cell.code == codeList[firstRow + codes.size()] ? juce::String() : cell.code);
+    return makeObject ({ { "Cells", codes }, { "Period", periodId }, { "FirstRow", firstRow }, { "Selected", getStockCode() } });
 }
 
 void MultiStockComponent::restoreCells (const juce::var& state)
 {
-    firstRow = juce::jlimit (0, juce::jmax (0, codeList.size() - cellCount), static_cast<int> (state["FirstRow"]));
+    showPage (state["FirstRow"]);
     for (size_t i = 0; i < cells.size(); ++i)
-        showCell (i, state["Cells"][static_cast<int> (i)].toString());
-    select (juce::jlimit (0, cellCount - 1, static_cast<int> (state["Selected"])));
+        if (const auto chosen = state["Cells"][static_cast<int> (i)].toString(); chosen.isNotEmpty())
+            showCell (i, chosen);
+    const auto selected = std::ranges::find (cells, state["Selected"].toString(), &Cell::code);
+    select (selected != cells.end() ? static_cast<int> (selected - cells.begin()) : 0);
 }
 
 juce::String MultiStockComponent::getStockCode() const

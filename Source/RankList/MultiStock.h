@@ -41,6 +41,7 @@ private:
     void restoreCells (const juce::var& state);
     bool stepSecurity (int step);
     void select (int index);
+    void followWatchList();
     void announce();                                     // the marked security, to the page
     void chooseStock();
     void showPeriodMenu (const TabEvent& tab);

@@ -161,12 +161,12 @@ TEST_F (GroupedLists, SmallChartsGoThroughTheirListAndComeBack)
 {
     PanelFactory::getInstance()->add ("MinuteView", [] (const PanelContext& context) { return std::make_unique<Probe> (context); });
     const juce::StringArray codes { "SH600000", "SH600004", "SH600009", "SH600036", "SZ000001", "SZ000002", "SZ000004", "SZ000006" };
-    const auto open = [&] (const juce::var& state)
+    const auto open = [&] (const juce::var& state, int kindOfList = 0)
     {
         auto page = std::make_unique<MultiStockComponent> (PanelContext { .componentName = "Charts", .pageParams = [state] { return state; } });
         page->setSize (1280, 800);
         page->applyLayoutParams (juce::JSON::parse (R"({"componentCount":4,"componentName":"MinuteView"})"));
-        page->handleMessage (CallsMessage (ComponentCommand (200).set ("Code", codes[0]).set ("StockList", codes).toJson()));
+        page->handleMessage (CallsMessage (ComponentCommand (200).set ("Code", codes[0]).set ("StockList", codes).set ("TypeLinkage", kindOfList).toJson()));
         return page;
     };
     const auto turnWheel = [] (MultiStockComponent& page, float up) { page.mouseWheelMove (makeMouseEvent (page, {}, {}, {}), { .deltaX = 0, .deltaY = up }); };
@@ -187,6 +187,13 @@ TEST_F (GroupedLists, SmallChartsGoThroughTheirListAndComeBack)
     back->handleMessage (CallsMessage (ComponentCommand (200).set ("Code", codes[1]).toJson()));
     back->keyPressed (juce::KeyPress (juce::KeyPress::pageDownKey));
     EXPECT_EQ (back->getStockCode(), codes[2]) << "in several periods";
+
+    getWatchLists().getGroupStocks = [&] (const GroupName&) { return juce::StringArray { "SH600519", "SH600030", codes[1] }; };
+    const auto left = open ({});
+    EXPECT_EQ (open (left->getPageState(), ComponentParams::watchListGroup)->getStockCode(), "SH600519") << "the watch list was changed meanwhile";
+    left->keyPressed (juce::KeyPress (juce::KeyPress::rightKey));
+    EXPECT_EQ (open (left->getPageState(), ComponentParams::watchListGroup)->getStockCode(), codes[1]) << "marked, also in another place";
+    getWatchLists() = {};
 }
 
 TEST_F (GroupedLists, APastDayIsAskedForOnceAndAloneIsShown)
