@@ -201,8 +201,11 @@ void CSelectStockResult::commandArrived (const ComponentCommand& command)
         return;
     if (command.getFunctionNo() == HubCommand::selectionStarted)
     {
+        const bool comesBack = command.get ("comesBack");
+        if (! comesBack)
+            takeKeyboard();                              // the next keys are for the shares found
         refreshList();
-        leftState = command.get ("comesBack") && callback ? callback()["List"] : juce::var();
+        leftState = comesBack && callback ? callback()["List"] : juce::var();
     }
     else if (command.getFunctionNo() == HubCommand::selectionEnded)
     {

@@ -4,6 +4,7 @@
 #include "selection/ConditionPanel.h"
 #include "selection/LastResult.h"
 #include "selection/ResultList.h"
+#include "shell/framework/BaseContent.h"
 
 using Results = ListTest;
 
@@ -16,7 +17,10 @@ TEST_F (Results, TheFileHasTheSelectionBeforeTheOneOnShow)
     const auto start = [&] { tell (ComponentCommand (213)); };
     const auto end = [&] (const juce::StringArray& codes) { tell (ComponentCommand (214).set ("codes", codes).set ("FoundsTop", true)); };
 
+    BaseContent page;
+    page.addChildComponent (*list);
     start();
+    EXPECT_EQ (BaseContent::getKeyboardContainer(), &page) << "the next keys are for the shares found";
     EXPECT_FALSE (file.exists());
     end ({ "SH600000", "SZ000001" });
     EXPECT_EQ (codeAt (list->getView(), 1), "SZ000001") << "in the order received";
