@@ -163,6 +163,12 @@ TEST_F (Rankings, ASearchThatChangesTheTabKeepsThePeriod)
     dynamic_cast<CSearchBar*> (page->getChildComponent (0))->onStockChosen (sector);
     EXPECT_EQ (page->tabBar->getCurrentTabName(), "hangye");
     EXPECT_TRUE (waitUntil ([&] { return numRows (sectors (*page)) == 1 && amountAt (sectors (*page), 0) != 0; }));
+
+    page->addToDesktop (0);
+    auto& restore = getChild<juce::HyperlinkButton> (*page);
+    restore.grabKeyboardFocus();
+    restore.onClick();
+    EXPECT_TRUE (page->hasKeyboardFocus (false)) << "Return is for the list, and doesn't press the button again";
 }
 
 TEST_F (Rankings, MarginFiguresBelongToTheTabAndFailuresShowNoOthers)
