@@ -205,7 +205,10 @@ TEST_F (Rankings, AMarginSearchFindsTheShareAndItsSectorOrSaysSo)
     EXPECT_TRUE (waitUntil ([&] { return ! stocks (*page).isVisible() && ! sectors (*page).isVisible(); }));
     EXPECT_TRUE (waitUntil ([&] { return announced()[announced().size() - 1].isEmpty(); })) << "neither do the panels beside it keep a share";
     EXPECT_EQ (page->getStockCode(), juce::String()) << "nor is there one for the keys";
+    page->addToDesktop (0);
+    getChild<MyEditor> (search).grabKeyboardFocus();
     search.onReset();
+    EXPECT_TRUE (page->hasKeyboardFocus (false)) << "the next keys are for the list";
     EXPECT_TRUE (waitUntil ([&] { return sectors (*page).isVisible() && numRows (sectors (*page)) > 50 && numRows (stocks (*page)) > 1; }));
 }
 
