@@ -4,6 +4,7 @@
 #include "QZ_Common/Securities.h"
 #include "QZ_Common/UsageRecords.h"
 #include "constants/Labels.h"
+#include "shell/framework/BaseContent.h"
 #include "shell/framework/PageCommands.h"
 #include "shell/framework/WatchLists.h"
 
@@ -175,6 +176,11 @@ void CombineComponent::tabClicked (const TabEvent& tab, TabClickKind kind)
     else if (kind == TabClickKind::tab && tab.index >= 0)
     {
         showContentAt (tab.index, true);
+        // The arrow keys and Return mean the list that was chosen. Charts leave them to the list that they follow.
+        const auto* inUse = BaseContent::getKeyboardContainer();
+        const auto* list = inUse != nullptr ? inUse->findActiveComponent() : nullptr;
+        if (list == nullptr || ! isSubscribed (HubCommand::stockChosen, list->getComponentName()))
+            takeKeyboard();
         showGroup (shownGroup.getName());
     }
     else if (kind == TabClickKind::popupArrow)

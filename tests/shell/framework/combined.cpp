@@ -71,6 +71,13 @@ TEST_F (Combined, ComesBackOnItsTabWithItsGroup)
     const auto layout = twoPanels.replace ("甲"_s, first.text);
     build (layout);
     combination().tabBar->setCurrentIndex (1);
+    EXPECT_EQ (BaseContent::getKeyboardContainer(), combination().findParentBaseContent()) << "the next keys are for the list that was chosen";
+    BaseContent list;
+    list.buildFromLayout (juce::JSON::parse (R"({"CONTENTNAME":"Probe_list","FOCUSKEYBOARD":true,"Archive":{"mainModule":true}})"), {}, {});
+    combination().subscribe (HubCommand::stockChosen, "Probe_list");
+    combination().tabBar->setCurrentIndex (0);
+    combination().tabBar->setCurrentIndex (1);
+    EXPECT_EQ (BaseContent::getKeyboardContainer(), &list) << "charts below a list leave them to it";
     getWatchLists().changed.call (WatchListChange::changed, other, first);
     const auto state = page->getPageState();
     build (layout, { .extend = state });
