@@ -11,6 +11,7 @@
 #include "selection/pools/OneKeyPage.h"
 #include "selection/pools/PoolPage.h"
 #include "selection/pools/TargetPage.h"
+#include "web/Notices.h"
 #include "widgets/Dialogs.h"
 
 using library_test::control;
@@ -416,6 +417,18 @@ TEST_F (Pools, ASavedCombinationIsMarkedOnlyWhileItsSharesAreOnShow)
     EXPECT_EQ (save ("Second", "SZI00131", true), "First");
     EXPECT_EQ (conditions.getChoices().ranges[0], "SHind365");
     EXPECT_EQ (save ("Third", "SZI00051", false), "Third");
+
+    auto left = std::make_unique<CYIJianSanDiao> (PanelContext { .componentName = "Left" });
+    left->setVisible (true);
+    left->setSize (1280, 768);
+    left->applyLayoutParams (juce::JSON::parse ("{}"));
+    getChild<CSelectStockCondition> (*left).setChoices ({ .ranges = { "SHind365" }, .signals = { "z" } }, false);
+    control ("next yjsd::add fail delay=300");
+    answerDialog ("Lost");
+    getChild<CSelectStockCondition> (*left).onSaveCombination();
+    left = nullptr;
+    EXPECT_TRUE (waitUntil ([] { return MessagePostDialog::getInstance()->isVisible(); })) << "he must hear that it isn't saved";
+    MessagePostDialog::deleteInstance();
 
     // What is ticked is saved, also before 确定, and its shares come.
     const SelectStockChoices one { .ranges = { "SZI00051" }, .signals = { "量能黄金放量金柱"_s } }, none;

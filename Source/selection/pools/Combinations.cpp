@@ -4,6 +4,7 @@
 
 #include "QZ_Common/FunctionRights.h"
 #include "QZ_Common/Json.h"
+#include "QZ_Common/ProgramReceiver.h"
 #include "QZ_Common/Text.h"
 #include "QZ_Common/UserChange.h"
 #include "QZ_Common/UserManager.h"
@@ -55,6 +56,12 @@ SelectStockChoices readConditions (const juce::var& record)
 }
 
 std::string encode (const juce::String& text) { return urlEncode (text).toStdString(); }
+
+juce::String getPresentUserId()
+{
+    const auto* user = CUserMgr::getInstance()->getCurrentUser();
+    return user != nullptr ? user->userId : juce::String();
+}
 }
 
 bool Selector_Group::hasConditions (const SelectStockChoices& others) const
@@ -83,8 +90,7 @@ SelectStockGroupMgr::~SelectStockGroupMgr() = default;
 
 void SelectStockGroupMgr::followUser()
 {
-    const auto* user = CUserMgr::getInstance()->getCurrentUser();
-    const auto id = user != nullptr ? user->userId : juce::String();
+    const auto id = getPresentUserId();
     if (id == userId)
         return;
     userId = id;
@@ -184,12 +190,12 @@ void SelectStockGroupMgr::readPush (const std::string& json)
 }
 
 //======================================================================================================================
-// The answer to a change: it may come after the user has left, or after the push that tells of it.
+// The answer to a change: it may come after the user has left, or his page, or after the push that tells of it.
 template <typename Apply> JsonCallback SelectStockGroupMgr::answerTo (Finished finished, Apply apply)
 {
-    return toMessageThread (*this, [finished = std::move (finished), apply = std::move (apply), user = userId] (SelectStockGroupMgr& self, const std::string& json, const std::string&, dvex::getter_indicator status)
+    return toMessageThread (getProgramReceiver(), [self = juce::WeakReference (this), finished = std::move (finished), apply = std::move (apply), user = userId] (auto&, const std::string& json, const std::string&, dvex::getter_indicator status)
     {
-        if (self.userId != user)
+        if (getPresentUserId() != user)
             return;
         const auto answer = parseJson (json);
         if (status == dvex::getter_indicator::failed || readInt (answer, "code") != 200)
@@ -197,10 +203,11 @@ template <typename Apply> JsonCallback SelectStockGroupMgr::answerTo (Finished f
             const auto refusal = readText (answer, "msg");
             return finished (refusal.isNotEmpty() ? refusal : "操作失败，请稍后重试"_s, {});
         }
-        const juce::String entryId = apply (self, answer);
-        const juce::WeakReference<SelectStockGroupMgr> alive (&self);
-        self.changed.call();
-        if (alive != nullptr)
+        if (self == nullptr)
+            return;                                      // the next page reads the list anew
+        const juce::String entryId = apply (*self, answer);
+        self->changed.call();
+        if (self != nullptr)
             finished ({}, entryId);
     });
 }

@@ -6,6 +6,7 @@
 #include "QZ_Common/PopupMenu.h"
 #include "QZ_Common/Text.h"
 #include "QZ_Common/UsageRecords.h"
+#include "web/Notices.h"
 #include "widgets/Bubble.h"
 #include "widgets/Dialogs.h"
 #include "widgets/SkinColourIds.h"
@@ -257,7 +258,9 @@ void CYIJianSanDiao::saveCombination (const SelectStockChoices& wanted, const ju
         return;
     groups->add (name, wanted, [self, name, wanted] (const juce::String& refusal, const juce::String& entry)
     {
-        if (refusal.isNotEmpty())
+        if (refusal.isNotEmpty() && self == nullptr)     // the user has gone on to another page
+            MessagePostDialog::getInstance()->showMessage ("提示"_s, buildNoticeHtml ("组合没有保存"_s, name + "："_s + refusal, {}), true);
+        else if (refusal.isNotEmpty())
         {
             say (refusal, "知道了"_s);
             if (self != nullptr)
@@ -322,7 +325,7 @@ void CYIJianSanDiao::renameCombination (const juce::String& key, const juce::Str
         return;
     groups->rename (key, name, [self, key, name] (const juce::String& refusal, const juce::String&)
     {
-        if (refusal.isEmpty())
+        if (refusal.isEmpty() || self == nullptr)
             return;
         say (refusal, "知道了"_s);
         if (self != nullptr)
