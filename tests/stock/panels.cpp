@@ -125,6 +125,12 @@ TEST_F (StockPanels, ViewsOfTheStockPage)
     EXPECT_TRUE (page.keyPressed (juce::KeyPress (juce::KeyPress::escapeKey)));
     EXPECT_EQ (page.getDetailType(), StockView::kLine);
     EXPECT_EQ (static_cast<int> (page.getPageState()["DetailType"]), 1);
+
+    // A view that was chosen just before another page opened is made no more: its panels would take the names of those on show.
+    openStockDetail (StockView::minute);
+    area->showPage ({ .name = "min.json" });
+    runMessageLoop (30);
+    EXPECT_TRUE (CComponentMgr::getInstance()->postToComponent (ComponentCommand (1).to ("MinuteView")));
 }
 
 TEST_F (StockPanels, AVisitorDoesNotSeeManyPeriods)

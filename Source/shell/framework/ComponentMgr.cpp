@@ -30,6 +30,12 @@ BaseComponent* CComponentMgr::find (const juce::String& name) const
     return entry != components.end() ? entry->second.get() : nullptr;
 }
 
+void CComponentMgr::forgetPage (const juce::Component& page)
+{
+    std::erase_if (components, [&] (const auto& entry) { return page.isParentOf (entry.second.get()); });
+    std::erase_if (waiting, [&] (const auto& posted) { return page.isParentOf (posted.receiver.get()); });
+}
+
 bool CComponentMgr::postToComponent (const ComponentCommand& command)
 {
     auto* receiver = find (command.getTarget());

@@ -6,6 +6,7 @@
 #include "constants/Literals.h"
 #include "constants/Product.h"
 #include "platform/paths/Paths.h"
+#include "shell/framework/ComponentMgr.h"
 #include "widgets/Placeholders.h"
 
 PageArea::PageArea() : content (std::make_unique<BaseContent>())
@@ -51,7 +52,9 @@ bool PageArea::hasFailed() const
 
 void PageArea::replaceContent (std::unique_ptr<BaseContent> newContent)
 {
-    // The old page's own code may have asked for this: it is out of sight at once, and deleted on the next turn.
+    // The old page's own code may have asked for this: it is out of sight at once, and deleted on the next turn. Until then, a command
+    // could still make it open a view, whose panels would take the names of those of the new page.
+    CComponentMgr::getInstance()->forgetPage (*content);
     removeChildComponent (content.get());
     destroyLater (std::move (content));
 
