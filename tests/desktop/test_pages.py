@@ -59,6 +59,20 @@ class Pages(ProgramCase):
         self.desktop.key("Escape")
         self.expect(lambda: self.desktop.colour(*board) == ENTRY_ON, "板块分析 again")
 
+    def test_page_down_on_the_chart_brings_the_next_diagnosis(self):
+        def diagnosed():
+            return {code.split()[0] for code in self.registered("IKStock")} & set(self.registered("IFullQuoteStock"))
+
+        self.desktop.click(359, 15)                      # 策略
+        self.choose(392, 414)                            # 智能诊股
+        self.expect(diagnosed, "a share with its chart")
+        former = diagnosed()
+        self.desktop.click(600, 780)
+        for step in (lambda: self.desktop.key("Next"), lambda: self.desktop.scroll(600, 780, -1)):
+            step()
+            self.expect(lambda: diagnosed() - former, "the diagnosis is still that of the former share")
+            former = diagnosed()
+
     def test_typed_codes_open_pages_and_name_their_tabs(self):
         captions = set()
         for code in ("600000", "000001"):

@@ -369,9 +369,14 @@ bool QZ_KChart::hasDrawingTools() const
 
 void QZ_KChart::mouseWheelMove (const juce::MouseEvent& event, const juce::MouseWheelDetails& wheel)
 {
-    if (isInColumn)
+    const bool followsPage = minimizeMode > 0;           // the web page above steps, and the chart with it
+    if (isInColumn && ! followsPage)
         return BaseComponent::mouseWheelMove (event, wheel);
-    if (wheel.deltaY != 0.0f && ! isCell)                // NOLINT: exactly 0 when nothing turned
+    if (wheel.deltaY == 0.0f || isCell)                  // NOLINT: exactly 0 when nothing turned
+        return;
+    if (followsPage)
+        getPeer()->handleKeyPress (juce::KeyPress (wheel.deltaY > 0.0f ? juce::KeyPress::pageUpKey : juce::KeyPress::pageDownKey));
+    else
         stepSecurity (wheel.deltaY > 0.0f ? -1 : 1);
 }
 

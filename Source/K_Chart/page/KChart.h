@@ -106,7 +106,7 @@ private:
 
     Form form = Form::small;
     bool isCell = false;                                 // of a grid that turns its pages with the wheel
-    bool isInColumn = false;                             // that scrolls with the wheel; another chart chooses the security
+    bool isInColumn = false;                             // another chart, or the web page above, chooses the security
     bool isReady = false;
     juce::var defaults;                                  // for a user without an arrangement of his own
     CallbackHandle rightsChanged;
