@@ -13,6 +13,8 @@ function film (name, title, live)
     const start = () => video.play().catch (() => video.addEventListener ('click', start, { once: true }))   // not before a click, where sound isn't allowed
     video.onloadedmetadata = () =>
     {
+        if (! video.isConnected)
+            return                                       // another film was chosen meanwhile: this one would be heard, but not seen
         if (live)
         {
             video.loop = true
