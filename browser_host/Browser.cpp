@@ -282,6 +282,8 @@ void Browser::carryOut (const std::string& text)
     }
     else if (text == "qzFilmInFront" && stage != nullptr)
         gtk_window_present (GTK_WINDOW (stage));         // some window managers would leave the keyboard to the program, where Escape closes its window
+    else if (text == "qzFilmInPage" && stage != nullptr)
+        gtk_window_unfullscreen (GTK_WINDOW (stage));
     else if (text == "qzGoBack")
         goBack();
     else if (text == "qzReload")

@@ -160,7 +160,7 @@ void CCefBrowser::hostEnded()
     window = 0;
     host = nullptr;
     askedAt = 0;
-    platform::DesktopWindows::letFilmCover (*this, false);
+    letFilmCover (false);
     if (hidden || content.isEmpty())
         return;
 
@@ -215,12 +215,12 @@ void CCefBrowser::take (const HostMessage& message)
     }
     else if (message.text == "qzFilm=1")                 // a film fills the screen, in a window of the host
     {
-        platform::DesktopWindows::letFilmCover (*this, true);
+        letFilmCover (true);
         send ("qzFilmInFront");
     }
     else if (message.text == "qzFilm=0")
     {
-        platform::DesktopWindows::letFilmCover (*this, false);
+        letFilmCover (false);
     }
     else if (message.text.startsWith ("qzPlace="))
     {
@@ -232,6 +232,18 @@ void CCefBrowser::take (const HostMessage& message)
         if (auto* pool = CWebComponentMgr::getInstance())
             pool->passKeyOn (key, *this);
     }
+}
+
+void CCefBrowser::letFilmCover (bool isRunning)
+{
+    filmFillsScreen = isRunning;
+    platform::DesktopWindows::letFilmCover (*this, isRunning);
+}
+
+void CCefBrowser::returnFilm()
+{
+    if (filmFillsScreen)
+        send ("qzFilmInPage");
 }
 
 // Pages of hosts that only the market-data library answers for.

@@ -66,6 +66,7 @@ public:
     juce::uint32 patience = 60000;                       // milliseconds: a host that says nothing for so long hangs
     bool launchHost();                                   // false: no host could be started. Loading a page does this by itself
     bool isReady() const { return page != nullptr && askedAt == 0; }             // the host answers
+    void returnFilm();                                   // from the whole screen into the page
     void closeBrowser() { send ("qzCloseBrowser"); }     // tells the page and ends the host
 
     void loadURL (const juce::String& url, bool force = false) override;
@@ -101,6 +102,7 @@ private:
     bool hangs() const;
     void readHost();
     void hostEnded();
+    void letFilmCover (bool isRunning);
     void fetch (const juce::String& request);            // a page of the library, for the host
     void placePage();
     void timerCallback() override;
@@ -115,6 +117,7 @@ private:
     juce::uint32 lastEnd = 0;                            // when a host broke down
     juce::uint32 askedAt = 0;                            // when a page was asked for; 0: the host has answered since
     juce::Array<juce::Rectangle<int>> coveredParts;
+    bool filmFillsScreen = false;
     bool isAudible = true;                               // whether the page may sound, as the host was told last
 
     JUCE_DECLARE_NON_COPYABLE (CCefBrowser)

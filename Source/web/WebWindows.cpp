@@ -166,6 +166,14 @@ void WebWindow::focusGained (FocusChangeType)
         browser->grabKeyboardFocus();
 }
 
+// Who comes back to the window while its film fills the screen behind it would find it empty.
+void WebWindow::activeWindowStatusChanged()
+{
+    DocumentTopWindow::activeWindowStatusChanged();
+    if (browser != nullptr && isActiveWindow())
+        browser->returnFilm();
+}
+
 bool WebWindow::keyPressed (const juce::KeyPress& key)
 {
     if (key == juce::KeyPress::escapeKey)

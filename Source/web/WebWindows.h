@@ -23,6 +23,7 @@ public:
     virtual void closeWindow();
     void closeButtonPressed() override;
     void focusGained (FocusChangeType cause) override;
+    void activeWindowStatusChanged() override;
     bool keyPressed (const juce::KeyPress& key) override;
 
     void setBrowserTitle (const juce::String& title) override { setName (title); }

@@ -412,6 +412,9 @@ class Lessons(ProgramCase):
         self.desktop.restore(window)
         self.expect_keys(recorded)
         self.expect(lambda: colour(100, 230) == "12121A", "the film stands still, with its buttons over it")
+        fill_screen()
+        self.desktop.restore(self.desktop.find(re.escape(MAIN))[-1])             # over the film
+        self.expect_keys(MAIN)
         for action, place in (("opened again", LESSONS), ("unpinned", (left + 815, top + 15))):
             self.desktop.click(*place)
             time.sleep(2)
