@@ -116,7 +116,7 @@ bool WebWindow::mayLeavePage (const juce::String& next)
     if (std::exchange (asking, true))                    // the window can be used beside the question
         return false;
     const SafePointer self (this);
-    const bool agreed = showQZMessageBox ("提示"_s, "内容还没有提交，确定要放弃吗？"_s, true) == dialogOk;
+    const bool agreed = showQZMessageBox ("提示"_s, getName() + "的内容还没有提交，确定要放弃吗？"_s, true) == dialogOk;
     if (self == nullptr)
         return false;
     asking = false;
