@@ -116,7 +116,11 @@ Browser::Browser (Settings chosen) : settings (std::move (chosen)), places (sett
     g_signal_connect (view, "print", G_CALLBACK (+[]() -> gboolean { return TRUE; }), nullptr);
     g_signal_connect (view, "permission-request", G_CALLBACK (+[] (WebKitWebView*, WebKitPermissionRequest* request) -> gboolean
                       { webkit_permission_request_deny (request); return TRUE; }), nullptr);
-    g_signal_connect (view, "button-press-event", G_CALLBACK (+[] (GtkWidget*, GdkEvent*, Browser* self) -> gboolean { self->send ("qzMouseDown"); return FALSE; }), this);
+    g_signal_connect (view, "button-press-event", G_CALLBACK (+[] (GtkWidget*, GdkEventButton* press, Browser* self) -> gboolean
+    {
+        self->send ("qzMouseDown");
+        return self->isRestOfDoubleClick (*press);
+    }), this);
 
     // Only once the page has the click, which may lead to a field.
     g_signal_connect (view, "button-release-event", G_CALLBACK (+[] (GtkWidget*, GdkEvent*, Browser* self) -> gboolean
@@ -175,6 +179,16 @@ static void moveView (WebKitWebView* view, GtkWidget* to)
     gtk_container_add (GTK_CONTAINER (to), GTK_WIDGET (view));
     gtk_widget_grab_focus (GTK_WIDGET (view));
     g_object_unref (view);
+}
+
+// The click that lets a film fill the screen brings something else under the mouse, where a second one would stop the film.
+bool Browser::isRestOfDoubleClick (const GdkEventButton& press)
+{
+    guint longest = 0;
+    g_object_get (gtk_settings_get_default(), "gtk-double-click-time", &longest, nullptr);
+    const bool isSoon = press.time - std::exchange (lastPress, press.time) < longest;
+    auto* place = gtk_widget_get_parent (GTK_WIDGET (view));
+    return std::exchange (pressedIn, place) != place && isSoon;
 }
 
 // A window inside the program's can't fill the screen, and the engine waits until it does. Without its accelerated painting

@@ -63,6 +63,7 @@ private:
     void placeChanged (const std::string& text);
     void returnToPlace();
     bool keyPressed (const GdkEventKey& key);
+    bool isRestOfDoubleClick (const GdkEventButton& press);
     void openStage();
     void closeStage();
 
@@ -74,6 +75,8 @@ private:
 
     GtkWidget* plug = nullptr;
     GtkWidget* stage = nullptr;                          // the view's own window while a film fills the screen
+    const GtkWidget* pressedIn = nullptr;                // the view's window at the latest press of a mouse button,
+    guint32 lastPress = 0;                               // and when that was
     WebKitWebView* view = nullptr;
     GtkCssProvider* ground = gtk_css_provider_new();
     std::string baseAddress;                             // the last one that the program asked for

@@ -391,7 +391,8 @@ class Lessons(ProgramCase):
             self.expect(lambda: colour(100, 230) == "12121A", "no film")
             self.desktop.move(left + 300, top + 300)     # which brings the buttons in sight
             self.desktop.xdotool("sleep", 1, "mousemove", left + 42, top + 196, "sleep", 1, "mousedown", 1, "sleep", 0.1,
-                                 "mousemove", left + 43, top + 196, "mouseup", 1)          # no hand holds it quite still
+                                 "mousemove", left + 43, top + 196, "mouseup", 1,          # no hand holds it quite still
+                                 "sleep", 0.1, "click", 1)                                 # by a double click
             self.expect_keys(full_screen)
 
         fill_screen()
