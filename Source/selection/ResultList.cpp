@@ -79,7 +79,7 @@ template <typename Base> struct WithWholeTitles : Base
             return;
         const int room = shownTable.getWidth() - 2 - CTableView::scrollBarThickness - columns.getTotalWidth();
         paperWidth = juce::jlimit (270, 450, paperWidth + room);
-        shownTable.setColumnWidth (paper->id, paperWidth);
+        shownTable.setColumnWidth (paper->id, paperWidth, false);
     }
 
 private:

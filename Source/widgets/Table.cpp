@@ -87,9 +87,9 @@ void CTableView::setColumnVisible (int columnId, bool shouldBeVisible)
     layOutColumns();
 }
 
-void CTableView::setColumnWidth (int columnId, int width)
+void CTableView::setColumnWidth (int columnId, int width, bool byUser)
 {
-    columns.setWidth (columnId, width);
+    columns.setWidth (columnId, width, byUser);
     layOutColumns();
 }
 

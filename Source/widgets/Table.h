@@ -47,7 +47,7 @@ public:
     void scrollToColumn (int columnId);                                   // sideways, unless it is on show
     void scrollSideways (int pixels);                                     // from the first column
     int  getSidewaysPosition() const { return sideways; }
-    void setColumnWidth (int columnId, int width);                        // held within the column's limits
+    void setColumnWidth (int columnId, int width, bool byUser = true);    // held within the column's limits; the user's choice is kept with the page
     void setSortColumn (int columnId, bool forwards);                     // the mark only; 0 none
     int  findColumn (const juce::StringArray& titles) const;              // first column with one of them, or -1
     int  findKeyColumn() const;                                           // the column "JieduanZiJiLiJingE", or -1

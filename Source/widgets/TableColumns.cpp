@@ -27,7 +27,7 @@ const TableColumns::Column* TableColumns::find (int id) const
     return id >= 1 && id <= (int) columns.size() ? &columns[(size_t) id - 1] : nullptr;
 }
 
-void TableColumns::setWidth (int id, int newWidth)
+void TableColumns::setWidth (int id, int newWidth, bool byUser)
 {
     if (find (id) == nullptr)
         return;
@@ -35,6 +35,8 @@ void TableColumns::setWidth (int id, int newWidth)
     column.width = juce::jmax (column.record.minWidth, newWidth);
     if (column.record.maxWidth > 0)
         column.width = juce::jmin (column.width, column.record.maxWidth);
+    if (! byUser)
+        column.record.width = column.width;              // a width that differs from it counts as the user's choice
 }
 
 void TableColumns::setFlag (int id, Flag flag, bool on)

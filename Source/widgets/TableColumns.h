@@ -40,7 +40,7 @@ public:
     };
 
     void set (const std::vector<stTableColumn>& records, int mask, bool keepWidths);
-    void setWidth (int id, int width);                   // held within the column's limits
+    void setWidth (int id, int width, bool byUser = true);                // held within the column's limits
     void setFlag (int id, Flag flag, bool on);
     void setSortColumn (int id, bool forwards);          // 0 none
     void move (int id, int position);                    // among the visible columns

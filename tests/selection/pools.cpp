@@ -211,6 +211,9 @@ TEST_F (Pools, EachTargetPoolComesBackAsItWasLeft)
     EXPECT_EQ (state["selFormula"][0]["reportDate"].toString(), "2024-05-08");
     EXPECT_EQ (state["selFormula"][0]["overlay"][0].toString(), "资金增持"_s);
     EXPECT_EQ (state["selFormula"][1]["formula"].toString(), "放量上攻"_s);
+    page->setSize (1920, 768);
+    EXPECT_EQ (juce::JSON::toString (getChild<CSelectStockResult> (*page).getView().getListState()["Widths"], true), "{}") << "the titles of papers take the room that is left, whatever it is";
+    page->setSize (1280, 768);
 
     auto& conditions = getChild<CSelectStockCondition> (*page);
     auto& foldButton = getChild<juce::Button> (conditions, [] (auto& button) { return button.getWidth() == 60; });
