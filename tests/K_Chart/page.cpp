@@ -345,6 +345,7 @@ TEST_F (KChartTest, sharesTheMouseWithItsDrawings)
     {
         chart->deactivatePanes();
         palette.pressTool (tool);
+        EXPECT_TRUE (chart->getPricePane().keyPressed (juce::KeyPress (juce::KeyPress::deleteKey))) << "it would take the share out of 自选股";
         click (inLower, left);
         EXPECT_FALSE (lower.isSelected());
         EXPECT_EQ (palette.getActiveToolId(), tool);

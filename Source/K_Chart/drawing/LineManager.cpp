@@ -517,10 +517,12 @@ void CLine_Manager::showContextMenu()
 
 void CLine_Manager::onToolCommand (int id)
 {
-    if (id == deleteOne && selected != nullptr)
+    if (id == deleteOne)
     {
-        const auto unwanted = std::exchange (selected, nullptr);
-        lines->remove ([&] (const Line_Data& line) { return &line == unwanted.get(); });
+        const auto unwanted = selected;
+        deselect();
+        if (unwanted != nullptr)
+            lines->remove ([&] (const Line_Data& line) { return &line == unwanted.get(); });
     }
     else if (id == lineSettings)
         showSettings();

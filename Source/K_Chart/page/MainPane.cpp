@@ -228,7 +228,7 @@ bool CK_MainBlock::keyPressed (const juce::KeyPress& key)
         data->zoomOut();
     else if (key == juce::KeyPress::deleteKey)
     {
-        if (drawings == nullptr || ! drawings->hasSelectedLine())
+        if (drawings == nullptr || ! (drawings->hasSelectedLine() || drawings->isEditingLine()))
             return removeSelectedIndicator();
         drawings->onToolCommand (deleteOne);
         return true;
