@@ -160,4 +160,5 @@ TEST_F (Indicators, RenewedFundsKeepTheReadersOrderAndShare)
     getChild<CAppendCondition> (*again).onChange ({ .first = true });
     EXPECT_EQ (viewOf (*again).getModel().getBlock().sortField, 500) << "another selection begins with the largest amounts";
     EXPECT_EQ (viewOf (*again).getModel().getNumRows(), 0) << "Return opens no share of the former one meanwhile";
+    EXPECT_EQ (&again->findInnermostSpeaker(), &getChild<CExtendSelectStockResult> (*again)) << "the keys are for the shares that were chosen";
 }

@@ -145,7 +145,7 @@ bool CFundsRevealed::chooseKind (const juce::String& function)
     for (auto& set : choice.conditions)                  // 综合优选 ends when another kind is chosen
         if (set.isChosen)
             set = {};
-    request();
+    requestFunds();
     return true;
 }
 
@@ -160,7 +160,7 @@ void CFundsRevealed::changeConditions (const CAppendCondition::State& state)
     }
     else
         own = own.isChosen ? CAppendCondition::State() : state;
-    request();
+    requestFunds();
 }
 
 void CFundsRevealed::clearSignal()
@@ -178,6 +178,15 @@ void CFundsRevealed::showChoice()
     signals.setSelectedConditions (choice.signal, true);
     signals.setChoicesEnabled (! own.isChosen);
     conditions.show (choice.kind, own);
+}
+
+// The kind and its conditions say what the upper list shows: the next keys are for the shares there.
+void CFundsRevealed::requestFunds()
+{
+    speaking = upper;
+    if (hasKeyboardFocus (true))
+        lists[upper]->getView().grabKeyboardFocus();
+    request();
 }
 
 // Each selection begins in its own order, whatever the reader made of the former one.

@@ -39,6 +39,7 @@ private:
     BaseComponent* getSpeaker() const override { return lists[speaking]; }
     bool chooseKind (const juce::String& function);
     void changeConditions (const CAppendCondition::State& state);
+    void requestFunds();
     void clearSignal();
     void showChoice();
     void request (bool contestedOnly = false);
