@@ -245,7 +245,7 @@ void CFormulaHistoryRecord::paintCell (juce::Graphics& g, int row, int columnId,
     g.drawText (record->texts[columnId - 1], area, justification, true);
 }
 
-void CFormulaHistoryRecord::cellDoubleClicked (int row, int, const juce::MouseEvent&)
+void CFormulaHistoryRecord::returnKeyPressed (int row)
 {
     if (const auto* record = findRow (row))
     {

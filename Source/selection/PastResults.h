@@ -44,7 +44,8 @@ private:
     int  getNumRows() override { return shownRows; }
     void paintRowBackground (juce::Graphics& g, int row, int width, int height, bool selected) override;
     void paintCell (juce::Graphics& g, int row, int columnId, int width, int height, bool selected) override;
-    void cellDoubleClicked (int row, int columnId, const juce::MouseEvent& event) override;
+    void cellDoubleClicked (int row, int, const juce::MouseEvent&) override { returnKeyPressed (row); }
+    void returnKeyPressed (int row) override;                                    // opens the share
     void sortOrderChanged (int columnId, bool forwards) override;
 
     Period getPeriod() const { return static_cast<Period> (periodBox.getSelectedId()); }
