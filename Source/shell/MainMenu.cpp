@@ -268,12 +268,14 @@ void MainMenuComponent::setOpenMenu (int id)
         juce::Desktop::getInstance().removeGlobalMouseListener (this);
 }
 
-// A press on its entry closes the menu. The second half of the double click that opened it isn't meant to.
+// A press on its entry closes the menu, unless that has only just opened: by the first half of a double click, or by the mouse
+// on its way to this press.
 void MainMenuComponent::mouseDown (const juce::MouseEvent& event)
 {
+    const bool hasJustPassed = juce::Time::getMillisecondCounter() - passedAt < static_cast<juce::uint32> (juce::MouseEvent::getDoubleClickTimeout());
     for (const auto* list : { &leftEntries, &rightEntries })
         for (const auto& [entry, button] : *list)
-            if (entry.id == openMenuId && event.eventComponent == button.get() && event.getNumberOfClicks() > 1)
+            if (entry.id == openMenuId && event.eventComponent == button.get() && (event.getNumberOfClicks() > 1 || hasJustPassed))
                 return openMenu (stMenuItem (entry));
 }
 
@@ -293,6 +295,7 @@ void MainMenuComponent::mouseMove (const juce::MouseEvent& event)
         if (entry.id != openMenuId && ! entry.children.empty() && button->getBounds().contains (position))
         {
             openMenu (stMenuItem (entry));
+            passedAt = juce::Time::getMillisecondCounter();
             return;
         }
 }

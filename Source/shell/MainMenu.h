@@ -65,6 +65,7 @@ private:
     CLinkButton marketingLink { {} };
     CMarketingDataNews news;
     int openMenuId = -1;
+    juce::uint32 passedAt = 0;                           // when the mouse last opened a menu by passing over its entry
     RequestNumber menus;
     Listener* listener = nullptr;
 };

@@ -121,7 +121,10 @@ class Pages(ProgramCase):
         time.sleep(0.5)
         self.assertEqual(self.place(), full, "meant for the menu, not for the title bar")
         self.assertIsNotNone(self.desktop.window(MENU))
-        self.desktop.click(226, 15)
+        self.desktop.click(268, 15)                                              # 数据, which the mouse has just opened
+        time.sleep(0.5)
+        self.assertIsNotNone(self.desktop.window(MENU), "the click closed it")
+        self.desktop.click(268, 15)
         self.expect_gone(MENU)
 
         places = []
