@@ -226,7 +226,8 @@ juce::var Web_Component::getPageState() const
 
 bool Web_Component::keyPressed (const juce::KeyPress& key)
 {
-    if (key.isKeyCode (juce::KeyPress::pageDownKey) || key.isKeyCode (juce::KeyPress::pageUpKey))
+    const bool isAboutStock = url.contains ("#stock#") || findParentComponentOfClass<AnalysisComponent>() != nullptr;
+    if (isAboutStock && (key.isKeyCode (juce::KeyPress::pageDownKey) || key.isKeyCode (juce::KeyPress::pageUpKey)))
     {
         if (! isMainModule)                              // the main panel steps, and this one follows
             return false;
@@ -240,7 +241,7 @@ bool Web_Component::keyPressed (const juce::KeyPress& key)
         return true;
     }
     for (const auto& [code, symbol] : { std::pair (juce::KeyPress::downKey, 0xff54), { juce::KeyPress::upKey, 0xff52 }, { juce::KeyPress::homeKey, 0xff50 },
-                                        { juce::KeyPress::endKey, 0xff57 }, { juce::KeyPress::spaceKey, 0x20 } })
+                                        { juce::KeyPress::endKey, 0xff57 }, { juce::KeyPress::pageDownKey, 0xff56 }, { juce::KeyPress::pageUpKey, 0xff55 }, { juce::KeyPress::spaceKey, 0x20 } })
         if (key == juce::KeyPress (code) && view.isLoaded())
         {
             browser->pressKey (symbol);

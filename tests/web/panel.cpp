@@ -41,9 +41,14 @@ TEST (Panel, StepsThroughTheListOnlyAsThePagesOwn)
         Web_Component panel ({ .componentName = "WebBrowser_news", .params = { .code = "SH600000", .stockList = { "SH600000", "SZ000001" } } });
         auto* settings = new juce::DynamicObject;
         settings->setProperty ("mainModule", isOwn);
+        settings->setProperty ("url", "#F10#?code=#stock#");
         panel.applyLayoutParams (settings);
         EXPECT_EQ (panel.keyPressed (pageDown), isOwn) << "another panel's key";
-        EXPECT_EQ (panel.getStockCode(), juce::String (isOwn ? "SZ000001" : "SH600000"));
+        const juce::String shown = isOwn ? "SZ000001" : "SH600000";
+        EXPECT_EQ (panel.getStockCode(), shown);
+        panel.setUrlTemplate ("#newsAddr#/list?kind=flash");
+        panel.keyPressed (pageDown);
+        EXPECT_EQ (panel.getStockCode(), shown) << "a page about no share scrolls";
     }
 }
 
