@@ -74,6 +74,11 @@ bool CSearchBar::editorKeyPressed (const juce::KeyPress& key, const juce::String
         list.setVisible (false);
         return endsSearch || closesList;                 // else the key leaves the page
     }
+    if (! list.isVisible() && (key == juce::KeyPress::upKey || key == juce::KeyPress::downKey))
+    {
+        editor.giveFocusBack();                          // to the lists below, which take the key
+        return false;
+    }
     placePopup();
     return list.handleKey (key, text);
 }

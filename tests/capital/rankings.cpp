@@ -231,6 +231,10 @@ TEST_F (Rankings, ASearchEndsWithItsTextOrByItsTab)
         EXPECT_TRUE (waitUntil ([&] { return numRows (view) > 1000; }));
         EXPECT_EQ (search.getText(), juce::String());
     }
+    page->addToDesktop (0);
+    editor.grabKeyboardFocus();
+    EXPECT_FALSE (editor.keyPressed (juce::KeyPress (juce::KeyPress::downKey)));
+    EXPECT_TRUE (page->hasKeyboardFocus (false)) << "the arrow keys are for the list";
 }
 
 TEST_F (Rankings, AFruitlessSearchIsToldBesideItsText)
