@@ -294,11 +294,11 @@ void CSelectStockResult::writeLastResult()
     writeOwnFile (platform::fileInRunFolder ("UserCustom/SelectStockCode"), text.toStdString());
 }
 
-// While a selection runs there is no share to open, and the frame would open any.
+// While a selection runs, or when it has found nothing, there is no share to open, and the frame would open any.
 bool CSelectStockResult::keyPressed (const juce::KeyPress& key)
 {
     const bool opensShare = key == juce::KeyPress (juce::KeyPress::returnKey) || key == juce::KeyPress (juce::KeyPress::F5Key);
-    return (isRunning && opensShare) || BaseComponent::keyPressed (key);
+    return (opensShare && (isRunning || view->getModel().getNumRows() == 0)) || BaseComponent::keyPressed (key);
 }
 
 void CSelectStockResult::resized()

@@ -19,6 +19,7 @@ TEST_F (Results, TheFileHasTheSelectionBeforeTheOneOnShow)
 
     BaseContent page;
     page.addChildComponent (*list);
+    EXPECT_TRUE (list->keyPressed (juce::KeyPress (juce::KeyPress::returnKey))) << "no share was found, and the page would open any";
     start();
     EXPECT_EQ (BaseContent::getKeyboardContainer(), &page) << "the next keys are for the shares found";
     EXPECT_FALSE (file.exists());
