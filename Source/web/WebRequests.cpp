@@ -197,7 +197,12 @@ juce::StringArray PageRequest::list (int index) const
     return items;
 }
 
-Web_Base::Web_Base() : userEnds (keepUserChangeCallback (UserChangeStep::endSubscriptions, [this] { isOfFormerUser = true; })) {}
+Web_Base::Web_Base() : userEnds (keepUserChangeCallback (UserChangeStep::endSubscriptions, [this]
+{
+    isOfFormerUser = true;
+    if (CUserMgr::getInstance()->isSignedIn())           // a visitor goes on with what he has typed
+        holdText (false);
+})) {}
 
 bool Web_Base::handlePageRequest (const juce::String& text)
 {

@@ -34,7 +34,12 @@ struct Requests : testing::Test
     }
 
     Probe mainContent { { .componentName = "MAINCOMPONENT" } };
-    struct Page final : Web_Base { using Web_Base::pageShown; } page;
+    struct Page final : Web_Base
+    {
+        using Web_Base::pageShown;
+        void holdText (bool holds) override { holdsText = holds; }
+        bool holdsText = false;
+    } page;
 };
 }
 
@@ -115,8 +120,11 @@ TEST_F (Requests, TheLevelChangesOnlyWithAToken)
     EXPECT_EQ (users.getUserLevel(), 32);
     EXPECT_EQ (users.getToken(), "new-token");
 
-    // What the former user's page says late is not about the next one.
+    // What the former user's page says late is not about the next one, nor does he see what was typed there.
+    page.handlePageRequest ("messageId=holdText@;1;");
+    EXPECT_TRUE (page.holdsText);
     changeUser ({ .userName = "next", .token = "own-token", .loginType = LoginType::password, .level = 16 });
+    EXPECT_FALSE (page.holdsText);
     page.handlePageRequest ("messageId=updateUserLevel@;158;a;b;new-token;");
     EXPECT_EQ (resultOf ("messageId=unReadNotice@;3;"), "");
     EXPECT_EQ (users.getToken(), "own-token");
