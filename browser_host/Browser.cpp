@@ -118,7 +118,7 @@ Browser::Browser (Settings chosen) : settings (std::move (chosen)), places (sett
                       { webkit_permission_request_deny (request); return TRUE; }), nullptr);
     g_signal_connect (view, "button-press-event", G_CALLBACK (+[] (GtkWidget*, GdkEventButton* press, Browser* self) -> gboolean
     {
-        self->send ("qzMouseDown");
+        self->send ("qzMouseDown=" + std::to_string (press->time));
         return self->isRestOfDoubleClick (*press);
     }), this);
 

@@ -200,10 +200,10 @@ void CCefBrowser::take (const HostMessage& message)
     {
         fetch (message.text.fromFirstOccurrenceOf ("=", false, false));
     }
-    else if (message.text == "qzMouseDown")
+    else if (message.text.startsWith ("qzMouseDown="))
     {
         juce::PopupMenu::dismissAllActiveMenus();        // the toolkit doesn't hear of clicks into a page
-        platform::DesktopWindows::pageClicked (*this);
+        platform::DesktopWindows::pageClicked (*this, static_cast<juce::uint32> (message.text.fromFirstOccurrenceOf ("=", false, false).getLargeIntValue()));
     }
     else if (message.text == "qzTyping" && page != nullptr)
     {

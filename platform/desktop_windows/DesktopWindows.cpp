@@ -379,11 +379,12 @@ void DesktopWindows::keepUncovered (juce::Component& window)
         Watch::instance->owners.uncovered = &window;
 }
 
-void DesktopWindows::pageClicked (const juce::Component& page)
+void DesktopWindows::pageClicked (const juce::Component& page, juce::uint32 time)
 {
     auto* peer = page.getPeer();
     if (Watch::instance == nullptr || peer == nullptr || ! isManaged (*peer))
         return;
+    Watch::instance->clicks.pageClicked (time);
     Watch::instance->minimised.windowUsed();
     Watch::instance->owners.windowUsed (getWindow (*peer));
     peer->handleBroughtToFront();                        // the next dialog belongs to this window

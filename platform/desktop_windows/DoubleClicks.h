@@ -1,7 +1,7 @@
 // Which clicks count: not the rest of a double click whose first half has done all, or has brought something else under the mouse.
 #pragma once
 
-#include "platform/desktop_windows/ToolkitWindows.h"
+#include "platform/desktop_windows/WindowManager.h"
 
 namespace platform
 {
@@ -10,6 +10,19 @@ class DoubleClicks
 {
 public:
     void ignoreRest() { isDone = first.button <= Button3; }      // of the double click that the last click may begin
+
+    // The toolkit gets the second click of a double click only when the first one has brought something else in the page's place.
+    void pageClicked (Time time)
+    {
+        Window root, child;
+        int x, y;
+        unsigned buttons;
+        first = {};
+        first.button = Button1;
+        first.time = time;
+        XQueryPointer (getDisplay(), DefaultRootWindow (getDisplay()), &root, &child, &first.x_root, &first.y_root, &x, &y, &buttons);
+        isDone = true;
+    }
 
     bool isIgnored (const XEvent& event)                 // only presses are ignored: the toolkit takes a release without a press for a move
     {

@@ -137,6 +137,14 @@ class Pages(ProgramCase):
         time.sleep(0.5)
         self.assertEqual(self.selected_tab(), places[0], "its second half closed the other page, too")
 
+        self.desktop.click(602, 41)
+        self.desktop.click(60, 137)                                              # 涨停复盘, a web page
+        self.expect(lambda: self.desktop.colour(3, 137) == ENTRY_ON and len(set(self.desktop.picture(1000, 455, 400, 30))) > 20, "涨停复盘")
+        self.desktop.xdotool("mousemove", 1232, 470, "click", "--repeat", 2, "--delay", 200, 1)  # a share, where the arrow that folds its trades comes then
+        self.expect(lambda: self.registered("IMinStock"), "the share's page")
+        time.sleep(0.5)
+        self.assertTrue(self.registered("ITick"), "its second half folded the trades")
+
     def test_window_is_restored_moved_and_resized(self):
         def expect(*wanted):
             self.expect_equal(self.place, wanted)
