@@ -5,6 +5,7 @@
 #include "platform/desktop_windows/DialogOwners.h"
 #include "platform/desktop_windows/DoubleClicks.h"
 #include "platform/desktop_windows/MinimisedWindows.h"
+#include "platform/desktop_windows/Screens.h"
 #include "platform/desktop_windows/WindowKeys.h"
 #include "platform/desktop_windows/WindowManager.h"
 #include "platform/desktop_windows/WindowPlaces.h"
@@ -213,20 +214,28 @@ struct DesktopWindows::Watch
 
     void findMinimised (Window window)
     {
-        if (minimised.stateChanged (window))
-            juce::MessageManager::callAsync ([window]
-            {
-                if (auto* peer = findPeer (window))
-                    instance->minimisedOrBack (*peer);
-            });
+        if (! minimised.stateChanged (window))
+            return;
+        lookAgain (window);
+        juce::MessageManager::callAsync ([window]
+        {
+            if (auto* peer = findPeer (window))
+                instance->minimisedOrBack (*peer);
+        });
+    }
+
+    // Before it handles any other event, the toolkit finds out where the window stands and whether it is minimised.
+    static void lookAgain (Window window)
+    {
+        XEvent event {};
+        event.type = GravityNotify;
+        event.xany.window = window;
+        XPutBackEvent (getDisplay(), &event);
     }
 
     void minimisedOrBack (juce::ComponentPeer& peer)
     {
         const juce::Component::SafePointer<juce::Component> window (&peer.getComponent());
-        peer.handleMovedOrResized();                     // makes the toolkit notice that the window is minimised or back
-        if (window == nullptr)
-            return;
         if (peer.isMinimised())
             juce::PopupMenu::dismissAllActiveMenus();    // the window manager leaves them on the empty screen
         owners.update();
@@ -295,18 +304,28 @@ struct DesktopWindows::Watch
     {
         if (instance->places.willMove (window, { x, y, static_cast<int> (width), static_cast<int> (height) }))
             XMoveResizeWindow (display, window, x, y, width, height);
+        if (instance->minimised.contains (window))
+            lookAgain (window);                          // the toolkit believes now that it covers that place
     } };
 
-    // While a window opens, it stands in the screen's corner for a moment. The toolkit would take that for a move, and write it back.
+    // While a window opens, it stands in the screen's corner for a moment. The toolkit would take that for a move, and write it back. And
+    // it would give a minimised window the clicks on what lies there, so it finds that one beyond all screens. The main window covers
+    // nothing, though, and other windows may open beside a part of it.
     Replaced<juce::X11Symbols::XTranslateCoordinates> findPlace { table.xTranslateCoordinates,
         [] (::Display* display, Window from, Window to, int x, int y, int* newX, int* newY, Window* child)
     {
+        constexpr int beyondScreens = 1 << 16;
         const auto result = XTranslateCoordinates (display, from, to, x, y, newX, newY, child);
-        if (const auto* wanted = to == DefaultRootWindow (display) ? instance->places.findWanted (from) : nullptr)
+        auto* peer = to == DefaultRootWindow (display) ? findPeer (from) : nullptr;
+        if (peer == nullptr)
+            return result;
+        if (const auto* wanted = instance->places.findWanted (from))
         {
             *newX = wanted->x + x;
             *newY = wanted->y + y;
         }
+        else if (peer->isMinimised() && &peer->getComponent() != getMainWindow())
+            *newX += beyondScreens;
         return result;
     } };
 

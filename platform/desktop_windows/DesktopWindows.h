@@ -15,6 +15,7 @@ namespace platform
 // - a dialog stays above the window that it belongs to,
 // - a window that closes leaves the keyboard to the one that waits for an answer, otherwise to the one that was used before,
 // - open windows come back into a screen that shrinks,
+// - a minimised window leaves the clicks to what it has covered,
 // - Component::minimisationStateChanged comes when a window is minimised and when it comes back,
 // - after that, the window that was in front before is in front again, with the keyboard,
 // - keys go to the component with the focus, never to a web page that lies under the mouse, nor to a window that was

@@ -410,6 +410,9 @@ class Lessons(ProgramCase):
         window = self.minimise(recorded)
         self.desktop.key("Escape")
         self.expect_gone(full_screen)
+        shown = self.registered("IMinStock")
+        self.desktop.click(left + 300, top + 450)        # a sector that the window has covered
+        self.expect(lambda: self.registered("IMinStock") != shown, "the minimised window took the click")
         self.desktop.restore(window)
         self.expect_keys(recorded)
         self.expect(lambda: colour(100, 230) == "12121A", "the film stands still, with its buttons over it")
