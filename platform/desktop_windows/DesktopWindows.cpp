@@ -97,6 +97,12 @@ struct DesktopWindows::Watch
         char name[] = "Tarnwick";
         XClassHint hint { name, name };
         XSetClassHint (getDisplay(), getWindow (peer), &hint);
+        if (! takesKeys (peer))
+        {
+            XWMHints hints {};
+            hints.flags = InputHint;                     // its value is False: the window manager is to leave the keyboard where it is
+            XSetWMHints (getDisplay(), getWindow (peer), &hints);
+        }
         if (icon.isValid())
             peer.setIcon (icon);
     }

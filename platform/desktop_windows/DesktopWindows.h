@@ -19,7 +19,7 @@ namespace platform
 // - Component::minimisationStateChanged comes when a window is minimised and when it comes back,
 // - after that, the window that was in front before is in front again, with the keyboard,
 // - keys go to the component with the focus, never to a web page that lies under the mouse, nor to a window that was
-//   made with windowIgnoresKeyPresses and clicked.
+//   made with windowIgnoresKeyPresses.
 class DesktopWindows
 {
 public:

@@ -33,7 +33,7 @@ Window DialogOwners::getLastUsed()
     std::erase_if (used, [] (Window window)
     {
         auto* peer = findPeer (window);
-        return peer == nullptr || ! peer->getComponent().isVisible();
+        return peer == nullptr || ! peer->getComponent().isVisible() || ! takesKeys (*peer);
     });
     return used.empty() ? 0 : used.back();
 }
@@ -92,11 +92,11 @@ void DialogOwners::willOpen (juce::ComponentPeer& peer)
 }
 
 // An open dialog may now be shown for another window, unless the user was in it last. It then belongs to that one, which must no longer
-// belong to it.
+// belong to it. One that takes no keys keeps its owner: the toolkit shows it again with each click in it.
 void DialogOwners::willShowAgain (juce::ComponentPeer& peer)
 {
     const auto window = getWindow (peer), last = getLastUsed();
-    if (! isDialog (peer) || isWaiting (peer) || last == window)
+    if (! isDialog (peer) || isWaiting (peer) || ! takesKeys (peer) || last == window)
         return;
     if (last != 0 && getOwner (last) == window)
         setOwner (last, getOwner (window));

@@ -16,7 +16,7 @@ public:
     void willShowAgain (juce::ComponentPeer& peer);
     void update();                                       // after windows have changed their order, gone or come back
     void windowUsed (Window window);                     // with mouse or keyboard, or opened
-    Window getLastUsed();                                // the last one of those that are still open
+    Window getLastUsed();                                // the last one of those that are still open and take keys
 
     static bool isMinimisedWithOwner (Window window);
     bool getsKeys (Window window);                       // the foremost of the windows for which this is true gets them

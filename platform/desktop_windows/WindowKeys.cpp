@@ -20,7 +20,7 @@ namespace platform
 void WindowKeys::give (Window window, int revert, Time time)
 {
     auto* peer = findPeer (window);
-    if (peer != nullptr && (peer->getStyleFlags() & juce::ComponentPeer::windowIgnoresKeyPresses) != 0)
+    if (peer != nullptr && ! takesKeys (*peer))
         return;                                          // the toolkit gives the keys to each clicked window, even to one that ignores them
     const auto keys = peer != nullptr ? juce::juce_getCurrentFocusWindow (peer) : 0;
     if (time != CurrentTime)

@@ -45,7 +45,7 @@ class Chart(ProgramCase):
         self.expect_equal(lambda: self.kept_chart("Period"), WEEKS)
         self.assertEqual(self.kept_chart("SubChart"), ["VOL", "MACD", "DMA"])
 
-    def test_escape_hides_the_cross_hair_first(self):
+    def test_escape_closes_the_minutes_then_hides_the_cross_hair(self):
         view = (0, 150, 20, 70)                          # K线 among the views at the left
         self.open_chart()
         self.desktop.move(700, 400)
@@ -54,15 +54,15 @@ class Chart(ProgramCase):
         self.desktop.click(700, 400, times=2)
         self.desktop.key("space")
         self.expect(lambda: self.desktop.find("SH600000"), "the minutes of that day")
-        self.desktop.click(760, 400)                     # gives the chart the keyboard; at the same place it may count as a double click
+        self.desktop.click(1300, 700)                    # in that window: the chart keeps the keyboard
         self.desktop.type("60")                          # takes the keyboard to the search field
         self.desktop.key("Escape")
+        self.desktop.key("Escape")
+        self.expect(lambda: not self.desktop.find("SH600000"), "the minutes stay")
         line = (1000, 380, 1, 60)
         self.expect(lambda: b"\xff\xff\xff" in self.desktop.picture(*line), "the cross-hair")
         self.desktop.key("Escape")
         self.expect(lambda: b"\xff\xff\xff" not in self.desktop.picture(*line), "the cross-hair stays")
-        self.desktop.key("Escape")
-        self.expect(lambda: not self.desktop.find("SH600000"), "the minutes stay")
         self.assertEqual(self.desktop.picture(*view), shown)
         self.desktop.key("Escape")
         self.expect(lambda: self.desktop.picture(*view) != shown, "with nothing to hide it leaves")

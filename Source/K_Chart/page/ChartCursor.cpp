@@ -11,7 +11,6 @@ ChartCursor::ChartCursor (juce::Component& owner, const Parts& parts)
 {
     page.addChildComponent (crossHair);
     page.addChildComponent (barWindow);
-    minutes.onArrowKey = [this] (const juce::KeyPress& key) { keyPressed (key); };
 }
 
 void ChartCursor::setArea (juce::Rectangle<int> panes)

@@ -409,10 +409,10 @@ bool QZ_KChart::keyPressed (const juce::KeyPress& key)
         return giveUpDrag(), true;
     if (key == juce::KeyPress::escapeKey && hasDrawingTools())
         return CDrawLineTools::getInstance()->setVisible (false), true;
-    if (key == juce::KeyPress::escapeKey && cursor->isCrossHairOn())
-        return cursor->hideCrossHair(), true;
     if (key == juce::KeyPress::escapeKey && cursor->hasMinutes())
         return cursor->closeMinutes(), true;
+    if (key == juce::KeyPress::escapeKey && cursor->isCrossHairOn())
+        return cursor->hideCrossHair(), true;
     if (key == juce::KeyPress::spaceKey && cursor->isOnCandles())
         return cursor->openMinutes(), true;
     if (key == juce::KeyPress::tabKey)

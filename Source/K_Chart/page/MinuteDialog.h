@@ -15,9 +15,6 @@ public:
     bool isOpen() const;
     int64_t getTime() const { return shownTime; }        // of the bar that it was opened from
 
-    // The window takes the keyboard; Left and Right still move from bar to bar on the chart.
-    std::function<void (const juce::KeyPress& key)> onArrowKey;
-
 private:
     class Window;
     std::unique_ptr<Window> window;
