@@ -111,10 +111,10 @@ struct DesktopWindows::Watch
     void close (Window window, int (*function) (::Display*, Window))
     {
         Window next = 0;
-        if (juce::XWindowSystem::getInstance()->isFocused (window))
+        if (heir == window || juce::XWindowSystem::getInstance()->isFocused (window))
         {
             const auto* around = findPeer (getParent (window));                  // when only a web page inside it goes
-            next = around != nullptr ? getWindow (*around) : owners.findNext (window);
+            next = heir = around != nullptr ? getWindow (*around) : owners.findNext (window);
         }
         function (getDisplay(), window);
         if (next != 0)
@@ -174,7 +174,10 @@ struct DesktopWindows::Watch
         else if (event.type == PropertyNotify)
             propertyChanged (window, event.xproperty.atom);
         else if (event.type == FocusIn)
+        {
+            heir = 0;
             keys.arrived (window);
+        }
     }
 
     void windowOpened (Window window)
@@ -259,6 +262,7 @@ struct DesktopWindows::Watch
     DoubleClicks clicks;
     juce::Image icon;
     Window shown = 0;                                    // the window that the toolkit has shown just now
+    Window heir = 0;                                     // the window that is about to get the keyboard of one that has closed
     std::set<Window> covered;                            // not kept on top while their film fills the screen
     std::map<Visual*, Colormap> colourMaps;
 

@@ -320,6 +320,7 @@ class Windows(ProgramCase):
         self.expect_keys("提示")                         # before the text is lost
         self.desktop.key("Return")
         self.expect_gone("意见反馈")
+        self.expect_keys(MAIN)
 
 
 class Lessons(ProgramCase):
