@@ -92,7 +92,9 @@ void setOwner (Window window, Window owner)
         XSetTransientForHint (getDisplay(), window, owner);
     else
         XDeleteProperty (getDisplay(), window, XA_WM_TRANSIENT_FOR);
-    setAtoms (window, "_NET_WM_WINDOW_TYPE", { getAtom (owner != 0 ? "_NET_WM_WINDOW_TYPE_DIALOG" : "_NET_WM_WINDOW_TYPE_NORMAL") });
+    const auto* own = findPeer (window);
+    const bool canBeMaximised = own != nullptr && (own->getStyleFlags() & juce::ComponentPeer::windowHasMaximiseButton) != 0;    // GNOME refuses that to dialogs
+    setAtoms (window, "_NET_WM_WINDOW_TYPE", { getAtom (owner != 0 && ! canBeMaximised ? "_NET_WM_WINDOW_TYPE_DIALOG" : "_NET_WM_WINDOW_TYPE_NORMAL") });
 
     auto last = window;
     while (const auto next = getOwner (last))
