@@ -91,12 +91,8 @@ struct DesktopWindows::Watch
         return true;
     }
 
-    // The desktop's panels show this name. The toolkit would give them the window's title, whose Chinese they would show as odd Latin letters.
     void introduce (juce::ComponentPeer& peer) const
     {
-        char name[] = "Tarnwick";
-        XClassHint hint { name, name };
-        XSetClassHint (getDisplay(), getWindow (peer), &hint);
         if (! takesKeys (peer))
         {
             XWMHints hints {};
@@ -383,6 +379,14 @@ struct DesktopWindows::Watch
                 *reinterpret_cast<long*> (*data) = isMinimised ? IconicState : NormalState;
             }
         return result;
+    } };
+
+    // The desktop's panels show this name. That of the toolkit is Chinese, which they would show as odd Latin letters.
+    Replaced<juce::X11Symbols::XSetClassHint> setProgramName { table.xSetClassHint, [] (::Display* display, Window window, XClassHint*)
+    {
+        char name[] = "Tarnwick";
+        XClassHint hint { name, name };
+        XSetClassHint (display, window, &hint);
     } };
 
     // Some of the desktop's panels read only _NET_WM_NAME.
