@@ -476,9 +476,9 @@ void CQuotationViewBase::returnKeyPressed (int row)
 }
 
 // Titles, tabs and scroll bar, too, say which list the page's keys are for: after a search they go on there.
-void CQuotationViewBase::focusOfChildComponentChanged (FocusChangeType cause)
+void CQuotationViewBase::focusOfChildComponentChanged (FocusChangeType)
 {
-    if (cause == focusChangedByMouseClick && hasKeyboardFocus (true))
+    if (hasKeyboardFocus (true))
         takeKeyboard();
 }
 

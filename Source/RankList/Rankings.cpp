@@ -41,7 +41,6 @@ CRankComponent::CRankComponent (const PanelContext& context, size_t rankingNumbe
         for (const auto& speed : speedPeriods)
             period.addItem (speed.text, speed.minutes);
         period.onChange = [this] { periodChosen(); };
-        period.setWantsKeyboardFocus (false);            // the keys are the list's
         addAndMakeVisible (period);
     }
     lookAndFeelChanged();

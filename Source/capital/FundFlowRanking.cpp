@@ -283,7 +283,6 @@ void CFundFlowListComplex::reloadData()
 
 void CFundFlowListComplex::compute()
 {
-    grabKeyboardFocus();                                 // Return opens a share now; it would press the button again
     if (startDateBar.getDay().is_special() || endDateBar.getDay().is_special())
     {
         showQZMessageBox ("提示"_s, "请选择时间段"_s);
@@ -317,7 +316,6 @@ void CFundFlowListComplex::restoreLists()
 
 void CFundFlowListComplex::restoreDefaults()
 {
-    grabKeyboardFocus();
     searchBar.showText ({});
     startDateBar.setDay ({});
     endDateBar.setDay ({});

@@ -196,12 +196,7 @@ CMarginFinancingComponent::CMarginFinancingComponent (const PanelContext& contex
     : RankingPage (context, [] (const PanelContext& inner) { return std::make_unique<CMarginTradingViewBase> (inner); }, { .sectors = 32, .stocks = 33 })
 {
     searchBar.onStockChosen = [this] (const v1::ObjInfo& item) { search (juce::String (item.code), false); };
-    searchBar.onEmptied = searchBar.onCleared = [this] { showBlock (getBlock()); };
-    searchBar.onReset = [this]
-    {
-        grabKeyboardFocus();                             // Return opens a share now; it would press the button again
-        showBlock (getBlock());
-    };
+    searchBar.onEmptied = searchBar.onCleared = searchBar.onReset = [this] { showBlock (getBlock()); };
     addAndMakeVisible (searchBar);
 }
 

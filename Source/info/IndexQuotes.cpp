@@ -8,7 +8,6 @@
 
 Quote_Label::Quote_Label (const juce::String& indexCode) : code (indexCode)
 {
-    setWantsKeyboardFocus (false);
     setMouseCursor (juce::MouseCursor::PointingHandCursor);
     live = std::make_unique<LiveObject<IFullQuoteStock>> (code.toStdString(), [this] (const norvek::GluedQuote& message)
     {

@@ -13,7 +13,7 @@ constexpr StateLook stateLooks[] { { "", 0, false }, { "解盘中", 0xffff0000, 
 const StateLook& lookOf (LiveStateButton::State state) { return stateLooks[static_cast<size_t> (state)]; }
 }
 
-LiveStateButton::LiveStateButton() : juce::Button ({}) { setWantsKeyboardFocus (false); }
+LiveStateButton::LiveStateButton() : juce::Button ({}) {}
 
 void LiveStateButton::setState (State newState)
 {

@@ -19,7 +19,6 @@ class RollingNewsComponent::Row final : public juce::Component
 public:
     explicit Row (RollingNewsComponent& ticker) : owner (ticker)
     {
-        setMouseClickGrabsKeyboardFocus (false);
         setMouseCursor (juce::MouseCursor::PointingHandCursor);
     }
 
@@ -116,7 +115,6 @@ RollingNewsComponent::RollingNewsComponent()
     : row (std::make_unique<Row> (*this)), feed (ssxw::subscribe, ssxw::unsubscribe),
       question ([this] (const juce::var& answer) { readNews (readNested (answer["data"], "nodeContent")); })
 {
-    setWantsKeyboardFocus (false);
     addAndMakeVisible (*row);
     feed.addCallback ([this] (const std::string& json, const std::string&)
     {

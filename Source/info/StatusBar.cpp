@@ -43,14 +43,10 @@ StatusComponent::StatusComponent() : riskLink ("【风险提示】"_s)
 
     for (const auto* code : shownIndices)
         addAndMakeVisible (*indices.emplace_back (std::make_unique<Quote_Label> (code)));
-    riskLink.setWantsKeyboardFocus (false);
     riskLink.onClick = openRiskNotice;
     addAndMakeVisible (riskLink);
     news.onArticle = [] (const juce::String& address) { WebDialog::getInstance()->showUrl (address, BaseAddress::news); };
     addAndMakeVisible (news);
-    setMouseClickGrabsKeyboardFocus (false);             // else a click anywhere in the bar would give the search field the keyboard
-    for (auto* child : getChildren())
-        child->setMouseClickGrabsKeyboardFocus (child == &editor);
     lookAndFeelChanged();
     shownTime = getMarketTime();
     startTimer (1000);

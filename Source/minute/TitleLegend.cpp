@@ -44,10 +44,7 @@ M_Title_Button::M_Title_Button (Listener& listener)
     plusButton.onClick = [&] { listener.stepDays (1); };
     breakthroughButton.onClick = [&] { listener.toggleBreakthrough(); };
     for (auto* button : std::initializer_list<titleButton*> { &myStockButton, &overlayButton, &minusButton, &plusButton, &breakthroughButton })
-    {
-        button->setWantsKeyboardFocus (false);
         addChildComponent (button);
-    }
     refreshRights();
 }
 

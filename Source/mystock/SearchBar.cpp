@@ -28,7 +28,6 @@ CSearchBar::CSearchBar (bool withReset) : list ({ .historyKind = 3, .categoryMas
     };
     addChildComponent (resetButton);
     resetButton.setVisible (withReset);
-    setWantsKeyboardFocus (true);
     CSearchBar::lookAndFeelChanged();
 }
 

@@ -16,8 +16,6 @@ constexpr int radioGroup = 999, includeGroup = 100110;   // of radio buttons; ea
 
 CResizableArea::CResizableArea (const juce::String& itsTitle, int itsCellWidth) : title ({}, itsTitle), cellWidth (itsCellWidth)
 {
-    setMouseClickGrabsKeyboardFocus (false);
-    title.setMouseClickGrabsKeyboardFocus (false);
     title.setFont (makeYaHeiFont (20.0f));
     title.setBorderSize ({});
     title.setJustificationType (juce::Justification::centredLeft);
@@ -102,7 +100,6 @@ CRadioChoice::CRadioChoice (const juce::String& itsTitle, const std::vector<Choi
     {
         auto button = std::make_unique<CImgRadioButton> (radioGroup, false, item.text, item.subText);
         button->setFont (makeYaHeiFont (20.0f));
-        button->setNoFocusOnClick();
         button->addToParent (this);
         add (item, *button);
         buttons.push_back (std::move (button));
@@ -116,7 +113,6 @@ CToggleChoice::CToggleChoice (const juce::String& itsTitle, const std::vector<Ch
     {
         auto button = std::make_unique<CToggleButton> (item.text, item.subText, item.key);
         button->setFont (makeYaHeiFont (20.0f));
-        button->setMouseClickGrabsKeyboardFocus (false);
         addAndMakeVisible (*button);
         add (item, *button);
         buttons.push_back (std::move (button));
@@ -134,8 +130,6 @@ void CToggleChoice::lookAndFeelChanged()
 STCondition_Component::STCondition_Component()
     : caption ({}, "包含ST股："_s), yes (includeGroup, false, "是"_s), no (includeGroup, true, "否"_s)
 {
-    setMouseClickGrabsKeyboardFocus (false);
-    caption.setMouseClickGrabsKeyboardFocus (false);
     caption.setFont (makeYaHeiFont (20.0f));
     caption.setBorderSize ({ 0, titleX - stMargin, 0, 0 });
     caption.setJustificationType (juce::Justification::centredLeft);
@@ -143,7 +137,6 @@ STCondition_Component::STCondition_Component()
     for (auto* choice : { &yes, &no })
     {
         choice->setFont (makeYaHeiFont (20.0f));
-        choice->setNoFocusOnClick();
         choice->addToParent (this);
         choice->onClick = [this] { runCallback (onIncludeSTChanged, isIncludeST()); };
     }

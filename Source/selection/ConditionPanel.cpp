@@ -47,9 +47,7 @@ std::vector<ChoiceItem> getDefaultOverlays()
 
 CSelectStockCondition::CSelectStockCondition() : confirm ("确定"_s), restore ("恢复默认"_s)
 {
-    setMouseClickGrabsKeyboardFocus (false);             // a click between the buttons leaves the keyboard with the list
     confirm.setFont (makeYaHeiFont (20.0f));
-    confirm.setMouseClickGrabsKeyboardFocus (false);
     confirm.onClick = [this]
     {
         const SafePointer self (this);
@@ -60,11 +58,9 @@ CSelectStockCondition::CSelectStockCondition() : confirm ("确定"_s), restore (
     addAndMakeVisible (confirm);
 
     restore.setFont (makeYaHeiFont (20.0f, juce::Font::underlined));
-    restore.setMouseClickGrabsKeyboardFocus (false);
     restore.onClick = [this] { runCallback (onRestoreDefault); };
     addAndMakeVisible (restore);
 
-    foldBox.setMouseClickGrabsKeyboardFocus (false);
     foldBox.onClick = [this] { fold(); };
     for (auto* arrow : { &down, &up })
     {
@@ -113,7 +109,6 @@ void CSelectStockCondition::createSaveButton()
 {
     save = std::make_unique<CHvButton> ("保存组合"_s);
     save->setFont (makeYaHeiFont (20.0f));
-    save->setMouseClickGrabsKeyboardFocus (false);
     save->onClick = [this] { runCallback (onSaveCombination); };
     addAndMakeVisible (*save);
     lookAndFeelChanged();

@@ -11,8 +11,7 @@ namespace
 constexpr int margin = 11, captionWidth = 100, sentenceX = 14, rightMargin = 20, noticeGap = 20;
 }
 
-// A click leaves the keyboard with the list: else Return would press a button here.
-CBasicSelectStockHead::CBasicSelectStockHead (ListKind itsKind) : kind (itsKind), font (makeYaHeiFont (17.5f)) { setMouseClickGrabsKeyboardFocus (false); }
+CBasicSelectStockHead::CBasicSelectStockHead (ListKind itsKind) : kind (itsKind), font (makeYaHeiFont (17.5f)) {}
 
 bool CBasicSelectStockHead::showsSummary() const { return kind == ListKind::oneKey; }
 bool CBasicSelectStockHead::showsCount() const { return kind == ListKind::conditions || isTimeOnRight(); }
@@ -54,7 +53,6 @@ void CBasicSelectStockHead::setShowFundsTop (bool show)
     {
         fundsTop = std::make_unique<CToggleButton> ("资金Top"_s);
         fundsTop->setFont (font);
-        fundsTop->setMouseClickGrabsKeyboardFocus (false);
         fundsTop->onClick = [this] { runCallback (onFundsTopChanged, isFundsTopOn()); };
         addAndMakeVisible (*fundsTop);
         lookAndFeelChanged();
@@ -76,7 +74,6 @@ void CBasicSelectStockHead::setHistoryButton (const juce::String& text, std::fun
         history = std::make_unique<CHvButton> (text);
         history->styleAsAction();
         history->setFont (font);
-        history->setMouseClickGrabsKeyboardFocus (false);
         history->onClick = std::move (onClick);
         addAndMakeVisible (*history);
     }
@@ -94,7 +91,6 @@ void CBasicSelectStockHead::addLink (const juce::String& text, std::function<voi
 {
     auto& link = *links.emplace_back (std::make_unique<CFormulaHyperlinkButton> (text));
     link.setFont (makeYaHeiFont (font.getHeight(), juce::Font::underlined));
-    link.setMouseClickGrabsKeyboardFocus (false);
     link.onClick = std::move (onClick);
     addAndMakeVisible (link);
     lookAndFeelChanged();

@@ -116,7 +116,6 @@ CSelectStockResult::CSelectStockResult (const PanelContext& context, ListKind it
         return own;
     });
     view = static_cast<CQuotationViewWithResult*> (panel.get());
-    view->setExplicitFocusOrder (1);                     // a click while a selection runs gives the keyboard to the list, not to 保存 above it
     speakFor (*this, *view, [] {});
 
     head.onFundsTopChanged = [this] (bool on)

@@ -48,7 +48,6 @@ void fillPopupMenu (juce::PopupMenu& menu, const MenuItems& entries)
 MainMenuComponent::MainMenuComponent()
 {
     setOpaque (true);
-    setWantsKeyboardFocus (false);
 
     const std::pair<juce::Button*, TitleButton> titleButtons[]
     {
@@ -58,7 +57,6 @@ MainMenuComponent::MainMenuComponent()
     };
     for (const auto& [button, kind] : titleButtons)
     {
-        button->setWantsKeyboardFocus (false);
         button->onClick = [this, kind]
         {
             if (listener != nullptr)
@@ -203,7 +201,6 @@ void MainMenuComponent::rebuildMenuButtons()
 
         auto button = std::make_unique<juce::ImageButton>();
         setPictures (*button, normal, over);
-        button->setWantsKeyboardFocus (false);
         button->onClick = [this, entry] { entryClicked (entry); };
         addAndMakeVisible (*button);
 

@@ -73,7 +73,6 @@ public:
         if (! isPage)
         {
             addButton = std::make_unique<CAddItemButton>();
-            addButton->setWantsKeyboardFocus (false);
             addButton->onClick = [&owner, group] { owner.editGroup (group); };
             addAndMakeVisible (*addButton);
         }
@@ -146,7 +145,6 @@ private:
     void addEntry (CNavigationMenu& owner, const stMenuItem& entry)
     {
         auto button = ! isPage && entry.important != 0 ? std::make_unique<CBoderLineButton> (entry.menu_name) : std::make_unique<EntryButton> (entry.menu_name);
-        button->setWantsKeyboardFocus (false);
         button->onClick = [&owner, id = entry.id] { owner.choose (id); };
         addAndMakeVisible (*button);
         buttons.push_back ({ std::move (button), (CUserMgr::getInstance()->getUserLevel() & entry.important) != 0 });

@@ -22,7 +22,6 @@ ButtonWithCloseComponent::ButtonWithCloseComponent (Listener& tabListener, const
     for (const int colour : { fill, fillOver, fillOn })
         captionButton.setColour (colour, juce::Colours::transparentBlack);
     captionButton.setButtonText (listener.getTabTitle (page));
-    captionButton.setWantsKeyboardFocus (false);
     captionButton.onClick = [this]
     {
         if (! selected)
@@ -33,7 +32,6 @@ ButtonWithCloseComponent::ButtonWithCloseComponent (Listener& tabListener, const
 
     if (closable)
     {
-        closeButton.setWantsKeyboardFocus (false);
         closeButton.onClick = [this] { listener.tabClosed (*this); };
         closeButton.onStateChange = [this] { setHovered (closeButton.getState() != juce::Button::buttonNormal); };
         addAndMakeVisible (closeButton);
@@ -119,7 +117,6 @@ LabelPageComponent::LabelPageComponent()
     currentTab = tabs.front().get();
     currentTab->setSelected (true);
 
-    moreButton.setWantsKeyboardFocus (false);
     moreButton.onClick = [this]
     {
         overflow = overflow == Overflow::showFirst ? Overflow::showNewest : Overflow::showFirst;

@@ -37,7 +37,6 @@ Stock_Detail::Stock_Detail (const PanelContext& context) : BaseComponent (contex
 
     addAndMakeVisible (view);
     extendButton.setAlwaysOnTop (true);
-    extendButton.setWantsKeyboardFocus (false);
     extendButton.onClick = [this]
     {
         setExtended (! isExtended);

@@ -183,12 +183,6 @@ void CRadioButton::setTextColour (juce::Colour colour)
     caption->lookAndFeelChanged();
 }
 
-void CRadioButton::setNoFocusOnClick()
-{
-    mark->setMouseClickGrabsKeyboardFocus (false);
-    caption->setMouseClickGrabsKeyboardFocus (false);
-}
-
 void CRadioButton::mouseEnter (const juce::MouseEvent&)
 {
     caption->over = mark->isEnabled();

@@ -68,7 +68,6 @@ public:
     void triggerClick();
     void setTextColour (juce::Colour colour);            // transparent: the skin's
     void setFont (const juce::Font& font);
-    void setNoFocusOnClick();
 
 private:
     struct Caption;

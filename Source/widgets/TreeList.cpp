@@ -130,6 +130,7 @@ CTreeList::CTreeList()
     setOpenCloseButtonsVisible (false);
     setIndentSize (0);                                   // rows indent themselves
     getViewport()->setScrollBarThickness (13);
+    getViewport()->setWantsKeyboardFocus (false);        // the tree has the keyboard
     addMouseListener (&mouseOverRows, true);
 }
 

@@ -165,9 +165,7 @@ TEST_F (Rankings, ASearchThatChangesTheTabKeepsThePeriod)
     EXPECT_TRUE (waitUntil ([&] { return numRows (sectors (*page)) == 1 && amountAt (sectors (*page), 0) != 0; }));
 
     page->addToDesktop (0);
-    auto& restore = getChild<juce::HyperlinkButton> (*page);
-    restore.grabKeyboardFocus();
-    restore.onClick();
+    clickOnScreen (getChild<juce::HyperlinkButton> (*page));
     EXPECT_TRUE (page->hasKeyboardFocus (false)) << "Return is for the list, and doesn't press the button again";
 }
 
@@ -206,8 +204,7 @@ TEST_F (Rankings, AMarginSearchFindsTheShareAndItsSectorOrSaysSo)
     EXPECT_TRUE (waitUntil ([&] { return announced()[announced().size() - 1].isEmpty(); })) << "neither do the panels beside it keep a share";
     EXPECT_EQ (page->getStockCode(), juce::String()) << "nor is there one for the keys";
     page->addToDesktop (0);
-    getChild<MyEditor> (search).grabKeyboardFocus();
-    search.onReset();
+    clickOnScreen (getChild<juce::Button> (search));
     EXPECT_TRUE (page->hasKeyboardFocus (false)) << "the next keys are for the list";
     EXPECT_TRUE (waitUntil ([&] { return sectors (*page).isVisible() && numRows (sectors (*page)) > 50 && numRows (stocks (*page)) > 1; }));
 }

@@ -63,8 +63,6 @@ TEST_F (Indicators, AChoiceOfFundsAsksOnce)
     getChild<CExtendSelectStockResult> (*page, [&] (auto& list) { return &list != &upper; }).onFundsTopChanged (true);
     EXPECT_EQ (asked(), 1);
     EXPECT_EQ (signals.getSelectedConditions(), "") << "it wasn't confirmed";
-    for (const auto* part : row.getChildren())
-        EXPECT_FALSE (part->getMouseClickGrabsKeyboardFocus()) << "the keys stay with the list";
 }
 
 TEST_F (Indicators, APageOfOneSignalAsksForIt)

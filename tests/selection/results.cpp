@@ -29,6 +29,9 @@ TEST_F (Results, TheFileHasTheSelectionBeforeTheOneOnShow)
     EXPECT_EQ (list->getStockCode(), "");
     EXPECT_EQ (list->getComponentParams().code, "") << "F10 would open its figures";
     EXPECT_TRUE (list->keyPressed (juce::KeyPress (juce::KeyPress::returnKey))) << "the page would open another share";
+    page.addToDesktop (0);
+    page.setVisible (true);
+    page.addAndMakeVisible (*list);
     EXPECT_TRUE (list->getView().isParentOf (list->createKeyboardFocusTraverser()->getDefaultComponent (list.get()))) << "after a click there, Return would save";
     EXPECT_NO_THROW (getChild<juce::Button> (*list, [] (auto& button) { return button.getButtonText() == "保存"_s; }).onClick()) << "asks for a group, though there is nothing to save yet";
     EXPECT_THAT (file.loadFileAsString().toStdString(), testing::MatchesRegex ("浦发银行,SH600000,[0-9/]*\r\r\n平安银行,SZ000001,[0-9/]*\r\r\n"));

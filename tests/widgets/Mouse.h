@@ -40,6 +40,14 @@ inline void press (juce::Component& parent, const MousePress& mouse)
     target->mouseUp (makeMouseEvent (*target, up, down, mouse.modifiers));
 }
 
+// As from the desktop, so that the keyboard follows the mouse.
+inline void clickOnScreen (juce::Component& part)
+{
+    const auto place = part.getTopLevelComponent()->getLocalPoint (&part, part.getLocalBounds().getCentre()).toFloat();
+    for (const int buttons : { (int) juce::ModifierKeys::leftButtonModifier, 0 })
+        part.getPeer()->handleMouseEvent (juce::MouseInputSource::InputSourceType::mouse, place, buttons, 0, 0, juce::Time::currentTimeMillis());
+}
+
 inline void click (juce::Component& parent, juce::Point<int> position, juce::ModifierKeys modifiers = juce::ModifierKeys::leftButtonModifier)
 {
     press (parent, { position, position, modifiers });

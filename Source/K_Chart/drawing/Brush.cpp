@@ -21,7 +21,6 @@ juce::Colour getPanelInk (const juce::Component& panel)
 Brush::Brush()
 {
     style = LineOptionMgr::getInstance()->getOption (freeBrush).value_or (LineOption { .colour = red });
-    setWantsKeyboardFocus (false);
     showCursor (false);
 }
 

@@ -106,7 +106,6 @@ void CFormulaBlock::build (CK_Data& bars, CCalc_MaxMinValue* range)
         listener->paneSelected (*this);
         listener->changeRequested();
     };
-    closeButton.setWantsKeyboardFocus (false);
     closeButton.onClick = [this]
     {
         if (const auto close = onClose)                  // may delete this pane

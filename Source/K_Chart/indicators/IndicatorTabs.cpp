@@ -49,7 +49,6 @@ public:
     {
         setClickingTogglesState (true);
         setRadioGroupId (34567);
-        setWantsKeyboardFocus (false);
     }
 
     const Kind kind;

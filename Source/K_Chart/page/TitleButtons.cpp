@@ -27,7 +27,6 @@ Title_Buttons::Title_Buttons (Form form, Listener& owner) : listener (owner)
             const auto kind = static_cast<ChartButton> (buttons.size());
             auto& button = *buttons.emplace_back (kind == ChartButton::myStock ? std::make_unique<ClickedOnce<titleButton>> (id) : std::make_unique<titleButton> (id));
             button.setText (juce::String::fromUTF8 (text));
-            button.setWantsKeyboardFocus (false);
             button.onClick = [this, kind] { clicked (kind); };
             addAndMakeVisible (button);
         }
@@ -39,7 +38,6 @@ Title_Buttons::Title_Buttons (Form form, Listener& owner) : listener (owner)
         indexList->addItem (juce::String::fromUTF8 (name), indexList->getNumItems() + 1);
     indexList->setSelectedId (1, juce::dontSendNotification);
     indexList->setMouseCursor (juce::MouseCursor::PointingHandCursor);
-    indexList->setWantsKeyboardFocus (false);
     indexList->onChange = [this]
     {
         if (const int row = indexList->getSelectedItemIndex(); row >= 0)

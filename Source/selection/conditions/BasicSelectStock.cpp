@@ -28,7 +28,6 @@ CBasicSelectStock::CBasicSelectStock (const PanelContext& context, combine_condi
     clearButton.onClick = [this] { onClearSelectedClicked(); };
     executeButton.onClick = [this] { onExecuteClicked(); };
     executeButton.styleAsAction();
-    executeButton.setMouseClickGrabsKeyboardFocus (false);                       // Return would press it again
     CBasicSelectStock::lookAndFeelChanged();
 
     data.onSelectResult = [this] { sendResult (false); };

@@ -36,9 +36,6 @@ CAppendCondition::CAppendCondition() : question ("打开开关特色指标与其
     }
     for (auto* button : std::initializer_list<juce::Button*> { &choice, &first, &second })
         button->onClick = [this] { report(); };
-    setMouseClickGrabsKeyboardFocus (false);             // a click leaves the keyboard with the list: else Return would press a button here
-    for (auto* child : getChildren())
-        child->setMouseClickGrabsKeyboardFocus (false);
     lookAndFeelChanged();
 }
 

@@ -59,7 +59,6 @@ CFormulaSelectStock::CFormulaSelectStock (const PanelContext& context) : BaseCom
 
     historyButton.styleAsAction();
     historyButton.setFont (makeYaHeiFont (20.0f));
-    historyButton.setMouseClickGrabsKeyboardFocus (false);
     historyButton.setEnabled (false);
     historyButton.onClick = [this] { showPastResults ({ .indicator = chosen }, "历史表现"_s, historyTip); };
     addAndMakeVisible (historyButton);

@@ -19,7 +19,6 @@ CIntroduceButton::CIntroduceButton (ConstantText strategy) : SubHvButton ("查�
 {
     setFont (makeYaHeiFont (20.0f));
     setCornerSize (5.0f);
-    setMouseClickGrabsKeyboardFocus (false);
     onClick = [name = juce::String (strategy)]
     {
         WebDialog::getInstance()->showUrl ("#addr#/celueIntro?clName=" + urlEncode (name) + "&clType=cl", BaseAddress::none, "策略介绍"_s);

@@ -111,7 +111,6 @@ void PoolPage::offerPastResults()
         history = std::make_unique<CHvButton> ("历史表现"_s);
         history->styleAsAction();
         history->setFont (makeYaHeiFont (20.0f));
-        history->setMouseClickGrabsKeyboardFocus (false);
         history->onClick = [] { openPastResults ({ .kind = ListKind::marginTrading }, "历史表现"_s); };
         addAndMakeVisible (*history);
     }

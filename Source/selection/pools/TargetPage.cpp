@@ -21,7 +21,6 @@ TeacherTarget::TeacherTarget (const PanelContext& context) : BaseComponent (cont
         auto& button = *buttons.emplace_back (std::make_unique<CImageButton>());
         button.setClickingTogglesState (true);
         button.setRadioGroupId (radioGroup, juce::dontSendNotification);
-        button.setMouseClickGrabsKeyboardFocus (false);
         button.onClick = [this, type = target.type] { showPool (type); };
         addAndMakeVisible (button);
     }

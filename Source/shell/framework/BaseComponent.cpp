@@ -8,11 +8,58 @@
 #include "widgets/SkinColourIds.h"
 #include "widgets/TabBars.h"
 
+// In the main window, the keyboard belongs to a list, a chart or a web page, or to the text field that was clicked. A click on anything
+// else leaves it with the list or chart that this is about, and closes an open search.
+namespace
+{
+bool isControl (const juce::Component* component)
+{
+    return dynamic_cast<const juce::Button*> (component) != nullptr || dynamic_cast<const juce::ComboBox*> (component) != nullptr
+        || dynamic_cast<const juce::TextEditor*> (component) != nullptr || dynamic_cast<const juce::Viewport*> (component) != nullptr;
+}
+
+// Who gets it when a panel is to have it.
+struct ListsOnly : juce::KeyboardFocusTraverser
+{
+    juce::Component* getDefaultComponent (juce::Component* parent) override
+    {
+        if (auto* panel = dynamic_cast<BaseComponent*> (parent))
+            parent = &panel->findInnermostSpeaker();
+        auto all = getAllComponents (parent);
+        all.insert (all.begin(), parent);
+        const auto list = std::ranges::find_if (all, [] (auto* each)
+        {
+            const bool offersConditions = dynamic_cast<juce::TreeView*> (each) != nullptr;
+            return each->getWantsKeyboardFocus() && each->isShowing() && ! isControl (each) && ! offersConditions;
+        });
+        return list != all.end() ? *list : nullptr;
+    }
+};
+
+// The toolkit gives it to the control that was clicked, and may leave it in the text field beside that.
+struct ClickedControls : juce::MouseListener
+{
+    void mouseDown (const juce::MouseEvent& event) override
+    {
+        auto* panel = event.eventComponent->findParentComponentOfClass<BaseComponent>();
+        auto* focused = juce::Component::getCurrentlyFocusedComponent();
+        if (panel == nullptr || ! isControl (focused) || dynamic_cast<juce::TextEditor*> (event.eventComponent) != nullptr)
+            return;
+        const juce::Component::SafePointer<juce::Button> button (dynamic_cast<juce::Button*> (focused));
+        const auto state = button != nullptr ? button->getState() : juce::Button::buttonNormal;
+        juce::Component::unfocusAllComponents();
+        panel->grabKeyboardFocus();
+        if (button != nullptr)
+            button->setState (state);                    // the toolkit forgets the press when the mouse has gone on meanwhile
+    }
+} clickedControls;
+}
+
 BaseComponent::BaseComponent (const PanelContext& context)
     : callback (context.pageParams), componentName (context.componentName), groupName (context.groupName)
 {
     setOpaque (true);
-    setWantsKeyboardFocus (false);
+    addMouseListener (&clickedControls, true);
     if (auto* hub = CComponentMgr::getInstance())
         hub->registerComponent (componentName, *this);
 }
@@ -178,6 +225,7 @@ void BaseComponent::paint (juce::Graphics& g)
 }
 
 void BaseComponent::mouseDown (const juce::MouseEvent&) { takeKeyboard(); }
+std::unique_ptr<juce::ComponentTraverser> BaseComponent::createKeyboardFocusTraverser() { return std::make_unique<ListsOnly>(); }
 
 void BaseComponent::takeKeyboard()
 {

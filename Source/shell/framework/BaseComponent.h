@@ -72,6 +72,7 @@ public:
     void setVisible (bool shouldBeVisible) override;
     void paint (juce::Graphics& g) override;                                     // the panel background
     void mouseDown (const juce::MouseEvent& event) override;                     // takes the keyboard
+    std::unique_ptr<juce::ComponentTraverser> createKeyboardFocusTraverser() override;        // leads it to a list or chart
     void takeKeyboard();                                                         // the page's keys go to this panel's part
 
     ComponentParams params;

@@ -56,8 +56,6 @@ BaseContent::BaseContent (const juce::StringArray& openSource)
 {
     setOpaque (true);
     setSize (600, 400);
-    setWantsKeyboardFocus (false);
-    setMouseClickGrabsKeyboardFocus (false);
     setFocusContainerType (FocusContainerType::keyboardFocusContainer);
 }
 
@@ -260,8 +258,8 @@ void BaseContent::takeKeyboard()
         return;
     if (panel == nullptr || hasKeyboardFocus (true))
         grabKeyboardFocus();
-    else if (auto& speaker = panel->findInnermostSpeaker(); speaker.isShowing())
-        speaker.grabKeyboardFocus();                     // not the first button, which Return would press
+    else
+        panel->findInnermostSpeaker().grabKeyboardFocus();
 }
 
 bool BaseContent::dispatchToActive (const juce::KeyPress& key)

@@ -37,6 +37,7 @@ public:
     void setVisible (bool shouldBeVisible) override;
     void minimisationStateChanged (bool isNowMinimised) override;
     void lookAndFeelChanged() override;
+    std::unique_ptr<juce::ComponentTraverser> createKeyboardFocusTraverser() override { return {}; }       // only the panels lead the keyboard on
     void paint (juce::Graphics& g) override;
     void resized() override;
 

@@ -11,7 +11,6 @@
 
 PageArea::PageArea() : content (std::make_unique<BaseContent>())
 {
-    setWantsKeyboardFocus (false);
     addAndMakeVisible (*content);
 }
 

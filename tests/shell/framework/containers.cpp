@@ -2,6 +2,7 @@
 #include "Probe.h"
 
 #include "QZ_Common/CustomArchive.h"
+#include "tests/widgets/Mouse.h"
 
 namespace
 {
@@ -114,6 +115,27 @@ TEST_F (Containers, KeysGoFromPanelToPanelUntilOneTakesThem)
     EXPECT_EQ (BaseContent::getKeyboardContainer(), probe ("Probe_2").findParentBaseContent());
     page = nullptr;
     EXPECT_EQ (BaseContent::getKeyboardContainer(), nullptr);
+}
+
+TEST_F (Containers, LeaveTheKeyboardWithAListAfterAClickOnAnythingElse)
+{
+    auto& root = build (R"({"CONTENTNAME":"Probe"})");
+    juce::TextButton button;
+    juce::TextEditor search;
+    juce::Component ground, list;
+    list.setWantsKeyboardFocus (true);
+    for (auto* part : std::initializer_list<juce::Component*> { &button, &search, &ground, &list })
+    {
+        part->setBounds (100 * probe ("Probe").getNumChildComponents(), 0, 100, 100);
+        probe ("Probe").addAndMakeVisible (part);
+    }
+    root.addToDesktop (0);
+    for (auto* clicked : std::initializer_list<juce::Component*> { &button, &ground })
+    {
+        ASSERT_TRUE (waitUntil ([&] { clickOnScreen (search); return search.hasKeyboardFocus (false); }));
+        clickOnScreen (*clicked);
+        EXPECT_TRUE (list.hasKeyboardFocus (false));
+    }
 }
 
 TEST_F (Containers, TellPanelsWhatThePageIsOpenedWith)
