@@ -27,7 +27,6 @@ SingleVarietyInformation::SingleVarietyInformation (const PanelContext& context)
 {
     orders.setInterceptsMouseClicks (false, false);                              // a click on figures leaves the keyboard with the chart
     figures.setInterceptsMouseClicks (false, false);
-    layer->setMouseClickGrabsKeyboardFocus (false);
     viewport.onScrolled = [this] { placeContent(); };
     viewport.setScrollBarsShown (true, false);
     viewport.setScrollBarThickness (5);

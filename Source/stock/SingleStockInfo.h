@@ -19,6 +19,7 @@ public:
 
     void tabChanged (const TabEvent& tab) override;
     bool keyPressed (const juce::KeyPress& key) override;
+    std::unique_ptr<juce::ComponentTraverser> createKeyboardFocusTraverser() override { return {}; }       // the chart has the keyboard
     void setVisible (bool shouldBeVisible) override;
     void resized() override;
 

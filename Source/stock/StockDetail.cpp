@@ -32,7 +32,6 @@ Stock_Detail::Stock_Detail (const PanelContext& context) : BaseComponent (contex
 {
     params = context.params;
     params.extend = juce::var();
-    setWantsKeyboardFocus (true);
     setFocusContainerType (FocusContainerType::keyboardFocusContainer);
 
     addAndMakeVisible (view);
@@ -146,7 +145,7 @@ void Stock_Detail::loadView (const juce::String& name, const juce::String& adver
         page.urlFilter = [advertLink] (juce::String& url) { url = advertLink; };
     view.showPage (page);
 
-    if (const auto* panel = getMainPanel())
+    if (const auto* panel = getSpeaker())
         for (auto* follower : { static_cast<BaseComponent*> (sidebar.get()), static_cast<BaseComponent*> (analysis.get()) })
             if (follower != nullptr)
                 follower->subscribe (HubCommand::stockChosen, panel->getComponentName());
@@ -182,7 +181,7 @@ void Stock_Detail::handleMessage (const juce::Message& message)
             panel->handleMessage (message);
     if (command.get ("extend").isObject())
         command.set ("extend", withoutArticle (command.get ("extend")));
-    if (auto* panel = getMainPanel())
+    if (auto* panel = getSpeaker())
         panel->handleMessage (CallsMessage (command.toJson()));
 }
 
@@ -195,7 +194,7 @@ void Stock_Detail::setExtended (bool shouldBeExtended)
         analysis = std::make_unique<AnalysisComponent> (
             PanelContext { .componentName = "AnalysisComponent", .pageParams = [values = opening] { return values; } });
         analysis->container = this;
-        if (const auto* panel = getMainPanel())
+        if (const auto* panel = getSpeaker())
             analysis->subscribe (HubCommand::stockChosen, panel->getComponentName());
         addAndMakeVisible (*analysis);
         analysis->applyLayoutParams (analysisSettings);
@@ -245,20 +244,14 @@ bool Stock_Detail::showFormula (const std::shared_ptr<CFormula>& formula) { retu
 
 juce::String Stock_Detail::getStockCode() const
 {
-    const auto* panel = getMainPanel();
+    const auto* panel = getSpeaker();
     return panel != nullptr ? panel->getStockCode() : params.code;
-}
-
-juce::String Stock_Detail::getStockName() const
-{
-    const auto* panel = getMainPanel();
-    return panel != nullptr ? panel->getStockName() : juce::String();
 }
 
 // A view that has just been made hears of its security on the next turn; until then, and without a view, the page knows it.
 const ComponentParams& Stock_Detail::getComponentParams()
 {
-    if (auto* panel = getMainPanel())
+    if (auto* panel = getSpeaker())
         if (const auto& shown = panel->getComponentParams(); shown.code.isNotEmpty())
             return shown;
     return params;

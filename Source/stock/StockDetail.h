@@ -24,8 +24,7 @@ public:
     void reloadData() override;
     bool showFormula (const std::shared_ptr<CFormula>& formula) override;
 
-    juce::String getStockCode() const override;                                  // of the view's main panel, like the next two
-    juce::String getStockName() const override;
+    juce::String getStockCode() const override;                                  // of the view's main panel, like the next one
     const ComponentParams& getComponentParams() override;
     juce::var getPageState() const override;
 
@@ -42,7 +41,7 @@ private:
     void switchView (const ComponentCommand& command);
     void setExtended (bool shouldBeExtended);
     void updateExtendButton();
-    BaseComponent* getMainPanel() const { return view.getContent().findActiveComponent(); }
+    BaseComponent* getSpeaker() const override { return view.getContent().findActiveComponent(); }
 
     void onPanelLayoutChanged() override { resized(); }
     void onPanelWidthChanged (int width) override;

@@ -10,6 +10,7 @@
 #include "stock/StockDetail.h"
 #include "tests/dvex/library_support.h"
 #include "tests/shell/framework/Probe.h"
+#include "tests/widgets/Mouse.h"
 #include "widgets/LookAndFeelManager.h"
 #include "widgets/TabBars.h"
 
@@ -212,6 +213,17 @@ TEST_F (StockPanels, TheColumnBesideTheChart)
         column.getContent()->keyPressed (juce::KeyPress (juce::KeyPress::returnKey));
         ASSERT_TRUE (waitUntil ([&] { return frame.last (201) != nullptr; }));
         EXPECT_EQ (frame.last (201)->getTexts ("StockList").size(), 2) << "the page of all trades or prices has the same neighbours";
+    }
+
+    auto& chart = getChild<Chart> (page);
+    chart.setWantsKeyboardFocus (true);
+    area->addToDesktop (0);
+    for (auto* clicked : std::initializer_list<juce::Component*> { column.tabBar.get(), scrolled.getViewedComponent() })
+    {
+        ASSERT_TRUE (waitUntil ([&] { chart.grabKeyboardFocus(); return chart.hasKeyboardFocus (false); }));
+        juce::Component::unfocusAllComponents();
+        clickOnScreen (*clicked);
+        EXPECT_TRUE (chart.hasKeyboardFocus (false)) << "the keys are the chart's, not those of the trades in the column";
     }
 
     column.tabBar->setCurrentIndex (3);
