@@ -107,10 +107,7 @@ void AnalysisComponent::showGroup()
 void AnalysisComponent::tabClicked (const TabEvent& tab, TabClickKind kind)
 {
     if (kind == TabClickKind::tab)
-    {
         showTab (tab.index);
-        grabKeyboardFocus();                             // for the list that was chosen
-    }
     else if (kind == TabClickKind::popupArrow && hasSeveralGroups())
         showGroupMenu (*this, tab, [this, index = tab.index] (const juce::String& group)
         {

@@ -61,6 +61,7 @@ BaseContent::BaseContent (const juce::StringArray& openSource)
 
 BaseContent::~BaseContent()
 {
+    giveAwayKeyboardFocus();                             // else the toolkit would ask panels that are half destroyed who is to have it
     if (keyboardContainer == this)
         keyboardContainer = nullptr;
 }

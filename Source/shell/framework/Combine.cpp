@@ -176,11 +176,6 @@ void CombineComponent::tabClicked (const TabEvent& tab, TabClickKind kind)
     else if (kind == TabClickKind::tab && tab.index >= 0)
     {
         showContentAt (tab.index, true);
-        // The arrow keys and Return mean the list that was chosen. Charts leave them to the list that they follow.
-        const auto* inUse = BaseContent::getKeyboardContainer();
-        const auto* list = inUse != nullptr ? inUse->findActiveComponent() : nullptr;
-        if (list == nullptr || ! isSubscribed (HubCommand::stockChosen, list->getComponentName()))
-            takeKeyboard();
         showGroup (shownGroup.getName());
     }
     else if (kind == TabClickKind::popupArrow)
@@ -235,6 +230,15 @@ bool CombineComponent::wantsMinimizeButton() const
 {
     const auto* nested = getNestedCombination();
     return nested != nullptr ? nested->wantsMinimizeButton() : minimizeMode > 0;
+}
+
+// Charts leave the keyboard to the list that they follow, unless they are clicked themselves.
+std::unique_ptr<juce::ComponentTraverser> CombineComponent::createKeyboardFocusTraverser()
+{
+    const auto* inUse = BaseContent::getKeyboardContainer();
+    const auto* list = inUse != nullptr ? inUse->findActiveComponent() : nullptr;
+    const bool followsList = list != nullptr && isSubscribed (HubCommand::stockChosen, list->getComponentName());
+    return followsList ? nullptr : BaseComponent::createKeyboardFocusTraverser();
 }
 
 bool CombineComponent::keyPressed (const juce::KeyPress& key)

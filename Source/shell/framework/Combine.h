@@ -24,6 +24,7 @@ public:
     bool wantsMinimizeButton() const override;
 
     bool keyPressed (const juce::KeyPress& key) override;
+    std::unique_ptr<juce::ComponentTraverser> createKeyboardFocusTraverser() override;
     void resized() override;
 
 protected:

@@ -23,6 +23,7 @@ bool InnerPanel::show (const PanelContext& givenContext, const juce::var& settin
     auto context = givenContext;
     context.componentName = getFreeName (owner, context.componentName);
 
+    const bool hasKeyboard = panel != nullptr && panel->hasKeyboardFocus (true);
     if (panel != nullptr)
         owner.removeChildComponent (panel.get());                                // the new panel may have the same name
     auto created = make ? make (context) : PanelFactory::getInstance()->create (context);
@@ -41,6 +42,8 @@ bool InnerPanel::show (const PanelContext& givenContext, const juce::var& settin
     if (auto* object = ownSettings.getDynamicObject())
         object->setProperty ("mainModule", false);                               // the owner stands for the page
     panel->applyLayoutParams (ownSettings);
+    if (hasKeyboard)
+        owner.grabKeyboardFocus();
     triggerAsyncUpdate();
     return true;
 }

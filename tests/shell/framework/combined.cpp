@@ -71,13 +71,6 @@ TEST_F (Combined, ComesBackOnItsTabWithItsGroup)
     const auto layout = twoPanels.replace ("甲"_s, first.text);
     build (layout);
     combination().tabBar->setCurrentIndex (1);
-    EXPECT_EQ (BaseContent::getKeyboardContainer(), combination().findParentBaseContent()) << "the next keys are for the list that was chosen";
-    BaseContent list;
-    list.buildFromLayout (juce::JSON::parse (R"({"CONTENTNAME":"Probe_list","FOCUSKEYBOARD":true,"Archive":{"mainModule":true}})"), {}, {});
-    combination().subscribe (HubCommand::stockChosen, "Probe_list");
-    combination().tabBar->setCurrentIndex (0);
-    combination().tabBar->setCurrentIndex (1);
-    EXPECT_EQ (BaseContent::getKeyboardContainer(), &list) << "charts below a list leave them to it";
     getWatchLists().changed.call (WatchListChange::changed, other, first);
     const auto state = page->getPageState();
     build (layout, { .extend = state });
@@ -95,6 +88,36 @@ TEST_F (Combined, ComesBackOnItsTabWithItsGroup)
     bar = combination().tabBar.get();
     bar->buttonClicked (&findButtonAt (*bar, { 10, 12 }));
     EXPECT_EQ (combination().getMinimizeMode(), 1);
+}
+
+TEST_F (Combined, AClickOnATabGivesTheKeyboardToItsPanelButChartsLeaveItToTheirList)
+{
+    PanelFactory::getInstance()->add ("List", [] (const PanelContext& context)
+    {
+        auto list = std::make_unique<Probe> (context);
+        list->setWantsKeyboardFocus (true);
+        return list;
+    });
+    const auto panels = twoPanels.replace ("Probe_", "List_");
+    const auto clickTab = [&] (const juce::String& text)
+    {
+        clickOnScreen (getChild<juce::Button> (*getChild<CombineComponent> (*page).tabBar, [&] (auto& button) { return button.getButtonText() == text; }));
+    };
+
+    build (panels).addToDesktop (0);
+    ASSERT_TRUE (waitUntil ([&] { probe ("List_a").grabKeyboardFocus(); return probe ("List_a").hasKeyboardFocus (false); }));
+    clickTab ("乙"_s);
+    EXPECT_TRUE (probe ("List_b").hasKeyboardFocus (false));
+
+    const juce::String list = R"({"CONTENTNAME":"List","FOCUSKEYBOARD":true,"Archive":{"mainModule":true}})";
+    const auto charts = panels.replaceFirstOccurrenceOf ("{", R"({"LINKAGE":[{"funcno":200,"byComponentName":["List"]}],)").replaceFirstOccurrenceOf (R"("mainModule":true,)", "");
+    build (R"({"RESIZEBAR":1,"HIGHTPERCENT":0.5,"FIRSTCOMPONENT":)" + list + R"(,"SECONDCOMPONENT":)" + charts + "}").addToDesktop (0);
+    ASSERT_TRUE (waitUntil ([&] { probe ("List").takeKeyboard(); return probe ("List").hasKeyboardFocus (false); }));
+    for (const auto& tab : { "乙"_s, "乙"_s, "甲"_s })
+    {
+        clickTab (tab);
+        EXPECT_TRUE (probe ("List").hasKeyboardFocus (false));
+    }
 }
 
 TEST_F (Combined, HandsOnTheKeysOfItsPanel)
