@@ -8,14 +8,19 @@
 #include "widgets/SkinColourIds.h"
 #include "widgets/TabBars.h"
 
-// In the main window, the keyboard belongs to a list, a chart or a web page, or to the text field that was clicked. A click on anything
-// else leaves it with the list or chart that this is about, and closes an open search.
+// In the main window, the keyboard belongs to a list, a chart or a web page, or to the text field or tree that was clicked. A click on
+// anything else leaves it with the list or chart that this is about, and closes an open search.
 namespace
 {
+bool isFieldOrTree (const juce::Component* component)
+{
+    return dynamic_cast<const juce::TextEditor*> (component) != nullptr || dynamic_cast<const juce::TreeView*> (component) != nullptr;
+}
+
 bool isControl (const juce::Component* component)
 {
-    return dynamic_cast<const juce::Button*> (component) != nullptr || dynamic_cast<const juce::ComboBox*> (component) != nullptr
-        || dynamic_cast<const juce::TextEditor*> (component) != nullptr || dynamic_cast<const juce::Viewport*> (component) != nullptr;
+    return isFieldOrTree (component) || dynamic_cast<const juce::Button*> (component) != nullptr
+        || dynamic_cast<const juce::ComboBox*> (component) != nullptr || dynamic_cast<const juce::Viewport*> (component) != nullptr;
 }
 
 // Who gets it when a panel is to have it.
@@ -27,23 +32,20 @@ struct ListsOnly : juce::KeyboardFocusTraverser
             parent = &panel->findInnermostSpeaker();
         auto all = getAllComponents (parent);
         all.insert (all.begin(), parent);
-        const auto list = std::ranges::find_if (all, [] (auto* each)
-        {
-            const bool offersConditions = dynamic_cast<juce::TreeView*> (each) != nullptr;
-            return each->getWantsKeyboardFocus() && each->isShowing() && ! isControl (each) && ! offersConditions;
-        });
+        const auto list = std::ranges::find_if (all, [] (auto* each) { return each->getWantsKeyboardFocus() && each->isShowing() && ! isControl (each); });
         return list != all.end() ? *list : nullptr;
     }
 };
 
-// The toolkit gives it to the control that was clicked, and may leave it in the text field beside that.
+// The toolkit gives it to the control that was clicked, and may leave it in the text field or tree beside that.
 struct ClickedControls : juce::MouseListener
 {
     void mouseDown (const juce::MouseEvent& event) override
     {
         auto* panel = event.eventComponent->findParentComponentOfClass<BaseComponent>();
         auto* focused = juce::Component::getCurrentlyFocusedComponent();
-        if (panel == nullptr || ! isControl (focused) || dynamic_cast<juce::TextEditor*> (event.eventComponent) != nullptr)
+        const bool isClicked = focused == event.eventComponent || (focused != nullptr && focused->isParentOf (event.eventComponent));
+        if (panel == nullptr || ! isControl (focused) || (isClicked && isFieldOrTree (focused)))
             return;
         const juce::Component::SafePointer<juce::Button> button (dynamic_cast<juce::Button*> (focused));
         const auto state = button != nullptr ? button->getState() : juce::Button::buttonNormal;
@@ -224,7 +226,12 @@ void BaseComponent::paint (juce::Graphics& g)
     g.fillAll (getSkinColour (skin::window::background));
 }
 
-void BaseComponent::mouseDown (const juce::MouseEvent&) { takeKeyboard(); }
+void BaseComponent::mouseDown (const juce::MouseEvent&)
+{
+    if (const auto lists = createKeyboardFocusTraverser(); lists != nullptr && lists->getDefaultComponent (this) != nullptr)
+        takeKeyboard();
+}
+
 std::unique_ptr<juce::ComponentTraverser> BaseComponent::createKeyboardFocusTraverser() { return std::make_unique<ListsOnly>(); }
 
 void BaseComponent::takeKeyboard()

@@ -71,7 +71,7 @@ public:
     bool keyPressed (const juce::KeyPress& key) override;
     void setVisible (bool shouldBeVisible) override;
     void paint (juce::Graphics& g) override;                                     // the panel background
-    void mouseDown (const juce::MouseEvent& event) override;                     // takes the keyboard
+    void mouseDown (const juce::MouseEvent& event) override;                     // takes the keyboard for its list or chart, if there is one
     std::unique_ptr<juce::ComponentTraverser> createKeyboardFocusTraverser() override;        // leads it to a list or chart
     void takeKeyboard();                                                         // the page's keys go to this panel's part
 

@@ -122,20 +122,22 @@ TEST_F (Containers, LeaveTheKeyboardWithAListAfterAClickOnAnythingElse)
     auto& root = build (R"({"CONTENTNAME":"Probe"})");
     juce::TextButton button;
     juce::TextEditor search;
+    juce::TreeView conditions;
     juce::Component ground, list;
     list.setWantsKeyboardFocus (true);
-    for (auto* part : std::initializer_list<juce::Component*> { &button, &search, &ground, &list })
+    for (auto* part : std::initializer_list<juce::Component*> { &button, &search, &conditions, &ground, &list })
     {
         part->setBounds (100 * probe ("Probe").getNumChildComponents(), 0, 100, 100);
         probe ("Probe").addAndMakeVisible (part);
     }
     root.addToDesktop (0);
     for (auto* clicked : std::initializer_list<juce::Component*> { &button, &ground })
-    {
-        ASSERT_TRUE (waitUntil ([&] { clickOnScreen (search); return search.hasKeyboardFocus (false); }));
-        clickOnScreen (*clicked);
-        EXPECT_TRUE (list.hasKeyboardFocus (false));
-    }
+        for (auto* former : std::initializer_list<juce::Component*> { &search, &conditions })
+        {
+            ASSERT_TRUE (waitUntil ([&] { clickOnScreen (*former); return former->hasKeyboardFocus (true); }));
+            clickOnScreen (*clicked);
+            EXPECT_TRUE (list.hasKeyboardFocus (false));
+        }
 }
 
 TEST_F (Containers, TellPanelsWhatThePageIsOpenedWith)
