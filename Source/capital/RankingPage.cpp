@@ -38,7 +38,6 @@ void RankingView::prepareTitles (std::vector<stTableColumn>& columns)
 RankingPage::RankingPage (const PanelContext& context, PanelFactory::Maker make, Tables tableTypes)
     : BaseComponent (context), makeList (std::move (make)), tables (tableTypes)
 {
-    setWantsKeyboardFocus (true);
 }
 
 void RankingPage::applyLayoutParams (const juce::var& settings)

@@ -60,12 +60,12 @@ void MyEditor::showText (const juce::String& text)
 void MyEditor::giveFocusBack()
 {
     auto* bar = getParentComponent();
-    if (typedFrom != nullptr && typedFrom->isShowing())
-        typedFrom->grabKeyboardFocus();
+    const SafePointer<Component> origin (typedFrom);
+    giveAwayKeyboardFocus();                             // forgets typedFrom; and a page hands nothing on while this field has the keyboard
+    if (origin != nullptr && origin->isShowing())
+        origin->grabKeyboardFocus();
     else if (auto* page = bar != nullptr ? bar->getParentComponent() : nullptr; page != nullptr && page->isShowing())
         page->grabKeyboardFocus();
-    else
-        giveAwayKeyboardFocus();
 }
 
 //======================================================================================================================

@@ -166,7 +166,7 @@ TEST_F (Rankings, ASearchThatChangesTheTabKeepsThePeriod)
 
     page->addToDesktop (0);
     clickOnScreen (getChild<juce::HyperlinkButton> (*page));
-    EXPECT_TRUE (page->hasKeyboardFocus (false)) << "Return is for the list, and doesn't press the button again";
+    EXPECT_TRUE (stocks (*page).hasKeyboardFocus (true)) << "Return is for the list, and doesn't press the button again";
 }
 
 TEST_F (Rankings, MarginFiguresBelongToTheTabAndFailuresShowNoOthers)
@@ -205,7 +205,7 @@ TEST_F (Rankings, AMarginSearchFindsTheShareAndItsSectorOrSaysSo)
     EXPECT_EQ (page->getStockCode(), juce::String()) << "nor is there one for the keys";
     page->addToDesktop (0);
     clickOnScreen (getChild<juce::Button> (search));
-    EXPECT_TRUE (page->hasKeyboardFocus (false)) << "the next keys are for the list";
+    EXPECT_FALSE (search.hasKeyboardFocus (true)) << "the next keys are for the page";
     EXPECT_TRUE (waitUntil ([&] { return sectors (*page).isVisible() && numRows (sectors (*page)) > 50 && numRows (stocks (*page)) > 1; }));
 }
 
@@ -231,7 +231,7 @@ TEST_F (Rankings, ASearchEndsWithItsTextOrByItsTab)
     page->addToDesktop (0);
     editor.grabKeyboardFocus();
     EXPECT_FALSE (editor.keyPressed (juce::KeyPress (juce::KeyPress::downKey)));
-    EXPECT_TRUE (page->hasKeyboardFocus (false)) << "the arrow keys are for the list";
+    EXPECT_TRUE (stocks (*page).hasKeyboardFocus (true)) << "the arrow keys are for the list";
 }
 
 TEST_F (Rankings, AFruitlessSearchIsToldBesideItsText)
