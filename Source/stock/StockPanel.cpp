@@ -16,10 +16,7 @@ void StockPanel::commandArrived (const ComponentCommand& command)
     if (command.getFunctionNo() != HubCommand::stockChosen)
         return;
 
-    params.typeLinkage = command.getInt ("TypeLinkage");
-    params.sourceLinkage = command.getText ("SourceLinkage");
-    if (command.get ("StockList").isArray())
-        params.stockList = command.getTexts ("StockList");
+    takeOrigin (command);
     setStockCode (command.getText ("Code"));
     announce();
 }

@@ -169,10 +169,7 @@ void Web_Component::commandArrived (const ComponentCommand& command)
 {
     if (command.getFunctionNo() == HubCommand::stockChosen)
     {
-        params.typeLinkage = command.getInt ("TypeLinkage");
-        params.sourceLinkage = command.getText ("SourceLinkage");
-        if (const auto list = command.getTexts ("StockList"); ! list.isEmpty())
-            params.stockList = list;
+        takeOrigin (command);
         if (const auto given = command.get ("extend")["ex_URL"].toString(); given.isNotEmpty())
             url = given;
         params.code = command.getText ("Code");
