@@ -21,7 +21,7 @@ constexpr int endingPause = 10;                          // milliseconds
 
 struct Change
 {
-    std::optional<UserRecord> user;                      // none: a visitor without a name
+    std::optional<UserRecord> user;                      // none: the visitor 游客
     bool backToHome = true;
 };
 

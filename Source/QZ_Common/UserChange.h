@@ -21,7 +21,7 @@ enum class UserChangeStep { endSubscriptions, loadNewUser };
 // Changes the user at once, or when what waits has ended. Ignored while another user is about to replace the current one: the
 // call then comes from code whose dialog was cancelled for that.
 void changeUser (const UserRecord& user, bool backToHome = true);
-void changeToVisitor();                                  // signs out: a visitor without a name
+void changeToVisitor();                                  // signs out, which leaves the visitor 游客
 
 bool cancelUserChange();                                 // false: none was on its way
 bool isUserLeaving();                                    // true: no dialog or menu opens now, it counts as cancelled

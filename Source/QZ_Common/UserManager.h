@@ -47,7 +47,7 @@ public:
 
     // Login code calls changeUser (UserChange.h), which does this and everything that has to happen around it.
     void signIn (const UserRecord& user);
-    void signOut();                                      // a visitor without a name remains
+    void signOut();                                      // leaves the visitor 游客
 
     // The remembered users, the latest first, without their tokens.
     const std::vector<UserRecord>& getUsers() const { return users; }

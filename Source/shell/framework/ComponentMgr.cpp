@@ -11,7 +11,7 @@ void CComponentMgr::registerComponent (const juce::String& name, BaseComponent& 
 {
     auto& entry = components[name];
 
-    // While pages change, the old panel of the name waits for its deletion out of sight.
+    // A panel that is replaced by one of the same name lives on, out of sight, until that one is made.
     if (entry != nullptr && entry->isShowing())
         getLogger().warn ("Two panels are named {}, the first gets no more commands", name.toStdString());
     entry = &component;
