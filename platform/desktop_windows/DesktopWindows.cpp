@@ -167,6 +167,8 @@ struct DesktopWindows::Watch
             windowOpened (event.xmap.window);
         else if (event.type == ConfigureNotify && window == DefaultRootWindow (getDisplay()) && event.xconfigure.window == window)
             juce::MessageManager::callAsync (returnToScreens);
+        else if (event.type == ConfigureNotify)
+            places.stateChanged (window);                // some window managers tell the new size first
         else if (event.type == PropertyNotify)
             propertyChanged (window, event.xproperty.atom);
         else if (event.type == FocusIn)

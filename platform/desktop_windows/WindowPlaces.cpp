@@ -24,11 +24,10 @@ bool WindowPlaces::willMove (Window window, juce::Rectangle<int> bounds)
     auto& place = places[window];
     if (std::exchange (place.ignoresNextMove, false))
         return false;
-    // After the desktop has maximised a window, the toolkit takes that size for the one to go back to. The window manager knows the right one.
     const bool isMaximised = fillsScreen (bounds) && canMaximise();
-    if (! isFollowing && place.isMaximised != isMaximised && ! peer->isFullScreen())
+    if (! isFollowing && place.isMaximised != isMaximised && (isMaximised || ! peer->isFullScreen()))
         maximise (window, place.isMaximised = isMaximised);
-    if (isFollowing || place.isMaximised || isMaximised)
+    if (isFollowing || place.isMaximised)
         return false;
     place.position = bounds.getPosition();
     return true;
@@ -90,7 +89,8 @@ void addLimits (juce::ComponentPeer& peer, XSizeHints& place)
     }
 }
 
-// A window can be maximised by the desktop's own means, too, and that can end. The toolkit doesn't look.
+// A window can be maximised by the desktop's own means, too, and that can end. The toolkit doesn't look, and must hear of it before the new
+// size, which it would take for the one to go back to.
 void WindowPlaces::stateChanged (Window window)
 {
     const auto place = places.find (window);
@@ -100,13 +100,9 @@ void WindowPlaces::stateChanged (Window window)
     if (std::exchange (place->second.wasMaximised, isMaximised) == isMaximised)
         return;
     place->second.isMaximised = isMaximised;
-    juce::MessageManager::callAsync ([this, window, isMaximised] { follow (window, isMaximised); });
-}
 
-void WindowPlaces::follow (Window window, bool isMaximised)
-{
     auto* peer = findPeer (window);
-    if (peer == nullptr || peer->isFullScreen() == isMaximised || places[window].wasMaximised != isMaximised)
+    if (peer == nullptr || peer->isFullScreen() == isMaximised)
         return;
     const juce::ScopedValueSetter following (isFollowing, true);
     peer->setBounds (peer->getBounds(), isMaximised);

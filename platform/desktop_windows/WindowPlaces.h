@@ -29,8 +29,6 @@ private:
         bool isMaximised = false, wasMaximised = false;  // as the program wants it; as the window manager told it last
     };
 
-    void follow (Window window, bool isMaximised);
-
     std::map<Window, Place> places;
     bool isFollowing = false;
 };

@@ -56,10 +56,20 @@ class Windows(ProgramCase):
                 self.assertAlmostEqual(y + height / 2, HEIGHT / 2, delta=2)
                 self.close(title)
 
-    def test_one_that_was_closed_maximised_opens_in_its_own_size(self):
+    def test_one_that_was_maximised_by_the_desktop_finds_back_to_its_own_size(self):
         title = "回看历史"
         place = self.open(LESSONS, title)
-        self.desktop.maximise(self.desktop.find(f"^{title}$")[-1])
+        window = lambda: self.desktop.find(f"^{title}$")[-1:]
+        maximised = window()
+        self.desktop.maximise(*maximised)
+        self.expect(lambda: self.desktop.window(title) != place, "it isn't maximised")
+        time.sleep(0.5)                                  # the program hears of it a little later
+        self.desktop.click(WIDTH - 105, 15)              # its pin: the toolkit makes another window for it
+        self.expect(lambda: window() not in ([], maximised), "it is still pinned")
+        self.expect_keys(title)
+        self.desktop.maximise(*window(), False)
+        self.expect_equal(lambda: self.desktop.window(title), place, "unpinned")
+        self.desktop.maximise(*window())
         self.expect(lambda: self.desktop.window(title) != place, "it isn't maximised")
         self.close(title)
         self.open(LESSONS, title)
