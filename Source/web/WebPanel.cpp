@@ -32,7 +32,25 @@ juce::String nameOfUser()
 }
 }
 
-Web_Component::Web_Component (const PanelContext& context) : BaseComponent (context)
+// Loads what was asked for out of sight, as while the main window was minimised. A page that is there stays: an article may be open.
+struct Web_Component::Sight : juce::ComponentMovementWatcher
+{
+    explicit Sight (Web_Component& panel) : ComponentMovementWatcher (&panel), owner (panel) {}
+
+    using ComponentMovementWatcher::componentMovedOrResized;
+    using ComponentMovementWatcher::componentVisibilityChanged;
+    void componentMovedOrResized (bool, bool) override {}
+    void componentPeerChanged() override {}
+    void componentVisibilityChanged() override
+    {
+        if (owner.isDue)
+            owner.showPage();
+    }
+
+    Web_Component& owner;
+};
+
+Web_Component::Web_Component (const PanelContext& context) : BaseComponent (context), sight (std::make_unique<Sight> (*this))
 {
     params = context.params;
     if (params.code.isEmpty())
@@ -86,7 +104,8 @@ void Web_Component::setUrlTemplate (const juce::String& newUrl)
 
 void Web_Component::showPage (bool force)
 {
-    if (browser == nullptr || url.isEmpty() || ! isShowing())
+    isDue = ! isShowing();
+    if (browser == nullptr || url.isEmpty() || isDue)
         return;
     const auto address = expandUrl (url, params.code);
     if (force || address != shownAddress)

@@ -29,8 +29,6 @@ public:
 
     juce::var getPageState() const override;
     bool keyPressed (const juce::KeyPress& key) override;
-    void visibilityChanged() override { showPage(); }
-    void parentHierarchyChanged() override { showPage(); }
     void lookAndFeelChanged() override;
     void resized() override;
 
@@ -45,9 +43,11 @@ public:
     void onClose() override { leave(); }
 
 private:
+    struct Sight;
+
     void hostMessageArrived (const HostMessage& message) override;
     void pageClicked() override;
-    void showPage (bool force = false);                  // only while it can be seen
+    void showPage (bool force = false);                  // once it can be seen
     void sendUserData();
     bool showBeside (StockView chart, const juce::String& code);
     void leave();
@@ -61,7 +61,9 @@ private:
     int64_t shownDay = 0;                                // when the page was loaded
     bool leaving = false, keepsKeys = false;
     bool escaping = false;                               // the page was asked to go back
+    bool isDue = false;                                  // the page was asked for out of sight
     CallbackHandle watchListCallback;
+    std::unique_ptr<Sight> sight;
 
     JUCE_DECLARE_NON_COPYABLE (Web_Component)
 };

@@ -304,6 +304,7 @@ class Windows(ProgramCase):
         self.minimise()
         self.desktop.ctl("notice", "公告", "标题", "内容")
         self.expect(lambda: self.desktop.window(MAIN) or self.desktop.click(x + 235, y + 155) or time.sleep(1), "its link leads out of sight")
+        self.expect(lambda: len(set(self.desktop.picture(10, HEIGHT - 120, 400, 60))) > 20, "its page isn't there")
 
     def test_a_page_takes_what_is_typed_into_it(self):
         self.desktop.click(490, 15)                      # 工具
