@@ -87,6 +87,7 @@ Browser::Browser (Settings chosen) : settings (std::move (chosen)), places (sett
         "default-font-family", "WenQuanYi Micro Hei", "sans-serif-font-family", "WenQuanYi Micro Hei", "default-charset", "utf-8", nullptr);
     view = WEBKIT_WEB_VIEW (g_object_new (WEBKIT_TYPE_WEB_VIEW, "web-context", context, "settings", preferences, nullptr));
     watchPlace();
+    watchFilms();
     g_object_unref (preferences);
     g_object_unref (context);                            // the view holds it
     gtk_style_context_add_provider_for_screen (gdk_screen_get_default(), GTK_STYLE_PROVIDER (ground), GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
@@ -672,6 +673,16 @@ void Browser::watchPlace()
     auto* script = webkit_user_script_new_for_world ("let later; addEventListener ('scroll', () => { clearTimeout (later); later = setTimeout (() => webkit.messageHandlers.place.postMessage (Math.round (scrollY) + ' ' + location.href), 100) })",
                                                      WEBKIT_USER_CONTENT_INJECT_TOP_FRAME, WEBKIT_USER_SCRIPT_INJECT_AT_DOCUMENT_START, placeWorld, nullptr, nullptr);
     webkit_user_content_manager_add_script (manager, script);
+    webkit_user_script_unref (script);
+}
+
+// On a busy machine, both clicks of a double click may come before the film fills the screen: see isRestOfDoubleClick.
+void Browser::watchFilms()
+{
+    auto* script = webkit_user_script_new_for_world ("let before; addEventListener ('click', event => { const film = document.webkitFullscreenElement;"
+                                                     "if (event.detail > 1 && film != before) event.stopImmediatePropagation(); before = film }, true)",
+                                                     WEBKIT_USER_CONTENT_INJECT_TOP_FRAME, WEBKIT_USER_SCRIPT_INJECT_AT_DOCUMENT_START, placeWorld, nullptr, nullptr);
+    webkit_user_content_manager_add_script (webkit_web_view_get_user_content_manager (view), script);
     webkit_user_script_unref (script);
 }
 

@@ -63,6 +63,7 @@ private:
     void placeChanged (const std::string& text);
     void returnToPlace();
     bool keyPressed (const GdkEventKey& key);
+    void watchFilms();
     bool isRestOfDoubleClick (const GdkEventButton& press);
     void openStage();
     void closeStage();
