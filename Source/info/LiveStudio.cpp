@@ -38,7 +38,6 @@ void LiveComponent::applyLayoutParams (const juce::var& settings)
         historyButton->setColour (id, juce::Colour (0xff169dff));
     historyButton->setFont (makeYaHeiFont (18.0f));
     historyButton->setTriggeredOnMouseDown (true);
-    historyButton->setWantsKeyboardFocus (false);        // it would get the keyboard back from the window that the press opens
     historyButton->onClick = [this]
     {
         reportUse ("回看"_s);

@@ -165,8 +165,10 @@ TEST_F (Rankings, ASearchThatChangesTheTabKeepsThePeriod)
     EXPECT_TRUE (waitUntil ([&] { return numRows (sectors (*page)) == 1 && amountAt (sectors (*page), 0) != 0; }));
 
     page->addToDesktop (0);
+    ASSERT_TRUE (waitUntil ([&] { sectors (*page).grabKeyboardFocus(); return sectors (*page).hasKeyboardFocus (true); }));
     clickOnScreen (getChild<juce::HyperlinkButton> (*page));
-    EXPECT_TRUE (stocks (*page).hasKeyboardFocus (true)) << "Return is for the list, and doesn't press the button again";
+    EXPECT_TRUE (sectors (*page).hasKeyboardFocus (true)) << "Return is for the list in use, and doesn't press the button again";
+    page->removeFromDesktop();                           // pages leave the screen before they are deleted
 }
 
 TEST_F (Rankings, MarginFiguresBelongToTheTabAndFailuresShowNoOthers)
@@ -232,6 +234,7 @@ TEST_F (Rankings, ASearchEndsWithItsTextOrByItsTab)
     editor.grabKeyboardFocus();
     EXPECT_FALSE (editor.keyPressed (juce::KeyPress (juce::KeyPress::downKey)));
     EXPECT_TRUE (stocks (*page).hasKeyboardFocus (true)) << "the arrow keys are for the list";
+    page->removeFromDesktop();
 }
 
 TEST_F (Rankings, AFruitlessSearchIsToldBesideItsText)

@@ -37,9 +37,15 @@ struct ListsOnly : juce::KeyboardFocusTraverser
     }
 };
 
-// The toolkit gives it to the control that was clicked, and may leave it in the text field or tree beside that.
+// The toolkit would give it to a clicked control, and leaves it in a text field or tree that is in the same panel.
 struct ClickedControls : juce::MouseListener
 {
+    void mouseEnter (const juce::MouseEvent& event) override
+    {
+        if (isControl (event.eventComponent) && ! isFieldOrTree (event.eventComponent))
+            event.eventComponent->setWantsKeyboardFocus (false);
+    }
+
     void mouseDown (const juce::MouseEvent& event) override
     {
         auto* panel = event.eventComponent->findParentComponentOfClass<BaseComponent>();
@@ -47,12 +53,8 @@ struct ClickedControls : juce::MouseListener
         const bool isClicked = focused == event.eventComponent || (focused != nullptr && focused->isParentOf (event.eventComponent));
         if (panel == nullptr || ! isControl (focused) || (isClicked && isFieldOrTree (focused)))
             return;
-        const juce::Component::SafePointer<juce::Button> button (dynamic_cast<juce::Button*> (focused));
-        const auto state = button != nullptr ? button->getState() : juce::Button::buttonNormal;
         juce::Component::unfocusAllComponents();
         panel->grabKeyboardFocus();
-        if (button != nullptr)
-            button->setState (state);                    // the toolkit forgets the press when the mouse has gone on meanwhile
     }
 } clickedControls;
 }
