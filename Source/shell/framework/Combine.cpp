@@ -249,7 +249,12 @@ bool CombineComponent::keyPressed (const juce::KeyPress& key)
 
     const bool plain = ! key.getModifiers().isAnyModifierKeyDown();
     if (plain && key.isKeyCode (Key::escapeKey))
-        return tabBar != nullptr && tabBar->selectPreviousTab();
+    {
+        if (tabBar == nullptr || ! tabBar->selectPreviousTab())
+            return false;
+        grabKeyboardFocus();                             // for the list that is back
+        return true;
+    }
 
     const bool handedOn = key.isKeyCode (Key::leftKey) || key.isKeyCode (Key::rightKey)
                        || (plain && std::ranges::find (plainKeys, key.getKeyCode()) != std::end (plainKeys));

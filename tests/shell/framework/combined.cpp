@@ -108,6 +108,9 @@ TEST_F (Combined, AClickOnATabGivesTheKeyboardToItsPanelButChartsLeaveItToTheirL
     ASSERT_TRUE (waitUntil ([&] { probe ("List_a").grabKeyboardFocus(); return probe ("List_a").hasKeyboardFocus (false); }));
     clickTab ("乙"_s);
     EXPECT_TRUE (probe ("List_b").hasKeyboardFocus (false));
+    juce::Component::unfocusAllComponents();             // a chart beside it was used
+    EXPECT_TRUE (combination().keyPressed (juce::KeyPress (juce::KeyPress::escapeKey)));
+    EXPECT_TRUE (probe ("List_a").hasKeyboardFocus (false));
 
     const juce::String list = R"({"CONTENTNAME":"List","FOCUSKEYBOARD":true,"Archive":{"mainModule":true}})";
     const auto charts = panels.replaceFirstOccurrenceOf ("{", R"({"LINKAGE":[{"funcno":200,"byComponentName":["List"]}],)").replaceFirstOccurrenceOf (R"("mainModule":true,)", "");
