@@ -32,6 +32,7 @@ Stock_Detail::Stock_Detail (const PanelContext& context) : BaseComponent (contex
 {
     params = context.params;
     params.extend = juce::var();
+    setWantsKeyboardFocus (true);
     setFocusContainerType (FocusContainerType::keyboardFocusContainer);
 
     addAndMakeVisible (view);
@@ -262,6 +263,13 @@ juce::var Stock_Detail::getPageState() const
     const auto state = analysis != nullptr && isExtended ? analysis->getPageState() : makeObject ({});
     state.getDynamicObject()->setProperty ("DetailType", static_cast<int> (getDetailType()));
     return state;
+}
+
+// Clicks beside the lists at the left and right of the view give the page the keyboard, which is for the view.
+void Stock_Detail::focusGained (FocusChangeType)
+{
+    if (auto* panel = getSpeaker())
+        panel->grabKeyboardFocus();
 }
 
 bool Stock_Detail::keyPressed (const juce::KeyPress& key)

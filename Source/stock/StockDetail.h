@@ -29,6 +29,7 @@ public:
     juce::var getPageState() const override;
 
     bool keyPressed (const juce::KeyPress& key) override;
+    void focusGained (FocusChangeType cause) override;
     void setVisible (bool shouldBeVisible) override;
     void lookAndFeelChanged() override;
     void paint (juce::Graphics& g) override;

@@ -225,6 +225,10 @@ TEST_F (StockPanels, TheColumnBesideTheChart)
         clickOnScreen (*clicked);
         EXPECT_TRUE (chart.hasKeyboardFocus (false)) << "the keys are the chart's, not those of the trades in the column";
     }
+    column.getContent()->grabKeyboardFocus();
+    EXPECT_FALSE (chart.hasKeyboardFocus (false));
+    page.grabKeyboardFocus();
+    EXPECT_TRUE (chart.hasKeyboardFocus (false)) << "a click on the side bar of the page is no longer about the trades";
 
     column.tabBar->setCurrentIndex (3);
     EXPECT_EQ (PanelFactory::kindOf (column.getContent()->getComponentName()), "FinancialView");
