@@ -8,8 +8,8 @@
 #include "widgets/SkinColourIds.h"
 #include "widgets/TabBars.h"
 
-// In the main window, the keyboard belongs to a list, a chart or a web page, or to the text field or tree that was clicked. A click on
-// anything else leaves it with the list or chart that this is about, and closes an open search.
+// In the main window, the keyboard belongs to a list or chart, or to the text field, tree or web page that was clicked. A click on
+// anything else gives it to the list, chart or page that this is about, and closes an open search.
 namespace
 {
 bool isFieldOrTree (const juce::Component* component)
@@ -21,6 +21,14 @@ bool isControl (const juce::Component* component)
 {
     return isFieldOrTree (component) || dynamic_cast<const juce::Button*> (component) != nullptr
         || dynamic_cast<const juce::ComboBox*> (component) != nullptr || dynamic_cast<const juce::Viewport*> (component) != nullptr;
+}
+
+bool isInWebPage (const juce::Component* component)
+{
+    const auto* panel = dynamic_cast<const BaseComponent*> (component);
+    if (panel == nullptr && component != nullptr)
+        panel = component->findParentComponentOfClass<BaseComponent>();
+    return panel != nullptr && PanelFactory::kindOf (panel->getComponentName()) == "WebBrowser";
 }
 
 // Who gets it when a panel is to have it.
@@ -37,7 +45,7 @@ struct ListsOnly : juce::KeyboardFocusTraverser
     }
 };
 
-// The toolkit would give it to a clicked control, and leaves it in a text field or tree that is in the same panel.
+// The toolkit would give it to a clicked control, and leaves it in a text field, tree or web page that is in the same panel.
 struct ClickedControls : juce::MouseListener
 {
     void mouseEnter (const juce::MouseEvent& event) override
@@ -50,8 +58,9 @@ struct ClickedControls : juce::MouseListener
     {
         auto* panel = event.eventComponent->findParentComponentOfClass<BaseComponent>();
         auto* focused = juce::Component::getCurrentlyFocusedComponent();
+        const bool isPage = isInWebPage (focused);
         const bool isClicked = focused == event.eventComponent || (focused != nullptr && focused->isParentOf (event.eventComponent));
-        if (panel == nullptr || ! isControl (focused) || (isClicked && isFieldOrTree (focused)))
+        if (panel == nullptr || ! (isPage || isControl (focused)) || (isClicked && (isPage || isFieldOrTree (focused))))
             return;
         juce::Component::unfocusAllComponents();
         panel->grabKeyboardFocus();

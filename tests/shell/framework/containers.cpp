@@ -125,14 +125,16 @@ TEST_F (Containers, LeaveTheKeyboardWithAListAfterAClickOnAnythingElse)
     juce::TreeView conditions;
     juce::Component ground, list;
     list.setWantsKeyboardFocus (true);
-    for (auto* part : std::initializer_list<juce::Component*> { &button, &search, &conditions, &ground, &list })
+    Probe explanation { PanelContext { .componentName = "WebBrowser" } };
+    explanation.setWantsKeyboardFocus (true);
+    for (auto* part : std::initializer_list<juce::Component*> { &button, &search, &conditions, &ground, &list, &explanation })
     {
         part->setBounds (100 * probe ("Probe").getNumChildComponents(), 0, 100, 100);
         probe ("Probe").addAndMakeVisible (part);
     }
     root.addToDesktop (0);
     for (auto* clicked : std::initializer_list<juce::Component*> { &button, &ground })
-        for (auto* former : std::initializer_list<juce::Component*> { &search, &conditions })
+        for (auto* former : std::initializer_list<juce::Component*> { &search, &conditions, &explanation })
         {
             ASSERT_TRUE (waitUntil ([&] { clickOnScreen (*former); return former->hasKeyboardFocus (true); }));
             clickOnScreen (*clicked);
