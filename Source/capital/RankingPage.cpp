@@ -36,9 +36,7 @@ void RankingView::prepareTitles (std::vector<stTableColumn>& columns)
 
 //======================================================================================================================
 RankingPage::RankingPage (const PanelContext& context, PanelFactory::Maker make, Tables tableTypes)
-    : BaseComponent (context), makeList (std::move (make)), tables (tableTypes)
-{
-}
+    : BaseComponent (context), makeList (std::move (make)), tables (tableTypes) {}
 
 void RankingPage::applyLayoutParams (const juce::var& settings)
 {

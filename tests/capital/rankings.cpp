@@ -207,8 +207,11 @@ TEST_F (Rankings, AMarginSearchFindsTheShareAndItsSectorOrSaysSo)
     EXPECT_EQ (page->getStockCode(), juce::String()) << "nor is there one for the keys";
     page->addToDesktop (0);
     clickOnScreen (getChild<juce::Button> (search));
-    EXPECT_FALSE (search.hasKeyboardFocus (true)) << "the next keys are for the page";
+    EXPECT_FALSE (search.hasKeyboardFocus (true));
     EXPECT_TRUE (waitUntil ([&] { return sectors (*page).isVisible() && numRows (sectors (*page)) > 50 && numRows (stocks (*page)) > 1; }));
+    const auto marked = page->getStockCode();
+    EXPECT_TRUE (page->keyPressed (juce::KeyPress (juce::KeyPress::downKey)));
+    EXPECT_NE (page->getStockCode(), marked) << "the next keys are for the list";
 }
 
 TEST_F (Rankings, ASearchEndsWithItsTextOrByItsTab)
