@@ -136,7 +136,10 @@ Browser::Browser (Settings chosen) : settings (std::move (chosen)), places (sett
     {
         // The page gets each key first. Only Escape, the way back, never goes to a page that hangs or isn't the program's own.
         const bool isWayBack = key->keyval == GDK_KEY_Escape && (! self->isOwn || ! webkit_web_view_get_is_web_process_responsive (self->view));
-        return (! isWayBack && gtk_window_propagate_key_event (GTK_WINDOW (window), key)) || self->keyPressed (*key);
+        const bool isUsed = (! isWayBack && gtk_window_propagate_key_event (GTK_WINDOW (window), key)) || self->keyPressed (*key);
+
+        // The window itself moves among the buttons of a page's question. To the page it would give an unused key once more, as a new one, without end.
+        return isUsed || gtk_window_get_focus (GTK_WINDOW (window)) == GTK_WIDGET (self->view);
     }), this);
     g_signal_connect (plug, "delete-event", G_CALLBACK (+[]() -> gboolean { return TRUE; }), nullptr);   // the program takes it out of one window and puts it into another
     gtk_container_add (GTK_CONTAINER (plug), GTK_WIDGET (view));

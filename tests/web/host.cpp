@@ -567,6 +567,11 @@ TEST (Host, APageIsMovedByKeysAndComesBackToItsPlace)
     shown.browser->pressKey (0xff54);
     EXPECT_TRUE (shown.waitForTitle ("ArrowDown1"));
     EXPECT_TRUE (waitUntil ([&] { return shown.browser->getPlace() > 700; }));
+    for (const auto& [symbol, title] : { std::pair (0xff50, "Home2"), { 0xff50, "Home3" }, { 0xff54, "ArrowDown4" } })
+    {
+        shown.browser->pressKey (symbol);
+        EXPECT_TRUE (shown.waitForTitle (title)) << "a key without use comes only once";
+    }
 }
 
 TEST (Pool, WaitingBrowsersAreUsedAgainUnderNewIds)
