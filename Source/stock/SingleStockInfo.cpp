@@ -123,6 +123,8 @@ void SingleVarietyInformation::tabChanged (const TabEvent& tab)
         return;
     CustomMgr::getInstance()->setValue (tabArchive, tab.id);
     showContent (tab.index);
+    if (isShowing())
+        viewport.grabKeyboardFocus();                    // Escape leads back to the former tab; all other keys go on to the chart
 }
 
 bool SingleVarietyInformation::keyPressed (const juce::KeyPress& key)

@@ -218,13 +218,19 @@ TEST_F (StockPanels, TheColumnBesideTheChart)
     auto& chart = getChild<Chart> (page);
     chart.setWantsKeyboardFocus (true);
     area->addToDesktop (0);
-    for (auto* clicked : std::initializer_list<juce::Component*> { column.tabBar.get(), scrolled.getViewedComponent() })
-    {
-        ASSERT_TRUE (waitUntil ([&] { chart.grabKeyboardFocus(); return chart.hasKeyboardFocus (false); }));
-        juce::Component::unfocusAllComponents();
-        clickOnScreen (*clicked);
-        EXPECT_TRUE (chart.hasKeyboardFocus (false)) << "the keys are the chart's, not those of the trades in the column";
-    }
+    ASSERT_TRUE (waitUntil ([&] { chart.grabKeyboardFocus(); return chart.hasKeyboardFocus (false); }));
+    juce::Component::unfocusAllComponents();
+    clickOnScreen (*scrolled.getViewedComponent());
+    EXPECT_TRUE (chart.hasKeyboardFocus (false)) << "the keys are the chart's, not those of the trades in the column";
+    column.tabBar->setCurrentIndex (0);
+    chart.keys.clear();
+    chart.takesKeys = true;
+    clickOnScreen (*column.tabBar);
+    EXPECT_NE (column.tabBar->getCurrentIndex(), 0);
+    for (const int key : { juce::KeyPress::downKey, juce::KeyPress::escapeKey })
+        area->getPeer()->handleKeyPress (juce::KeyPress (key));
+    EXPECT_EQ (chart.keys, std::vector { juce::KeyPress (juce::KeyPress::downKey) });
+    EXPECT_EQ (column.tabBar->getCurrentIndex(), 0) << "Escape leads back to the former tab";
     column.getContent()->grabKeyboardFocus();
     EXPECT_FALSE (chart.hasKeyboardFocus (false));
     page.grabKeyboardFocus();
