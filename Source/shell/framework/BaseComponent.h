@@ -59,6 +59,7 @@ public:
     virtual void setStockCode (const juce::String& /*code*/) {}                  // shows the security
     virtual juce::String getStockCode() const;
     virtual juce::String getStockName() const;
+    bool follows (const BaseComponent& list) const { return stockCommand.getSender() == list.componentName; }      // its security was chosen there
     virtual const ComponentParams& getComponentParams();                         // lists fill it from the current row
     virtual juce::var getPageState() const { return {}; }                        // kept with the page for going back; void: nothing
 

@@ -49,6 +49,13 @@ static const juce::var& getPageParams (const ComponentParams& params, const juce
     return params.extend.isVoid() || params.extend.isUndefined() ? extend : params.extend;
 }
 
+// What a chart leaves of the keys is for the list that it follows, which may not be the page's first one.
+static bool isFollowedByPanelInUse (const BaseComponent& list)
+{
+    const auto* part = BaseContent::getKeyboardContainer();
+    return part != nullptr && part->getPanel() != nullptr && part->getPanel()->follows (list);
+}
+
 BaseContent* BaseContent::keyboardContainer = nullptr;
 
 BaseContent::BaseContent (const juce::StringArray& openSource)
@@ -268,6 +275,8 @@ bool BaseContent::dispatchToActive (const juce::KeyPress& key)
     if (panel != nullptr)
         return panel->keyPressed (key);
 
+    if (auto* list = findPanel (isFollowedByPanelInUse); list != nullptr && list->keyPressed (key))
+        return true;
     for (auto* part : { firstContent.get(), secondContent.get() })
         if (part != nullptr && part->isVisible() && part->dispatchToActive (key))
             return true;
@@ -308,8 +317,9 @@ juce::var BaseContent::getPageState() const
     {
         if (const auto own = each.getPageState(); own.isObject())
             panels.set (each.getComponentName(), own);
-        if (each.findParentBaseContent() == keyboardContainer && each.findInnermostSpeaker().getPageState().isObject())
-            listInUse = each.getComponentName();         // charts beside a list keep nothing: after a look at one, the keys belong to the page's list
+        const bool isInUse = each.findParentBaseContent() == keyboardContainer || (listInUse.isEmpty() && isFollowedByPanelInUse (each));
+        if (isInUse && each.findInnermostSpeaker().getPageState().isObject())
+            listInUse = each.getComponentName();         // charts beside a list keep nothing: after a look at one, the keys belong to its list
         return false;
     });
     if (panels.isEmpty())

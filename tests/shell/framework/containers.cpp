@@ -115,6 +115,13 @@ TEST_F (Containers, KeysGoFromPanelToPanelUntilOneTakesThem)
     EXPECT_EQ (BaseContent::getKeyboardContainer(), probe ("Probe_2").findParentBaseContent());
     page = nullptr;
     EXPECT_EQ (BaseContent::getKeyboardContainer(), nullptr);
+
+    auto& linked = build (R"({"FIRSTCOMPONENT":{"CONTENTNAME":"Probe_sectors"},"SECONDCOMPONENT":{"FIRSTCOMPONENT":{"CONTENTNAME":"Probe_shares"},
+                             "SECONDCOMPONENT":{"CONTENTNAME":"Probe_chart","FOCUSKEYBOARD":true}}})");
+    probe ("Probe_sectors").takesKeys = probe ("Probe_shares").takesKeys = true;
+    probe ("Probe_chart").handleMessage (CallsMessage (ComponentCommand (HubCommand::stockChosen).from ("Probe_shares").toJson()));
+    EXPECT_TRUE (linked.dispatchToActive (down));
+    EXPECT_EQ (probe ("Probe_shares").keys.size(), 1u) << "what a chart leaves is for the list that it follows";
 }
 
 TEST_F (Containers, LeaveTheKeyboardWithAListAfterAClickOnAnythingElse)
@@ -203,6 +210,10 @@ TEST_F (Containers, GiveEachPanelBackWhatItWasLeftWith)
     probe ("Probe_other").takeKeyboard();
     build (layout, { .extend = page->getPageState() });
     EXPECT_EQ (holderOfKeys(), "Keeper_driving");
+    probe ("Probe_other").handleMessage (CallsMessage (ComponentCommand (HubCommand::stockChosen).from ("Keeper_main").toJson()));
+    probe ("Probe_other").takeKeyboard();
+    build (layout, { .extend = page->getPageState() });
+    EXPECT_EQ (holderOfKeys(), "Keeper_main") << "the list that the chart followed";
 }
 
 TEST_F (Containers, WebPanelsGetTheirAddress)
