@@ -323,11 +323,8 @@ void CFundFlowListComplex::restoreDefaults()
     restoreLists();
 }
 
-void CFundFlowListComplex::tabChanged (const TabEvent& tab)
+void CFundFlowListComplex::showTab (const juce::String& block)
 {
-    const auto block = blockIdOfListKey (tab.id);
-    if (! isChoice (block))
-        return;
     const auto code = getSearchedCode();
     selectTab (block);
     if (code.isNotEmpty())

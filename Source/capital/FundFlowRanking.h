@@ -70,12 +70,12 @@ public:
 
     void applyLayoutParams (const juce::var& settings) override;
     juce::var getPageState() const override;
-    void tabChanged (const TabEvent& tab) override;
     void reloadData() override;
     void lookAndFeelChanged() override;
 
 private:
     void selectTab (const juce::String& blockId) override;                       // the tab's sectors get the period, too
+    void showTab (const juce::String& blockId) override;
     void layOutTop (juce::Rectangle<int> area) override;
     int getTopHeight() const override { return 40; }
     CFundFlowView& listIn (RankingView& view) const { return static_cast<CFundFlowView&> (view); }

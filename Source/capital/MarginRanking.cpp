@@ -200,11 +200,8 @@ CMarginFinancingComponent::CMarginFinancingComponent (const PanelContext& contex
     addAndMakeVisible (searchBar);
 }
 
-void CMarginFinancingComponent::tabChanged (const TabEvent& tab)
+void CMarginFinancingComponent::showTab (const juce::String& block)
 {
-    const auto block = blockIdOfListKey (tab.id);
-    if (! isChoice (block))
-        return;
     searchBar.showText ({});
     showBlock (block);
 }

@@ -73,9 +73,9 @@ public:
 
     void applyLayoutParams (const juce::var& settings) override;
     juce::var getPageState() const override;             // tab and sorted columns
-    void tabChanged (const TabEvent& tab) override;
 
 private:
+    void showTab (const juce::String& blockId) override;
     void layOutTop (juce::Rectangle<int> area) override { searchBar.setBounds (area); }
     int getTopHeight() const override { return 50; }
 

@@ -34,6 +34,13 @@ void RankingView::prepareTitles (std::vector<stTableColumn>& columns)
             column.width = std::max (column.width, getTextWidth (font, column.title) + borderAndArrow);
 }
 
+void RankingView::focusOfChildComponentChanged (FocusChangeType cause)
+{
+    CQuotationViewWithResult::focusOfChildComponentChanged (cause);
+    if (hasKeyboardFocus (true))
+        onKeyboard();
+}
+
 //======================================================================================================================
 RankingPage::RankingPage (const PanelContext& context, PanelFactory::Maker make, Tables tableTypes)
     : BaseComponent (context), makeList (std::move (make)), tables (tableTypes) {}
@@ -48,6 +55,7 @@ void RankingPage::applyLayoutParams (const juce::var& settings)
         list->followsCommands = false;
         list->show ({ .componentName = getComponentName() + (list == &sectorPanel ? "_sectors" : "_stocks"), .groupName = getGroupName() }, own, makeList);
         static_cast<RankingView*> (list->get())->onNothingFound = [this] { showLists (Lists::none); };
+        static_cast<RankingView*> (list->get())->onKeyboard = [this, list] { usesSectors = list == &sectorPanel; };
     }
     if (tabBar != nullptr)
         tabBar->reclick = true;
@@ -59,7 +67,26 @@ void RankingPage::applyLayoutParams (const juce::var& settings)
 
 bool RankingPage::isChoice (const juce::String& blockId) const
 {
-    return blockId.isNotEmpty() && (blockId != currentBlock || searched.isNotEmpty() || getStocks().hasFailed() || (showsSectors() && getSectors().hasFailed()));
+    return blockId != currentBlock || searched.isNotEmpty() || getStocks().hasFailed() || (showsSectors() && getSectors().hasFailed());
+}
+
+void RankingPage::tabChanged (const TabEvent& tab)
+{
+    const auto block = blockIdOfListKey (tab.id);
+    if (block.isEmpty())
+        return;
+    if (isChoice (block))
+        showTab (block);
+    usesSectors = true;
+    if (hasKeyboardFocus (true))
+        findInnermostSpeaker().grabKeyboardFocus();
+}
+
+BaseComponent* RankingPage::getSpeaker() const
+{
+    if (shown == Lists::none)
+        return nullptr;
+    return shown == Lists::both && usesSectors && searched.isEmpty() ? sectorPanel.get() : stockPanel.get();
 }
 
 void RankingPage::selectTab (const juce::String& blockId)
@@ -73,6 +100,7 @@ juce::var RankingPage::withListStates (juce::NamedValueSet pageState) const
 {
     pageState.set ("Sectors", getSectors().getListState());
     pageState.set ("Stocks", getStocks().getListState());
+    pageState.set ("UsesSectors", usesSectors);
     return makeObject (pageState);
 }
 
@@ -80,6 +108,7 @@ void RankingPage::restoreListStates (const juce::var& pageState)
 {
     getSectors().restoreListState (pageState["Sectors"]);
     getStocks().restoreListState (pageState["Stocks"]);
+    usesSectors = readBool (pageState, "UsesSectors", true);
 }
 
 void RankingPage::showBlock (const juce::String& blockId)

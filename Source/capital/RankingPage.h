@@ -16,8 +16,10 @@ public:
     virtual void showAll (const juce::String& blockId, const juce::String& sectorList) = 0;            // sectorList: where the block was chosen; or empty
     virtual void showFound (const std::vector<std::string>& codes, const juce::String& list) = 0;      // members of that list
     std::function<void()> onNothingFound;                // there are no figures of what was searched
+    std::function<void()> onKeyboard;                    // the list has it now
 
     void prepareTitles (std::vector<stTableColumn>& columns) override;           // wide enough for their long titles
+    void focusOfChildComponentChanged (FocusChangeType cause) override;
 
 protected:
     void empty (const juce::String& blockId);            // until the block's rows are here
@@ -27,6 +29,7 @@ class RankingPage : public BaseComponent
 {
 public:
     void applyLayoutParams (const juce::var& settings) override;                 // "defaultBlock", "sortTitleId", "WarmPrompt"
+    void tabChanged (const TabEvent& tab) override;
     void setVisible (bool shouldBeVisible) override;
     void paint (juce::Graphics& g) override;
     void resized() override;
@@ -41,10 +44,10 @@ protected:
     const juce::String& getSearchedCode() const { return searched; }             // empty: no search
     bool showsSectors() const { return isSectorListBlock (currentBlock); }
 
-    bool isChoice (const juce::String& blockId) const;   // a click on its tab is one, on the current tab only after a search or a failure
     void showBlock (const juce::String& blockId);        // ends a search
     void search (const juce::String& code, bool mayChangeTab);                   // within the tab's list; a sector may be on another tab
     virtual void selectTab (const juce::String& blockId);
+    virtual void showTab (const juce::String& blockId) = 0;                      // its tab was clicked
     juce::var withListStates (juce::NamedValueSet pageState) const;
     void restoreListStates (const juce::var& pageState);                         // before anything is shown
     virtual void layOutTop (juce::Rectangle<int>) = 0;   // in an area as high as getTopHeight says
@@ -52,7 +55,8 @@ protected:
 
 private:
     enum class Lists { stocks, both, none };
-    BaseComponent* getSpeaker() const override { return shown != Lists::none ? stockPanel.get() : nullptr; }
+    bool isChoice (const juce::String& blockId) const;   // a click on its tab is one, on the current tab only after a search or a failure
+    BaseComponent* getSpeaker() const override;          // the list in use
     void showLists (Lists lists);
     void sectorChosen (const juce::String& code);
 
@@ -62,4 +66,5 @@ private:
     juce::String currentBlock, searched;
     bool searchesShare = false;                          // sectors on show are those that the searched share belongs to
     Lists shown = Lists::stocks;
+    bool usesSectors = true;                             // the keys are for them while both lists are on show, but not during a search
 };
