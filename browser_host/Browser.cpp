@@ -136,7 +136,7 @@ Browser::Browser (Settings chosen) : settings (std::move (chosen)), places (sett
     {
         // The page gets each key first. Only Escape, the way back, never goes to a page that hangs or isn't the program's own.
         const bool isWayBack = key->keyval == GDK_KEY_Escape && (! self->isOwn || ! webkit_web_view_get_is_web_process_responsive (self->view));
-        const bool isUsed = (! isWayBack && gtk_window_propagate_key_event (GTK_WINDOW (window), key)) || self->keyPressed (*key);
+        const bool isUsed = (! isWayBack && self->giveToPage (*key)) || self->keyPressed (*key);
 
         // The window itself moves among the buttons of a page's question. To the page it would give an unused key once more, as a new one, without end.
         return isUsed || gtk_window_get_focus (GTK_WINDOW (window)) == GTK_WIDGET (self->view);
@@ -714,7 +714,8 @@ void Browser::pressKey (unsigned keyValue)
         event->key.hardware_keycode = static_cast<guint16> (keys[0].keycode);
         event->key.time = GDK_CURRENT_TIME;
         gdk_event_set_device (event, gdk_seat_get_keyboard (gdk_display_get_default_seat (gtk_widget_get_display (plug))));
-        gtk_widget_event (GTK_WIDGET (view), event);
+        if (! gtk_widget_event (GTK_WIDGET (view), event) && type == GDK_KEY_PRESS)
+            gtk_widget_event (GTK_WIDGET (view), event); // see giveToPage
         gdk_event_free (event);
     }
     g_free (keys);
@@ -732,6 +733,17 @@ void Browser::askForKeys()
             g_object_unref (answer);
         }
     }, this);
+}
+
+// A key that the page has no use for comes here again. After a Tab that has led past the last field or link, though, the engine
+// refuses the next key unseen: the page gets that one by a second try.
+bool Browser::giveToPage (GdkEventKey& press)
+{
+    const bool isNew = press.time != GDK_CURRENT_TIME && static_cast<gint32> (press.time - lastKey) > 0;
+    if (! gtk_window_propagate_key_event (GTK_WINDOW (plug), &press) && ! (isNew && gtk_window_propagate_key_event (GTK_WINDOW (plug), &press)))
+        return false;
+    lastKey = press.time;
+    return true;
 }
 
 // Keys that the page has no use for.

@@ -62,6 +62,7 @@ private:
     void watchPlace();
     void placeChanged (const std::string& text);
     void returnToPlace();
+    bool giveToPage (GdkEventKey& press);
     bool keyPressed (const GdkEventKey& key);
     void watchFilms();
     bool isRestOfDoubleClick (const GdkEventButton& press);
@@ -78,6 +79,7 @@ private:
     GtkWidget* stage = nullptr;                          // the view's own window while a film fills the screen
     const GtkWidget* pressedIn = nullptr;                // the view's window at the latest press of a mouse button,
     guint32 lastPress = 0;                               // and when that was
+    guint32 lastKey = 0;                                 // when the latest key was pressed that the page got
     WebKitWebView* view = nullptr;
     GtkCssProvider* ground = gtk_css_provider_new();
     std::string baseAddress;                             // the last one that the program asked for

@@ -314,6 +314,12 @@ class Windows(ProgramCase):
         self.expect(lambda: len(set(self.desktop.picture(*text))) > 20, "the page with its hint")
         self.desktop.click(x + 200, y + 120)
         time.sleep(0.3)
+        edge = (x + 9, y + 100, 2, 10)                   # blue while the keys are for this field
+        chosen = self.desktop.picture(*edge)
+        self.desktop.key("Tab", "Tab", "Tab")            # past the last button
+        self.expect(lambda: self.desktop.picture(*edge) != chosen, "the next field")
+        self.desktop.key("Tab")
+        self.expect_equal(lambda: self.desktop.picture(*edge), chosen, "the first field again")
         empty = self.desktop.picture(*text)
         self.desktop.type("Abc1")
         self.expect(lambda: self.desktop.picture(*text) != empty, "the page got it")
