@@ -113,8 +113,11 @@ bool WebWindow::mayLeavePage (const juce::String& next)
         return true;
     if (returnTo (next))                                 // the user comes back to what he has typed
         return false;
-    if (std::exchange (asking, true))                    // the window can be used beside the question
+    if (std::exchange (asking, true))                    // the window can be used beside the question, which gets the keyboard back now
+    {
+        juce::ModalComponentManager::getInstance()->bringModalComponentsToFront();
         return false;
+    }
     const SafePointer self (this);
     const bool agreed = showQZMessageBox ("提示"_s, getName() + "的内容还没有提交，确定要放弃吗？"_s, true) == dialogOk;
     if (self == nullptr)

@@ -335,6 +335,10 @@ class Windows(ProgramCase):
         self.expect_keys("意见反馈")
         self.desktop.click(x + 905, y + 15)
         self.expect_keys("提示")                         # before the text is lost
+        self.desktop.click(x + 200, y + 120)
+        self.expect_keys("意见反馈")
+        self.desktop.key("Escape")                       # leads back to the question
+        self.expect_keys("提示")
         self.desktop.key("Return")
         self.expect_gone("意见反馈")
         self.expect_keys(MAIN)
