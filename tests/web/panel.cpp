@@ -132,6 +132,17 @@ TEST (Panel, AListThatIsReadOnLaterGoesOnWhereItEnded)
     }
 }
 
+TEST (Panel, ALinkIsOpenedByTheKeyboard)
+{
+    writeWebPage ("web.tarnwick.test/open.html", "</script><script src=\"/common.js\"></script><script>const link = make ('a', { onclick: () => client.setBrowserTitle ('opened') }, 'x');"
+                                                 "show (link); link.focus(); client.setBrowserTitle ('there')");
+    ShownBrowser shown;
+    shown.browser->loadURL ("https://web.tarnwick.test/open");
+    ASSERT_TRUE (shown.waitForTitle ("there"));
+    shown.browser->pressKey (0xff0d);
+    EXPECT_TRUE (shown.waitForTitle ("opened"));
+}
+
 TEST (Panel, TheChosenOrderOfARankingComesBackToItsUserOnly)
 {
     writeWebPage ("web.tarnwick.test/open.html", "</script><script src=\"/common.js\"></script><script>ranking (query.get ('kind')); let said; setInterval (() =>"

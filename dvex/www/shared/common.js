@@ -16,6 +16,11 @@ function make (tag, settings, ...children)
     const element = document.createElement (tag)
     for (const [name, value] of Object.entries (settings || {}))
         name == 'onclick' ? element.onclick = value : value != null && element.setAttribute (name, value)
+    if (tag == 'a' && element.onclick)                   // such a link works by Tab and Return, too
+    {
+        element.tabIndex = 0
+        element.onkeydown = key => { if (key.key == 'Enter' && ! key.repeat) element.click() }
+    }
     element.append (...children.filter (child => child != null))
     return element
 }
