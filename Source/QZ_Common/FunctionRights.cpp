@@ -85,6 +85,8 @@ void Function_Mgr::readRights (const juce::var& answer)
     for (auto& entry : entries)
         if (auto function = readFunction (entry); function.code.isNotEmpty())
             functions.push_back (std::move (function));
+    if (std::exchange (isLevelDue, false))
+        CUserMgr::getInstance()->requestPower();
     callbacks.call();
 }
 
@@ -105,8 +107,8 @@ void Function_Mgr::followChanges()
                                           [id = userId.toStdString()] { yhqx::unsubscribe (id); });
     const auto askForBoth = [this]
     {
+        isLevelDue = true;                               // without a connection, each attempt would bring another token
         requestPermission();
-        CUserMgr::getInstance()->requestPower();
     };
     changes->addCallback ([askForBoth] (auto&...) { askForBoth(); });
     changes->renewed.add (askForBoth);

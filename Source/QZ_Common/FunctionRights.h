@@ -53,6 +53,7 @@ private:
     CallbackList<> callbacks;
     LibraryQuestion question { [this] (const juce::var& answer) { readRights (answer); } };
     int minutes = 0;
+    bool isLevelDue = false;                             // asked for once the rights are here
 
     juce::String followedUser;                           // whose changes are pushed
     std::unique_ptr<JsonFeed> changes;

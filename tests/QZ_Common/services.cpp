@@ -137,6 +137,17 @@ TEST_F (Services, RightsAndLevelFollowTheServer)
     EXPECT_EQ (changes, (std::vector<std::pair<int, int>> { { 64, 128 } }));
     users().removeCallback (callback);
 
+    const auto token = users().getToken();
+    control ("drop");
+    runMessageLoop (50);
+    Renewal::connectionIsBack();                         // so it tries at once
+    runMessageLoop (100);
+    EXPECT_EQ (users().getToken(), token) << "a new one can't be used yet";
+    control ("user 19900000064 level=64");
+    control ("restore");
+    Renewal::connectionIsBack();
+    EXPECT_TRUE (waitUntil ([] { return users().getUserLevel() == 64; })) << "what changed meanwhile";
+
     // Nothing vanishes from the menus because an answer failed.
     const auto before = rights().getFunctions().size();
     for (auto* fate : { "fail", "garbage", "empty" })
