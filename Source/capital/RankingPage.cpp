@@ -55,7 +55,11 @@ void RankingPage::applyLayoutParams (const juce::var& settings)
         list->followsCommands = false;
         list->show ({ .componentName = getComponentName() + (list == &sectorPanel ? "_sectors" : "_stocks"), .groupName = getGroupName() }, own, makeList);
         static_cast<RankingView*> (list->get())->onNothingFound = [this] { showLists (Lists::none); };
-        static_cast<RankingView*> (list->get())->onKeyboard = [this, list] { usesSectors = list == &sectorPanel; };
+        static_cast<RankingView*> (list->get())->onKeyboard = [this, list]
+        {
+            if (searched.isEmpty())
+                usesSectors = list == &sectorPanel;
+        };
     }
     if (tabBar != nullptr)
         tabBar->reclick = true;
@@ -113,6 +117,7 @@ void RankingPage::restoreListStates (const juce::var& pageState)
 
 void RankingPage::showBlock (const juce::String& blockId)
 {
+    const bool stocksHaveKeys = getStocks().hasKeyboardFocus (true);             // perhaps only for a search
     searched = {};
     searchesShare = false;
     currentBlock = blockId;
@@ -129,6 +134,8 @@ void RankingPage::showBlock (const juce::String& blockId)
         showLists (Lists::stocks);
         getStocks().showAll (currentBlock, {});
     }
+    if (stocksHaveKeys)
+        findInnermostSpeaker().grabKeyboardFocus();
 }
 
 void RankingPage::sectorChosen (const juce::String& code)

@@ -180,6 +180,11 @@ TEST_F (Rankings, ASearchThatChangesTheTabKeepsThePeriod)
     const auto former = sectors (*page).getStockCode();
     page->keyPressed (juce::KeyPress (juce::KeyPress::downKey));
     EXPECT_NE (sectors (*page).getStockCode(), former) << "also a key that the search field leaves to the page";
+
+    dynamic_cast<CSearchBar*> (page->getChildComponent (0))->onStockChosen (sector);
+    juce::Component::unfocusAllComponents();             // as the search field does
+    clickOnScreen (getChild<juce::HyperlinkButton> (*page));
+    EXPECT_TRUE (sectors (*page).hasKeyboardFocus (true)) << "the search was an interruption only";
     page->removeFromDesktop();                           // pages leave the screen before they are deleted
 }
 
