@@ -127,6 +127,8 @@ void CMyStockTabBarComponent::handleTabClick (int index)
 {
     const auto clicked = getTab (index).id;
     finishNaming();                                      // it may rename the tab
+    if (rightClicks.isPressed && clicked == getCurrentTabName())
+        return;                                          // for the menu of the group on show, which keeps its order and mark
     if (const int place = findTab (clicked); place >= 0)
         CTabBarButtonWithPopupMenu::handleTabClick (place);
     else
@@ -246,6 +248,7 @@ void CMyStockTabBarComponent::finishNaming()
 //======================================================================================================================
 void CMyStockTabBarComponent::RightClicks::mouseUp (const juce::MouseEvent& event)
 {
+    isPressed = false;                                   // the clicked tab has heard of it before
     if (! event.mods.isPopupMenu() || ! event.mouseWasClicked())
         return;
     const auto place = event.getEventRelativeTo (&owner).getPosition();

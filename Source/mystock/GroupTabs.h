@@ -30,8 +30,10 @@ private:
     struct RightClicks : juce::MouseListener             // on tabs
     {
         explicit RightClicks (CMyStockTabBarComponent& bar) : owner (bar) {}
+        void mouseDown (const juce::MouseEvent& event) override { isPressed = event.mods.isPopupMenu(); }
         void mouseUp (const juce::MouseEvent&) override;
         CMyStockTabBarComponent& owner;
+        bool isPressed = false;
     };
 
     int  findGroupTab (const GroupName& group) const;

@@ -6,6 +6,8 @@
 #include "mystock/MyStockList.h"
 #include "mystock/Panels.h"
 #include "shell/framework/Combine.h"
+#include "tests/support/FindChild.h"
+#include "tests/widgets/Mouse.h"
 
 class Page : public WatchListTest
 {
@@ -88,6 +90,12 @@ TEST_F (Page, ComesBackAsItWasLeft)
     state.getDynamicObject()->setProperty ("Panels", panels);                    // as the page keeps it
     open ({}, "SZ000002", state);
     EXPECT_TRUE (waitUntil ([&] { return shown() == before && marked() == "SZ000001"; })) << shown() << marked() << before;
+
+    const juce::Component::SafePointer list (this->list());
+    page->addToDesktop (0);
+    clickOnScreen (getChild<juce::Button> (tabs(), [] (auto& tab) { return tab.getButtonText() == "甲"_s; }), juce::ModifierKeys::rightButtonModifier);
+    EXPECT_EQ (this->list(), list.getComponent()) << "the menu of the group on show leaves its list alone";
+    page->removeFromDesktop();
 }
 
 TEST_F (Page, TabsAndListChangeTogether)

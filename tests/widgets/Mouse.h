@@ -41,10 +41,10 @@ inline void press (juce::Component& parent, const MousePress& mouse)
 }
 
 // As from the desktop, so that the keyboard follows the mouse.
-inline void clickOnScreen (juce::Component& part)
+inline void clickOnScreen (juce::Component& part, int button = juce::ModifierKeys::leftButtonModifier)
 {
     const auto place = part.getTopLevelComponent()->getLocalPoint (&part, part.getLocalBounds().getCentre()).toFloat();
-    for (const int buttons : { (int) juce::ModifierKeys::leftButtonModifier, 0 })
+    for (const int buttons : { button, 0 })
         part.getPeer()->handleMouseEvent (juce::MouseInputSource::InputSourceType::mouse, place, buttons, 0, 0, juce::Time::currentTimeMillis());
 }
 
