@@ -40,7 +40,7 @@ struct ListsOnly : juce::KeyboardFocusTraverser
             parent = &panel->findInnermostSpeaker();
         auto all = getAllComponents (parent);
         all.insert (all.begin(), parent);
-        const auto list = std::ranges::find_if (all, [] (auto* each) { return each->getWantsKeyboardFocus() && each->isShowing() && ! isControl (each); });
+        const auto list = std::ranges::find_if (all, [] (auto* each) { return each->getWantsKeyboardFocus() && each->isEnabled() && each->isShowing() && ! isControl (each); });
         return list != all.end() ? *list : nullptr;
     }
 };

@@ -147,6 +147,9 @@ TEST_F (Containers, LeaveTheKeyboardWithAListAfterAClickOnAnythingElse)
             clickOnScreen (*clicked);
             EXPECT_TRUE (list.hasKeyboardFocus (false));
         }
+    probe ("Probe").setEnabled (false);
+    clickOnScreen (list);
+    EXPECT_FALSE (list.hasKeyboardFocus (false)) << "nor is somebody else looked for without end";
 }
 
 TEST_F (Containers, TellPanelsWhatThePageIsOpenedWith)
