@@ -209,6 +209,13 @@ void Browser::openStage()
         return FALSE;
     }), this);
     g_signal_connect (stage, "delete-event", G_CALLBACK (+[] (GtkWidget* window) -> gboolean { gtk_window_unfullscreen (GTK_WINDOW (window)); return TRUE; }), nullptr);
+    g_signal_connect (stage, "key-press-event", G_CALLBACK (+[] (GtkWidget* window, GdkEventKey* key) -> gboolean
+    {
+        if (key->keyval != GDK_KEY_Escape)
+            return FALSE;
+        gtk_window_unfullscreen (GTK_WINDOW (window));   // without waiting for the page, which may hang
+        return TRUE;
+    }), nullptr);
     webkit_settings_set_hardware_acceleration_policy (webkit_web_view_get_settings (view), WEBKIT_HARDWARE_ACCELERATION_POLICY_ALWAYS);
     moveView (view, stage);
     gtk_widget_show (stage);

@@ -417,13 +417,19 @@ class Lessons(ProgramCase):
                                  "sleep", 0.1, "click", 1)                                 # by a double click
             self.expect_keys(full_screen)
 
+        def signal_page(signal, host=None):
+            host = host or self.desktop.xdotool("getactivewindow", "getwindowpid")
+            subprocess.run(["pkill", signal, "-P", host, "WebKitWebProc"], check=True)
+            return host
+
         fill_screen()
-        host = self.desktop.xdotool("getactivewindow", "getwindowpid")
-        subprocess.run(["pkill", "-KILL", "-P", host, "WebKitWebProc"], check=True)        # the page breaks down
+        signal_page("-KILL")                             # the page breaks down
         self.expect_keys(recorded)
         fill_screen()
+        hanging = signal_page("-STOP")
         self.desktop.key("Escape")
         self.expect_keys(recorded)
+        signal_page("-CONT", hanging)
         self.expect(lambda: colour(100, 230) == "12121A", "the film is lost")
         state = ["xprop", "-id", self.desktop.find(f"^{recorded}$")[-1], "_NET_WM_STATE"]
         self.expect(lambda: b"_ABOVE" in subprocess.run(state, env=self.desktop.environment(), capture_output=True).stdout, "it is no longer pinned")
