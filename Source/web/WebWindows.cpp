@@ -4,6 +4,7 @@
 #include "QZ_Common/Text.h"
 #include "constants/Product.h"
 #include "constants/Servers.h"
+#include "platform/desktop_windows/DesktopWindows.h"
 #include "platform/desktop_windows/Screens.h"
 #include "shell/framework/ComponentMgr.h"
 #include "web/UrlTemplates.h"
@@ -188,7 +189,10 @@ void WebWindow::hostMessageArrived (const HostMessage& message)
 {
     view.hostMessageArrived (message);
     if (message.text == "OnLoadEnd" && hasKeyboardFocus (true))
+    {
         browser->grabKeyboardFocus();
+        platform::DesktopWindows::pageLoaded (*browser);
+    }
     if (message.text == "OnLoadStart")
         market.forget();
     else if (message.text == "OnLoadShown")

@@ -82,6 +82,29 @@ void WindowKeys::arrived (Window window)
     });
 }
 
+static Time getServerTime()                              // the server tells it with an event only
+{
+    static const Window clock = XCreateSimpleWindow (getDisplay(), DefaultRootWindow (getDisplay()), 0, 0, 1, 1, 0, 0, 0);
+    XSelectInput (getDisplay(), clock, PropertyChangeMask);
+    XChangeProperty (getDisplay(), clock, XA_WM_NAME, XA_STRING, 8, PropModeAppend, nullptr, 0);
+    XEvent change;
+    XWindowEvent (getDisplay(), clock, PropertyChangeMask, &change);
+    return change.xproperty.time;
+}
+
+// KWin gives an opening window the keyboard once more, later than it tells, so the server drops what the page has asked for until then.
+// By now the window is open, and its page takes the keyboard from no other.
+void WindowKeys::pageLoaded (Window window)
+{
+    Window focused = 0;
+    int revert = 0;
+    XGetInputFocus (getDisplay(), &focused, &revert);
+    if (focused != window)
+        return;
+    latest = getServerTime();
+    keepFromPages (window);
+}
+
 void WindowKeys::keepFromPages (Window window)
 {
     auto* peer = findPeer (window);

@@ -312,10 +312,11 @@ class Windows(ProgramCase):
         x, y, *_ = self.expect_keys("意见反馈")
         text = (x + 18, y + 78, 200, 24)
         self.expect(lambda: len(set(self.desktop.picture(*text))) > 20, "the page with its hint")
-        self.desktop.click(x + 200, y + 120)
-        time.sleep(0.3)
         edge = (x + 9, y + 100, 2, 10)                   # blue while the keys are for this field
         chosen = self.desktop.picture(*edge)
+        self.expect(lambda: self.desktop.key("Tab") or self.desktop.picture(*edge) != chosen, "no keyboard without a click")
+        self.desktop.click(x + 200, y + 120)
+        self.expect_equal(lambda: self.desktop.picture(*edge), chosen)
         self.desktop.key("Tab", "Tab", "Tab")            # past the last button
         self.expect(lambda: self.desktop.picture(*edge) != chosen, "the next field")
         self.desktop.key("Tab")
