@@ -82,6 +82,14 @@ void WindowKeys::arrived (Window window)
     });
 }
 
+static Window getFocused()
+{
+    Window focused = 0;
+    int revert = 0;
+    XGetInputFocus (getDisplay(), &focused, &revert);
+    return focused;
+}
+
 static Time getServerTime()                              // the server tells it with an event only
 {
     static const Window clock = XCreateSimpleWindow (getDisplay(), DefaultRootWindow (getDisplay()), 0, 0, 1, 1, 0, 0, 0);
@@ -96,10 +104,7 @@ static Time getServerTime()                              // the server tells it 
 // By now the window is open, and its page takes the keyboard from no other.
 void WindowKeys::pageLoaded (Window window)
 {
-    Window focused = 0;
-    int revert = 0;
-    XGetInputFocus (getDisplay(), &focused, &revert);
-    if (focused != window)
+    if (getFocused() != window)
         return;
     latest = getServerTime();
     keepFromPages (window);
@@ -110,10 +115,7 @@ void WindowKeys::keepFromPages (Window window)
     auto* peer = findPeer (window);
     if (const auto keys = peer != nullptr ? juce::juce_getCurrentFocusWindow (peer) : 0; keys == 0 || keys == window)
         return;
-    Window focused = 0;
-    int revert = 0;
-    XGetInputFocus (getDisplay(), &focused, &revert);
-    if (focused == window)
+    if (getFocused() == window)
         give (window, RevertToParent, CurrentTime);
 }
 
