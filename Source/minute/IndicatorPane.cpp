@@ -74,11 +74,12 @@ public:
                 if (output.line == nullptr)
                     continue;
                 auto [values, points] = std::tie (output.line->values, output.line->points);
+                const auto yOf = output.line->kind == QZFormulaLine::curve ? &FormulaNumberY::yOfLine : &FormulaNumberY::yOfValue;
                 points.clear();
                 for (size_t i = 0; i < std::min (values.size(), day.times.size()); ++i)
                 {
                     const double x = timeAxis.xOfTime (day.times[i]);
-                    points.emplace_back (x - timeAxis.getLeftMargin(), x < 0 || values[i] == -DBL_MAX ? noPoint : valueAxis.yOfValue (values[i]));
+                    points.emplace_back (x - timeAxis.getLeftMargin(), x < 0 || values[i] == -DBL_MAX ? noPoint : (valueAxis.*yOf) (values[i]));
                 }
             }
         repaint();

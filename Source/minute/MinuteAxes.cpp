@@ -209,6 +209,8 @@ double BasicYCoodinate::yOfValue (double value) const
     return (range.max - value) / (range.max - range.min) * getHeight();
 }
 
+double BasicYCoodinate::yOfLine (double value) const { return juce::jlimit (1.5, std::max (1.5, getHeight() - 1.5), yOfValue (value)); }
+
 int BasicYCoodinate::countIntervals() const { return juce::roundToInt (getHeight() / 30.0) / 2 * 2; }
 
 int BasicYCoodinate::getMarkTextY (int y) const { return (int) (y - fontHeight * 0.5f); }

@@ -84,6 +84,7 @@ public:
     const ValueRange& getRange() const { return range; }
     double valueAtY (double y) const;                                            // 0 without a range
     double yOfValue (double value) const;                                        // half the height without a range
+    double yOfLine (double value) const;                                         // for a line, which the frame would hide at an edge
 
     void paint (juce::Graphics&) override;
     void resized() override;

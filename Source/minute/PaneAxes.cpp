@@ -62,7 +62,7 @@ void MainPercentY::buildMarks()
 
 double MainPercentY::yOfPrice (double base, double price) const
 {
-    return juce::jlimit (1.5, std::max (1.5, getHeight() - 1.5), yOfValue ((price - base) / base));
+    return yOfLine ((price - base) / base);
 }
 
 void MainPercentY::showValueAt (double y) { showLabel (y, formatFixed (valueAtY (y) * 100, 2) + "%"); }

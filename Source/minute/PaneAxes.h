@@ -30,7 +30,7 @@ public:
     void computeRange() override;
     void buildMarks() override;
     void showValueAt (double y) override;
-    double yOfPrice (double base, double price) const;                           // a line at an edge stays visible
+    double yOfPrice (double base, double price) const;
 
     CalcMaxMinValue ranges;                                                      // of what is drawn beside the price
 

@@ -68,6 +68,17 @@ TEST_F (IndicatorRights, FiguresGoWithTheRight)
     control ("right 10117=usable");
     EXPECT_TRUE (waitUntil ([&] { return countVisiblePanes (chart) == 2; }));
 
+    // One large sale takes the line of large orders to the bottom, where it stays.
+    const auto quote = juce::JSON::parse (juce::String (library_test::control ("show SZ000001").output))["quote"];
+    control ("trade SZ000001 " + quote["limitDown"].toString().toStdString() + " 900000000");
+    control ("clock 2024-05-10 11:00:00");
+    auto& pane = getChild<MinuteIndicatorBaseView> (getChild<SecondBlock> (chart));
+    EXPECT_TRUE (waitUntil ([&]
+    {
+        const auto picture = pane.createComponentSnapshot (pane.getLocalBounds());
+        return picture.getPixelAt (pane.getWidth() * 75 / 240, pane.getHeight() - 2).getSaturation() > 0.5f;
+    })) << "the line at 10:45";
+
     chart.setStockCode ("SH000001");
     EXPECT_FALSE (chart.isBreakthroughOn()) << "not for an index";
     chart.setStockCode ("SZ000001");
