@@ -373,6 +373,24 @@ TEST_F (IndicatorTest, drawsWhereTheFormulaSays)
     EXPECT_FALSE (isEmpty ("POLYLINE(1,CLOSE),PXUP3;"));
     EXPECT_FALSE (isEmpty ("STICKLINE(1,HIGH,LOW,5,0),PXDN3;"));
 
+    // At the edges, icons and texts stay whole; far beyond them, they stay out of sight
+    for (const juce::String mark : { "DRAWICON(ISLASTBAR,%,1),NOAXIS;", "DRAWTEXT(ISLASTBAR,%,'the newest bar of them all'),NOAXIS;", "DRAWNUMBER(ISLASTBAR,%,123456789,2),NOAXIS;" })
+    {
+        const auto countLit = [&] (const char* price)
+        {
+            const auto image = paint ("A:1-2*ISLASTBAR,PXDN1;" + mark.replace ("%", price)).first;
+            size_t all = 0;
+            for (int y = 0; y < image.getHeight(); ++y)
+                all += findColumns (image, y).size();
+            return all;
+        };
+        const auto whole = countLit ("0");
+        EXPECT_GT (whole, 0u) << mark;
+        EXPECT_EQ (countLit ("1"), whole) << mark;
+        EXPECT_EQ (countLit ("-1"), whole) << mark;
+        EXPECT_EQ (countLit ("9"), 0u) << mark;
+    }
+
     // A buy signal: an arrow that ends at the low, in the colour of its kind
     const auto signal = paint ("ENTERLONG:ISLASTBAR;", 2).first;
     CK_View<CK_Data> candles (bars);
@@ -381,6 +399,14 @@ TEST_F (IndicatorTest, drawsWhereTheFormulaSays)
     const int low = (int) candles.getBars().back().lowPoint.y;
     EXPECT_EQ (signal.getPixelAt (centre, std::min (low + 5, 400)), juce::Colours::red);
     EXPECT_EQ (signal.getPixelAt (centre, low - 3).getAlpha(), 0);
+
+    // The flag of a selection, whole also under the lowest price
+    const auto flags = paint ("A:LOW=LLV(LOW,5);", 1).first;
+    const auto lowest = std::ranges::max_element (candles.getBars(), {}, [] (const auto& bar) { return bar.lowPoint.y; });
+    int length = 0;
+    for (int y = 0; y < flags.getHeight(); ++y)
+        length += flags.getPixelAt ((int) lowest->lowPoint.x, y).getAlpha() > 127;
+    EXPECT_EQ (length, 20);
 }
 
 TEST_F (IndicatorTest, outputsKeepToTheirAttributes)

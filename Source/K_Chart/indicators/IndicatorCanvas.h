@@ -9,7 +9,7 @@ class IndicatorCanvas
 {
 public:
     explicit IndicatorCanvas (const CFormula_View& view, const CFormula_Data& series)
-        : data (series), slots (view.getSlots()), area (view.getArea()), styles (view.styles), selected (view.selected),
+        : data (series), slots (view.getSlots()), area (view.getArea()), pane (view.getBounds().toFloat()), styles (view.styles), selected (view.selected),
           first (series.getFirstIndex()), last (series.getLastIndex()), scale (view.getScale())
     {
     }
@@ -18,6 +18,8 @@ public:
     float getX (int bar) const { return slots.getCentre (bar - first); }
     juce::Range<int> getPixels (int bar) const { return slots.getPixels (bar - first); }
     float getY (double value) const { return scale.getY (value); }
+    // An icon or text that the edge of the pane would cut moves inside.
+    juce::Rectangle<float> keepWhole (juce::Rectangle<float> box) const { return box.intersects (pane) ? box.constrainedWithin (pane) : box; }
 
     std::optional<juce::Point<float>> getPoint (int bar, const CDataArray& values) const
     {
@@ -52,6 +54,7 @@ public:
     const CFormula_Data& data;
     const BarSlots& slots;
     const juce::Rectangle<int> area;
+    const juce::Rectangle<float> pane;                   // `area` with its margins
     const CandleStyles styles;
     const bool selected;
     const int first, last;

@@ -47,7 +47,8 @@ void paintIcons (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& dra
         if (const auto point = canvas.getPoint (bar, draw.series[1]))
         {
             const auto place = placeIcon (*point, draw.style, (float) size, canvas.area.toFloat());
-            g.drawImageAt (icon, juce::roundToInt (place.x), juce::roundToInt (place.y));
+            const auto box = canvas.keepWhole (icon.getBounds().toFloat().withPosition (place));
+            g.drawImageAt (icon, juce::roundToInt (box.getX()), juce::roundToInt (box.getY()));
         }
     });
 }
@@ -165,7 +166,7 @@ void paintTexts (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& dra
     canvas.forEachMarked (draw, [&] (int bar)
     {
         if (const auto point = canvas.getPoint (bar, draw.series[1]))
-            g.drawText (text, box.withCentre (*point), juce::Justification::centredBottom, true);
+            g.drawText (text, canvas.keepWhole (box.withCentre (*point)), juce::Justification::centredBottom, true);
     });
 }
 
@@ -181,7 +182,7 @@ void paintNumbers (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& d
             return;
         const auto text = formatFixed (number, (int) draw.numbers[0]);
         const juce::Rectangle<float> box ((float) getTextWidth (font, text), font.getHeight());
-        g.drawText (text, box.withCentre (*point).withBottomY (point->y), juce::Justification::centred, true);
+        g.drawText (text, canvas.keepWhole (box.withCentre (*point).withBottomY (point->y)), juce::Justification::centred, true);
     });
 }
 

@@ -3,7 +3,10 @@
 
 namespace
 {
-constexpr float arrowLength = 14.0f;
+constexpr float arrowLength = 14.0f, flagLength = 20.0f;
+
+// Where a mark under a bar begins: at its low, but high enough to be seen whole.
+float getTop (const IndicatorCanvas& canvas, double low, float length) { return std::min (canvas.getY (low), canvas.pane.getBottom() - length); }
 
 void addTriangle (juce::Path& path, juce::Point<float> a, juce::Point<float> b, juce::Point<float> c)
 {
@@ -42,7 +45,7 @@ void paintTradeSignals (juce::Graphics& g, const IndicatorCanvas& canvas, const 
         if (line.data->getValue (i) < 1 || ! bar.has_value())
             continue;
 
-        const juce::Point<float> anchor (canvas.getX (i), canvas.getY (below ? bar->low : bar->high));
+        const juce::Point<float> anchor (canvas.getX (i), below ? getTop (canvas, bar->low, arrowLength) : canvas.getY (bar->high));
         if (line.name == "ENTERLONG")
             marks.addArrow ({ anchor.translated (0, arrowLength), anchor }, 5, 10, 10);
         else if (line.name == "EXITLONG")
@@ -70,8 +73,8 @@ void paintSelectorMarks (juce::Graphics& g, const IndicatorCanvas& canvas, const
         const auto bar = canvas.data.getBars().getBar (i);
         if (line.data->getValue (i) < 1 || ! bar.has_value())
             continue;
-        const juce::Point<float> foot (std::floor (canvas.getX (i)) + 0.5f, canvas.getY (bar->low));
-        flags.addRectangle (foot.x - 0.5f, foot.y, 1.0f, 20.0f);
+        const juce::Point<float> foot (std::floor (canvas.getX (i)) + 0.5f, getTop (canvas, bar->low, flagLength));
+        flags.addRectangle (foot.x - 0.5f, foot.y, 1.0f, flagLength);
         addTriangle (flags, foot.translated (0, 2), foot.translated (10, 12), foot.translated (0, 12));
     }
     g.setColour (colour);

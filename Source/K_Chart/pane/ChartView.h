@@ -49,6 +49,7 @@ public:
     virtual bool hitTest (juce::Point<float>) { return false; }                  // also selects or deselects
     virtual int indexAt (juce::Point<float>, bool /*clamp*/) const { return -1; }    // slot of the candle there, or -1; clamp: also beside the candle
 
+    juce::Rectangle<int> getBounds() const { return bounds; }
     juce::Rectangle<int> getArea() const { return getDrawingArea (bounds, titleBand); }
     const BarSlots& getSlots() const { return slots; }
     const ValueScale& getScale() const { return scale; }
