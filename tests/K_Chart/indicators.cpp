@@ -307,14 +307,14 @@ TEST_F (IndicatorTest, drawsWhereTheFormulaSays)
 {
     CK_Data bars;
     open (bars, "SH600000");
-    const auto paint = [&] (const juce::String& source, int type = 0)
+    const auto paint = [&] (const juce::String& source, int type = 0, int width = 1000)
     {
         CFormula_Data data (bars);
         data.setFormula (addFormula ("试画"_s, source, type));
         data.calculate();
         CFormula_View view (data);
         view.titleBand = false;
-        view.setBounds ({ 0, 0, 1000, 406 });            // 1000 x 400 without its margins
+        view.setBounds ({ 0, 0, width, 406 });           // 400 high without its margins
         EXPECT_EQ (view.getArea().getHeight(), 400);
         juce::Image image (juce::Image::ARGB, 1000, 406, true);
         juce::Graphics g (image);
@@ -359,6 +359,10 @@ TEST_F (IndicatorTest, drawsWhereTheFormulaSays)
     for (int y = 0; y < dotted.getHeight(); ++y)
         lit += dotted.getPixelAt (centre, y).getAlpha() > 127;
     EXPECT_EQ (lit, 400 * 3 / 8);
+
+    // With three bars to a pixel, none of those marked is lost
+    for (const char* condition : { "BARPOS=DATACOUNT", "BARPOS=DATACOUNT-1" })
+        EXPECT_FALSE (findColumns (paint (juce::String ("VERTLINE(") + condition + ");", 0, 25).first, 200).empty()) << condition;
 
     // PXDN hides lines only
     const auto isEmpty = [&] (const juce::String& source)

@@ -29,25 +29,22 @@ public:
         return juce::Point<float> (getX (bar), getY (value));
     }
 
-    // Bars on show, oldest first. Of those closer than half a pixel only the first is drawn.
-    template <typename Function> void forEachBar (Function function) const
+    // Bars on show that fulfil a condition, oldest first. Of those closer than half a pixel only the first is drawn.
+    template <typename Condition, typename Function> void forEachBar (Condition condition, Function function) const
     {
         float lastX = -FLT_MAX;
         for (int bar = first; bar <= last; ++bar)
-            if (const float x = getX (bar); x - lastX > 0.5f)
+            if (const float x = getX (bar); x - lastX > 0.5f && condition (bar))
             {
                 lastX = x;
                 function (bar);
             }
     }
-    // The same where the first series of a drawing isn't 0.
+    template <typename Function> void forEachBar (Function function) const { forEachBar ([] (int) { return true; }, function); }
+    // Those where the first series of a drawing isn't 0.
     template <typename Function> void forEachMarked (const FormulaDraw& draw, Function function) const
     {
-        forEachBar ([&] (int bar)
-        {
-            if (isTrue (draw.series[0], bar))
-                function (bar);
-        });
+        forEachBar ([&] (int bar) { return isTrue (draw.series[0], bar); }, function);
     }
     static bool isTrue (const CDataArray& condition, int bar) { return std::abs (condition.getValue (bar)) > 0.000001 && condition.getValue (bar) > invalidValue; }
 
