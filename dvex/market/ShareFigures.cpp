@@ -159,13 +159,19 @@ MarginFigures& MarginFigures::operator+= (const MarginFigures& other)
 
 std::optional<MarginFigures> ShareFigures::newestMargin (const std::string& code) const
 {
-    constexpr int window = 60;                               // thirty days of trade, also after a suspension
+    constexpr int window = 60;                               // thirty days, and the last trade before a suspension
     const auto* share = directory.findShare (code);
     if (share == nullptr || ! share->margin)
         return std::nullopt;
     const int last = clock.present().day - 1;
     auto bars = model.days (*share, std::max (0, last - window + 1), last);
-    std::erase_if (bars, [] (const DayBar& bar) { return ! bar.traded; });
+    bars.erase (bars.begin(), std::ranges::find_if (bars, &DayBar::traded));
+    for (size_t i = 1; i < bars.size(); ++i)
+        if (! bars[i].traded)                                // suspended: what was lent stays, and nobody buys
+        {
+            bars[i] = bars[i - 1];
+            bars[i].lots = bars[i].amount = 0;
+        }
     if (bars.size() < 2)
         return std::nullopt;
 

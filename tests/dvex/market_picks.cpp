@@ -204,15 +204,16 @@ TEST (MarketPicks, BuyersTakePartInTheTrade)
         for (const auto& code : allShares (exchange))
         {
             const auto bar = exchange.bars (code, 5, 1, exchange.currentDay(), Adjustment::none);
-            if (bar.empty() || bar[0].time != exchange.currentDay() - secondsPerDay)
+            if (bar.empty())
                 continue;
+            const bool traded = bar[0].time == exchange.currentDay() - secondsPerDay;        // else it is suspended
             if (const auto holding = exchange.figures().newestHolding (code))
             {
-                EXPECT_LT (std::abs (holding->bought), 0.4 * static_cast<double> (bar[0].volume)) << code;
+                EXPECT_LE (std::abs (holding->bought), traded ? 0.4 * static_cast<double> (bar[0].volume) : 0) << code;
             }
             if (const auto margin = exchange.figures().newestMargin (code))
             {
-                EXPECT_LT (std::abs (margin->net()), 0.4 * bar[0].amount) << code;
+                EXPECT_LE (std::abs (margin->net()), traded ? 0.4 * bar[0].amount : 0) << code;
             }
         }
     }
