@@ -32,6 +32,8 @@ std::vector<Stage> stagesOf (const std::vector<v1::HisQuote>& bars)
     return stages;
 }
 
+double rounded (double value) { return std::round (value * 100) / 100; }
+
 struct Sums
 {
     int count = 0, successes = 0;
@@ -45,10 +47,9 @@ struct Sums
         total += gain;
     }
     double average() const { return count > 0 ? total / count : 0; }
-    std::string ratio() const { return json::numberText (count > 0 ? std::round (1000.0 * successes / count) / 10 : 0); }
+    std::string ratio() const { return json::numberText (count > 0 ? rounded (100.0 * successes / count) : 0); }
 };
 
-double rounded (double value) { return std::round (value * 100) / 100; }
 std::string timeText (int64_t time) { return market::dateText (time) + " 00:00:00"; }
 }
 }

@@ -205,5 +205,7 @@ TEST_F (Dialogs, StatisticsComeFromTheSecuritysOwnBars)
     ASSERT_TRUE (waitUntil ([&] { return panel.hasFigures(); }));
     EXPECT_GT (panel.getText ("attackTimes").getIntValue(), 10);
     EXPECT_TRUE (panel.getText ("winRatio").endsWith ("%"));
+    const double won = panel.getText ("winRatio").getDoubleValue() / 100 * panel.getText ("attackTimes").getIntValue();
+    EXPECT_NEAR (won, std::round (won), 0.005);
     EXPECT_EQ (ofBShare.getText ("winRatio"), "一"_s);
 }
