@@ -55,10 +55,9 @@ bool RowWindow::pageDown()
 {
     if (live)
         return false;
-    if (first + 2 * room <= count)
-        first += room;
-    else
-        live = true;
+    first += room;
+    live = true;
+    live = getFirst() <= first;                          // the end has fewer rows than a page: it may begin behind the next one
     return true;
 }
 

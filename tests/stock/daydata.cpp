@@ -47,6 +47,13 @@ TEST (DayData, FollowsTheNewestTradeUntilTheUserPagesUp)
     while (data.window.pageDown()) {}
     data.window.setRoom (3);
     EXPECT_EQ (shown (data), Range (105, 107)) << "no room to leave any empty";
+
+    data.mergeTicks (makeTicks (108, 119));
+    data.window.setRoom (20);
+    while (data.window.pageUp()) {}
+    for (int page = 0; page < 5; ++page)
+        data.window.pageDown();
+    EXPECT_EQ (shown (data), Range (100, 118)) << "none is left out between two pages";
 }
 
 TEST (DayData, EarlierTradesSlideInUnnoticed)
