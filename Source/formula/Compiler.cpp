@@ -6,6 +6,7 @@
 #include "formula/Text.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace {
 
@@ -57,7 +58,7 @@ void FuncParser::fail (int code)
 
 void FuncParser::next()
 {
-    token = scanner.next();
+    former = std::exchange (token, scanner.next());
     switch (token.kind)
     {
         case Token::malformedNumber: fail (16);
@@ -70,7 +71,10 @@ void FuncParser::next()
 void FuncParser::expect (int kind, int code)
 {
     if (token.kind != kind)
+    {
+        token = former;                               // the sign is missing there, perhaps lines above
         fail (code);
+    }
     next();
 }
 

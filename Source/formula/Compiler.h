@@ -90,7 +90,7 @@ private:
     const CFormulaMgr* store;
     const std::string source;
     Scanner scanner;
-    Token token;
+    Token token, former;
     FormulaError error;
     std::vector<CVariableTable> variables;
     std::vector<size_t> variableOperands;             // instructions whose variable number doesn't count the parameters yet

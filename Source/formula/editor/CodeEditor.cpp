@@ -116,6 +116,14 @@ void CCodeEditorCtrl::highlightLine (int line)
         return;
     const juce::CodeDocument::Position start (getDocument(), line, 0);
     selectRegion (start, { getDocument(), line, getDocument().getLine (line).trimCharactersAtEnd ("\r\n").length() });
+    marksFault = true;
+}
+
+void CCodeEditorCtrl::insertTextAtCaret (const juce::String& text)
+{
+    if (marksFault)
+        moveCaretTo (getCaretPos(), false);              // behind the marked line, which stays
+    CodeEditorComponent::insertTextAtCaret (text);
 }
 
 //======================================================================================================================
@@ -288,6 +296,7 @@ void CCodeEditorCtrl::resized()
 // The toolkit scrolls by its own idea of the width; here the rest follows.
 void CCodeEditorCtrl::caretPositionMoved()
 {
+    marksFault = false;
     const int right = getWidth() - getScrollbarThickness() - juce::roundToInt (getCharWidth());
     if (const int hidden = getCharacterArea (getCaretPos()).getX() - right; getWidth() > 0 && hidden > 0)
     {

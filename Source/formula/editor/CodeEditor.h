@@ -14,7 +14,7 @@ public:
     CCodeEditorCtrl (juce::CodeDocument& document, CCodeEditorTokeniser& tokeniser);
     ~CCodeEditorCtrl() override;
 
-    void highlightLine (int line);
+    void highlightLine (int line);                       // one with a fault: what is typed next is added to it
     void hideKeywordTip();
     juce::StringArray getShownCompletions() const;
 
@@ -26,6 +26,7 @@ public:
     void paintOverChildren (juce::Graphics&) override;
     void resized() override;
     bool keyPressed (const juce::KeyPress&) override;
+    void insertTextAtCaret (const juce::String& text) override;
     void mouseMove (const juce::MouseEvent&) override;
     void mouseExit (const juce::MouseEvent&) override;
     void mouseDown (const juce::MouseEvent&) override;
@@ -65,6 +66,7 @@ private:
     CCodeEditorTokeniser& tokeniser;
     std::unique_ptr<Look> look;
     int gutterWidth = 0;
+    bool marksFault = false;                             // until the cursor moves
     mutable std::vector<Line> lines;                     // read so far
     mutable bool lastIsStale = false;                    // what follows the last of these lines has changed
     mutable std::unordered_map<juce::juce_wchar, float> widths;

@@ -2,6 +2,7 @@
 #include "Answers.h"
 #include "Store.h"
 
+#include "tests/support/FindChild.h"
 #include "tests/support/MessageLoop.h"
 #include "QZ_Common/CustomArchive.h"
 #include "QZ_Common/Json.h"
@@ -83,7 +84,9 @@ TEST_F (FormulaEditor, TellsWhatIsWrong)
     EXPECT_EQ (resultOf(), "错误：指标算法为空！"_s);
     write (editor, "", "\n\nA:C;\nB:MA(C);");
     EXPECT_EQ (resultOf(), "错误：行4, 函数调用参数数量不对"_s);
-    write (editor, "", "A:C;");
+    write (editor, "", "A:C\n\nB:O;");
+    EXPECT_EQ (resultOf(), "错误：行1, 语句缺少分号"_s);
+    getChild<CCodeEditorCtrl> (editor).insertTextAtCaret (";");                  // as typed next
     EXPECT_EQ (resultOf(), "正确：编译测试通过"_s);
 
     const struct { std::vector<ParamRow> rows; const char* complaint; } cases[] {
