@@ -15,9 +15,9 @@ void MinuteIndicatorBaseView::paint (juce::Graphics& g)
 {
     g.fillAll (findColour (skin::window::background));
     drawGrid (g);
-    drawContent (g);
     g.setColour (findColour (skin::minute::grid));
     g.drawRect (getLocalBounds());
+    drawContent (g);                                     // the bar of 15:00 stands on the frame
 }
 
 void MinuteIndicatorBaseView::drawGrid (juce::Graphics& g)
@@ -58,6 +58,8 @@ void drawCurve (juce::Graphics& g, const ScreenPoints& points, juce::Colour colo
             path.startNewSubPath ((float) x, (float) y);
     }
     g.setColour (colour);
+    if (const auto drawn = path.getBounds(); started && drawn.getWidth() == 0)
+        g.fillRect (drawn.expanded (2));                 // the price of the auction, until 09:31
     g.strokePath (path, juce::PathStrokeType (1.0f));
 }
 

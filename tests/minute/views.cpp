@@ -51,6 +51,9 @@ TEST_F (MinuteViews, FollowsAListAndLeavesNothingBehind)
     ASSERT_TRUE (waitUntil ([&] { return chart->getStockCode() == "SZ000001"; }) && showsLine (*chart));
     press (*chart, juce::KeyPress::rightKey);
     EXPECT_EQ (getBeijingDate (chart->getCrossHairTime()), 20240509) << "the day whose K-line was opened";
+    auto& volumes = getChild<MinuteIndicatorBaseView> (getChild<SecondBlock> (*chart));
+    EXPECT_TRUE (waitUntil ([&] { return volumes.createComponentSnapshot (volumes.getLocalBounds()).getPixelAt (volumes.getWidth() - 1, volumes.getHeight() - 2).getSaturation() > 0.5f; }))
+        << "the bar of 15:00";
 
     PanelFactory::getInstance()->add ("Probe", [] (const PanelContext& context) { return std::make_unique<Probe> (context); });
     BaseContent part;
