@@ -166,8 +166,16 @@ void WebWindow::closeWindow()
 // Nothing else in this window has a use for keys.
 void WebWindow::focusGained (FocusChangeType)
 {
-    if (browser != nullptr && browser->isShowing())
-        browser->grabKeyboardFocus();
+    if (browser == nullptr || ! browser->isShowing())
+        return;
+    browser->visibilityChanged();                        // a window that was minimised has the keyboard before the toolkit tells its page
+    browser->grabKeyboardFocus();
+    constexpr int untilOpen = 100;                       // milliseconds, until the window manager has done its part
+    juce::Timer::callAfterDelay (untilOpen, [page = SafePointer (browser.get())]
+    {
+        if (page != nullptr && page->hasKeyboardFocus (true))
+            platform::DesktopWindows::pageShown (*page);
+    });
 }
 
 // Who comes back to the window while its film fills the screen behind it would find it empty.
@@ -191,7 +199,7 @@ void WebWindow::hostMessageArrived (const HostMessage& message)
     if (message.text == "OnLoadEnd" && hasKeyboardFocus (true))
     {
         browser->grabKeyboardFocus();
-        platform::DesktopWindows::pageLoaded (*browser);
+        platform::DesktopWindows::pageShown (*browser);
     }
     if (message.text == "OnLoadStart")
         market.forget();

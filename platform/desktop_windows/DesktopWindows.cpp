@@ -425,10 +425,10 @@ void DesktopWindows::pageClicked (const juce::Component& page, juce::uint32 time
     peer->handleBroughtToFront();                        // the next dialog belongs to this window
 }
 
-void DesktopWindows::pageLoaded (const juce::Component& page)
+void DesktopWindows::pageShown (const juce::Component& page)
 {
     if (const auto* peer = page.getPeer(); peer != nullptr && Watch::instance != nullptr)
-        Watch::instance->keys.pageLoaded (getWindow (*peer));
+        Watch::instance->keys.pageShown (getWindow (*peer));
 }
 
 // Some window managers would leave a window that stays on top above its own full-screen film.

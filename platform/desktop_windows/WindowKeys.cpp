@@ -100,9 +100,9 @@ static Time getServerTime()                              // the server tells it 
     return change.xproperty.time;
 }
 
-// KWin gives an opening window the keyboard once more, later than it tells, so the server drops what the page has asked for until then.
-// By now the window is open, and its page takes the keyboard from no other.
-void WindowKeys::pageLoaded (Window window)
+// KWin gives a window that opens or comes back the keyboard once more, later than it tells, so the server drops what the page has asked
+// for until then. By now the window is there, and its page takes the keyboard from no other.
+void WindowKeys::pageShown (Window window)
 {
     if (getFocused() != window)
         return;

@@ -321,9 +321,13 @@ class Windows(ProgramCase):
         self.expect(lambda: self.desktop.picture(*edge) != chosen, "the next field")
         self.desktop.key("Tab")
         self.expect_equal(lambda: self.desktop.picture(*edge), chosen, "the first field again")
-        empty = self.desktop.picture(*text)
+        self.desktop.move(x + 200, y + 15)               # not over the page, which would get the keys of the window
+        self.desktop.restore(self.minimise())
+        self.expect_keys("意见反馈")
+        hint = (x + 60, y + 78, 140, 24)                 # without the caret, which blinks
+        empty = self.desktop.picture(*hint)
         self.desktop.type("Abc1")
-        self.expect(lambda: self.desktop.picture(*text) != empty, "the page got it")
+        self.expect(lambda: self.desktop.picture(*hint) != empty, "the page didn't get it")
         self.use_main_window()                           # with the mouse over the page then
         self.desktop.move(x + 200, y + 120)
         time.sleep(0.7)                                  # the caret goes
