@@ -136,15 +136,14 @@ std::vector<DayMargin> ShareFigures::marginTrading (const std::string& code, int
     if (share == nullptr || ! share->margin)
         return list;
     const int last = clock.present().day - 1;
-    double former = 0;
+    double balance = 0;
     for (const auto& bar : model.days (*share, std::max (0, last - std::min (days, heldDays)), last))
     {
-        if (! bar.traded)
-            continue;
-        const double balance = marginBalance (*share, bar);
+        const double former = balance;
+        if (bar.traded)                                      // while a share is suspended, what was lent stays
+            balance = marginBalance (*share, bar);
         if (former > 0)
             list.push_back ({ midnightOf (bar.day), balance - former, balance });
-        former = balance;
     }
     return list;
 }

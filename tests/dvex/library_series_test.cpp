@@ -47,6 +47,9 @@ TEST_F (LibrarySeries, OnlyTheRightSharesHaveHoldingsAndMarginTrading)
     EXPECT_TRUE (ask ([] (JsonCallback callback) { dvex::QZdata_getMTSSWithStock ("SZ000950", callback); }).empty());
     ASSERT_GT (margin.size(), 700u);
     EXPECT_DOUBLE_EQ ((double) margin[0]["netMarginTradingSellAmt"], (double) margin[0]["marginTradingBalance"] - (double) margin[1]["marginTradingBalance"]);
+    const auto suspended = ask ([] (JsonCallback callback) { dvex::QZdata_getMTSSWithStock ("SH600951", callback); });
+    EXPECT_EQ (suspended[0]["tdDate"].toString(), "2024-05-09");
+    EXPECT_EQ ((double) suspended[0]["netMarginTradingSellAmt"], 0) << "nobody can buy it";
 }
 
 TEST_F (LibrarySeries, ForecastsComeOnTradingDaysAndBuildOnAReportedYear)
