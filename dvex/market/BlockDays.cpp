@@ -286,7 +286,7 @@ static void addFigures (BlockMoment& sum, const DayFacts& facts, int price)
     sum.totalValue += facts.total * facts.bar.scale.price (price);
     sum.profit += facts.profit;
     sum.equity += facts.equity;
-    sum.usualVolumePerMinute += facts.lotsPerMinute * facts.bar.scale.lot;
+    sum.usualVolumePerMinute += facts.lots5Days * facts.bar.scale.lot / 5 / (minutesPerDay - 1);
     sum.net2Days += facts.net2Days;
     sum.net4Days += facts.net4Days;
     sum.net9Days += facts.net9Days;

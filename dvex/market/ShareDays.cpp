@@ -291,7 +291,10 @@ void ShareDays::begin (State& state, const Share& share, int day) const
                 facts.close3Days = bar.close * factor;
             if (passed == 5)
                 facts.close5Days = bar.close * factor;
-            if (const int ago = facts.bar.day - bar.day; ! share.isB() && ago <= 9)
+            const int ago = facts.bar.day - bar.day;
+            if (ago <= 5)
+                facts.lots5Days += static_cast<double> (bar.lots);
+            if (! share.isB() && ago <= 9)
             {
                 const auto net = bar.scale.wholeYuan (mainNetOf (model.flowsOf (share, bar)));
                 facts.net9Days += net;

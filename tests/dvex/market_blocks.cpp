@@ -78,6 +78,10 @@ TEST_P (MarketBlocks, AreTheSumOfTheirMembers)
         EXPECT_EQ (bars[bars.size() - 2].close, q.previousClose);
         for (size_t i = 1; i < bars.size(); ++i)
             EXPECT_EQ (bars[i].previousClose, bars[i - 1].close);
+        double usual = 0;
+        for (size_t i = bars.size() - 6; i < bars.size() - 1; ++i)
+            usual += static_cast<double> (bars[i].volume) / 5;
+        EXPECT_NEAR (q.volumeRatio, static_cast<double> (q.volume) / 61 / (usual / 240), 1e-4) << "61 minutes are over";
     }
 }
 
