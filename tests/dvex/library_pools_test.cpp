@@ -153,6 +153,12 @@ TEST_F (LibraryPools, FiguresOfThePoolsFitTheirShares)
     }
     EXPECT_GT (codesIn (parsed (answerOf ([] (JsonCallback callback) { bxzj::getYouXuan ("", callback); }).text)["data"]["list"]).size(), 20u);
     EXPECT_EQ (answerOf ([] (JsonCallback callback) { bxzj::getUpdate (callback); }).text, R"({"date":"2024-05-09","time":"16:00"})");
+
+    ASSERT_EQ (control ("clock 2024-06-21 10:30:00").exitCode, 0);
+    const auto forecasts = rowsOf (parsed (answerOf ([] (JsonCallback callback) { qzxg::QZdata_getCeLueXuanGu (qzxg::ZiJinType::forecast, {}, callback); }).text)["data"]["list"]);
+    const auto forecast = std::ranges::find (forecasts, juce::var ("SH688215"), [] (const auto& item) { return item["marketCode"]; });
+    ASSERT_NE (forecast, forecasts.end());
+    EXPECT_NEAR ((double) (*forecast)["epe"] * (double) (*forecast)["eps"], (double) parsed (control ("show SH688215").output)["quote"]["previousClose"], 0.02) << "today it got five new shares for ten";
 }
 
 TEST_F (LibraryPools, PublishedSeatsAreTheSameEverywhere)
