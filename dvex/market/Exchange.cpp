@@ -269,7 +269,7 @@ std::vector<Dividend> Exchange::dividends (const std::string& code, size_t count
     for (auto event = events.rbegin(); event != events.rend() && list.size() < count; ++event)
     {
         const auto before = inside->model.days (*share, event->day - 1, event->day - 1);
-        const double close = before.empty() ? 0 : before[0].scale.price (before[0].close);
+        const double close = before.empty() ? 0 : before[0].scale.price (before[0].traded ? before[0].close : before[0].previousClose);
         list.push_back ({ midnightOf (event->day), close * event->yield, event->bonusTenths });
     }
     return list;

@@ -232,4 +232,7 @@ TEST (MarketDay, SuspensionsKeepWhatWasBefore)
         EXPECT_EQ (held[i].shares, held[held.size() - 10].shares) << dateText (held[i].day);
     EXPECT_NE (held[held.size() - 11].shares, held[held.size() - 10].shares);
     EXPECT_EQ (exchange.figures().newestHolding (code)->bought, 0);
+
+    for (const auto& payment : exchange.dividends ("SH600065", 8))               // in 2022, the day before had no trade
+        EXPECT_GT (payment.cash, 0) << dateText (payment.day);
 }
