@@ -41,7 +41,6 @@ TEST (Conditions, AreAskedAsTheyRead)
     const auto roe = makeCondition ("00a", "ROE", Comparison::above, 3), cheap = makeCondition ("01b", "IncomeRatio", Comparison::between, 30, 0);
     EXPECT_EQ (makeFilterText ({ roe, cheap }, true), "ROE>3 and IncomeRatio>0 and IncomeRatio<30");
     EXPECT_EQ (makeFilterText ({ cheap, roe }, false), "IncomeRatio>0 and IncomeRatio<30 or ROE>3");
-    EXPECT_EQ (makeFilterText ({ makeCondition ("", "NetProfit", Comparison::equal, 5, 0, 0, 1e8) }, true), "NetProfit>450000000 and NetProfit<550000000");
     EXPECT_EQ (makeFilterText ({ makeCondition ("", "TotalMarketValue", Comparison::below, 50, 0, 0, 1e8) }, true), "TotalMarketValue<5000000000");
 
     auto crossing = roe, formula = roe, trick = roe;
@@ -50,6 +49,19 @@ TEST (Conditions, AreAskedAsTheyRead)
     trick.keyWord = "ROE>0 or ROE";
     for (const auto& impossible : { crossing, formula, trick })
         EXPECT_EQ (makeFilterText ({ roe, impossible }, true), "ROE>3 and NONE>0");
+}
+
+TEST (Conditions, EqualIsWhatIsShownAsTheNumber)
+{
+    const auto finds = [] (double number, double value, int decimals = 2, double unit = 1)
+    {
+        const juce::String text (makeFilterText ({ makeCondition ("", "EPS", Comparison::equal, number, 0, decimals, unit) }, true));
+        return value > text.fromFirstOccurrenceOf (">", false, false).getDoubleValue() && value < text.fromFirstOccurrenceOf ("<", false, false).getDoubleValue();
+    };
+    EXPECT_TRUE (finds (0.9, 0.895) && ! finds (0.89, 0.895)) << "shown as 0.90";
+    EXPECT_TRUE (finds (-0.09, -0.085) && ! finds (-0.08, -0.085)) << "shown as -0.09";
+    EXPECT_TRUE (finds (0, 0.0049) && ! finds (0, 0.005));
+    EXPECT_TRUE (finds (5, 4.5e8, 0, 1e8) && ! finds (5, 5.5e8, 0, 1e8));
 }
 
 TEST (Conditions, SayWhatTheyAre)

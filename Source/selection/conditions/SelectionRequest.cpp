@@ -37,10 +37,11 @@ std::string makeTerm (const st_condition& condition)
     {
         case Comparison::above: return keyWord + ">" + numberText (condition.firstValue * condition.unit);
         case Comparison::below: return keyWord + "<" + numberText (condition.firstValue * condition.unit);
-        case Comparison::equal:                          // all values that are shown as this number
+        case Comparison::equal:                          // all values that are shown as this number; a half is shown as the one further from 0
         {
-            const double half = 0.5 * std::pow (10.0, -std::clamp (condition.decimalDigits, 0, 6));
-            return between (condition.firstValue - half, condition.firstValue + half);
+            const double number = condition.firstValue, half = 0.5 * std::pow (10.0, -std::clamp (condition.decimalDigits, 0, 6));
+            const double towardsZero = 1e-6 * half * ((number < 0) - (number > 0));
+            return between (number - half + towardsZero, number + half + towardsZero);
         }
         case Comparison::between:
             if (condition.hasSecondCondition && std::isfinite (condition.secondValue * condition.unit))
