@@ -49,10 +49,16 @@ int CNewsListView::getTopRow() const { return list.getViewport()->getViewPositio
 
 void CNewsListView::refresh()
 {
-    const int top = getTopRow();
-    const auto* record = data.getRecord (top);
-    readersPlace = { top > 0 && record != nullptr ? record->id : juce::String(), top };
     data.refresh();
+    readersPlace.first.clear();
+    requestRowsInSight();
+}
+
+void CNewsListView::requestRowsInSight()
+{
+    const int top = getTopRow();
+    if (const auto* record = data.getRecord (top); readersPlace.first.isEmpty() && top > 0 && record != nullptr)
+        readersPlace = { record->id, top };
     data.request (top);
 }
 
@@ -72,6 +78,7 @@ void CNewsListView::listArrived (int firstRow, int end)
             auto& view = *list.getViewport();
             view.setViewPosition (view.getViewPosition().translated (0, (row - readersPlace.second) * rowHeight));
         }
+    requestRowsInSight();                                // again, if the new rows show that they have moved
     list.repaint();
     repaint();
 }

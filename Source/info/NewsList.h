@@ -27,6 +27,7 @@ private:
 
     int  getTopRow() const;
     void refresh();
+    void requestRowsInSight();
 
     const CGongGaoData::Kind kind;
     CGongGaoData data { kind };

@@ -55,6 +55,10 @@ void CGongGaoData::read (int number, const juce::var& answer)
         page.records.push_back ({ .id = readText (row, "id"), .secName = readText (row, "secName"), .title = readText (row, "title"),
                                   .date = readText (row, "date"), .link = readText (row, "link"), .content = readText (row, "content") });
     numRows = juce::jlimit (0, mostRows, total);
+    page.total = total;
+    for (auto& [other, earlier] : pages)
+        if (earlier.total != total && ! earlier.question->isWaiting())
+            earlier.version = 0;                         // newer articles have moved its rows further down
     if (listener != nullptr)
         listener->listArrived ((number - 1) * pageSize, number * pageSize);
 }

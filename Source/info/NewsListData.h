@@ -35,7 +35,7 @@ private:
     struct Page
     {
         std::vector<NewsListRecord> records;
-        int version = 0;
+        int version = 0, total = 0;                      // total: articles in all when the page was read
         std::unique_ptr<LibraryQuestion> question;       // repeats itself after a failure
     };
 

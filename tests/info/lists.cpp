@@ -21,6 +21,30 @@ TEST_F (NewsLists, EveryRowComesWhileOneScrolls)
     EXPECT_EQ (data.getRecord (data.getNumRows()), nullptr);
 }
 
+TEST_F (NewsLists, NoRowComesTwiceWhenSomethingIsWrittenMeanwhile)
+{
+    auto panel = makePanel ("GongGaoList");
+    auto& view = *getChild<juce::ListBox> (*panel).getViewport();
+    const auto articleAt = [&] (int row)
+    {
+        view.setViewPosition (0, row * 26);
+        runMessageLoop (20);
+        return panel->getPageState()["List"]["Article"].toString();
+    };
+    control ("clock 2024-05-10 16:30:00");
+    panel->reloadData();
+    runMessageLoop (300);
+    ASSERT_TRUE (waitUntil ([&] { return articleAt (49).isNotEmpty(); })) << "with the second page, not the third";
+    control ("clock 2024-05-10 16:40:00");
+    EXPECT_TRUE (waitUntil ([&]
+    {
+        std::set<juce::String> articles;
+        for (int row = 95; row < 105; ++row)
+            articles.insert (articleAt (row));
+        return articles.size() == 10 && ! articles.contains ({});
+    }));
+}
+
 TEST_F (NewsLists, AFailedRefreshKeepsTheRows)
 {
     CGongGaoData data (CGongGaoData::Kind::papers);
