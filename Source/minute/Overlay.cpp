@@ -11,6 +11,16 @@ MinAddBlock::MinAddBlock (const juce::String& code, int days, int colour, std::f
     data.listener = this;
 }
 
+ValueRange MinAddBlock::getRange (const XCoordinate& timeAxis) const
+{
+    ValueRange range;
+    for (const auto& [date, minutes] : data.getShownDays())
+        for (const auto& minute : minutes)
+            if (timeAxis.xOfTime (minute.time) >= 0)
+                range.include (minute.price);
+    return range.evenAround (getBase());
+}
+
 void MinAddBlock::layoutPoints (const XCoordinate& timeAxis, const MainPercentY& percentAxis)
 {
     points.clear();

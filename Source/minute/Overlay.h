@@ -15,9 +15,9 @@ public:
     juce::String getCode() const { return data.getCode(); }
     juce::String getName() const { return data.getName(); }
     int getColourId() const { return colourId; }
-    ValueRange getRange() const { return data.getRange(); }
     double getBase() const { return data.getPreviousClose(); }
 
+    ValueRange getRange (const XCoordinate& timeAxis) const;                     // of what is drawn: none for a suspended share
     void layoutPoints (const XCoordinate& timeAxis, const MainPercentY& percentAxis);
     const ScreenPoints& getPoints() const { return points; }
     std::vector<LegendEntry> legendEntries (int64_t time) const;                 // -1: the latest

@@ -70,7 +70,7 @@ void MainBlock::applyRanges()
         if (line->getName() != "DKX")
             ranges.setRange (line->getName(), line->getRange(), data.getPreviousClose());
     for (const auto& overlay : overlays)
-        ranges.setRange (overlay->getCode(), overlay->getRange(), overlay->getBase());
+        ranges.setRange (overlay->getCode(), overlay->getRange (timeAxis), overlay->getBase());
     percentAxis.computeRange();
     priceAxis.computeRange();
 }

@@ -160,6 +160,20 @@ TEST_F (MinuteViews, OverlaysShareDaysAndRange)
     EXPECT_EQ (chart->getPricePane().getNumOverlays(), 0);
 }
 
+TEST_F (MinuteViews, ASuspendedOverlayLeavesTheScaleAlone)
+{
+    auto chart = makeChart();
+    chart->setStockCode ("SH600000");
+    ASSERT_TRUE (showsLine (*chart));
+    for (const int days : { 1, 2 })                      // with two, it has the minutes of an earlier day, which isn't on show
+    {
+        MinAddBlock overlay ("SH600951", days, 0, [] {});
+        overlay.setActive (true);
+        ASSERT_TRUE (waitUntil ([&] { return overlay.getBase() > 0 && (days == 1 || overlay.legendEntries (-1)[1].text != "  0.00"); }));
+        EXPECT_FALSE (overlay.getRange (getChild<XCoordinate> (*chart)).isSet()) << days;
+    }
+}
+
 TEST_F (MinuteViews, IndicatorIsThereTheNextDay)
 {
     CustomMgr::getInstance()->load();
