@@ -150,13 +150,14 @@ void Quotes::fillOrders (const Share& share, const DayFacts& facts, const ShareM
     };
     int bid = atTop ? bar.up : lastWasBuy ? beside (moment.last, -1) : moment.last;
     int ask = atBottom ? bar.down : lastWasBuy ? moment.last : beside (moment.last, 1);
-    const double usual = std::max (3.0, facts.lotsPerMinute / 4);
+    const int hand = 100 / bar.scale.lot;                // the bars of a file count single shares
+    const double usual = std::max (3.0 * hand, facts.lotsPerMinute / 4);
 
     double bids = 0, asks = 0;
     const auto fill = [&] (double& price, int64_t& volume, double& sum, int level, bool queue)
     {
         price = bar.scale.price (level);
-        volume = bar.scale.shares (std::max<int64_t> (1, static_cast<int64_t> (usual * (queue ? 60 : 1) * ordersAt (share, present, level))));
+        volume = bar.scale.shares (std::max<int64_t> (hand, static_cast<int64_t> (usual * (queue ? 60 : 1) * ordersAt (share, present, level))));
         sum += static_cast<double> (volume);
     };
     for (int i = 0; i < 5; ++i)

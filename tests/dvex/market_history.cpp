@@ -369,6 +369,15 @@ TEST_F (MarketFiles, HaveNoExRightsDays)
     EXPECT_TRUE (exchange.dividends ("SZ000114", 1).empty());
 }
 
+TEST_F (MarketFiles, LeaveWholeLotsInTheOrderBook)
+{
+    write ("SZ000114.csv", "2024-05-10,10,10,10,10,1000,10000\n");              // quiet, and nothing is known of days before
+    const Exchange exchange (settings ("2024-05-10 10:30:00"));
+    const auto orders = exchange.moment ("SZ000114").orders;
+    EXPECT_GE (*std::ranges::min_element (orders.bidVolume), 100);
+    EXPECT_GE (*std::ranges::min_element (orders.askVolume), 100);
+}
+
 TEST_F (MarketFiles, SkipWhatCannotBeRead)
 {
     write ("SZ000002.csv", "2024-05-08,10,11,9,10,1000,10000\nnonsense\n2024-05-09,10,9,11,10,1000,10000\n2024-05-09,10,11,9,10.5,1000,10250\n2024-05-08,1,1,1,1,1,1\n");
