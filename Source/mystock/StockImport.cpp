@@ -27,7 +27,8 @@ public:
             {
                 for (const auto& row : rows)
                 {
-                    answer.any = answer.any || ! row.code.empty();
+                    const bool isWithinName = juce::String (row.name).indexOf (text) > 0;
+                    answer.any = answer.any || (! row.code.empty() && ! isWithinName);
                     if (! answer.exact && (isSame (row.code, text) || isSame (row.shortCode, text) || isSame (row.name, text)))
                         answer.exact = row;
                 }

@@ -46,6 +46,11 @@ const std::vector<Search::Row>& Search::securities() const
                 if (! key.empty())
                     securityKeys.emplace_back (key, &row);
         std::sort (securityKeys.begin(), securityKeys.end());
+        for (const auto& row : securityRows)
+            for (size_t i = 1; i < row.keys[2].size(); ++i)
+                if (static_cast<unsigned char> (row.keys[2][i]) >= 0xc0)          // a Chinese character begins
+                    nameEnds.emplace_back (std::string_view (row.keys[2]).substr (i), &row);
+        std::sort (nameEnds.begin(), nameEnds.end());
     });
     return securityRows;
 }
@@ -81,10 +86,15 @@ void Search::collectSecurities (const std::string& text, int mask, std::vector<s
 {
     securities();
     const auto first = found.size();
-    auto key = std::lower_bound (securityKeys.begin(), securityKeys.end(), text, [] (const auto& entry, const std::string& wanted) { return entry.first < wanted; });
-    for (; key != securityKeys.end() && key->first.starts_with (text); ++key)
-        if ((key->second->maskBits & mask) != 0)
-            found.emplace_back (key->first != text, key->second);
+    for (const auto* keys : { &securityKeys, &nameEnds })
+    {
+        auto key = std::lower_bound (keys->begin(), keys->end(), text, [] (const auto& entry, const std::string& wanted) { return entry.first < wanted; });
+        for (; key != keys->end() && key->first.starts_with (text); ++key)
+            if ((key->second->maskBits & mask) != 0)
+                found.emplace_back (key->first != text, key->second);
+        if (found.size() > first)
+            break;
+    }
 
     // A security may be found by several keys. Of these, a key that equals the text is kept.
     const auto start = found.begin() + static_cast<ptrdiff_t> (first);

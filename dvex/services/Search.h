@@ -38,7 +38,8 @@ private:
     const market::Exchange& exchange;
     mutable std::once_flag prepared;
     mutable std::vector<Row> securityRows;
-    mutable std::vector<std::pair<std::string_view, const Row*>> securityKeys;      // sorted
+    using Keys = std::vector<std::pair<std::string_view, const Row*>>;              // sorted
+    mutable Keys securityKeys, nameEnds;                 // nameEnds: 茅台 and 台 of 贵州茅台, for texts that nothing begins with
     mutable std::shared_mutex mutex;
     std::vector<Row> functions, indicators;
 };

@@ -27,7 +27,7 @@ protected:
 TEST_F (LibrarySearch, ExactMatchesComeFirst)
 {
     struct Case { const char* text; const char* first; };
-    for (const auto& c : { Case { "600000", "SH600000" }, { "PFYX", "SH600000" }, { "pfyx", "SH600000" }, { "pfyh", "SH600000" }, { "PAYH", "SZ000001" }, { "浦发", "SH600000" }, { "sh6000", "SH600000" }, { "000001", "SZ000001" } })
+    for (const auto& c : { Case { "600000", "SH600000" }, { "PFYX", "SH600000" }, { "pfyx", "SH600000" }, { "pfyh", "SH600000" }, { "PAYH", "SZ000001" }, { "浦发", "SH600000" }, { "茅台", "SH600519" }, { "sh6000", "SH600000" }, { "000001", "SZ000001" } })
     {
         const auto found = search (c.text);
         ASSERT_FALSE (found.empty()) << c.text;
