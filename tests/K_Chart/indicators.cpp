@@ -97,6 +97,30 @@ TEST_F (IndicatorTest, marginFiguresStandOnTheirDays)
     EXPECT_EQ (countCalls ("dvex::QZdata_getMTSSWithStock"), 2);                 // this test's and one for both panes
 }
 
+TEST_F (IndicatorTest, ratiosStandOnTheirDaysAlsoBeforeASuspension)
+{
+    addFormula ("估值顶底"_s);
+    for (const char* code : { "SH603516", "SH600951" })  // suspended until 6 May 2024; since 23 April
+    {
+        const auto answer = library_test::answerOf ([code] (JsonCallback callback) { dvex::QZdata_getPE (code, 800, callback); });
+        std::map<juce::String, double> published;
+        for (const auto& entry : readElements (parseJson (answer.text), "data"))
+            published[readText (entry, "tdDate")] = readDouble (entry, "ttmpe");
+        CK_Data bars;
+        open (bars, code);
+        CFormulaBlock pane;
+        pane.attachFormulaByName (bars, "估值顶底"_s, nullptr);
+        ASSERT_TRUE (waitUntil ([&] { return pane.getData().getLegend().size() == 4; }));
+        const auto& ratios = *pane.getData().getResults()[0].line->data;
+        for (const int ago : { 1, 20, 100 })
+        {
+            const int bar = bars.size() - 1 - ago;
+            const auto date = juce::Time (bars.getBarTime (bar) * 1000).formatted ("%Y-%m-%d");
+            EXPECT_EQ (ratios.getValue (bar), published[date]) << code << " " << date;
+        }
+    }
+}
+
 TEST_F (IndicatorTest, growthBuildsOnTheNewestReportOfAYear)
 {
     const juce::TemporaryFile answer;

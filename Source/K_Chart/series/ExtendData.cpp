@@ -263,12 +263,19 @@ CExtend_Valuation::Series CExtend_Valuation::align (const Bars& bars) const
     if (shareRatios.empty() || bars.empty())
         return result;
 
+    // A suspended share has ratios, too, but no bars for them.
+    const auto dayOf = [] (const v1::HisQuote& bar) { return getBeijingDay (bar.time); };
+    const auto hasBar = [&] (int64_t date) { return date < dayOf (bars.front()) || std::ranges::binary_search (bars, date, {}, dayOf); };
     std::vector<int64_t> dates;
     for (const auto& [date, ratio] : shareRatios)
-    {
-        dates.push_back (date);
-        result.share.push_back (ratio);
-    }
+        if (hasBar (date))
+        {
+            dates.push_back (date);
+            result.share.push_back (ratio);
+        }
+    if (dates.empty())
+        return result;
+
     size_t next = bars.size();
     while (next > 0 && getBeijingDay (bars[next - 1].time) > dates.back())
         --next;
