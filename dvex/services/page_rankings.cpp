@@ -130,8 +130,10 @@ void limitUps (Today& today, FigureTable& table)
         if (std::isnan (today[last][i]) || today[change3Days][i] < -0.12)
             continue;
         const auto& code = today.codes[i];
-        const auto bars = today.exchange.bars (code, market::dayPeriod, 1, today.exchange.currentDay (code), market::Adjustment::none);
-        if (bars.empty() || ! market::isLimitUp (bars[0], *today.exchange.find (code)))
+        const auto day = today.exchange.currentDay (code);
+        const auto bars = today.exchange.bars (code, market::dayPeriod, 1, day, market::Adjustment::none);
+        const bool wasTraded = ! bars.empty() && market::dayNumber (bars[0].time) == market::dayNumber (day) - 1;        // else suspended until today
+        if (! wasTraded || ! market::isLimitUp (bars[0], *today.exchange.find (code)))
             continue;
         const auto quote = today.exchange.moment (code).quote;
         table.rows.push_back (rowOf (today.exchange, code, { 100 * (bars[0].close / bars[0].previousClose - 1), 100 * (quote.open / quote.previousClose - 1), quote.last, quote.changePercent, quote.amount }));

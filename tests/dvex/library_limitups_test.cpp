@@ -1,4 +1,5 @@
 // Shares at their limit, and the lessons of the live rooms.
+#include <set>
 #include <thread>
 
 #include <dvex/market/LimitUps.h>
@@ -63,6 +64,25 @@ TEST (LimitUps, endTheDayWithThoseThatCloseThere)
         const auto quote = exchange.moment (code).quote;
         EXPECT_EQ (atLimit, quote.last > quote.limitUp - 0.001) << code;
     }
+}
+
+TEST_F (LimitUpTest, areReviewedOnTheNextDay)
+{
+    dvx_fini();
+    startMarket ("2024-01-23 15:00:00");
+    std::map<juce::String, juce::String> latest;
+    for (const auto& row : membersOf (parsed (answerOf (ztzb::get).text)))
+        latest[row["stockCode"].toString()] = row["status"].toString();
+    std::set<juce::String> closed, reviewed;
+    for (const auto& [code, status] : latest)
+        if (status == juce::String::fromUTF8 ("涨停"))
+            closed.insert (code);
+
+    ASSERT_EQ (control ("clock 2024-01-24 10:30:00").exitCode, 0);       // SH605591 trades again, suspended since its limit-up of 5 January
+    const auto review = answerOf ([] (auto callback) { dvex::QZdata_get ("https://web.tarnwick.test", 443, "/figures/rank?kind=ztzb_review", callback); });
+    for (const auto& row : rowsOf (parsed (review.text)["rows"]))
+        reviewed.insert (row["code"].toString());
+    EXPECT_EQ (reviewed, closed);
 }
 
 TEST_F (LimitUpTest, pushesWhatIsNewAndItsSectors)
