@@ -220,6 +220,22 @@ TEST_F (KChartTest, theTimeAxisTellsTheTimeUnderTheMouseOrTheCrossHair)
     EXPECT_EQ (label->getBounds(), place) << "the cross-hair keeps it";
 }
 
+TEST_F (KChartTest, thePriceAxisTellsThePriceUpToItsEndsAndNotBeyond)
+{
+    const auto chart = open (pageSettings);
+    auto& axis = chart->getPricePane().getPriceAxis();
+    const auto& label = getChild<CVernier> (axis);
+    const auto height = static_cast<float> (axis.getHeight());
+    for (const float y : { 0.0f, height - 1 })
+    {
+        axis.showCursorValueAt ({ 0, y });
+        EXPECT_TRUE (label.isVisible());
+        EXPECT_TRUE (axis.getLocalBounds().contains (label.getBounds())) << label.getBounds().toString();
+    }
+    axis.showCursorValueAt ({ 0, height + 50 });
+    EXPECT_FALSE (label.isVisible());
+}
+
 // Where thousands are on show, several bars share a pixel.
 TEST_F (KChartTest, crossHairGoesBarByBarHoweverManyAreOnShow)
 {

@@ -25,19 +25,20 @@ void CVernier::setPosition (juce::Point<float> position)
     if (text.isEmpty())
         return;
 
-    const auto* parent = getParentComponent();
+    auto place = getBounds();
     if (axis == Axis::time)
     {
-        const int width = getTextWidth (font, text) + 8;
-        const int room = parent != nullptr ? parent->getWidth() - width : 0;
-        const int left = (int) position.x - width / 2;
-        setBounds (parent != nullptr ? juce::jlimit (0, juce::jmax (0, room), left) : left, getY(), width, (int) font.getHeight() + 6);
+        place.setSize (getTextWidth (font, text) + 8, (int) font.getHeight() + 6);
+        place.setX ((int) position.x - place.getWidth() / 2);
     }
     else
     {
-        const int height = getPreferredHeight();
-        setBounds (getX(), (int) position.y - height / 2, getWidth(), height);
+        place.setHeight (getPreferredHeight());
+        place.setY ((int) position.y - place.getHeight() / 2);
     }
+
+    const auto* parent = getParentComponent();
+    setBounds (parent != nullptr ? place.constrainedWithin (parent->getLocalBounds()) : place);
     setVisible (true);
 }
 

@@ -72,7 +72,7 @@ void CY_BasicCoordinate::showCursorValueAt (juce::Point<float> position)
     auto shown = scale;
     shown.logarithmic = type == logarithmicScale;
     const double value = shown.getValue (position.y);
-    if (value <= invalidValue)
+    if (value <= invalidValue || position.y < 0 || position.y > static_cast<float> (getHeight()))
         return hideCursorValue();
     vernier.colourProvider = colourProvider;
     vernier.setText (getCursorText (value));
