@@ -40,7 +40,7 @@ std::vector<DayFigure> ShareFigures::ratiosOf (const Share& share, int first, in
         {
             const bool finished = bar.day <= last;
             const double price = bar.scale.price (bar.traded && finished ? bar.close : bar.previousClose);
-            const double ratio = hundredths (price * model.total (share, bar.day) / report.profitOfFourQuarters);
+            const double ratio = price * model.total (share, bar.day) / report.profitOfFourQuarters;
             if (finished)
                 list.push_back ({ midnightOf (bar.day), ratio });
             else if (! list.empty())

@@ -24,7 +24,7 @@ TEST_F (LibrarySeries, RatiosFollowThePrices)
     ASSERT_TRUE (quotes.waitFor (1));
     quote->removeCallback (key);
     const auto dyna = IFullQuoteStock::to_dyna (quotes.items()[0]);
-    EXPECT_NEAR ((double) ratios[0]["ttmpe"] * dyna.last / dyna.previousClose, dyna.pe, 0.02) << "today's quote goes on from there";
+    EXPECT_NEAR ((double) ratios[0]["ttmpe"] * dyna.last / dyna.previousClose, dyna.pe, 1e-6) << "today's quote goes on from there";
 
     const auto industry = dvex::QZdata_getIndustryBlockWithObj ("SH600000");
     v1::ObjInfo block;
