@@ -88,11 +88,12 @@ json::Value makeAnalysis (Library& library, const std::string& code)
     const auto flows = exchange.moment (info->code).flows;
     const auto figures = exchange.financial (info->code);
     const auto points = [] (double value) { return static_cast<int> (std::clamp (std::round (value), 0.0, 20.0)); };
+    const bool hasFlows = flows.mainIn + flows.mainOut > 0;              // B shares have none
     const double mainShare = quote.amount > 0 ? 100 * static_cast<double> (flows.mainNet) / quote.amount : 0;
     struct Part { const char* name; int points; std::string reason; };
     const std::array parts {
         Part { "趋势", rises ? 18 : falls ? 5 : close > ma20 ? 13 : 9, trend },
-        Part { "资金", points (10 + mainShare), quote.volume == 0 ? notTraded : "主力净额占成交额" + fixedText (mainShare, 2) + "%。" },
+        Part { "资金", points (10 + mainShare), quote.volume == 0 ? notTraded : ! hasFlows ? "暂无资金流向数据。" : "主力净额占成交额" + fixedText (mainShare, 2) + "%。" },
         Part { "量能", points (8 + 5 * (ratio - 0.5)), volume },
         Part { "业绩", figures == nullptr ? 0 : points (10 + figures->profitGrowth / 5), figures == nullptr ? "暂无财务数据。" : "净利润同比" + fixedText (figures->profitGrowth, 2) + "%，净资产收益率" + fixedText (figures->roe, 2) + "%。" },
         Part { "估值", quote.pe > 0 ? points (20 - quote.pe / 5) : 4, quote.pe > 0 ? "市盈率" + fixedText (quote.pe, 2) + "，市净率" + fixedText (quote.pb, 2) + "。" : "市盈率为负或暂缺。" } };

@@ -162,6 +162,7 @@ TEST_F (LibraryHttp, PagesKnowTheDayAndWhetherItHasPrices)
     EXPECT_EQ (figures ("analysis?code=SH600000")["volume"].toString(), juce::String::fromUTF8 ("当日暂无成交。"));
     control ("clock 2024-05-11 10:00:00");               // a Saturday
     EXPECT_TRUE (static_cast<bool> (figures ("clock")["traded"]));
+    EXPECT_EQ (figures ("analysis?code=SH900950")["parts"][1]["reason"].toString(), juce::String::fromUTF8 ("暂无资金流向数据。")) << "of B shares, only trades are known";
     const auto days = rowsOf (figures ("calendar")["days"]);
     const auto today = std::ranges::find_if (days, [] (const auto& day) { return static_cast<bool> (day["today"]); });
     ASSERT_NE (today, days.end());
