@@ -5,13 +5,20 @@
 
 static v1::NewsOfDays newsOf (const service::Library& library, const std::string& code)
 {
+    constexpr size_t yearOfBars = 260;
+    const auto& exchange = library.exchange;
+    std::vector<int64_t> barDays;
+    for (const auto& bar : exchange.bars (code, market::dayPeriod, yearOfBars, exchange.currentDay(), market::Adjustment::none, nullptr, 0))
+        barDays.push_back (bar.time);
+    barDays.push_back (exchange.currentDay());           // its bar may still come
+
     v1::NewsOfDays days;
-    const auto tradingDays = library.exchange.tradingDays();
     for (const auto& article : library.articles.ofSecurity (code))
     {
-        // News of a closed day stands on the next trading day.
-        const auto day = std::lower_bound (tradingDays.begin(), tradingDays.end(), market::beijingMidnight (article.time));
-        if (day != tradingDays.end() && *day <= library.exchange.currentDay())
+        // News of a weekend or of a suspension stands on the next day with trade.
+        const auto written = market::beijingMidnight (article.time);
+        const auto day = std::lower_bound (barDays.begin(), barDays.end(), written);
+        if (day != barDays.end() && written >= barDays.front())
             days[static_cast<uint64_t> (*day) * 1000].emplace_back (article.title, article.link);
     }
     return days;

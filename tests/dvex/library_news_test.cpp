@@ -1,4 +1,6 @@
 // The articles that a chart marks on its days.
+#include <dvex/market/Calendar.h>
+
 #include "library_support.h"
 
 using namespace library_test;
@@ -26,6 +28,11 @@ TEST_F (NewsTest, standOnTradingDaysAndFailAsNothing)
             counts.push_back (day->second.size());
     EXPECT_EQ (counts.size(), 10u);
     EXPECT_EQ (std::count (counts.begin(), counts.end(), 3u), 1);
+
+    const auto resumed = static_cast<uint64_t> (market::parseTime ("2024-05-07")) * 1000;                // SH603516, after two weeks
+    const auto missed = ask ("SH603516");
+    ASSERT_TRUE (missed.contains (resumed));
+    EXPECT_EQ (missed.at (resumed).size(), 2u) << "written on 29 and 30 April";
 
     control ("next v1::QZdata_getNews fail");
     EXPECT_TRUE (ask ("SH600000").empty());
