@@ -177,7 +177,8 @@ void Articles::collect (const v1::ObjInfo& about, uint64_t key, int64_t day, uns
     const auto happens = [&] (Subject subject, int shift)
     {
         const int days = rowOf (subject).oneInDays * (open ? 1 : 6);
-        return (wanted & bitOf (subject)) != 0 && ((bits >> shift) & 0xffff) * static_cast<uint64_t> (days) < 0x10000;
+        return (wanted & bitOf (subject)) != 0 && ((bits >> shift) & 0xffff) * static_cast<uint64_t> (days) < 0x10000
+            && exchange.wasListed (about.code, day);
     };
     if (about.isBlock())
     {

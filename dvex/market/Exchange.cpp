@@ -281,6 +281,12 @@ double Exchange::capitalOn (const std::string& code, int64_t time) const
     return share == nullptr ? 0 : inside->model.circulating (*share, std::max (0, dayNumber (time)));
 }
 
+bool Exchange::wasListed (const std::string& code, int64_t time) const
+{
+    const auto* share = inside->directory.findShare (code);
+    return share == nullptr || dayNumber (time) >= inside->model.listedDay (*share);
+}
+
 const Signals& Exchange::signals() const { return inside->signals; }
 const Buyers&  Exchange::buyers() const { return inside->buyers; }
 const ShareFigures& Exchange::figures() const { return inside->figures; }

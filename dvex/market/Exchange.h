@@ -94,6 +94,7 @@ public:
     std::vector<AnnualReport> annualReports (const std::string& code, int count) const;     // published ones, newest first
     std::vector<Dividend>     dividends (const std::string& code, size_t count) const;      // newest first
     double  capitalOn (const std::string& code, int64_t time) const;      // circulating shares
+    bool    wasListed (const std::string& code, int64_t time) const;
     const Signals& signals() const;                                       // Signals.h
     const Buyers&  buyers() const;                                        // Buyers.h
     const ShareFigures& figures() const;                                  // valuation, holdings, forecasts: ShareFigures.h

@@ -114,3 +114,12 @@ TEST_F (MarketArticles, OnlyWhatHasHappenedIsKnown)
     const auto codes = articles.codesSince (Subject::research, month);
     EXPECT_EQ (std::set<std::string> (codes.begin(), codes.end()), researched);
 }
+
+TEST_F (MarketArticles, NothingIsWrittenAboutAShareBeforeItIsListed)
+{
+    for (const auto& code : sampleOfShares (exchange, 50))
+    {
+        const auto list = articles.ofSecurity (code, { Subject::news, Subject::announcement, Subject::research });
+        EXPECT_TRUE (list.empty() || ! exchange.bars (code, dayPeriod, 1, list.back().time + secondsPerDay, Adjustment::none).empty()) << code;
+    }
+}
