@@ -291,7 +291,9 @@ void Browser::carryOut (const std::string& text)
     else if (isValue (text, "qzShown=", value))
         webkit_web_view_set_is_muted (view, value != "1");
     else if (isValue (text, "qzPress=", value))
-        pressKey (static_cast<unsigned> (std::strtoul (value.c_str(), nullptr, 10)));
+        pressKey (static_cast<unsigned> (std::strtoul (value.c_str(), nullptr, 10)), value.ends_with ('+') ? GDK_SHIFT_MASK : 0);
+    else if (text == "qzUnmarkLink")
+        showFocus (false);
     else if (text == "qzCopy")
         webkit_web_view_execute_editing_command (view, WEBKIT_EDITING_COMMAND_COPY);
     else if (isValue (text, "qzPlace=", value))          // how far down the next address opens
@@ -706,9 +708,23 @@ void Browser::placeChanged (const std::string& text)
         send ("qzPlace=" + std::to_string (place));
 }
 
-// The program keeps the keyboard, and hands over what moves a page.
-void Browser::pressKey (unsigned keyValue)
+// The page shows which link Tab has come to, although the program keeps the keyboard.
+void Browser::showFocus (bool isShown)
 {
+    if (gtk_window_has_toplevel_focus (GTK_WINDOW (plug)))
+        return;                                          // the page has the keyboard itself
+    auto* event = gdk_event_new (GDK_FOCUS_CHANGE);
+    event->focus_change.window = GDK_WINDOW (g_object_ref (gtk_widget_get_window (GTK_WIDGET (view))));
+    event->focus_change.in = isShown;
+    gtk_widget_send_focus_change (GTK_WIDGET (view), event);
+    gdk_event_free (event);
+}
+
+// The program keeps the keyboard, and hands over what moves a page.
+void Browser::pressKey (unsigned keyValue, unsigned modifiers)
+{
+    if (keyValue == GDK_KEY_Tab)
+        showFocus (true);
     GdkKeymapKey* keys = nullptr;
     int count = 0;
     if (! gdk_keymap_get_entries_for_keyval (gdk_keymap_get_for_display (gtk_widget_get_display (plug)), keyValue, &keys, &count) || count == 0)
@@ -718,6 +734,7 @@ void Browser::pressKey (unsigned keyValue)
         auto* event = gdk_event_new (type);
         event->key.window = GDK_WINDOW (g_object_ref (gtk_widget_get_window (GTK_WIDGET (view))));
         event->key.keyval = keyValue;
+        event->key.state = modifiers;
         event->key.hardware_keycode = static_cast<guint16> (keys[0].keycode);
         event->key.time = GDK_CURRENT_TIME;
         gdk_event_set_device (event, gdk_seat_get_keyboard (gdk_display_get_default_seat (gtk_widget_get_display (plug))));

@@ -58,7 +58,8 @@ private:
     bool messageArrived (WebKitUserMessage* message);
     void pageProcessEnded (WebKitWebProcessTerminationReason reason);
     void askForKeys();
-    void pressKey (unsigned keyValue);                   // for a page that was clicked
+    void showFocus (bool isShown);
+    void pressKey (unsigned keyValue, unsigned modifiers);                   // for a page that was clicked
     void watchPlace();
     void placeChanged (const std::string& text);
     void returnToPlace();

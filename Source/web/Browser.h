@@ -26,7 +26,8 @@ public:
     virtual void reload() {}                                                            // the page that the reader has come to, at his place in it
     virtual void followDay() {}                                                         // a new day has begun: reloads, unless an article is being read
     virtual void goBack() {}
-    virtual void pressKey (int /*symbol*/) {}                                           // as X numbers it
+    virtual void pressKey (int /*symbol*/, bool /*shift*/ = false) {}                   // as X numbers it
+    virtual void unmarkLink() {}                                                        // that Tab has led to: the keys are for others
     virtual void copy() {}                                                              // the text that is marked in the page
     virtual void setPlace (int /*pixels*/) {}                                           // how far down the next address is shown
     virtual int  getPlace() const { return 0; }
@@ -74,7 +75,8 @@ public:
     void reload() override;
     void followDay() override { send ("qzNewDay"); }
     void goBack() override;
-    void pressKey (int symbol) override { send ("qzPress=" + juce::String (symbol)); }
+    void pressKey (int symbol, bool shift = false) override { send ("qzPress=" + juce::String (symbol) + (shift ? "+" : "")); }
+    void unmarkLink() override { send ("qzUnmarkLink"); }
     void copy() override { send ("qzCopy"); }
     void setPlace (int pixels) override;
     int  getPlace() const override { return place; }

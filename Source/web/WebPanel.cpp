@@ -118,6 +118,7 @@ void Web_Component::showPage (bool force)
         sendUserData();                                  // before the page, which may ask at once
         view.load (pageState.isEmpty() ? address : address.replaceFirstOccurrenceOf ("?", "?state=" + juce::URL::addEscapeChars (pageState, true) + "&"), force);
         shownDay = getBeijingDay (dvex::marketTime());
+        marksLink = false;
     }
     shownAddress = address;
     reader = nameOfUser();
@@ -160,6 +161,12 @@ void Web_Component::pageClicked()
 {
     if (const auto* peer = getPeer(); peer != nullptr && peer->isFocused())
         grabKeyboardFocus();
+}
+
+void Web_Component::focusLost (FocusChangeType)
+{
+    if (std::exchange (marksLink, false))
+        browser->unmarkLink();
 }
 
 void Web_Component::leave()
@@ -256,11 +263,16 @@ bool Web_Component::keyPressed (const juce::KeyPress& key)
         browser->goBack();
         return true;
     }
+    // Tab may be meant for a list beside the page, and Return opens the link that Tab has led to.
+    const bool isTab = key.isKeyCode (juce::KeyPress::tabKey), isShift = key.getModifiers() == juce::ModifierKeys (juce::ModifierKeys::shiftModifier);
+    const bool isForPage = view.isLoaded() && (isTab ? hasKeyboardFocus (false) : marksLink || ! key.isKeyCode (juce::KeyPress::returnKey));
     for (const auto& [code, symbol] : { std::pair (juce::KeyPress::downKey, 0xff54), { juce::KeyPress::upKey, 0xff52 }, { juce::KeyPress::homeKey, 0xff50 },
-                                        { juce::KeyPress::endKey, 0xff57 }, { juce::KeyPress::pageDownKey, 0xff56 }, { juce::KeyPress::pageUpKey, 0xff55 }, { juce::KeyPress::spaceKey, 0x20 } })
-        if (key == juce::KeyPress (code) && view.isLoaded())
+                                        { juce::KeyPress::endKey, 0xff57 }, { juce::KeyPress::pageDownKey, 0xff56 }, { juce::KeyPress::pageUpKey, 0xff55 },
+                                        { juce::KeyPress::spaceKey, 0x20 }, { juce::KeyPress::tabKey, 0xff09 }, { juce::KeyPress::returnKey, 0xff0d } })
+        if (isForPage && (key == juce::KeyPress (code) || (key.isKeyCode (code) && isShift)))
         {
-            browser->pressKey (symbol);
+            marksLink |= isTab;
+            browser->pressKey (symbol, isShift);
             return true;
         }
     if (key == juce::KeyPress ('c', juce::ModifierKeys::commandModifier, 0))

@@ -29,6 +29,7 @@ public:
 
     juce::var getPageState() const override;
     bool keyPressed (const juce::KeyPress& key) override;
+    void focusLost (FocusChangeType) override;
     void lookAndFeelChanged() override;
     void resized() override;
 
@@ -61,6 +62,7 @@ private:
     int64_t shownDay = 0;                                // when the page was loaded
     bool leaving = false, keepsKeys = false;
     bool escaping = false;                               // the page was asked to go back
+    bool marksLink = false;                              // Tab has led to a link, which Return opens
     bool isDue = false;                                  // the page was asked for out of sight
     CallbackHandle watchListCallback;
     std::unique_ptr<Sight> sight;

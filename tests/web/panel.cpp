@@ -132,15 +132,33 @@ TEST (Panel, AListThatIsReadOnLaterGoesOnWhereItEnded)
     }
 }
 
-TEST (Panel, ALinkIsOpenedByTheKeyboard)
+TEST (Panel, LinksAreReachedByTabAndOpenedByReturn)
 {
-    writeWebPage ("web.tarnwick.test/open.html", "</script><script src=\"/common.js\"></script><script>const link = make ('a', { onclick: () => client.setBrowserTitle ('opened') }, 'x');"
-                                                 "show (link); link.focus(); client.setBrowserTitle ('there')");
-    ShownBrowser shown;
-    shown.browser->loadURL ("https://web.tarnwick.test/open");
-    ASSERT_TRUE (shown.waitForTitle ("there"));
-    shown.browser->pressKey (0xff0d);
-    EXPECT_TRUE (shown.waitForTitle ("opened"));
+    writeWebPage ("web.tarnwick.test/open.html", "</script><script src=\"/common.js\"></script><script>let opened; show (make ('a', { onclick: () => 0 }, 'link'),"
+                                                 "make ('a', { onclick: () => opened = 'opened' }, 'other')); setInterval (() => client.setBrowserTitle (opened || document.querySelector (':focus')?.innerText || 'none'), 50)");
+    PageWindow window;
+    Web_Component panel ({ .componentName = "WebBrowser" });
+    window.addAndMakeVisible (panel);
+    panel.setSize (600, 400);
+    panel.setUrlTemplate ("#addr#/open");
+    ASSERT_TRUE (waitUntil ([&] { return panel.getPageTitle() == "none"; }, 90'000));
+    const juce::KeyPress tab (juce::KeyPress::tabKey), back (juce::KeyPress::tabKey, juce::ModifierKeys::shiftModifier, 0), enter (juce::KeyPress::returnKey);
+    EXPECT_FALSE (panel.keyPressed (tab)) << "meant for a list beside the page";
+    panel.grabKeyboardFocus();
+    EXPECT_FALSE (panel.keyPressed (enter)) << "opens no link yet";
+    for (const auto& [key, title] : { std::pair (tab, "link"), { tab, "other" }, { tab, "none" }, { tab, "link" }, { back, "none" }, { back, "other" } })
+    {
+        EXPECT_TRUE (panel.keyPressed (key));
+        ASSERT_TRUE (waitUntil ([&] { return panel.getPageTitle() == title; })) << title;
+    }
+    panel.giveAwayKeyboardFocus();
+    EXPECT_TRUE (waitUntil ([&] { return panel.getPageTitle() == "none"; })) << "the next key is for another panel";
+    panel.grabKeyboardFocus();
+    panel.keyPressed (back);
+    EXPECT_TRUE (waitUntil ([&] { return panel.getPageTitle() == "link"; }));
+    panel.keyPressed (tab);
+    panel.keyPressed (enter);
+    EXPECT_TRUE (waitUntil ([&] { return panel.getPageTitle() == "opened"; }));
 }
 
 TEST (Panel, TheChosenOrderOfARankingComesBackToItsUserOnly)
