@@ -132,10 +132,10 @@ TEST (Panel, AListThatIsReadOnLaterGoesOnWhereItEnded)
     }
 }
 
-TEST (Panel, LinksAreReachedByTabAndOpenedByReturn)
+TEST (Panel, LinksAndTilesAreReachedByTabAndOpenedByReturn)
 {
     writeWebPage ("web.tarnwick.test/open.html", "</script><script src=\"/common.js\"></script><script>let opened; show (make ('a', { onclick: () => 0 }, 'link'),"
-                                                 "make ('a', { onclick: () => opened = 'opened' }, 'other')); setInterval (() => client.setBrowserTitle (opened || document.querySelector (':focus')?.innerText || 'none'), 50)");
+                                                 "make ('div', { onclick: () => opened = 'opened' }, 'tile')); setInterval (() => client.setBrowserTitle (opened || document.querySelector (':focus')?.innerText || 'none'), 50)");
     PageWindow window;
     Web_Component panel ({ .componentName = "WebBrowser" });
     window.addAndMakeVisible (panel);
@@ -146,7 +146,7 @@ TEST (Panel, LinksAreReachedByTabAndOpenedByReturn)
     EXPECT_FALSE (panel.keyPressed (tab)) << "meant for a list beside the page";
     panel.grabKeyboardFocus();
     EXPECT_FALSE (panel.keyPressed (enter)) << "opens no link yet";
-    for (const auto& [key, title] : { std::pair (tab, "link"), { tab, "other" }, { tab, "none" }, { tab, "link" }, { back, "none" }, { back, "other" } })
+    for (const auto& [key, title] : { std::pair (tab, "link"), { tab, "tile" }, { tab, "none" }, { tab, "link" }, { back, "none" }, { back, "tile" } })
     {
         EXPECT_TRUE (panel.keyPressed (key));
         ASSERT_TRUE (waitUntil ([&] { return panel.getPageTitle() == title; })) << title;

@@ -16,7 +16,7 @@ function make (tag, settings, ...children)
     const element = document.createElement (tag)
     for (const [name, value] of Object.entries (settings || {}))
         name == 'onclick' ? element.onclick = value : value != null && element.setAttribute (name, value)
-    if (tag == 'a' && element.onclick)                   // such a link works by Tab and Return, too
+    if (element.onclick && (tag == 'a' || tag == 'div')) // links and tiles work by Tab and Return, too
     {
         element.tabIndex = 0
         element.onkeydown = key => { if (key.key == 'Enter' && ! key.repeat) element.click() }
