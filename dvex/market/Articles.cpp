@@ -225,7 +225,7 @@ Article Articles::write (const Entry& entry) const
             else if (trade.hasLargeFlow())
                 article.title = name + (trade.state == Writer::State::before ? "前一交易日" : "") + (trade.mainNet > 0 ? "获" : "遭") + "主力资金净" + trade.flow();
             else
-                article.title = name + choose (std::array { "接待多家机构调研", "推进数字化转型", "签署战略合作协议", "设立全资子公司", "取得两项发明专利",
+                article.title = name + choose (std::array { "发布社会责任报告", "推进数字化转型", "签署战略合作协议", "设立全资子公司", "取得两项发明专利",
                                                             "高管参加业绩说明会" }, bits >> 16);
             break;
         }
