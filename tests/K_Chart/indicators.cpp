@@ -452,6 +452,17 @@ TEST_F (IndicatorTest, outputsKeepToTheirAttributes)
     EXPECT_TRUE (readTitle (data).contains ("B:" + juce::String (results[1].line->data->getValue (last), 4))) << readTitle (data);
 }
 
+TEST_F (IndicatorTest, columnsWithoutVolumeHaveNoHeight)
+{
+    CK_Data bars;
+    open (bars, "SH000001");
+    CFormula_Data data (bars);
+    data.setFormula (addFormula ("无量"_s, "A:VOL*0,VOLSTICK;"));
+    ASSERT_TRUE (data.calculate());
+    EXPECT_EQ (data.getMaxMin().getStart(), 0);
+    EXPECT_GT (data.getMaxMin().getEnd(), 0);
+}
+
 TEST_F (IndicatorTest, todayIsTheExchangesDay)
 {
     CK_Data bars;
