@@ -338,6 +338,7 @@ static void setFixedDay (BlockMoment& moment, const std::vector<DayBar>& bars)
     moment.volume = bar.lots;
     moment.amount = bar.scale.wholeYuan (bar.amount);
     moment.bought = std::min (moment.bought, moment.volume);
+    moment.lastVolume = std::min (moment.lastVolume, moment.volume);
     moment.lastTime = midnightOf (bar.day) + clock_times::close;
 
     const auto closeBefore = [&] (size_t days) { return days < bars.size() ? points (bars[bars.size() - 1 - days].close) : 0; };

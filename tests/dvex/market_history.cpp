@@ -293,6 +293,7 @@ TEST_F (MarketFiles, ReplaceAllDays)
     write ("SH600000.csv", "date,open,high,low,close,volume,amount\n2024-05-08,10.00,10.50,9.80,10.20,1234567,12500000\n"
                            "2024-05-09,10.20,10.40,10.10,10.30,1000000,10250000.5\n2024-05-10,10.30,11.00,10.25,10.90,2000000,21000000\n");
     write ("SH000300.csv", "\xef\xbb\xbf" "2024-05-09,3600.1,3620.2,3590.3,3610.44,100000000,5e10\r\n2024-05-10,3610.44,3650,3600,3640.123,120000000,6e10\r\n");      // as spreadsheets write
+    write ("SZ399005.csv", "2024-05-09,6000,6010,5990,6005,0,0\n2024-05-10,6005,6030,6000,6020,0,0\n");          // an index without volume
     write ("SH600519.csv", "2024-05-09,2345.1234,2400,2300,2350.9876,3000000,7e9\n2024-05-10,2350,2420,2345,2410,3000000,7.1e9\n");
     const Exchange exchange (settings ("2024-05-10 10:30:00"));
     const auto bars = barsOf (exchange, "SH600000", 5, 500);
@@ -330,6 +331,7 @@ TEST_F (MarketFiles, ReplaceAllDays)
     EXPECT_EQ (ofIndex[1].close, 3640.123);
     EXPECT_NEAR (exchange.moment ("SH000300").quote.last, 3640.12, 1e-9);
     EXPECT_NEAR (exchange.moment ("SH000300").quote.volumeRatio, 1.2, 1e-9);
+    EXPECT_EQ (exchange.moment ("SZ399005").quote.lastVolume, 0);
     EXPECT_TRUE (lines.empty()) << lines[0];
 }
 
