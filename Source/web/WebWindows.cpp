@@ -241,8 +241,15 @@ void WebDialog::open (const juce::String& url, const WebDialogParam& options)
         if (command.getFunctionNo() == HubCommand::userChanged)
             buildUserInfo();
     };
+    staysBesideCharts = url == DailySpecialPageTemplate;
     apply (options);
     loadPage (url);
+}
+
+void WebDialog::makeRoom()
+{
+    if (! staysBesideCharts)
+        closeButtonPressed();
 }
 
 void WebDialog::SSO_WeChat (bool success, const juce::String& data)

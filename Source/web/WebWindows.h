@@ -71,11 +71,18 @@ public:
     std::function<void (bool success, const juce::String& data)> onWeChatLogin;
     void SSO_WeChat (bool success, const juce::String& data) override;
 
+    // An article would cover the chart. 每日特刊 stays: its reader goes on to the next article and share.
+    void toTimePage (const juce::String& code, const juce::StringArray& codes) override { Web_Base::toTimePage (code, codes), makeRoom(); }
+    void toKPage (const juce::String& code, const juce::StringArray& codes) override { Web_Base::toKPage (code, codes), makeRoom(); }
+
     JUCE_DECLARE_SINGLETON (WebDialog, true)
 
 private:
     WebDialog();
     void closed() override;
+    void makeRoom();
+
+    bool staysBesideCharts = false;
 };
 
 class CLiveWindow final : public WebWindow

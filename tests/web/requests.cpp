@@ -3,6 +3,7 @@
 
 #include "QZ_Common/UserChange.h"
 #include "QZ_Common/UserManager.h"
+#include "constants/Servers.h"
 #include "platform/desktop_windows/Screens.h"
 #include "shell/framework/Analysis.h"
 #include "shell/framework/FeatureWindows.h"
@@ -95,6 +96,22 @@ TEST_F (Requests, WindowsFitTheScreenWhateverSizeAPageAsksFor)
         EXPECT_EQ (window.getLocalBounds(), expected) << size;
     }
     WebDialog::getInstance()->closeWindow();
+}
+
+TEST_F (Requests, AnArticleMakesRoomForTheShareThatItLeadsToAndTheDailySpecialStays)
+{
+    auto& window = *WebDialog::getInstance();
+    for (const auto& address : { juce::String ("https://web.tarnwick.test/x"), juce::String (DailySpecialPageTemplate) })
+        for (const auto* request : { "messageId=toTimePage@;SZ000001;", "messageId=toKPage@;SZ000001;" })
+        {
+            window.showUrl (address);
+            window.handlePageRequest (request);
+            EXPECT_EQ (window.isVisible(), address == DailySpecialPageTemplate) << address << request;
+            runMessageLoop (5);
+            EXPECT_EQ (mainContent.commands.size(), 1u);
+            mainContent.commands.clear();
+        }
+    window.closeWindow();
 }
 
 TEST (Windows, EscapeClosesAllButTheFilm)
