@@ -1,5 +1,6 @@
 #include "capital/PositionPage.h"
 
+#include "QZ_Common/Json.h"
 #include "constants/Literals.h"
 #include "widgets/Calendar.h"
 #include "widgets/Fonts.h"
@@ -212,7 +213,10 @@ PositionControl::PositionControl (const PanelContext& context) : BaseComponent (
     viewport.getVerticalScrollBar().setColour (juce::ScrollBar::thumbColourId, juce::Colour (0xffcacaca));
     addAndMakeVisible (banner);
     addAndMakeVisible (viewport);
+    placeBefore = readInt (callback ? callback() : juce::var(), "Place");
 }
+
+juce::var PositionControl::getPageState() const { return makeObject ({ { "Place", viewport.getViewPositionY() } }); }
 
 void PositionControl::reloadData() { data.reload(); }
 
@@ -228,4 +232,6 @@ void PositionControl::resized()
     auto content = layer.getLocalBounds();
     analysis.setBounds (content.removeFromTop (analysisHeight));
     history.setBounds (content);
+    if (! viewport.getBounds().isEmpty() && placeBefore > 0)
+        viewport.setViewPosition (0, std::exchange (placeBefore, 0));
 }

@@ -49,6 +49,7 @@ public:
     explicit PositionControl (const PanelContext& context);
 
     juce::String getStockCode() const override { return "SH600000"; }
+    juce::var getPageState() const override;             // how far it is scrolled
     void reloadData() override;
     bool keyPressed (const juce::KeyPress& key) override { return history.keyPressed (key); }
     void paint (juce::Graphics& g) override;
@@ -61,4 +62,5 @@ private:
     Position_K history { data };
     juce::Component layer;
     juce::Viewport viewport;
+    int placeBefore = 0;                                 // in pixels, until the page has its size again
 };

@@ -200,9 +200,17 @@ TEST_F (CapitalPanels, AdviceStandsUnderItsDay)
     EXPECT_EQ (chart.getCursorText (65), utf8 ("2024-05-10 满仓"));
     EXPECT_EQ (data.findRecord (today.modifyTime + 2 * 86'400), nullptr) << "a day without advice";
 
-    PositionControl page ({ .componentName = "Page" });
-    page.setSize (1280, 500);
-    EXPECT_GT (getChild<Position_K> (page).getHeight(), 300) << "a low page scrolls";
+    juce::var left;
+    for (const int place : { 0, 120 })
+    {
+        PositionControl page ({ .componentName = "Page", .pageParams = [left] { return left; } });
+        page.setSize (1280, 500);
+        EXPECT_GT (getChild<Position_K> (page).getHeight(), 300) << "a low page scrolls";
+        auto& viewport = getChild<juce::Viewport> (page);
+        EXPECT_EQ (viewport.getViewPositionY(), place) << "where the user was";
+        viewport.setViewPosition (0, 120);
+        left = page.getPageState();
+    }
 }
 
 TEST_F (CapitalPanels, EarlierAdviceIsMissedUntilItComes)
