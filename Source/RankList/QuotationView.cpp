@@ -498,7 +498,7 @@ bool CQuotationViewBase::keyPressed (const juce::KeyPress& key)
 {
     using Key = juce::KeyPress;
     if (key.getKeyCode() == Key::escapeKey)
-        return tabBar != nullptr && tabBar->selectPreviousTab();
+        return table.keyPressed (key) || (tabBar != nullptr && tabBar->selectPreviousTab());
 
     const bool plain = ! key.getModifiers().isAnyModifierKeyDown();
     const bool changesMyStock = getWatchLists().addStocks && getWatchLists().removeStocks;

@@ -355,6 +355,8 @@ bool CTableView::keyPressed (const juce::KeyPress& key)
     if (modifiers.isAltDown() || modifiers.isCommandDown())
         return false;
 
+    if (key.getKeyCode() == juce::KeyPress::escapeKey)
+        return header->giveUpDrag() || body->giveUpDrag();
     if (key.getKeyCode() == juce::KeyPress::returnKey && ! modifiers.isShiftDown())
     {
         if (currentRow < 0)

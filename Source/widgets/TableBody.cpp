@@ -197,7 +197,7 @@ void TableBody::mouseDoubleClick (const juce::MouseEvent& event)
 
 void TableBody::mouseDrag (const juce::MouseEvent& event)
 {
-    if (! table.rowDragEnabled || event.mods.isPopupMenu())
+    if (! table.rowDragEnabled || event.mods.isPopupMenu() || hasGivenUp)
         return;
 
     if (draggedRow < 0 && std::abs (event.getDistanceFromDragStartY()) > dragThreshold)
@@ -216,8 +216,19 @@ void TableBody::mouseDrag (const juce::MouseEvent& event)
     repaint();
 }
 
+bool TableBody::giveUpDrag()
+{
+    if (draggedRow < 0)
+        return false;
+    draggedRow = -1;
+    hasGivenUp = true;
+    repaint();
+    return true;
+}
+
 void TableBody::mouseUp (const juce::MouseEvent&)
 {
+    hasGivenUp = false;
     int from = std::exchange (draggedRow, -1), to = std::exchange (dropRow, -1);
     if (from < 0 || to < 0)
         return;

@@ -189,6 +189,18 @@ void TableHeader::mouseUp (const juce::MouseEvent& event)
     }
 }
 
+bool TableHeader::giveUpDrag()
+{
+    const auto former = std::exchange (action, Action::none);
+    if (former == Action::resize)
+    {
+        table.columns.setWidth (activeColumn, widthAtStart);
+        table.layOutColumns();
+    }
+    repaint();
+    return former != Action::none;
+}
+
 void TableHeader::showContextMenu()
 {
     juce::PopupMenu menu;

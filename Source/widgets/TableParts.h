@@ -16,6 +16,8 @@ public:
     void mouseDrag (const juce::MouseEvent&) override;
     void mouseUp (const juce::MouseEvent&) override;
 
+    bool giveUpDrag();                                   // the held column stays as it was; false: none is held
+
 private:
     enum class Action { none, click, resize, move };
 
@@ -50,6 +52,7 @@ public:
     void mouseWheelMove (const juce::MouseEvent&, const juce::MouseWheelDetails&) override;
 
     void updateHover();                                  // after scrolling under a resting mouse
+    bool giveUpDrag();                                   // the held row stays where it was; false: none is held
 
 private:
     int  getRowAt (int y) const;                         // -1 below the last one
@@ -65,4 +68,5 @@ private:
     int hoveredRow = -1;
     juce::String clickedCode;                            // of the row on which the last double click or drag began; empty: elsewhere, or it has none
     int draggedRow = -1, dropRow = -1, rowsAtStart = 0;
+    bool hasGivenUp = false;                             // the row, until the button is released
 };

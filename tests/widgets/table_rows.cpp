@@ -245,6 +245,32 @@ TEST_F (TableFixture, DraggedRowReportsItsNewPlace)
     EXPECT_THAT (takeEvents(), testing::Contains ("moved 5 9")) << "a second drag from there, so soon that it counts as a double click";
 }
 
+TEST_F (TableFixture, EscapeGivesUpADrag)
+{
+    view.setRowDragEnabled (true);
+    const auto keys = view.getColumnKeys().joinIntoString (" ");
+    const int edge = view.getCellBounds (0, 3).getRight();
+    const struct { juce::Point<int> from, to; } drags[] { { { 180, 10 }, { 90, 10 } }, { { edge, 10 }, { edge + 25, 10 } }, { cell (2, 2), cell (6, 2) } };
+    for (const auto& [from, to] : drags)
+    {
+        auto& area = *findAt (table, from);
+        const auto down = area.getLocalPoint (&table, from), there = area.getLocalPoint (&table, to);
+        const juce::ModifierKeys left (leftButton);
+        area.mouseDown (makeMouseEvent (area, down, down, left));
+        area.mouseDrag (makeMouseEvent (area, there, down, left));
+        settle();
+        EXPECT_TRUE (table.keyPressed (juce::KeyPress (juce::KeyPress::escapeKey)));
+        EXPECT_FALSE (table.keyPressed (juce::KeyPress (juce::KeyPress::escapeKey))) << "nothing is held any more";
+        area.mouseDrag (makeMouseEvent (area, there, down, left));
+        area.mouseUp (makeMouseEvent (area, there, down, left));
+        EXPECT_THAT (takeEvents(), ElementsAre());
+        EXPECT_EQ (view.getColumnKeys().joinIntoString (" "), keys);
+        EXPECT_EQ (view.getCellBounds (0, 3).getRight(), edge);
+    }
+    press (table, { cell (2, 2), view.getCellBounds (6, 2).getTopLeft() });
+    EXPECT_THAT (takeEvents(), testing::Contains ("moved 2 5")) << "the next drag counts";
+}
+
 TEST_F (TableFixture, ChangedPriceIsMarkedForTheSameSecurityOnly)
 {
     store (0, "SH600000", "10.00");
