@@ -27,7 +27,7 @@ struct Scale
 
     FigureChart getChart() const
     {
-        return { .width = 800, .height = 600, .barStep = step, .yOfPrice = [] (const KeyPoint&, double price) { return yOf (price); },
+        return { .width = 800, .height = 600, .barStep = step, .decimals = decimals, .yOfPrice = [] (const KeyPoint&, double price) { return yOf (price); },
                  .priceAt = [] (juce::Point<float> place) { return 20 - place.y / 40.0; }, .barsBetween = [this] (auto from, auto to) { return getBars (from.x, to.x); } };
     }
 
@@ -46,6 +46,7 @@ struct Scale
 
     std::function<double (int)> closeOf = [] (int bar) { return 10 + 0.1 * (bar % 12); };
     float scrolled = 0;                                  // pixels
+    int decimals = 2;
 };
 
 KeyPoint at (double price, float x) { return { .x = x, .y = Scale::yOf (price), .price = price, .time = static_cast<int64_t> (x / Scale::step + 1) * Scale::day }; }
@@ -87,6 +88,10 @@ TEST (Drawing, LabelsNamePricesRatiosAndBars)
     for (const auto& test : cases)
         for (const auto& expected : test.expected)
             EXPECT_TRUE (labelsOf (test.tool, test.points).contains (expected)) << test.tool << ": " << expected << " in " << labelsOf (test.tool, test.points).joinIntoString (" ");
+
+    // A Shanghai B share has three decimals.
+    EXPECT_TRUE (labelsOf (18, { at (0.653, 100), at (0.621, 100) }, { .decimals = 3 }).contains ("0.382(0.641)"));
+    EXPECT_TRUE (labelsOf (23, { at (0.653, 100), at (0.649, 300) }, { .decimals = 3 }).contains ("-0.004"));
 
     // Nothing is divided by zero.
     EXPECT_FALSE (labelsOf (23, { at (0, 100), at (10, 300) }).joinIntoString (" ").contains ("inf"));

@@ -34,7 +34,7 @@ Figure timePriceBox (const FigureInput& input)
     const float right = std::max (a.x, b.x);
     const bool below = b.y > a.y;
     const auto add = [&] (const juce::String& text, float y) { figure.addLabel (text, { right + 1, y, 0, height }); };
-    add (formatFixed (difference, 2), below ? a.y : a.y - height);
+    add (input.chart.formatPrice (difference), below ? a.y : a.y - height);
     if (first != 0)
         add (formatFixed (difference / first * 100, 2) + "%", below ? b.y - height : b.y);
     return figure;
@@ -69,7 +69,7 @@ Figure fittedBox (const FigureInput& input)
         sum += bar.close;
     const auto percent = [] (double part, double whole) { return whole != 0 ? formatFixed (part / whole * 100, 2) + "%" : juce::String ("--"); };
     const auto text = "K线:"_s + juce::String (bars.size()) + " 涨跌幅"_s + percent (bars.back().close - bars.front().close, bars.front().close)
-                    + " 振幅"_s + percent (high - low, low) + " 均"_s + formatFixed (sum / static_cast<double> (bars.size()), 2);
+                    + " 振幅"_s + percent (high - low, low) + " 均"_s + input.chart.formatPrice (sum / static_cast<double> (bars.size()));
 
     const juce::Rectangle<float> box (input.at (0), input.at (1)), chart (input.chart.width, input.chart.height);
     const auto& font = input.data.style.font;

@@ -6,6 +6,7 @@
 
 #include "K_Chart/drawing/LineData.h"
 #include "K_Chart/pane/ChartView.h"
+#include "QZ_Common/Text.h"
 
 using Point = juce::Point<float>;
 using Line = juce::Line<float>;
@@ -15,9 +16,12 @@ struct FigureChart
 {
     float width = 0, height = 0;
     float barStep = 8;                                   // pixels from bar to bar
+    int decimals = 2;                                    // of the security's prices
     std::function<float (const KeyPoint& base, double price)> yOfPrice {};
     std::function<double (Point place)> priceAt {};
     std::function<std::vector<_KLINEDATA> (Point from, Point to)> barsBetween {};          // oldest first, also those out of view
+
+    juce::String formatPrice (double price) const { return formatFixed (price, decimals); }
 };
 
 struct Figure

@@ -14,7 +14,7 @@ constexpr float waveRatios[] { 0.0f, 0.382f, 0.5f, 0.618f, 1.0f, 1.382f, 1.5f, 1
 
 constexpr float handleWidth = 10;
 
-juce::String ratioText (double ratio, double price) { return formatFixed (ratio, 3) + "(" + formatFixed (price, 2) + ")"; }
+juce::String ratioText (const FigureInput& input, double ratio, double price) { return formatFixed (ratio, 3) + "(" + input.chart.formatPrice (price) + ")"; }
 
 // The text stands just below the left end of the line, beside the handle that may lie on the chart's edge.
 void addLevel (Figure& figure, const Line& line, const juce::String& text, Figure::Stroke stroke)
@@ -43,10 +43,10 @@ Figure goldenLevels (const FigureInput& input)
     if (input.size() < 2)
         return figure;
     const double first = input.points[0].price, span = first - input.points[1].price;
-    addLevel (figure, horizontalAt (input.at (1).y, input.chart), "1.000(" + formatFixed (input.points[1].price, 2) + ")", Figure::Stroke::styled);
+    addLevel (figure, horizontalAt (input.at (1).y, input.chart), "1.000(" + input.chart.formatPrice (input.points[1].price) + ")", Figure::Stroke::styled);
     if (span != 0)
         for (const float ratio : goldenRatios)
-            addLevel (figure, levelAt (input, first - ratio * span), ratioText (ratio, first - ratio * span), Figure::Stroke::dashed);
+            addLevel (figure, levelAt (input, first - ratio * span), ratioText (input, ratio, first - ratio * span), Figure::Stroke::dashed);
     return figure;
 }
 
@@ -56,11 +56,11 @@ Figure goldenMultiples (const FigureInput& input)
     const float y = input.at (input.size() - 1).y;
     const float left = input.at (0).x, right = input.at (input.size() - 1).x;
     Figure figure;
-    addLevel (figure, { left, y, right, y }, formatFixed (price, 2), Figure::Stroke::styled);
+    addLevel (figure, { left, y, right, y }, input.chart.formatPrice (price), Figure::Stroke::styled);
     for (const float factor : goldenFactors)
     {
         const float height = input.chart.yOfPrice (input.points[0], factor * price);
-        addLevel (figure, { left, height, right, height }, ratioText (factor, factor * price), Figure::Stroke::dashed);
+        addLevel (figure, { left, height, right, height }, ratioText (input, factor, factor * price), Figure::Stroke::dashed);
     }
     return figure;
 }
@@ -81,7 +81,7 @@ Figure goldenSpan (const FigureInput& input)
     const double first = input.points[0].price, last = input.points[1].price;
     if (first != last)
         for (const float ratio : spanRatios)
-            addLevel (figure, spanAt (input, first - ratio * (first - last)), ratioText (ratio, first - ratio * (first - last)), Figure::Stroke::dashed);
+            addLevel (figure, spanAt (input, first - ratio * (first - last)), ratioText (input, ratio, first - ratio * (first - last)), Figure::Stroke::dashed);
     return figure;
 }
 
@@ -109,10 +109,10 @@ Figure percentLevels (const FigureInput& input)
     if (input.size() < 2)
         return figure;
     const double first = input.points[0].price, span = first - input.points[1].price;
-    addLevel (figure, horizontalAt (input.at (1).y, input.chart), "1.000(" + formatFixed (input.points[1].price, 2) + ")", Figure::Stroke::styled);
+    addLevel (figure, horizontalAt (input.at (1).y, input.chart), "1.000(" + input.chart.formatPrice (input.points[1].price) + ")", Figure::Stroke::styled);
     const auto points = input.placing ? addPercentLevels (input) : input.points;
     for (size_t i = 2; i < points.size(); ++i)
-        addLevel (figure, horizontalAt (points[i].y, input.chart), span != 0 ? ratioText ((first - points[i].price) / span, points[i].price) : juce::String(), Figure::Stroke::dashed);
+        addLevel (figure, horizontalAt (points[i].y, input.chart), span != 0 ? ratioText (input, (first - points[i].price) / span, points[i].price) : juce::String(), Figure::Stroke::dashed);
     return figure;
 }
 
@@ -127,7 +127,7 @@ Figure rangeRuler (const FigureInput& input)
     figure.add ({ { a.x, b.y }, b });
     figure.add ({ middle, a.y, middle, b.y }, Figure::Stroke::dashed);
     const double first = input.points[0].price, difference = input.points[1].price - first;
-    figure.addLabel (formatFixed (difference, 2), { middle, a.y, 100, 18 });
+    figure.addLabel (input.chart.formatPrice (difference), { middle, a.y, 100, 18 });
     if (first != 0)
         figure.addLabel (formatFixed (difference / first * 100, 2) + "%", { middle, b.y - 18, 100, 18 });
     return figure;
@@ -143,7 +143,7 @@ Figure measureTarget (const FigureInput& input)
         for (const double times : { 1.0, 2.0 })
         {
             const double target = last + times * (last - first);
-            addLevel (figure, spanAt (input, target), formatFixed (times * 100, 2) + "%(" + formatFixed (target, 2) + ")", Figure::Stroke::dashed);
+            addLevel (figure, spanAt (input, target), formatFixed (times * 100, 2) + "%(" + input.chart.formatPrice (target) + ")", Figure::Stroke::dashed);
         }
     return figure;
 }
@@ -165,13 +165,13 @@ Figure waveRuler (const FigureInput& input)
             const double price = points[2].price + ratio * span;
             y = input.chart.yOfPrice (points[2], price);
             figure.add ({ base.x - 10, y, base.x + 10, y });
-            figure.addLabel (formatFixed (ratio * 100, 2) + "% " + formatFixed (price, 2), { base.x + 10, y - 3, 100, 18 });
+            figure.addLabel (formatFixed (ratio * 100, 2) + "% " + input.chart.formatPrice (price), { base.x + 10, y - 3, 100, 18 });
         }
         figure.add ({ base, { base.x, y } });
     }
     for (size_t i = 0; i < points.size(); ++i)
     {
-        auto text = formatFixed (points[i].price, 2);
+        auto text = input.chart.formatPrice (points[i].price);
         if (i == 2)
             text = points[0].price != points[1].price ? formatFixed ((points[2].price - points[1].price) / (points[1].price - points[0].price) * 100, 2) + "%" : juce::String();
         figure.addLabel (text, { input.at (i).x - 110, input.at (i).y - 3, 100, 18 }, juce::Justification::centredRight);

@@ -3,6 +3,7 @@
 #include "K_Chart/drawing/DrawTools.h"
 #include "K_Chart/drawing/LineSettings.h"
 #include "QZ_Common/MessageThread.h"
+#include "QZ_Common/Securities.h"
 #include "QZ_Common/UserChange.h"
 #include "constants/Labels.h"
 #include "widgets/Images.h"
@@ -130,7 +131,7 @@ void CLine_Manager::relayoutLines()
 
 FigureChart CLine_Manager::getChart() const
 {
-    return { .width = (float) getWidth(), .height = (float) getHeight(), .barStep = std::max (0.01f, requestBarStep().step),
+    return { .width = (float) getWidth(), .height = (float) getHeight(), .barStep = std::max (0.01f, requestBarStep().step), .decimals = findSecurity (code).getDecimal(),
              .yOfPrice = [this] (const KeyPoint& base, double price)
              {
                  auto point = base;
