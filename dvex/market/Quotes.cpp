@@ -99,7 +99,7 @@ double fieldOf (const v1::Dyna& q, const v1::FundFlow& f, const v1::FiveOrder& o
 
 int64_t tradeCountOf (const DayBar& bar, int64_t lots, int64_t slots)
 {
-    return slots + (lots - slots) / std::max<int64_t> (1, bar.lots / 30000);
+    return slots + (lots - slots) / (4 + bar.lots / 30000);
 }
 
 Quotes::Quotes (const Directory& d, const DailyModel& m, const ShareDays& s, const BlockDays& b)

@@ -38,6 +38,7 @@ TEST (MarketDay, TradesMakeMinutesAndMinutesTheBar)
             largest = std::max (largest, tick.volume);
         }
         EXPECT_EQ (count, quote.tradeCount);
+        EXPECT_GT (quote.sharesPerTrade, 200) << "few trades are of a single hand";
 
         double amount = 0;
         for (const auto& minute : day)
