@@ -460,6 +460,11 @@ std::vector<DayBar> barsOfFile (const std::vector<FixedBar>& rows, int limitPerc
         bar.amount = static_cast<int64_t> (row.amount * scale.steps + 0.5);
         bar.up = limitOf (bar.previousClose, limitPercent);
         bar.down = limitOf (bar.previousClose, -limitPercent);
+        if (bar.high > bar.up || bar.low < bar.down)     // one of a share's first days
+        {
+            bar.up = DayBar::noLimit;
+            bar.down = 0;
+        }
         if (bar.day >= first && bar.day <= last)
             bars.push_back (bar);
     }

@@ -20,7 +20,7 @@ constexpr size_t broadSector = 300;       // members; a sector that holds everyt
 bool isLimitUp (const v1::HisQuote& bar, const v1::ObjInfo& share)
 {
     const auto hundredths = [] (double value) { return static_cast<int> (std::lround (100 * value)); };
-    return hundredths (bar.close) >= limitOf (hundredths (bar.previousClose), hundredths (share.limit));
+    return hundredths (bar.close) == limitOf (hundredths (bar.previousClose), hundredths (share.limit));         // above it, there was no limit
 }
 
 LimitUps::LimitUps (const Exchange& itsExchange) : exchange (itsExchange)
@@ -67,7 +67,7 @@ std::shared_ptr<const LimitUps::Day> LimitUps::today()
 void LimitUps::findNew (const std::vector<double>& highs)
 {
     for (size_t i = 0; i < codes.size(); ++i)
-        if (highs[i] >= limits[i] - halfStep && ! shares.contains (codes[i]))
+        if (limits[i] > 0 && highs[i] >= limits[i] - halfStep && ! shares.contains (codes[i]))
             shares[codes[i]] = { .limit = limits[i], .previousClose = exchange.moment (codes[i]).quote.previousClose, .daysInRow = daysBefore (codes[i]) + 1 };
 }
 

@@ -183,7 +183,7 @@ void Quotes::fillShare (const Share& share, const Present& present, unsigned par
     q.previousClose = scale.price (bar.previousClose);
     q.circulatingShares = facts.circulating;
     q.totalShares = facts.total;
-    q.limitUp = scale.price (bar.up);
+    q.limitUp = bar.up == DayBar::noLimit ? 0 : scale.price (bar.up);
     q.limitDown = scale.price (bar.down);
     const double price = m.opened ? scale.price (m.last) : q.previousClose;
     q.circulatingValue = price * q.circulatingShares;

@@ -345,6 +345,18 @@ TEST_F (MarketFiles, CountTheirLimitUpsOnceWhenLaterDaysBegin)
     EXPECT_EQ (event->daysInRow, 2);
 }
 
+TEST_F (MarketFiles, HaveNoLimitsInTheFirstDaysOfAShare)
+{
+    write ("SH600065.csv", "2024-05-08,10,14.4,9.8,14.4,30000000,400000000\n2024-05-09,15.84,20.5,15,19.9,30000000,540000000\n2024-05-10,19.9,27,19.1,26.4,20000000,480000000\n");
+    const Exchange exchange (settings ("2024-05-10 10:30:00"));
+    const auto moment = exchange.moment ("SH600065");
+    EXPECT_EQ (moment.quote.limitUp, 0);
+    EXPECT_EQ (moment.quote.limitDown, 0);
+    EXPECT_GE (moment.orders.ask[0], 26.4);
+    EXPECT_NEAR (moment.orders.bid[0], 26.4, 0.02);
+    EXPECT_EQ (std::ranges::count (LimitUps (exchange).today()->events, "SH600065", &LimitEvent::code), 0);
+}
+
 TEST_F (MarketFiles, GiveTheMinutesOfADay)
 {
     write ("SZ000001-20240509.csv",

@@ -133,7 +133,7 @@ struct Dyna                                       // real-time quote of a securi
     double  volumeRatio = 0;                      // of a block: shown as 力度
     double  orderRatio = 0;                       // percent, signed
     double  inner = 0, outer = 0;                 // shares sold into bids, bought from asks
-    double  limitUp = 0, limitDown = 0;           // 0 for indices and blocks
+    double  limitUp = 0, limitDown = 0;           // 0: none, as for indices and blocks
     double  mainNet = 0;                          // as FundFlow::mainNet
     double  pe = 0, pb = 0;                       // pe is negative for a loss; NaN: nothing published
     double  totalShares = 0, totalValue = 0;
