@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "runtime/Log.h"
+#include "services/UserLists.h"
 
 namespace service
 {
@@ -232,10 +233,18 @@ json::Value bindPhone (Library& library, const Fields& fields)
     return userRecord (*library.accounts.byUserId (account.userid), fields.at ("token"));
 }
 
+// Announcements on the user's shares.
+int countUnread (Library& library, const Account& account)
+{
+    const auto codes = watchListOf (library, account.userid);
+    const auto newest = codes.empty() ? market::Articles::Part() : library.articles.latest (market::Subject::announcement, 0, 60, codes);
+    return account.unreadNotices + static_cast<int> (std::ranges::count_if (newest.articles, [&] (const auto& article) { return article.time > account.unreadSince; }));
+}
+
 json::Value loginInfo (Library& library, const Fields& fields)
 {
     const auto account = needToken (library, fields);
-    return json::Object { { "unRead_message", account.unreadMessages }, { "unRead_notice", account.unreadNotices },
+    return json::Object { { "unRead_message", account.unreadMessages }, { "unRead_notice", countUnread (library, account) },
                           { "login_detail", loginDetail (account) } };
 }
 

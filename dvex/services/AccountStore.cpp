@@ -87,8 +87,8 @@ static json::Value written (const Account& account)
     return json::Object { { "userid", account.userid }, { "username", account.username }, { "phone", account.phone }, { "nickName", account.nickName },
                           { "portrait", account.portrait }, { "unionid", account.unionid }, { "adviser", account.adviser },
                           { "longServiceEnd", account.longServiceEnd }, { "salt", account.salt }, { "password", account.passwordHash }, { "level", account.level },
-                          { "unreadMessages", account.unreadMessages }, { "unreadNotices", account.unreadNotices }, { "agreement", account.agreement },
-                          { "rights", rights }, { "sessions", sessions } };
+                          { "unreadMessages", account.unreadMessages }, { "unreadNotices", account.unreadNotices }, { "unreadSince", account.unreadSince },
+                          { "agreement", account.agreement }, { "rights", rights }, { "sessions", sessions } };
 }
 
 static std::string textOf (int64_t lastUserId, const std::vector<Account>& accounts)
@@ -111,6 +111,7 @@ static Account readAccount (const rapidjson::Value& entry)
     account.level = static_cast<int> (json::number (entry, "level", 2));
     account.unreadMessages = static_cast<int> (json::number (entry, "unreadMessages"));
     account.unreadNotices = static_cast<int> (json::number (entry, "unreadNotices"));
+    account.unreadSince = json::number (entry, "unreadSince");
     account.agreement = json::truth (entry, "agreement");
     if (const auto* rights = json::member (entry, "rights"); rights != nullptr && rights->IsObject())
         for (const auto& right : rights->GetObject())

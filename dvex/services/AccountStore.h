@@ -19,7 +19,8 @@ struct Account
     std::string userid, username, phone, nickName, portrait, unionid, adviser, longServiceEnd;
     std::string salt, passwordHash;
     int  level = 2;                                      // one of the level bits, plus 1024 for some
-    int  unreadMessages = 0, unreadNotices = 0;
+    int  unreadMessages = 0, unreadNotices = 0;          // when the message centre was looked at last,
+    int64_t unreadSince = 0;                             // at this time of the exchange; later announcements come on top
     bool agreement = false;                              // an agreement waits to be signed
     std::map<std::string, std::string> rights;           // function code -> usable, listed, gifted, none
     std::vector<Session> sessions;

@@ -96,4 +96,6 @@ private:
     std::map<std::string, List> users;
 };
 
+std::vector<std::string> watchListOf (Library& library, const std::string& userId);   // the codes under 自选股
+
 }

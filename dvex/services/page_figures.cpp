@@ -111,6 +111,19 @@ static json::Value makeAgreement (Library& library, const Fields& fields)
     return json::Object { { "waits", account->agreement && ! signs } };
 }
 
+// The message centre tells how many announcements it shows as unread.
+static json::Value keepUnread (Library& library, const Fields& fields)
+{
+    if (const auto account = library.accounts.byToken (fieldOf (fields, "token")))
+        library.accounts.change (account->userid, [&] (Account& a)
+        {
+            a.unreadMessages = 0;
+            a.unreadNotices = std::atoi (fieldOf (fields, "count").c_str());
+            a.unreadSince = library.exchange.now();
+        });
+    return json::Object();
+}
+
 std::string answerFigures (Library& library, const std::string& name, const Fields& fields)
 {
     if (name == "articles")   return makeArticles (library, fields).text;
@@ -124,6 +137,7 @@ std::string answerFigures (Library& library, const std::string& name, const Fiel
     if (name == "lesson")     return makeLesson (library, fieldOf (fields, "level")).text;
     if (name == "strategies") return makeStrategies (library, fieldOf (fields, "kind")).text;
     if (name == "agreement")  return makeAgreement (library, fields).text;
+    if (name == "unread")     return keepUnread (library, fields).text;
     if (name == "wechat")     return makeWeChatUsers (library).text;
     throw std::runtime_error ("no such figures");
 }

@@ -88,6 +88,13 @@ const Command elsewhere { "elsewhere group", "<name> [codes]", "another device s
 }
 }
 
+std::vector<std::string> service::watchListOf (Library& library, const std::string& userId)
+{
+    auto groups = store().read (library, userId);
+    const auto own = find (groups, "自选股");
+    return own != groups.end() ? own->codes : std::vector<std::string>();
+}
+
 using namespace service;
 
 void zxg::get (const std::string& userId, JsonCallback callback)

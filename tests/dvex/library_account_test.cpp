@@ -226,6 +226,21 @@ TEST_F (LibraryAccount, AnAgreementWaitsUntilItsPageSignsIt)
     EXPECT_FALSE (waits());
 }
 
+TEST_F (LibraryAccount, AnnouncementsOnTheUsersSharesAreUnreadUntilHeHasSeenThem)
+{
+    const auto token = text (signIn ("demo16", "first")["data"]["token"]);
+    const auto unread = [&]
+    {
+        const auto info = post ("login_info", "token=" + token)["data"];
+        return static_cast<int> (info["unRead_notice"]) + static_cast<int> (info["unRead_message"]);
+    };
+    EXPECT_GT (unread(), 10);
+    answerOf ([&] (auto callback) { dvex::QZdata_get ("https://web.tarnwick.test", 443, "/figures/unread?count=1&token=" + token, callback); });
+    EXPECT_EQ (unread(), 1);
+    ASSERT_EQ (control ("clock 2024-06-28 20:00:00").exitCode, 0);
+    EXPECT_GT (unread(), 1);
+}
+
 // Half a file, one whose content is of another type somewhere, and a folder, which nobody can read as a file.
 TEST_F (LibraryAccount, UnreadableFilesAreSetAside)
 {
