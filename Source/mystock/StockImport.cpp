@@ -27,7 +27,7 @@ public:
             {
                 for (const auto& row : rows)
                 {
-                    const bool isWithinName = juce::String (row.name).indexOf (text) > 0;
+                    const bool isWithinName = juce::String (row.name).indexOfIgnoreCase (text) > 0;
                     answer.any = answer.any || (! row.code.empty() && ! isWithinName);
                     if (! answer.exact && (isSame (row.code, text) || isSame (row.shortCode, text) || isSame (row.name, text)))
                         answer.exact = row;

@@ -48,7 +48,7 @@ const std::vector<Search::Row>& Search::securities() const
         std::sort (securityKeys.begin(), securityKeys.end());
         for (const auto& row : securityRows)
             for (size_t i = 1; i < row.keys[2].size(); ++i)
-                if (static_cast<unsigned char> (row.keys[2][i]) >= 0xc0)          // a Chinese character begins
+                if (static_cast<unsigned char> (row.keys[2][i]) >= 0xc0 || row.keys[2][i - 1] == '*')         // a Chinese character begins, or the ST of *ST
                     nameEnds.emplace_back (std::string_view (row.keys[2]).substr (i), &row);
         std::sort (nameEnds.begin(), nameEnds.end());
     });
@@ -75,14 +75,14 @@ void Search::setRows (int kind, const std::vector<std::string>& codes, const std
     (kind == indicator ? indicators : functions).swap (rows);
 }
 
-void Search::collect (const std::vector<Row>& rows, const std::string& text, int mask, std::vector<std::pair<bool, const Row*>>& found)
+void Search::collect (const std::vector<Row>& rows, const std::string& text, int mask, std::vector<Found>& found)
 {
     for (const auto& row : rows)
         if ((row.maskBits & mask) != 0 && std::any_of (row.keys.begin(), row.keys.end(), [&] (const auto& key) { return key.starts_with (text); }))
-            found.emplace_back (std::find (row.keys.begin(), row.keys.end(), text) == row.keys.end(), &row);
+            found.emplace_back (std::find (row.keys.begin(), row.keys.end(), text) != row.keys.end() ? whole : beginning, &row);
 }
 
-void Search::collectSecurities (const std::string& text, int mask, std::vector<std::pair<bool, const Row*>>& found) const
+void Search::collectSecurities (const std::string& text, int mask, std::vector<Found>& found) const
 {
     securities();
     const auto first = found.size();
@@ -91,12 +91,10 @@ void Search::collectSecurities (const std::string& text, int mask, std::vector<s
         auto key = std::lower_bound (keys->begin(), keys->end(), text, [] (const auto& entry, const std::string& wanted) { return entry.first < wanted; });
         for (; key != keys->end() && key->first.starts_with (text); ++key)
             if ((key->second->maskBits & mask) != 0)
-                found.emplace_back (key->first != text, key->second);
-        if (found.size() > first)
-            break;
+                found.emplace_back (keys == &nameEnds ? withinName : key->first == text ? whole : beginning, key->second);
     }
 
-    // A security may be found by several keys. Of these, a key that equals the text is kept.
+    // A security may be found by several keys. Of these, the best match is kept.
     const auto start = found.begin() + static_cast<ptrdiff_t> (first);
     std::sort (start, found.end(), [] (const auto& a, const auto& b) { return std::tie (a.second, a.first) < std::tie (b.second, b.first); });
     found.erase (std::unique (start, found.end(), [] (const auto& a, const auto& b) { return a.second == b.second; }), found.end());
@@ -109,7 +107,7 @@ std::vector<v1::ObjInfo> Search::find (const std::string& asked, int mask, size_
         return {};
 
     const auto text = upperCase (asked);
-    std::vector<std::pair<bool, const Row*>> found;      // true: the text is only the beginning of the row's key
+    std::vector<Found> found;
     collectSecurities (text, mask, found);
     std::shared_lock lock (mutex);
     collect (functions, text, mask, found);

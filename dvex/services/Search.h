@@ -30,16 +30,19 @@ private:
         v1::ObjInfo own;                                 // functions and indicators
     };
 
+    enum Match { whole, beginning, withinName };         // the best first
+    using Found = std::pair<Match, const Row*>;
+
     const std::vector<Row>& securities() const;
     // Beginnings of keys are found by binary search: imports of lists ask for tens of thousands.
-    void collectSecurities (const std::string& text, int mask, std::vector<std::pair<bool, const Row*>>& found) const;
-    static void collect (const std::vector<Row>& rows, const std::string& text, int mask, std::vector<std::pair<bool, const Row*>>& found);
+    void collectSecurities (const std::string& text, int mask, std::vector<Found>& found) const;
+    static void collect (const std::vector<Row>& rows, const std::string& text, int mask, std::vector<Found>& found);
 
     const market::Exchange& exchange;
     mutable std::once_flag prepared;
     mutable std::vector<Row> securityRows;
     using Keys = std::vector<std::pair<std::string_view, const Row*>>;              // sorted
-    mutable Keys securityKeys, nameEnds;                 // nameEnds: 茅台 and 台 of 贵州茅台, for texts that nothing begins with
+    mutable Keys securityKeys, nameEnds;                 // nameEnds: 茅台 and 台 of 贵州茅台
     mutable std::shared_mutex mutex;
     std::vector<Row> functions, indicators;
 };

@@ -34,6 +34,12 @@ TEST_F (LibrarySearch, ExactMatchesComeFirst)
         EXPECT_EQ (found[0], c.first) << c.text;
     }
     EXPECT_EQ (search ("000001")[1], "SH000001") << "the index after the stock";
+    const auto banks = search ("银行", 63, 50);
+    EXPECT_EQ (banks[0].substr (0, 2), "QZ") << "the sector of that name before its shares";
+    EXPECT_TRUE (std::ranges::find (banks, "SH600000") != banks.end());
+    v1::ObjInfo share;
+    v1::QZdata_GetGoodsinfo (share, search ("*ST")[0], 0);
+    EXPECT_EQ (search (share.name.substr (1))[0], share.code) << share.name << " without its *";
     EXPECT_TRUE (search ("600000\n").empty());
     EXPECT_TRUE (search (" 600000").empty());
     EXPECT_TRUE (search ("").empty());
