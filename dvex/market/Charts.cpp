@@ -160,7 +160,13 @@ void Charts::fillBlockMinutes (const v1::ObjInfo& info, const FullDay& day, int6
 void Charts::fillPastBlockMinutes (const v1::ObjInfo& info, const BlockDay& day, std::vector<v1::HisQuote>& out) const
 {
     const auto key = mix (model.mixed (hashText (info.code)), 0x72, static_cast<uint64_t> (day.bar.day));
-    const DayPath path (day.bar, key, shares.shape (day.bar.day), DayPath::Kind::index);
+    auto bar = day.bar;
+    if (bar.lots == 0)                                   // the points of an index without volume move all the same
+    {
+        bar.lots = 10'000'000;
+        bar.amount = bar.lots * (bar.open + bar.close) / 2;
+    }
+    const DayPath path (bar, key, shares.shape (bar.day), DayPath::Kind::index);
     FlowCursor flows (day.flows);
     const auto midnight = midnightOf (day.bar.day);
     const auto& scale = day.bar.scale;
@@ -182,8 +188,11 @@ void Charts::fillPastBlockMinutes (const v1::ObjInfo& info, const BlockDay& day,
         quote.open = scale.price (path.openOf (m));
         quote.high = scale.price (minute.high);
         quote.low = scale.price (minute.low);
-        quote.volume = scale.shares (minute.lots);
-        quote.amount = scale.lot == 1 ? scale.yuan (minute.amount) : static_cast<double> (minute.amount);
+        if (day.bar.lots > 0)
+        {
+            quote.volume = scale.shares (minute.lots);
+            quote.amount = scale.lot == 1 ? scale.yuan (minute.amount) : static_cast<double> (minute.amount);
+        }
         quote.averagePrice = std::clamp<double> (volume > 0 ? weighted / volume : minute.last, low, high) / scale.steps;
         if (isMainIndex (info.code))
             quote.leadingLine = std::floor ((quote.price + scale.price (day.bar.previousClose) * drift) * 100 + 0.5) / 100;

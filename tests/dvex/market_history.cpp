@@ -332,6 +332,9 @@ TEST_F (MarketFiles, ReplaceAllDays)
     EXPECT_NEAR (exchange.moment ("SH000300").quote.last, 3640.12, 1e-9);
     EXPECT_NEAR (exchange.moment ("SH000300").quote.volumeRatio, 1.2, 1e-9);
     EXPECT_EQ (exchange.moment ("SZ399005").quote.lastVolume, 0);
+    const auto withoutVolume = exchange.minutes ("SZ399005", 0).minutes;
+    EXPECT_LT (std::ranges::count (withoutVolume, 6005, &v1::HisQuote::price), 100) << "its points move all day";
+    EXPECT_EQ (withoutVolume[100].volume, 0);
     EXPECT_TRUE (lines.empty()) << lines[0];
 }
 
