@@ -314,7 +314,12 @@ void DailyModel::shapeDay (const Share& share, double usualTurnover, bool touche
 std::vector<DayBar> DailyModel::days (const Share& share, int first, int last, Whole whole) const
 {
     if (const auto* rows = fixed.empty() ? nullptr : fixed.daysOf (share.info->code))
-        return barsOfFile (*rows, share.limitPercent, first, last);
+    {
+        auto bars = barsOfFile (*rows, share.limitPercent, first, last);
+        for (auto& bar : bars)
+            bar.traded = bar.lots > 0;                   // some files also have the days of a suspension
+        return bars;
+    }
 
     const int listed = listedDay (share);
     first = std::max (first, listed);

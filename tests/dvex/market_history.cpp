@@ -360,6 +360,16 @@ TEST_F (MarketFiles, HaveNoLimitsInTheFirstDaysOfAShare)
     EXPECT_EQ (std::ranges::count (LimitUps (exchange).today()->events, "SH600065", &LimitEvent::code), 0);
 }
 
+TEST_F (MarketFiles, MayNameTheDaysOfASuspension)
+{
+    write ("SH600000.csv", "2024-05-07,10,10.5,9.8,10.2,1000000,10200000\n2024-05-08,10.2,10.2,10.2,10.2,0,0\n2024-05-09,10.3,10.9,10.3,10.8,1000000,10600000\n2024-05-10,10.8,10.8,10.8,10.8,0,0\n");
+    const Exchange exchange (settings ("2024-05-10 10:30:00"));
+    EXPECT_EQ (barsOf (exchange, "SH600000", 5, 500).size(), 2u);
+    const auto quote = exchange.moment ("SH600000").quote;
+    EXPECT_EQ (quote.last, 0);
+    EXPECT_EQ (quote.previousClose, 10.8);
+}
+
 TEST_F (MarketFiles, GiveTheMinutesOfADay)
 {
     write ("SZ000001-20240509.csv",
