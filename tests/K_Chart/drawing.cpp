@@ -616,6 +616,27 @@ TEST_F (DrawnLayer, ToolsGoAndComeBackWithWhatTheyServe)
     page.removeAllChildren();
 }
 
+TEST_F (DrawnLayer, TheMenuOfAToolLeavesItInSightAlsoAtTheBottomOfTheScreen)
+{
+    const auto screen = juce::Desktop::getInstance().getDisplays().getPrimaryDisplay()->totalArea;
+    juce::Component page;
+    page.setBounds (screen.withTop (screen.getBottom() - 300));
+    page.addToDesktop (0);
+    const auto layer = makeLayer ("SH600003");
+    auto& palette = *CDrawLineTools::getInstance();
+    palette.openOver (page, *layer, { 0, 200 });
+
+    auto& tool = *palette.getChildComponent (0);
+    const juce::Point<float> arrow { static_cast<float> (tool.getWidth()) - 2, 3 };
+    tool.mouseDown ({ juce::Desktop::getInstance().getMainMouseSource(), arrow, juce::ModifierKeys::leftButtonModifier, 0, 0, 0, 0, 0, &tool, &tool,
+                      juce::Time::getCurrentTime(), arrow, juce::Time::getCurrentTime(), 1, false });
+    const auto* menu = juce::Component::getCurrentlyModalComponent();
+    ASSERT_TRUE (menu != nullptr);
+    EXPECT_FALSE (menu->getScreenBounds().intersects (tool.getScreenBounds())) << menu->getScreenBounds().toString();
+    juce::PopupMenu::dismissAllActiveMenus();
+    page.removeAllChildren();
+}
+
 TEST_F (DrawnLayer, TheNextToolEndsWhatTheLastOneLeft)
 {
     juce::Component page;

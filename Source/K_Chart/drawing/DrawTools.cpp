@@ -91,8 +91,10 @@ private:
         for (const auto& entry : entries)
             if (entry.id != current.id)
                 menu.addItem (entry.id, entry.caption, true, false, iconOf (entry, strip));
-        const auto place = owner.isUpright ? juce::Point (owner.getScreenBounds().getRight(), getScreenY()) : juce::Point (getScreenX(), owner.getScreenBounds().getBottom());
-        menu.showMenuAsync (juce::PopupMenu::Options().withTargetScreenArea ({ place.x, place.y, 1, 1 }).withStandardItemHeight (30),
+        const auto palette = owner.getScreenBounds();
+        const auto beside = owner.isUpright ? juce::Rectangle (palette.getRight(), getScreenY(), 1, 1)
+                                            : getScreenBounds().withWidth (1).withBottom (palette.getBottom());
+        menu.showMenuAsync (juce::PopupMenu::Options().withTargetScreenArea (beside).withStandardItemHeight (30),
                             toMessageThread (*this, [] (CDrawItem& self, int id) { self.choose (id); }));
     }
 
