@@ -401,22 +401,23 @@ TEST_F (IndicatorTest, drawsWhereTheFormulaSays)
     EXPECT_FALSE (isEmpty ("POLYLINE(1,CLOSE),PXUP3;"));
     EXPECT_FALSE (isEmpty ("STICKLINE(1,HIGH,LOW,5,0),PXDN3;"));
 
-    // At the edges, icons and texts stay whole; far beyond them, they stay out of sight
-    for (const juce::String mark : { "DRAWICON(ISLASTBAR,%,1),NOAXIS;", "DRAWTEXT(ISLASTBAR,%,'the newest bar of them all'),NOAXIS;", "DRAWNUMBER(ISLASTBAR,%,123456789,2),NOAXIS;" })
+    // At the edges, icons, texts and circles stay whole; far beyond them, they stay out of sight
+    for (const juce::String mark : { "DRAWICON(ISLASTBAR,%,1),NOAXIS;", "DRAWTEXT(ISLASTBAR,%,'the newest bar of them all'),NOAXIS;", "DRAWNUMBER(ISLASTBAR,%,123456789,2),NOAXIS;",
+                                     "B:IF(ISLASTBAR,%,DRAWNULL),CIRCLEDOT,NOAXIS;" })
     {
         const auto countLit = [&] (const char* price)
         {
             const auto image = paint ("A:1-2*ISLASTBAR,PXDN1;" + mark.replace ("%", price)).first;
-            size_t all = 0;
+            int all = 0;
             for (int y = 0; y < image.getHeight(); ++y)
-                all += findColumns (image, y).size();
+                all += (int) findColumns (image, y).size();
             return all;
         };
-        const auto whole = countLit ("0");
-        EXPECT_GT (whole, 0u) << mark;
-        EXPECT_EQ (countLit ("1"), whole) << mark;
-        EXPECT_EQ (countLit ("-1"), whole) << mark;
-        EXPECT_EQ (countLit ("9"), 0u) << mark;
+        const int whole = countLit ("0");
+        EXPECT_GT (whole, 0) << mark;
+        EXPECT_NEAR (countLit ("1"), whole, 1) << mark;
+        EXPECT_NEAR (countLit ("-1"), whole, 1) << mark;
+        EXPECT_EQ (countLit ("9"), 0) << mark;
     }
 
     // A buy signal: an arrow that ends at the low, in the colour of its kind

@@ -73,14 +73,14 @@ void paintVolumeColumns (juce::Graphics& g, const IndicatorCanvas& canvas, const
 
 void paintMarks (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaLine& line)
 {
-    const float half = line.style == dot ? 1.0f : juce::jlimit (2.0f, 8.0f, canvas.slots.body / 2);
+    const float half = line.style == dot ? 1.0f : juce::jlimit (2.0f, 8.0f, canvas.slots.body / 2), rim = line.style == dot ? 0.0f : getStroke (line) / 2;
     juce::Path path;
     canvas.forEachBar ([&] (int bar)
     {
         const auto point = canvas.getPoint (bar, *line.data);
         if (! point.has_value())
             return;
-        const auto box = juce::Rectangle<float> (2 * half, 2 * half).withCentre (*point);
+        const auto box = canvas.keepWhole (juce::Rectangle<float> (2 * half, 2 * half).withCentre (*point).expanded (rim)).reduced (rim);
         if (line.style == cross)
         {
             path.addLineSegment ({ box.getTopLeft(), box.getBottomRight() }, getStroke (line));
