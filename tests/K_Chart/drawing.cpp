@@ -98,7 +98,7 @@ TEST (Drawing, LabelsNamePricesRatiosAndBars)
     EXPECT_FALSE (labelsOf (17, { at (10, 100), at (10, 200), at (11, 300) }).joinIntoString (" ").containsAnyOf ("in"));
 }
 
-TEST (Drawing, TheTextOfABoxInACornerStaysOnTheChart)
+TEST (Drawing, TheTextOfABoxOrNoteInACornerStaysOnTheChart)
 {
     Scale scale;
     scale.closeOf = [] (int) { return 5.1; };
@@ -108,6 +108,11 @@ TEST (Drawing, TheTextOfABoxInACornerStaysOnTheChart)
     const auto labels = figures::fittedBox ({ points, {}, chart }).labels;
     ASSERT_EQ (labels.size(), 1u);
     EXPECT_TRUE (juce::Rectangle<float> (800, 600).contains (labels[0].area)) << labels[0].area.toString();
+
+    Line_Data text;
+    text.text = "the newest bar";
+    for (const auto& place : { at (6, 740), at (5, 796), at (8, 900) })         // beside the bar, below it, beyond the edge
+        EXPECT_TRUE (juce::Rectangle<float> (800, 600).contains (figures::note ({ { at (6, 796), place }, text, chart }).getBounds())) << place.x;
 }
 
 TEST (Drawing, EveryToolDrawsSomethingOnTheChart)

@@ -217,6 +217,14 @@ Figure note (const FigureInput& input)
         const float far = left ? box.getX() : box.getRight();
         outline.insert (outline.end(), { { place.x, place.y - pointer }, { place.x, box.getY() }, { far, box.getY() }, { far, box.getBottom() }, { place.x, box.getBottom() }, { place.x, place.y + pointer } });
     }
+    if (const auto chart = juce::Rectangle<float> (input.chart.width, input.chart.height).reduced (1); box.intersects (chart) || chart.contains (anchor))
+    {
+        // The whole note stays on the chart.
+        const auto inside = box.constrainedWithin (chart).getPosition() - box.getPosition();
+        box += inside;
+        for (size_t i = 1; i < outline.size(); ++i)
+            outline[i] += inside;
+    }
     outline.push_back (anchor);
 
     Figure figure;
