@@ -102,12 +102,12 @@ std::vector<Charts::Day> Charts::days (const v1::ObjInfo& info, const Present& p
 
     const int block = directory.findBlock (info.code);
     for (const auto& day : blocks.days (block, first, present.day, shown))
-        list.push_back ({ day.bar, day.flows, day.hasFlows, {} });
+        list.push_back ({ day.bar, day.flows, day.hasFlows && day.flows != Flows(), {} });
     if (blocks.fileOf (block) == nullptr && present.progress.minute > 0 && last >= present.day)
     {
         const auto m = blocks.moment (block, present.day, present.progress, ShareDays::flows, true);
         if (const auto day = dayOf (*m, present.day); m->opened)
-            list.push_back ({ day.bar, day.flows, true, {} });
+            list.push_back ({ day.bar, day.flows, day.flows != Flows(), {} });           // nothing is known of an index of B shares
     }
     return list;
 }

@@ -151,7 +151,8 @@ void Charts::fillBlockMinutes (const v1::ObjInfo& info, const FullDay& day, int6
         quote.amount = static_cast<double> (minute.amount);
         quote.averagePrice = volume > 0 ? std::clamp<double> (weighted / volume, low, high) / 100 : quote.price;
         quote.leadingLine = isMainIndex (info.code) ? minute.evenLast / 100.0 : 0;
-        setFlows (quote, day.flows[m]);
+        if (day.end->flows != Flows())
+            setFlows (quote, day.flows[m]);
         open = minute.last;
         out.push_back (quote);
     }
@@ -196,7 +197,7 @@ void Charts::fillPastBlockMinutes (const v1::ObjInfo& info, const BlockDay& day,
         quote.averagePrice = std::clamp<double> (volume > 0 ? weighted / volume : minute.last, low, high) / scale.steps;
         if (isMainIndex (info.code))
             quote.leadingLine = std::floor ((quote.price + scale.price (day.bar.previousClose) * drift) * 100 + 0.5) / 100;
-        if (day.hasFlows)
+        if (day.hasFlows && day.flows != Flows())
             setFlows (quote, flows.soFar());
         out.push_back (quote);
     }

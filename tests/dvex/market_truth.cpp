@@ -207,7 +207,7 @@ TEST_P (OneTruth, QuotesFollowFromTheirFigures)
 TEST_P (OneTruth, PastDaysAddUp)
 {
     auto codes = sampleOfShares (exchange, 211);
-    codes.insert (codes.end(), { "SH000001", "SZ399006", "QZ885301", "QZ882001" });
+    codes.insert (codes.end(), { "SH000001", "SZ399006", "QZ885301", "QZ882001", "SH000003" });
     for (const auto& code : codes)
     {
         const auto* info = exchange.find (code);
@@ -249,7 +249,9 @@ TEST_P (OneTruth, PastDaysAddUp)
             EXPECT_NEAR (afterHours, bar.afterHoursAmount, 0.01);
             EXPECT_NEAR (static_cast<double> (volume), static_cast<double> (bar.volume), info->isIndex() ? 100 : 0);
             EXPECT_DOUBLE_EQ (day.head.previousClose, bar.previousClose);
-            EXPECT_EQ (hasFlows (bar), info->type != 10);
+            const bool areShownFlows = info->type != 10 && code != "SH000003";   // neither of B shares nor of their index
+            EXPECT_EQ (hasFlows (bar), areShownFlows);
+            EXPECT_EQ (hasFlows (*lastTraded), areShownFlows);
             if (hasFlows (bar) && info->type == 9)
             {
                 EXPECT_EQ (flowSum (bar), std::floor (bar.amount));
