@@ -233,7 +233,7 @@ std::vector<YearFigures> ShareFigures::forecasts (const std::string& code) const
             const auto bits = mix (share->key, forecastError, static_cast<uint64_t> (year) * 4 + i);
             if (i == 2 && (bits & 1) != 0)
                 continue;
-            const auto published = std::lower_bound (days.begin(), days.end(), timeOfDate (year, dates[i].month, dates[i].day + static_cast<int> (bits >> 8) % 8));
+            const auto published = std::lower_bound (days.begin(), days.end(), timeOfDate (year, dates[i].month, dates[i].day + static_cast<int> ((bits >> 8) % 8)));
             if (published == days.end() || *published > clock.now())
                 continue;
             const double error = 0.04 * bellOf (bits), expected = std::floor (profit * (1 + error));

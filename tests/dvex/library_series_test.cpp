@@ -66,6 +66,7 @@ TEST_F (LibrarySeries, ForecastsComeOnTradingDaysAndBuildOnAReportedYear)
         const bool held = published > ratios.back()["tdDate"].toString() && published <= ratios[0]["tdDate"].toString();
         EXPECT_TRUE (! held || std::any_of (ratios.begin(), ratios.end(), is ("tdDate", published))) << published;
         EXPECT_TRUE (std::any_of (years.begin(), years.end(), is ("sj", forecast["sj"].toString()))) << published;
+        EXPECT_EQ (published.getIntValue(), forecast["sj"].toString().getIntValue() + 1) << "in the year that it expects";
     }
 }
 
