@@ -402,6 +402,8 @@ bool CCodeEditorCtrl::keyPressed (const juce::KeyPress& key)
 
     if (key == juce::KeyPress::escapeKey)
         return false;                                    // closes the window
+    if (marksFault && key == juce::KeyPress::backspaceKey)
+        moveCaretTo (getCaretPos(), false);              // deletes the last character, not the marked line
     const bool used = CodeEditorComponent::keyPressed (key);
     if ((isWordCharacter (key.getTextCharacter()) && ! key.getModifiers().isCommandDown()) || key == juce::KeyPress::backspaceKey)
         updateCompletions();

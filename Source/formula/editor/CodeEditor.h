@@ -14,7 +14,7 @@ public:
     CCodeEditorCtrl (juce::CodeDocument& document, CCodeEditorTokeniser& tokeniser);
     ~CCodeEditorCtrl() override;
 
-    void highlightLine (int line);                       // one with a fault: what is typed next is added to it
+    void highlightLine (int line);                       // one with a fault: the next key adds to it or takes its last character
     void hideKeywordTip();
     juce::StringArray getShownCompletions() const;
 

@@ -86,8 +86,14 @@ TEST_F (FormulaEditor, TellsWhatIsWrong)
     EXPECT_EQ (resultOf(), "错误：行4, 函数调用参数数量不对"_s);
     write (editor, "", "A:C\n\nB:O;");
     EXPECT_EQ (resultOf(), "错误：行1, 语句缺少分号"_s);
-    getChild<CCodeEditorCtrl> (editor).insertTextAtCaret (";");                  // as typed next
+    auto& code = getChild<CCodeEditorCtrl> (editor);
+    code.insertTextAtCaret (";");                        // as typed next
     EXPECT_EQ (resultOf(), "正确：编译测试通过"_s);
+    write (editor, "", "A:C；\nB:O;");                   // a Chinese semicolon
+    EXPECT_EQ (resultOf(), "错误：行1, 未定义的标识符"_s);
+    code.keyPressed (juce::KeyPress (juce::KeyPress::backspaceKey));
+    code.insertTextAtCaret (";");
+    EXPECT_EQ (editor.getDocument().getAllContent(), "A:C;\nB:O;");
 
     const struct { std::vector<ParamRow> rows; const char* complaint; } cases[] {
         { { { "N", 5, 1, 3 } }, "参数1缺省值超出范围最大！" },
