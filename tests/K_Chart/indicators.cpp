@@ -429,9 +429,12 @@ TEST_F (IndicatorTest, drawsWhereTheFormulaSays)
     EXPECT_EQ (signal.getPixelAt (centre, std::min (low + 5, 400)), juce::Colours::red);
     EXPECT_EQ (signal.getPixelAt (centre, low - 3).getAlpha(), 0);
 
+    // The small mark of a closed short sale, as close as it can be to the lowest price
+    const auto lowest = std::ranges::max_element (candles.getBars(), {}, [] (const auto& bar) { return bar.lowPoint.y; });
+    EXPECT_EQ (paint ("EXITSHORT:LOW=LLV(LOW,80);", 2).first.getPixelAt ((int) lowest->lowPoint.x, 404).getAlpha(), 255);
+
     // The flag of a selection, whole also under the lowest price
     const auto flags = paint ("A:LOW=LLV(LOW,5);", 1).first;
-    const auto lowest = std::ranges::max_element (candles.getBars(), {}, [] (const auto& bar) { return bar.lowPoint.y; });
     int length = 0;
     for (int y = 0; y < flags.getHeight(); ++y)
         length += flags.getPixelAt ((int) lowest->lowPoint.x, y).getAlpha() > 127;

@@ -3,7 +3,7 @@
 
 namespace
 {
-constexpr float arrowLength = 14.0f, flagLength = 20.0f;
+constexpr float arrowLength = 14.0f, triangleHeight = 5.0f, flagLength = 20.0f;
 
 // Where a mark under a bar begins: at its low, but high enough to be seen whole.
 float getTop (const IndicatorCanvas& canvas, double low, float length) { return std::min (canvas.getY (low), canvas.pane.getBottom() - length); }
@@ -34,6 +34,7 @@ void paintTradeSignals (juce::Graphics& g, const IndicatorCanvas& canvas, const 
         return;
 
     const bool below = line.name == "ENTERLONG" || line.name == "EXITSHORT";
+    const float length = line.name == "ENTERLONG" ? arrowLength : triangleHeight;
     const int mode = trader->getSignalPrice (line.name);
     const auto colour = (uint32_t) trader->getSignalColour (line.name);          // 0xBBGGRR
     const auto& bars = canvas.data.getBars();
@@ -45,14 +46,14 @@ void paintTradeSignals (juce::Graphics& g, const IndicatorCanvas& canvas, const 
         if (line.data->getValue (i) < 1 || ! bar.has_value())
             continue;
 
-        const juce::Point<float> anchor (canvas.getX (i), below ? getTop (canvas, bar->low, arrowLength) : canvas.getY (bar->high));
+        const juce::Point<float> anchor (canvas.getX (i), below ? getTop (canvas, bar->low, length) : canvas.getY (bar->high));
         if (line.name == "ENTERLONG")
             marks.addArrow ({ anchor.translated (0, arrowLength), anchor }, 5, 10, 10);
         else if (line.name == "EXITLONG")
             marks.addArrow ({ anchor.translated (0, -arrowLength), anchor }, 5, 10, 10);
         else
         {
-            const float side = line.name == "ENTERSHORT" ? -5.0f : 5.0f;
+            const float side = line.name == "ENTERSHORT" ? -triangleHeight : triangleHeight;
             addTriangle (marks, anchor.translated (-5, side), anchor, anchor.translated (5, side));
         }
 
