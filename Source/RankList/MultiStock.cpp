@@ -151,8 +151,12 @@ bool MultiStockComponent::stepSecurity (int step)
 
 void MultiStockComponent::select (int index)
 {
-    if (std::exchange (selectedCell, index) != index)
-        repaint();
+    if (std::exchange (selectedCell, index) == index)
+        return;
+    repaint();
+    const bool isChartInUse = hasKeyboardFocus (true) && ! hasKeyboardFocus (false);
+    if (const auto& chart = *cells[static_cast<size_t> (index)].chart; isChartInUse && chart)
+        chart->grabKeyboardFocus();                      // Insert, Delete and F5 mean the marked share, not the one that was clicked before
 }
 
 //======================================================================================================================

@@ -188,6 +188,15 @@ TEST_F (GroupedLists, SmallChartsGoThroughTheirListAndComeBack)
     back->keyPressed (juce::KeyPress (juce::KeyPress::pageDownKey));
     EXPECT_EQ (back->getStockCode(), codes[2]) << "in several periods";
 
+    const auto used = open ({});
+    used->addToDesktop (0);
+    auto &clicked = *findAt (*used, { 320, 200 }), &marked = *findAt (*used, { 960, 200 });
+    for (auto* chart : { &clicked, &marked })
+        chart->setWantsKeyboardFocus (true);
+    ASSERT_TRUE (waitUntil ([&] { clicked.grabKeyboardFocus(); return clicked.hasKeyboardFocus (false); }));
+    used->keyPressed (juce::KeyPress (juce::KeyPress::rightKey));
+    EXPECT_TRUE (marked.hasKeyboardFocus (false)) << "Insert adds the share that is marked";
+
     getWatchLists().getGroupStocks = [&] (const GroupName&) { return juce::StringArray { "SH600519", "SH600030", codes[1] }; };
     const auto left = open ({});
     EXPECT_EQ (open (left->getPageState(), ComponentParams::watchListGroup)->getStockCode(), "SH600519") << "the watch list was changed meanwhile";
