@@ -439,6 +439,8 @@ TEST_F (IndicatorTest, drawsWhereTheFormulaSays)
     for (int y = 0; y < flags.getHeight(); ++y)
         length += flags.getPixelAt ((int) lowest->lowPoint.x, y).getAlpha() > 127;
     EXPECT_EQ (length, 20);
+    const auto newest = findColumns (paint ("A:ISLASTBAR;", 1, 100).first, low + 11);
+    EXPECT_TRUE (newest.size() > 8 && newest.back() < 100) << "whole also beside the edge";
 }
 
 TEST_F (IndicatorTest, outputsKeepToTheirAttributes)

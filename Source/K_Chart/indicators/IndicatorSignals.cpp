@@ -3,7 +3,7 @@
 
 namespace
 {
-constexpr float arrowLength = 14.0f, triangleHeight = 5.0f, flagLength = 20.0f;
+constexpr float arrowLength = 14.0f, triangleHeight = 5.0f, flagLength = 20.0f, flagWidth = 10.0f;
 
 // Where a mark under a bar begins: at its low, but high enough to be seen whole.
 float getTop (const IndicatorCanvas& canvas, double low, float length) { return std::min (canvas.getY (low), canvas.pane.getBottom() - length); }
@@ -76,7 +76,8 @@ void paintSelectorMarks (juce::Graphics& g, const IndicatorCanvas& canvas, const
             continue;
         const juce::Point<float> foot (std::floor (canvas.getX (i)) + 0.5f, getTop (canvas, bar->low, flagLength));
         flags.addRectangle (foot.x - 0.5f, foot.y, 1.0f, flagLength);
-        addTriangle (flags, foot.translated (0, 2), foot.translated (10, 12), foot.translated (0, 12));
+        const bool hasRoom = foot.x + flagWidth <= canvas.pane.getRight();       // else it flies to the left
+        addTriangle (flags, foot.translated (0, 2), foot.translated (hasRoom ? flagWidth : 0, 12), foot.translated (hasRoom ? 0 : -flagWidth, 12));
     }
     g.setColour (colour);
     g.fillPath (flags);
