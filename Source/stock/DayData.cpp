@@ -35,8 +35,8 @@ void RowWindow::setRoom (int rows)
 
 void RowWindow::setCount (int rows)
 {
+    live = live || room <= emptyRowsBelow || first >= rows || (reachedEnd && rows > count);
     count = rows;
-    live = live || room <= emptyRowsBelow || first >= count;
 }
 
 void RowWindow::moveTo (int firstRow) { first = std::max (0, firstRow); }
@@ -47,7 +47,7 @@ bool RowWindow::pageUp()
     if (top == 0)
         return false;
     first = std::max (0, top - room);
-    live = false;
+    live = reachedEnd = false;
     return true;
 }
 
@@ -58,6 +58,7 @@ bool RowWindow::pageDown()
     first += room;
     live = true;
     live = getFirst() <= first;                          // the end has fewer rows than a page: it may begin behind the next one
+    reachedEnd = first + room >= count;
     return true;
 }
 

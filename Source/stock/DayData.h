@@ -23,7 +23,7 @@ public:
 
 private:
     int room = 0, count = 0, first = 0;
-    bool live = true;
+    bool live = true, reachedEnd = false;                // reachedEnd: by paging down, so the next new row is followed
 };
 
 class DayData

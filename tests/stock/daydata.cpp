@@ -54,6 +54,15 @@ TEST (DayData, FollowsTheNewestTradeUntilTheUserPagesUp)
     for (int page = 0; page < 5; ++page)
         data.window.pageDown();
     EXPECT_EQ (shown (data), Range (100, 118)) << "none is left out between two pages";
+    data.mergeTicks (makeTicks (119, 125));
+    EXPECT_EQ (shown (data), Range (107, 124)) << "the end was on show";
+
+    CTick_Data morning;
+    morning.window.setRoom (20);
+    morning.mergeTicks (makeTicks (0, 20));
+    morning.window.pageUp();
+    morning.mergeTicks (makeTicks (20, 22));
+    EXPECT_EQ (shown (morning), Range (0, 19)) << "the first trades were asked for, though the newest stood below them";
 }
 
 TEST (DayData, EarlierTradesSlideInUnnoticed)
