@@ -220,10 +220,13 @@ void CLiteQuotationComponent::openFullList (const juce::String& code)
 
 void CLiteQuotationComponent::listBoxItemClicked (int row, const juce::MouseEvent& event)
 {
-    if (const auto code = codeAt (row); event.mods.isPopupMenu() && code.isNotEmpty())
-        showRowMenu (code);
-    else
-        chooseRow (row);
+    const auto code = codeAt (row);
+    if (! event.mods.isPopupMenu() || code.isEmpty())
+        return chooseRow (row);
+    const SafePointer self (this);
+    showRowMenu (code);
+    if (self != nullptr)
+        selectStock (currentCode);                       // Delete and F10 mean the share on show, so it has the mark again
 }
 
 void CLiteQuotationComponent::listBoxItemDoubleClicked (int row, const juce::MouseEvent&)

@@ -60,6 +60,10 @@ TEST_F (NarrowList, FollowsItsGroupAndTellsTheRowThatIsChosen)
     getWatchLists().changed.call (WatchListChange::deleted, GroupName ("C"), GroupName ("C"));
     EXPECT_EQ (list.getStockCode(), "SZ000001");
 
+    juce::MessageManager::callAsync ([] { juce::PopupMenu::dismissAllActiveMenus(); });
+    press (list, { { 100, 10 }, { 100, 10 }, juce::ModifierKeys::rightButtonModifier });
+    EXPECT_EQ (list.getStockCode(), "SZ000001") << "a look at the menu of the first row changes nothing";
+
     list.setVisible (false);
     runMessageLoop (20);
     EXPECT_EQ (countQuotes(), 0) << "a list out of sight costs nothing";
