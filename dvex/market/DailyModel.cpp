@@ -363,8 +363,8 @@ std::vector<DayBar> DailyModel::days (const Share& share, int first, int last, W
         bar.previousClose = close;
         if (event != events.end() && event->day == day)
         {
-            const int cash = roundHalfUp (close * event->yield), tenths = 10 + event->bonusTenths;
-            bar.previousClose = std::max (1, (2 * 10 * (close - cash) + tenths) / (2 * tenths));
+            const int tenths = 10 + event->bonusTenths;
+            bar.previousClose = std::max (1, (2 * 10 * (close - event->cash (close)) + tenths) / (2 * tenths));
             bar.exFactor = static_cast<double> (bar.previousClose) / close;
             ++event;
         }

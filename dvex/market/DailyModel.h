@@ -53,7 +53,14 @@ using Flows = std::array<int64_t, 8>;
 inline int64_t mainNetOf (const Flows& f) { return f[0] - f[1] + f[2] - f[3]; }
 constexpr int flowDays = 250;            // money flows are known that far back
 
-struct ExRights { int day = -1; double yield = 0; int bonusTenths = 0; };   // cash as part of the price; new shares for ten old ones
+struct ExRights
+{
+    int    day = -1;
+    double yield = 0;                     // cash as part of the price
+    int    bonusTenths = 0;               // new shares for ten old ones
+
+    int cash (int close) const { return static_cast<int> (close * yield + 0.5); }        // in price steps, for the close of the day before
+};
 
 class DayPath;
 

@@ -269,8 +269,9 @@ std::vector<Dividend> Exchange::dividends (const std::string& code, size_t count
     for (auto event = events.rbegin(); event != events.rend() && list.size() < count; ++event)
     {
         const auto before = inside->model.days (*share, event->day - 1, event->day - 1);
-        const double close = before.empty() ? 0 : before[0].scale.price (before[0].traded ? before[0].close : before[0].previousClose);
-        list.push_back ({ midnightOf (event->day), close * event->yield, event->bonusTenths });
+        const double cash = before.empty() ? 0 : before[0].scale.price (event->cash (before[0].traded ? before[0].close : before[0].previousClose));
+        if (cash > 0 || event->bonusTenths > 0)              // at low prices, less than a step is nothing
+            list.push_back ({ midnightOf (event->day), cash, event->bonusTenths });
     }
     return list;
 }

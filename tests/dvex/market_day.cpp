@@ -219,6 +219,27 @@ TEST (MarketDay, TheNewestRatioLeadsToThatOfTheQuote)
     }
 }
 
+// 昨收 on an ex-rights day can be worked out by hand from what F10 says that was paid.
+TEST (MarketDay, PaymentsExplainThePriceOnExRightsDays)
+{
+    const Exchange exchange (settingsAt ("2026-12-24 10:30:00"));
+    int checked = 0;
+    for (const auto& code : sampleOfShares (exchange, 50))
+    {
+        const auto bars = exchange.bars (code, 5, 1000, newest, Adjustment::none);
+        for (const auto& payment : exchange.dividends (code, 3))
+        {
+            const auto bar = std::ranges::find (bars, payment.day, &v1::HisQuote::time);
+            if (bar == bars.begin() || bar == bars.end())
+                continue;
+            const double exact = (std::prev (bar)->close - payment.cash) / (1 + payment.bonusTenths / 10.0);
+            EXPECT_NEAR (bar->previousClose, exact, 0.005001) << code << " " << dateText (payment.day);
+            ++checked;
+        }
+    }
+    EXPECT_GT (checked, 100);
+}
+
 // Nothing happens to a suspended share, but the days before stay known.
 TEST (MarketDay, SuspensionsKeepWhatWasBefore)
 {
