@@ -4,6 +4,10 @@
 #include <filesystem>
 #include <thread>
 
+#include <dvex/market/Listings.h>
+
+#include "constants/FunctionKeys.h"
+
 using namespace library_test;
 
 class LibrarySearch : public LibraryTest
@@ -58,6 +62,9 @@ TEST_F (LibrarySearch, FunctionsAndIndicatorsOfTheProgram)
     EXPECT_TRUE (search ("zsl", 2).empty());
     v1::QZdata_updateFormulaInfo ({}, {}, 9002);
     EXPECT_TRUE (search ("macd").empty());
+
+    for (const auto& function : FunctionKeys)
+        EXPECT_EQ (market::initialsOfText (function.name).size(), static_cast<size_t> (juce::String (function.name).length())) << function.name.utf8();
 }
 
 TEST_F (LibrarySearch, RememberedForTheNextStart)
