@@ -14,6 +14,7 @@ namespace
 constexpr int sidebarWidth = 22, buttonWidth = 10, buttonHeight = 80;
 const char* const multiPeriodView = "mult_period";
 const char* const advertView = "advert_page";
+const juce::Identifier barsPanel ("KChart");
 
 // An article is for the panel at the left, not for the web pages of a view.
 juce::var withoutArticle (const juce::var& extend)
@@ -136,12 +137,16 @@ void Stock_Detail::loadView (const juce::String& name, const juce::String& adver
     if (name.isEmpty())
         return;
 
+    bars = getBarsState();
+    const auto extend = withoutArticle (opening.isObject() ? opening : makeObject ({}));
+    extend.getDynamicObject()->setProperty ("Panels", makeObject ({ { barsPanel, bars } }));
+
     params = getComponentParams();
     params.extend = juce::var();
     if (wantedCode.isNotEmpty())
         params.code = wantedCode;
 
-    PageFile page { .name = name + ".json", .groupName = getGroupName(), .params = params, .extend = withoutArticle (opening) };
+    PageFile page { .name = name + ".json", .groupName = getGroupName(), .params = params, .extend = extend };
     if (name == advertView)
         page.urlFilter = [advertLink] (juce::String& url) { url = advertLink; };
     view.showPage (page);
@@ -258,10 +263,20 @@ const ComponentParams& Stock_Detail::getComponentParams()
     return params;
 }
 
+// How the user left the K-lines, whatever view is on show now.
+juce::var Stock_Detail::getBarsState() const
+{
+    for (const auto& panels : { view.getContent().getPageState()["Panels"], opening["Panels"] })
+        if (panels[barsPanel].isObject())
+            return panels[barsPanel];
+    return bars;
+}
+
 juce::var Stock_Detail::getPageState() const
 {
     const auto state = analysis != nullptr && isExtended ? analysis->getPageState() : makeObject ({});
     state.getDynamicObject()->setProperty ("DetailType", static_cast<int> (getDetailType()));
+    state.getDynamicObject()->setProperty ("Panels", makeObject ({ { barsPanel, getBarsState() } }));
     return state;
 }
 

@@ -83,9 +83,9 @@ TEST (BarFigures, showSizesShortAndMissingValuesAsDashes)
 class KChartTest : public ChartTest
 {
 protected:
-    std::unique_ptr<QZ_KChart> open (const char* settings, const char* code = "SH600000")
+    std::unique_ptr<QZ_KChart> open (const char* settings, const char* code = "SH600000", const juce::var& left = {})
     {
-        auto chart = std::make_unique<QZ_KChart> (PanelContext { .componentName = "KChart_test" });
+        auto chart = std::make_unique<QZ_KChart> (PanelContext { .componentName = "KChart_test", .pageParams = [left] { return left; } });
         chart->setVisible (true);
         chart->setSize (1000, 700);
         chart->applyLayoutParams (juce::JSON::parse (settings));
@@ -142,6 +142,16 @@ TEST_F (KChartTest, isTheNextDayAsItWasLeft)
     EXPECT_EQ (chart->getPricePane().getCandleStyles().falling, 2);
     EXPECT_EQ (chart->getPricePane().getCandleStyles().rising, 1);
     EXPECT_EQ (chart->getChooser().getSelectedTab(), 1) << "where an indicator asked him to sign in";
+}
+
+TEST_F (KChartTest, keepsWhatIsLaidOverItWhileAnotherViewIsOnShow)
+{
+    const auto chart = open (pageSettings);
+    chart->getPricePane().chooseOverlaySecurity ("SZ000001");
+    chart->getPricePane().setCoordinateType (3);
+    const auto again = open (pageSettings, "SH600000", chart->getPageState());
+    EXPECT_EQ (again->getPricePane().getOverlayCodes().joinIntoString (" "), "SZ000001");
+    EXPECT_EQ (again->getPricePane().getPriceAxis().getCoordinateType(), 3);
 }
 
 TEST_F (KChartTest, crossHairStaysOnItsBarAndScrollsAtTheEdge)

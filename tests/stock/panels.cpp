@@ -118,6 +118,7 @@ TEST_F (StockPanels, ViewsOfTheStockPage)
     // The code in a command counts for the view that it opens, not for later ones.
     switchTo (StockView::kLine, "SH600000");
     EXPECT_EQ (page.getStockCode(), "SH600000");
+    getChild<Chart> (page).state = juce::JSON::parse (R"({"Overlays":["SZ000001"]})");
     CComponentMgr::getInstance()->postToComponent (ComponentCommand (200).to ("StockDetail").set ("Code", "SH600519"));
     runMessageLoop (30);
     switchTo (StockView::priceVolume);
@@ -126,6 +127,7 @@ TEST_F (StockPanels, ViewsOfTheStockPage)
     EXPECT_TRUE (page.keyPressed (juce::KeyPress (juce::KeyPress::escapeKey)));
     EXPECT_EQ (page.getDetailType(), StockView::kLine);
     EXPECT_EQ (static_cast<int> (page.getPageState()["DetailType"]), 1);
+    EXPECT_EQ (getChild<Chart> (page).context.pageParams()["Overlays"][0].toString(), "SZ000001") << "laid over the K-lines before";
 
     // A view that was chosen just before another page opened is made no more: its panels would take the names of those on show.
     openStockDetail (StockView::minute);

@@ -99,6 +99,12 @@ void QZ_KChart::applyLayoutParams (const juce::var& settings)
         addAndMakeVisible (*newsMarks);
     }
     restoreArchive (settings);
+    if (const auto left = isFull() && callback ? callback() : juce::var(); left["Overlays"].isArray())
+    {
+        for (const auto& code : readTexts (left["Overlays"]))
+            pricePane.chooseOverlaySecurity (code);
+        pricePane.setCoordinateType (left["Coordinates"]);
+    }
     isReady = true;
     periodChanged();
     resized();
@@ -108,7 +114,9 @@ void QZ_KChart::applyLayoutParams (const juce::var& settings)
 
 juce::var QZ_KChart::getPageState() const
 {
-    return form == Form::indices ? makeObject ({ { "ShownCode", getStockCode() } }) : juce::var();
+    if (! isFull())
+        return form == Form::indices ? makeObject ({ { "ShownCode", getStockCode() } }) : juce::var();
+    return makeObject ({ { "Overlays", pricePane.getOverlayCodes() }, { "Coordinates", pricePane.getPriceAxis().getCoordinateType() } });
 }
 
 // ---------------------------------------------------------------------------------------------------------------------

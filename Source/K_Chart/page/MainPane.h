@@ -55,6 +55,7 @@ public:
     const CK_Data& getData() const { return *data; }
     CK_View<CK_Data>& getView() { return *view; }
     CY_BasicCoordinate& getPriceAxis() { return *axis; }
+    const CY_BasicCoordinate& getPriceAxis() const { return *axis; }
     ChartPoints getPoints() const { return { *data, *view }; }                   // places on screen as bars and prices
     CLine_Manager* getDrawings() { return drawings.get(); }                      // null in small charts
 
