@@ -63,24 +63,32 @@ void CNewsListView::requestRowsInSight()
 }
 
 // Whoever reads further down goes on reading where he was, although new rows came in above.
-void CNewsListView::listArrived (int firstRow, int end)
+void CNewsListView::listArrived()
 {
     hasFailed = false;
     list.updateContent();
     if (leftAt > 0)
-        list.getViewport()->setViewPosition (0, std::exchange (leftAt, 0));
-    if (getTopRow() != readersPlace.second)
-        readersPlace.first.clear();                      // he has scrolled on since; the article is further down than what was asked for
-    for (int row = firstRow; readersPlace.first.isNotEmpty() && row < end; ++row)
+    {
+        list.getViewport()->setViewPosition (0, leftAt);
+        leftAt = 0;
+    }
+    for (int row = readersPlace.second; readersPlace.first.isNotEmpty() && row < data.getNumRows(); ++row)
         if (const auto* record = data.getRecord (row); record != nullptr && record->id == readersPlace.first)
         {
-            readersPlace.first.clear();
             auto& view = *list.getViewport();
             view.setViewPosition (view.getViewPosition().translated (0, (row - readersPlace.second) * rowHeight));
+            break;
         }
     requestRowsInSight();                                // again, if the new rows show that they have moved
     list.repaint();
     repaint();
+}
+
+void CNewsListView::listWasScrolled()
+{
+    if (leftAt == 0)                                     // else the list is only going back to where it was left
+        readersPlace.first.clear();
+    requestRowsInSight();
 }
 
 void CNewsListView::listFailed()

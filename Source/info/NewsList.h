@@ -16,14 +16,14 @@ public:
     void paint (juce::Graphics& g) override;
 
 private:
-    void listArrived (int firstRow, int end) override;
+    void listArrived() override;
     void listFailed() override;
     void timerCallback() override { refresh(); }
 
     int  getNumRows() override { return data.getNumRows(); }
     void paintListBoxItem (int row, juce::Graphics& g, int width, int height, bool selected) override;
     void listBoxItemClicked (int row, const juce::MouseEvent& event) override;
-    void listWasScrolled() override { data.request (getTopRow()); }
+    void listWasScrolled() override;
 
     int  getTopRow() const;
     void refresh();
@@ -32,7 +32,7 @@ private:
     const CGongGaoData::Kind kind;
     CGongGaoData data { kind };
     bool hasFailed = false;
-    std::pair<juce::String, int> readersPlace;           // id and number of the top row before a refresh; no id: nothing to scroll back to
+    std::pair<juce::String, int> readersPlace;           // id and number of the top row, to find it again among new ones; no id: at the top, or not there yet
     int leftAt = 0;                                      // how far the list was scrolled when the page was left, until its rows are there
     juce::ListBox list { {}, this };
     RowHover hover { list };

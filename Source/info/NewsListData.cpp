@@ -60,5 +60,5 @@ void CGongGaoData::read (int number, const juce::var& answer)
         if (earlier.total != total && ! earlier.question->isWaiting())
             earlier.version = 0;                         // newer articles have moved its rows further down
     if (listener != nullptr)
-        listener->listArrived ((number - 1) * pageSize, number * pageSize);
+        listener->listArrived();
 }

@@ -16,7 +16,7 @@ public:
     struct Listener
     {
         virtual ~Listener() = default;
-        virtual void listArrived (int firstRow, int end) = 0;
+        virtual void listArrived() = 0;
         virtual void listFailed() = 0;
     };
 

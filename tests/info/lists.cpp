@@ -43,6 +43,13 @@ TEST_F (NewsLists, NoRowComesTwiceWhenSomethingIsWrittenMeanwhile)
             articles.insert (articleAt (row));
         return articles.size() == 10 && ! articles.contains ({});
     }));
+
+    // Back up in the first page, which came before the newer articles: its rows move, what is read doesn't.
+    control ("next dvex::QZdata_getGongGao delay=200");
+    const auto read = articleAt (20);
+    const auto getRow = [&] { return view.getViewPositionY() / 26; };
+    EXPECT_TRUE (waitUntil ([&] { return getRow() > 20; }, 3000)) << getRow();
+    EXPECT_EQ (panel->getPageState()["List"]["Article"].toString(), read);
 }
 
 TEST_F (NewsLists, AFailedRefreshKeepsTheRows)
