@@ -146,10 +146,15 @@ TEST_F (KChartTest, isTheNextDayAsItWasLeft)
 
 TEST_F (KChartTest, keepsWhatIsLaidOverItWhileAnotherViewIsOnShow)
 {
-    const auto chart = open (pageSettings);
+    constexpr const char* settings = R"({"Period":5,"recoverRight":1,"SubChart":["VOL"]})";
+    const auto chart = open (settings);
     chart->getPricePane().chooseOverlaySecurity ("SZ000001");
     chart->getPricePane().setCoordinateType (3);
-    const auto again = open (pageSettings, "SH600000", chart->getPageState());
+    const int usual = chart->getPricePane().getHeight();
+    chart->getPanes().dragBorder (1, 200);
+    ASSERT_LT (chart->getPricePane().getHeight(), usual);
+    const auto again = open (settings, "SH600000", chart->getPageState());
+    EXPECT_EQ (again->getPricePane().getHeight(), chart->getPricePane().getHeight());
     EXPECT_EQ (again->getPricePane().getOverlayCodes().joinIntoString (" "), "SZ000001");
     EXPECT_EQ (again->getPricePane().getPriceAxis().getCoordinateType(), 3);
 }

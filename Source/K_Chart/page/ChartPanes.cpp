@@ -1,5 +1,7 @@
 #include "K_Chart/page/ChartPanes.h"
 
+#include "QZ_Common/Json.h"
+
 void ChartPanes::setArea (juce::Rectangle<int> allPanes)
 {
     area = allPanes;
@@ -30,6 +32,19 @@ int ChartPanes::findPane (juce::Point<int> position) const
 void ChartPanes::dragBorder (int border, int y)
 {
     layout.dragBorder (area.getVerticalRange(), border, y);
+    arrange();
+}
+
+juce::var ChartPanes::getHeights() const
+{
+    const auto& shares = layout.getShares();
+    return juce::Array<juce::var> (shares.data(), (int) shares.size());
+}
+
+void ChartPanes::restoreHeights (const juce::var& heights)
+{
+    const auto shares = readElements (heights);
+    layout.restoreShares ({ shares.begin(), shares.end() });
     arrange();
 }
 

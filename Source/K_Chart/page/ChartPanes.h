@@ -20,6 +20,8 @@ public:
     int findBorder (int y) const { return layout.findBorder (area.getVerticalRange(), y); }  // 0 none
     void dragBorder (int border, int y);
     void toggleEnlarged (int pane);
+    juce::var getHeights() const;                        // as the user dragged the borders
+    void restoreHeights (const juce::var& heights);
 
 private:
     CK_MainBlock& pricePane;

@@ -104,6 +104,7 @@ void QZ_KChart::applyLayoutParams (const juce::var& settings)
         for (const auto& code : readTexts (left["Overlays"]))
             pricePane.chooseOverlaySecurity (code);
         pricePane.setCoordinateType (left["Coordinates"]);
+        panes.restoreHeights (left["Heights"]);
     }
     isReady = true;
     periodChanged();
@@ -116,7 +117,7 @@ juce::var QZ_KChart::getPageState() const
 {
     if (! isFull())
         return form == Form::indices ? makeObject ({ { "ShownCode", getStockCode() } }) : juce::var();
-    return makeObject ({ { "Overlays", pricePane.getOverlayCodes() }, { "Coordinates", pricePane.getPriceAxis().getCoordinateType() } });
+    return makeObject ({ { "Overlays", pricePane.getOverlayCodes() }, { "Coordinates", pricePane.getPriceAxis().getCoordinateType() }, { "Heights", panes.getHeights() } });
 }
 
 // ---------------------------------------------------------------------------------------------------------------------

@@ -22,6 +22,12 @@ void PaneLayout::setCount (int panesBelow)
     enlarged = 0;
 }
 
+void PaneLayout::restoreShares (const std::vector<double>& former)
+{
+    if (former.size() == shares.size())
+        shares = former;
+}
+
 std::vector<juce::Range<int>> PaneLayout::getPanes (juce::Range<int> area) const
 {
     std::vector<juce::Range<int>> panes;

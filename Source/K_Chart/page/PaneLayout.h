@@ -13,6 +13,8 @@ public:
 
     void setCount (int panesBelow);                      // another number: heights by default
     int getCount() const { return (int) shares.size() - 1; }
+    const std::vector<double>& getShares() const { return shares; }
+    void restoreShares (const std::vector<double>& former);                      // those of another number of panes don't count
 
     // From the top; the price pane first. Between two panes lies a border to drag.
     std::vector<juce::Range<int>> getPanes (juce::Range<int> area) const;
