@@ -178,6 +178,18 @@ struct DesktopWindows::Watch
         }
     }
 
+    // The mouse may come into an opening window before the window manager has put that where it stays. Its place on the screen still holds then.
+    static void tellPlaceOfMouse (XCrossingEvent& entered)
+    {
+        if (auto* peer = findPeer (entered.window))
+        {
+            const auto onScreen = juce::Desktop::getInstance().getDisplays().physicalToLogical (juce::Point<int> (entered.x_root, entered.y_root).toFloat());
+            const auto place = (peer->globalToLocal (onScreen) * peer->getPlatformScaleFactor()).roundToInt();
+            entered.x = place.x;
+            entered.y = place.y;
+        }
+    }
+
     void windowOpened (Window window)
     {
         auto* peer = findPeer (window);
@@ -271,6 +283,8 @@ struct DesktopWindows::Watch
     {
         const int result = XNextEvent (display, event);
         instance->eventArrived (*event);
+        if (event->type == EnterNotify)
+            tellPlaceOfMouse (event->xcrossing);
         if (instance->keys.isPressedAlready (*event) || instance->clicks.isIgnored (*event))
             *event = {};                                 // nobody handles that
         return result;

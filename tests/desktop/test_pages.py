@@ -6,7 +6,7 @@ from program_case import MENU, ProgramCase
 
 WIDTH, HEIGHT = ProgramCase.width, ProgramCase.height
 TABS, LIST = 75, (0, 120, 600, 500)
-SELECTED_TAB, MENU_ENTRY, ENTRY_ON = "1D1F23", "169DFF", "1478C8"
+SELECTED_TAB, MENU_ENTRY, ENTRY_ON, UNDERLINE = "1D1F23", "169DFF", "1478C8", "169DFF"
 
 
 class Pages(ProgramCase):
@@ -166,6 +166,10 @@ class Strategies(ProgramCase):
         self.open_program()
         self.sign_in("demo128")
         self.expect_home()
+        self.desktop.type("1")                           # a list, while the mouse rests in the middle of the screen since before the start
+        self.desktop.key("Return")
+        row_height = 26
+        self.expect(lambda: bytes.fromhex(UNDERLINE) in self.desktop.picture(WIDTH // 2, HEIGHT // 2, 1, row_height), "another row is underlined")
         self.desktop.click(1316, 41)                     # 策略精选, whose first button shows an introduction
         self.expect(lambda: not self.registered("IMinStock"), "the home page is still there")
         self.expect(lambda: len(set(self.desktop.picture(200, 220, 300, 250))) > 50, "no shares below the titles")
