@@ -110,11 +110,18 @@ void MinuteView::applyLayoutParams (const juce::var& settings)
 
     if (const auto code = settings["defaultStock"].toString(); code.isNotEmpty())
         setStockCode (code);
+
+    const auto left = ! isLite && callback ? callback() : juce::var();
+    setDays (readInt (left, "Days", 1));
+    for (const auto& code : readTexts (left["Overlays"]))
+        addOverlay (code);
 }
 
 juce::var MinuteView::getPageState() const
 {
-    return tabBar != nullptr ? makeObject ({ { "ShownCode", getStockCode() } }) : juce::var();
+    if (tabBar != nullptr)
+        return makeObject ({ { "ShownCode", getStockCode() } });
+    return isLite ? juce::var() : makeObject ({ { "Overlays", pricePane.getOverlayCodes() }, { "Days", data.getDays() } });
 }
 
 //======================================================================================================================

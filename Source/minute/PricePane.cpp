@@ -177,6 +177,14 @@ void MainBlock::securityChanged()
     relayout();
 }
 
+juce::StringArray MainBlock::getOverlayCodes() const
+{
+    juce::StringArray codes;
+    for (const auto& overlay : overlays)
+        codes.add (overlay->getCode());
+    return codes;
+}
+
 juce::StringArray MainBlock::getOverlayNames() const
 {
     juce::StringArray names;

@@ -14,7 +14,7 @@ namespace
 constexpr int sidebarWidth = 22, buttonWidth = 10, buttonHeight = 80;
 const char* const multiPeriodView = "mult_period";
 const char* const advertView = "advert_page";
-const juce::Identifier barsPanel ("KChart");
+const juce::Identifier charts[] { "MinuteView", "KChart" };
 
 // An article is for the panel at the left, not for the web pages of a view.
 juce::var withoutArticle (const juce::var& extend)
@@ -137,9 +137,9 @@ void Stock_Detail::loadView (const juce::String& name, const juce::String& adver
     if (name.isEmpty())
         return;
 
-    bars = getBarsState();
+    leftCharts = getChartStates();
     const auto extend = withoutArticle (opening.isObject() ? opening : makeObject ({}));
-    extend.getDynamicObject()->setProperty ("Panels", makeObject ({ { barsPanel, bars } }));
+    extend.getDynamicObject()->setProperty ("Panels", leftCharts);
 
     params = getComponentParams();
     params.extend = juce::var();
@@ -263,20 +263,22 @@ const ComponentParams& Stock_Detail::getComponentParams()
     return params;
 }
 
-// How the user left the K-lines, whatever view is on show now.
-juce::var Stock_Detail::getBarsState() const
+// How the user left each of them, whatever view is on show now.
+juce::var Stock_Detail::getChartStates() const
 {
-    for (const auto& panels : { view.getContent().getPageState()["Panels"], opening["Panels"] })
-        if (panels[barsPanel].isObject())
-            return panels[barsPanel];
-    return bars;
+    juce::NamedValueSet states;
+    for (const auto& panels : { leftCharts, opening["Panels"], view.getContent().getPageState()["Panels"] })
+        for (const auto& chart : charts)
+            if (panels[chart].isObject())
+                states.set (chart, panels[chart]);
+    return makeObject (states);
 }
 
 juce::var Stock_Detail::getPageState() const
 {
     const auto state = analysis != nullptr && isExtended ? analysis->getPageState() : makeObject ({});
     state.getDynamicObject()->setProperty ("DetailType", static_cast<int> (getDetailType()));
-    state.getDynamicObject()->setProperty ("Panels", makeObject ({ { barsPanel, getBarsState() } }));
+    state.getDynamicObject()->setProperty ("Panels", getChartStates());
     return state;
 }
 

@@ -42,7 +42,7 @@ private:
     void switchView (const ComponentCommand& command);
     void setExtended (bool shouldBeExtended);
     void updateExtendButton();
-    juce::var getBarsState() const;
+    juce::var getChartStates() const;
     BaseComponent* getSpeaker() const override { return view.getContent().findActiveComponent(); }
 
     void onPanelLayoutChanged() override { resized(); }
@@ -56,7 +56,7 @@ private:
     juce::var analysisSettings;
     juce::var opening;                                                           // values of the caller, for the next view only
     juce::String wantedCode;                                                     // likewise
-    juce::var bars;                                                              // how the user left the K-lines, for the next look at them
+    juce::var leftCharts;                                                        // how the user left minutes and K-lines, for the next look at them
     bool isExtended = false;
     int analysisWidth = 270;
 

@@ -12,9 +12,9 @@ namespace
 class MinuteViews : public ChartTest
 {
 protected:
-    std::unique_ptr<MinuteView> makeChart (const juce::String& settings = R"({"mainModule":true,"SubChart":["VOL"]})")
+    std::unique_ptr<MinuteView> makeChart (const juce::String& settings = R"({"mainModule":true,"SubChart":["VOL"]})", const juce::var& left = {})
     {
-        auto chart = std::make_unique<MinuteView> (PanelContext { .componentName = "MinuteView" });
+        auto chart = std::make_unique<MinuteView> (PanelContext { .componentName = "MinuteView", .pageParams = [left] { return left; } });
         chart->setSize (1000, 700);
         chart->applyLayoutParams (juce::JSON::parse (settings));
         return chart;
@@ -146,6 +146,11 @@ TEST_F (MinuteViews, OverlaysShareDaysAndRange)
     EXPECT_TRUE (waitUntil ([&] { return chart->getNumShownDays() == 2; }));
     press (*chart, juce::KeyPress::pageDownKey);
     EXPECT_EQ (chart->getPricePane().getNumOverlays(), 3);
+
+    const auto again = makeChart (R"({"mainModule":true})", chart->getPageState());
+    again->setStockCode ("SH600000");
+    EXPECT_TRUE (waitUntil ([&] { return again->getNumShownDays() == 2; })) << "after a look at the K-lines";
+    EXPECT_EQ (again->getPricePane().getOverlayNames(), chart->getPricePane().getOverlayNames());
 
     chart->setStockCode ("SZ300480");                    // not over itself; the overlay comes back with the next security
     EXPECT_EQ (chart->getPricePane().getNumOverlays(), 2);
