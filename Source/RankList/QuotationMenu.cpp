@@ -5,6 +5,7 @@
 #include "RankList/ExportWizard.h"
 #include "RankList/QuotationView.h"
 #include "constants/Labels.h"
+#include "shell/framework/ComponentMgr.h"
 #include "shell/framework/PageCommands.h"
 
 namespace
@@ -68,9 +69,17 @@ bool CQuotationViewBase::handleMenuCommand (int id, const juce::String& code)
     return true;
 }
 
+// What the user looked at is marked when he comes back, wherever it stands then, and so is the sector or index that this list belongs to.
+void CQuotationViewBase::keepMark()
+{
+    isMarkedByItself = false;
+    if (auto* sectors = dynamic_cast<CQuotationViewBase*> (CComponentMgr::getInstance()->find (stockCommand.getSender())))
+        sectors->isMarkedByItself = false;
+}
+
 void CQuotationViewBase::openStock (const juce::String& code)
 {
-    isMarkedByItself = false;                            // what the user looked at is marked when he comes back, wherever it stands then
+    keepMark();
     const auto name = juce::String (model->getSecurity (code.toStdString()).name);
     QZBuriedMgr::getInstance()->recordStockOpened (getGroupName(), { .code = code, .name = name });
     openStockMinute ({ .sender = getComponentName(), .params = makeStockParams (code), .openSource = { getGroupName() } });
@@ -81,7 +90,7 @@ bool CQuotationViewBase::openProfileOfSelected()
     const auto code = getSelectedCodes()[0];
     if (code.isEmpty() || model->getSecurity (code.toStdString()).isIndex())
         return false;
-    isMarkedByItself = false;
+    keepMark();
     openStockF10 ({ .sender = getComponentName(), .params = { .code = code } });
     return true;
 }

@@ -112,6 +112,7 @@ protected:
     virtual void addMenuItems (CBuryPopupMenu& menu, const juce::String& code);
     bool openSelected();                                                         // false: there is none, and the page opens the share of its chart
     bool openProfileOfSelected();
+    void keepMark();
     ComponentParams makeStockParams (const juce::String& code) const;            // with the list, for stepping through it
     void markNextOf (const juce::SparseSet<int>& deleted);                       // the row that stands where the user deleted the marked ones
     void setRowCount (int count);

@@ -598,6 +598,14 @@ TEST_F (Views, AFirstRowThatNobodyChoseIsNotFollowed)
         EXPECT_TRUE (waitUntil ([&] { return back->getStockCode() == left->getStockCode(); }));
         EXPECT_EQ (back->getTable().getView().getVisibleRange().getStart(), 40);
     }
+    {
+        const auto sectors = makeStockList();
+        StockListComponent members ({ .componentName = "Members" });
+        members.postToSelf (ComponentCommand (HubCommand::stockChosen).from ("List"));
+        runMessageLoop (20);
+        members.openStock ("SH600000");
+        EXPECT_EQ (sectors->getListState()["Code"].toString(), sectors->getStockCode()) << "so is one whose member he opened";
+    }
     v1::stBlock block;
     v1::QZdata_GetBlockInfo ("SH000300", block);
     const auto makeResult = [&] (const juce::var& state)

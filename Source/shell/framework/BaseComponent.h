@@ -97,6 +97,7 @@ protected:
     int minimizeMode = 0;
     bool needsStock = true;                                                      // hidden while the panel it is linked to has no security
     std::unique_ptr<juce::Component> warmPrompt;                                 // placed by the panel
+    ComponentCommand stockCommand;                                               // the last stockChosen, for panels made later
 
 private:
     friend class InnerPanel;
@@ -105,7 +106,6 @@ private:
 
     const juce::String componentName, groupName;
     std::vector<InnerPanel*> innerPanels;                                        // each enters itself
-    ComponentCommand stockCommand;                                               // the last stockChosen, for panels made later
     bool isPlaceVisible = false, followsNothing = false;                         // followsNothing: the panel it is linked to has no security
     std::map<int, std::set<juce::String>> subscriptions;                         // by command number: the senders
 
