@@ -356,6 +356,8 @@ bool MultiStockComponent::keyPressed (const juce::KeyPress& key)
         openStockDetail (StockView::minute);
     else if (code == Key::returnKey)
         openStockMinute ({ .sender = getComponentName(), .params = { .code = getStockCode() } });
+    else if (const auto& chart = *cells[static_cast<size_t> (selectedCell)].chart; code == Key::insertKey || code == Key::deleteKey)
+        return chart && chart->keyPressed (key);         // also before a chart was clicked
     else
         return false;
     return true;

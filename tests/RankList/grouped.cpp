@@ -189,6 +189,8 @@ TEST_F (GroupedLists, SmallChartsGoThroughTheirListAndComeBack)
     EXPECT_EQ (back->getStockCode(), codes[2]) << "in several periods";
 
     const auto used = open ({});
+    used->keyPressed (juce::KeyPress (juce::KeyPress::insertKey));
+    EXPECT_EQ (dynamic_cast<Probe&> (*findAt (*used, { 320, 200 })).keys.size(), 1u) << "before any chart was clicked";
     used->addToDesktop (0);
     auto &clicked = *findAt (*used, { 320, 200 }), &marked = *findAt (*used, { 960, 200 });
     for (auto* chart : { &clicked, &marked })
