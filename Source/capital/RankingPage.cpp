@@ -102,8 +102,11 @@ void RankingPage::selectTab (const juce::String& blockId)
 
 juce::var RankingPage::withListStates (juce::NamedValueSet pageState) const
 {
-    pageState.set ("Sectors", getSectors().getListState());
-    pageState.set ("Stocks", getStocks().getListState());
+    const auto sectors = getSectors().getListState(), stocks = getStocks().getListState();
+    if (readText (stocks, "Code").isNotEmpty())          // whose share the user looked at is marked again, wherever it stands then
+        sectors.getDynamicObject()->setProperty ("Code", getSectors().getStockCode());
+    pageState.set ("Sectors", sectors);
+    pageState.set ("Stocks", stocks);
     pageState.set ("UsesSectors", usesSectors);
     return makeObject (pageState);
 }

@@ -341,6 +341,12 @@ TEST_F (Rankings, ListsComeBackWhereTheyWereLeft)
         EXPECT_EQ (again.getTable().getView().getVisibleRange().getStart(), 60);
         choose (*back, "SZ_CY");
         EXPECT_TRUE (waitUntil ([&] { return codeAt (again, 0).startsWith ("SZ30") && again.getTable().getView().getSelectedRow() == 0; })) << "another list begins at its top";
+
+        choose (*back, "hangye");
+        ASSERT_TRUE (waitUntil ([&] { return sectors (*back).getStockCode().startsWith ("QZ") && codeAt (again, 1).isNotEmpty(); }));
+        EXPECT_EQ (back->getPageState()["Sectors"]["Code"].toString(), juce::String());
+        again.getTable().getView().selectRow (1, false);
+        EXPECT_EQ (back->getPageState()["Sectors"]["Code"].toString(), sectors (*back).getStockCode()) << "the sector of the share that he looked at";
     };
     check ([&] (const juce::var& state) { return makePage<CFundFlowListComplex> ("HS_A", 1000, state); });
     check ([&] (const juce::var& state) { return makePage<CMarginFinancingComponent> ("HS_A", 514, state); });
