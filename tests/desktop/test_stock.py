@@ -47,6 +47,7 @@ class StockPage(ProgramCase):
 
         self.desktop.type("998")                                                 # a list of indices, which the page keeps when F4 names none
         self.desktop.key("Return")
+        self.expect(lambda: self.registered(CHART) not in ([], second), "the chart of the first index")
         self.expect_shown(TRADES, [])
         self.desktop.key("F5")
         self.expect(lambda: self.registered(TRADES), "the first index")
