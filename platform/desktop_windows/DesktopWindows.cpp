@@ -113,7 +113,7 @@ struct DesktopWindows::Watch
             next = heir = around != nullptr ? getWindow (*around) : owners.findNext (window);
         }
         function (getDisplay(), window);
-        if (next != 0)
+        if (next != 0 && ! isMinimised (next))           // a page goes with its minimised window, which must not come back for that
             activate (next);
     }
 

@@ -322,8 +322,9 @@ class Windows(ProgramCase):
         self.desktop.key("Tab")
         self.expect_equal(lambda: self.desktop.picture(*edge), chosen, "the first field again")
         self.desktop.move(x + 200, y + 15)               # not over the page, which would get the keys of the window
-        self.desktop.restore(self.minimise())
-        self.expect_keys("意见反馈")
+        for _ in range(5):                               # a page that goes with its window must not bring that back
+            self.desktop.restore(self.minimise())
+            self.expect_keys("意见反馈")
         hint = (x + 60, y + 78, 140, 24)                 # without the caret, which blinks
         empty = self.desktop.picture(*hint)
         self.desktop.type("Abc1")
