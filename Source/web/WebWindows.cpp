@@ -170,20 +170,20 @@ void WebWindow::focusGained (FocusChangeType)
         return;
     browser->visibilityChanged();                        // a window that was minimised has the keyboard before the toolkit tells its page
     browser->grabKeyboardFocus();
-    constexpr int untilOpen = 100;                       // milliseconds, until the window manager has done its part
-    juce::Timer::callAfterDelay (untilOpen, [page = SafePointer (browser.get())]
-    {
-        if (page != nullptr && page->hasKeyboardFocus (true))
-            platform::DesktopWindows::pageShown (*page);
-    });
 }
 
-// Who comes back to the window while its film fills the screen behind it would find it empty.
 void WebWindow::activeWindowStatusChanged()
 {
     DocumentTopWindow::activeWindowStatusChanged();
-    if (browser != nullptr && isActiveWindow())
-        browser->returnFilm();
+    if (browser == nullptr || ! isActiveWindow())
+        return;
+    browser->returnFilm();                               // who comes back while it fills the screen behind the window would find that empty
+    for (const int wait : { 100, 300, 1000, 3000 })      // milliseconds, until the window manager has done its part; it may be busy
+        juce::Timer::callAfterDelay (wait, [page = SafePointer (browser.get())]
+        {
+            if (page != nullptr && page->hasKeyboardFocus (true))
+                platform::DesktopWindows::pageShown (*page);
+        });
 }
 
 bool WebWindow::keyPressed (const juce::KeyPress& key)

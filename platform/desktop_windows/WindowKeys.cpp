@@ -104,19 +104,20 @@ static Time getServerTime()                              // the server tells it 
 // for until then. By now the window is there, and its page takes the keyboard from no other.
 void WindowKeys::pageShown (Window window)
 {
-    if (getFocused() != window)
+    if (keepFromPages (window))
         return;
     latest = getServerTime();
     keepFromPages (window);
 }
 
-void WindowKeys::keepFromPages (Window window)
+// False: the server has dropped it.
+bool WindowKeys::keepFromPages (Window window)
 {
     auto* peer = findPeer (window);
-    if (const auto keys = peer != nullptr ? juce::juce_getCurrentFocusWindow (peer) : 0; keys == 0 || keys == window)
-        return;
-    if (getFocused() == window)
-        give (window, RevertToParent, CurrentTime);
+    if (const auto keys = peer != nullptr ? juce::juce_getCurrentFocusWindow (peer) : 0; keys == 0 || keys == window || getFocused() != window)
+        return true;
+    give (window, RevertToParent, CurrentTime);
+    return getFocused() != window;
 }
 
 // The toolkit only counts presses and releases. A key that was released in another window, after Alt+Tab for instance, would stay down

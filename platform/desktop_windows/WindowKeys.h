@@ -24,7 +24,7 @@ public:
     static void taken() { isPressing = false; }          // by the input method: that key presses nothing unless it comes back
 
 private:
-    void keepFromPages (Window window);
+    bool keepFromPages (Window window);
 
     Time latest = CurrentTime;                           // the last time stamp with which the keyboard was given
     Time lastPress = CurrentTime;
