@@ -129,6 +129,7 @@ Browser::Browser (Settings chosen) : settings (std::move (chosen)), places (sett
         g_idle_add ([] (gpointer browser) -> gboolean { static_cast<Browser*> (browser)->askForKeys(); return G_SOURCE_REMOVE; }, self);
         return FALSE;
     }), this);
+    keepFilmInFrontAfterClicks (GTK_WIDGET (view));
     g_signal_connect (view, "enter-fullscreen", G_CALLBACK (+[] (WebKitWebView*, Browser* self) -> gboolean { self->openStage(); return FALSE; }), this);
 
     plug = gtk_plug_new (0);
@@ -142,6 +143,7 @@ Browser::Browser (Settings chosen) : settings (std::move (chosen)), places (sett
         return isUsed || gtk_window_get_focus (GTK_WINDOW (window)) == GTK_WIDGET (self->view);
     }), this);
     g_signal_connect (plug, "delete-event", G_CALLBACK (+[]() -> gboolean { return TRUE; }), nullptr);   // the program takes it out of one window and puts it into another
+    keepFilmInFrontAfterClicks (plug);
     gtk_container_add (GTK_CONTAINER (plug), GTK_WIDGET (view));
     gtk_window_set_default_size (GTK_WINDOW (plug), 1920, 1080);             // what it grows by later is black until the page paints it
     gtk_widget_grab_focus (GTK_WIDGET (view));           // else the first Tab only leads into the page
@@ -216,10 +218,24 @@ void Browser::openStage()
         gtk_window_unfullscreen (GTK_WINDOW (window));   // without waiting for the page, which may hang
         return TRUE;
     }), nullptr);
+    keepFilmInFrontAfterClicks (stage);
     webkit_settings_set_hardware_acceleration_policy (webkit_web_view_get_settings (view), WEBKIT_HARDWARE_ACCELERATION_POLICY_ALWAYS);
     moveView (view, stage);
     gtk_widget_show (stage);
     send ("qzFilm=1");
+}
+
+// The second half of a double click on a film's button may come just before the film covers the program's window. The window manager then
+// brings that one forward, with the keyboard. Whichever widget hears of this click, the film is to have both.
+void Browser::keepFilmInFrontAfterClicks (GtkWidget* widget)
+{
+    gtk_widget_add_events (widget, GDK_BUTTON_PRESS_MASK | GDK_BUTTON_RELEASE_MASK);
+    g_signal_connect (widget, "button-release-event", G_CALLBACK (+[] (GtkWidget*, GdkEventButton* release, Browser* self) -> gboolean
+    {
+        if (self->stage != nullptr)
+            gtk_window_present_with_time (GTK_WINDOW (self->stage), release->time);
+        return FALSE;
+    }), this);
 }
 
 void Browser::closeStage()

@@ -69,6 +69,7 @@ private:
     bool isRestOfDoubleClick (const GdkEventButton& press);
     void openStage();
     void closeStage();
+    void keepFilmInFrontAfterClicks (GtkWidget* widget);
 
     Settings settings;
     TrustedPlaces places;
