@@ -256,7 +256,11 @@ struct DesktopWindows::Watch
     {
         const juce::Component::SafePointer<juce::Component> window (&peer.getComponent());
         if (peer.isMinimised())
+        {
             juce::PopupMenu::dismissAllActiveMenus();    // the window manager leaves them on the empty screen
+            if (getOwner (getWindow (peer)) == 0 && ! MinimisedWindows::isMainWindowMinimised())
+                minimised.windowUsed();                  // its user has minimised this one alone: it mustn't come back to the front
+        }
         owners.update();
         minimised.bringBackFront (owners);
         if (window != nullptr && window->getPeer() == &peer)

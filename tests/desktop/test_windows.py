@@ -396,6 +396,11 @@ class Lessons(ProgramCase):
         self.desktop.restore(self.minimise())
         time.sleep(1)
         self.expect_keys(self.window)
+        alone = self.minimise(self.window)               # by a key of the desktop or its taskbar
+        time.sleep(1)
+        self.assertIsNone(self.desktop.window(self.window), "it came back by itself")
+        self.desktop.restore(alone)
+        self.expect_keys(self.window)
         self.open_window()
         self.play_film()                                 # by a click into a page
         self.close_and_expect(self.film, self.window)
