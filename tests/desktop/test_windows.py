@@ -1,4 +1,5 @@
 """Windows beside the main one: where they open, what stays on top, and who gets the keys."""
+import itertools
 import os
 import re
 import signal
@@ -313,6 +314,7 @@ class Windows(ProgramCase):
         text = (x + 18, y + 78, 200, 24)
         self.expect(lambda: len(set(self.desktop.picture(*text))) > 20, "the page with its hint")
         edge = (x + 9, y + 100, 2, 10)                   # blue while the keys are for this field
+        self.expect(lambda: max(self.desktop.picture(*edge)) > 128, "no cursor in its first field")
         chosen = self.desktop.picture(*edge)
         self.expect(lambda: self.desktop.key("Tab") or self.desktop.picture(*edge) != chosen, "no keyboard without a click")
         self.desktop.click(x + 200, y + 120)
@@ -418,9 +420,14 @@ class Lessons(ProgramCase):
         left, top, *_ = self.desktop.window(recorded)
         colour = lambda x, y: self.desktop.colour(left + x, top + y)
 
+        lessons = itertools.cycle((60, 110))             # in turn: the film before would pass for the chosen one until that is there
+        title = (left + 20, top + 150, 100, 20)
+
         def fill_screen():
             self.expect(lambda: colour(250, 60) != colour(250, 500), "no lessons")
-            self.desktop.click(left + 60, top + 60)
+            before = self.desktop.picture(*title)
+            self.desktop.click(left + 60, top + next(lessons))
+            self.expect(lambda: self.desktop.picture(*title) != before, "the other title")
             self.expect(lambda: colour(100, 230) == "12121A", "no film")
             self.desktop.move(left + 300, top + 300)     # which brings the buttons in sight
             self.desktop.xdotool("sleep", 1, "mousemove", left + 42, top + 196, "sleep", 1, "mousedown", 1, "sleep", 0.1,
