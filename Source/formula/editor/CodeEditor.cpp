@@ -119,10 +119,19 @@ void CCodeEditorCtrl::highlightLine (int line)
     marksFault = true;
 }
 
+// Behind the code of the marked line, in front of its comment.
+void CCodeEditorCtrl::leaveMark()
+{
+    const int line = getCaretPos().getLineNumber();
+    const auto& tokens = getLine (line).tokens;
+    const auto comment = std::ranges::find (tokens, (int) CCodeEditorTokeniser::comment, &Token::type);
+    moveCaretTo (comment != tokens.end() ? juce::CodeDocument::Position (getDocument(), line, comment->start) : getCaretPos(), false);
+}
+
 void CCodeEditorCtrl::insertTextAtCaret (const juce::String& text)
 {
     if (marksFault)
-        moveCaretTo (getCaretPos(), false);              // behind the marked line, which stays
+        leaveMark();
     CodeEditorComponent::insertTextAtCaret (text);
 }
 
@@ -403,7 +412,7 @@ bool CCodeEditorCtrl::keyPressed (const juce::KeyPress& key)
     if (key == juce::KeyPress::escapeKey)
         return false;                                    // closes the window
     if (marksFault && key == juce::KeyPress::backspaceKey)
-        moveCaretTo (getCaretPos(), false);              // deletes the last character, not the marked line
+        leaveMark();                                     // deletes the last character, not the marked line
     const bool used = CodeEditorComponent::keyPressed (key);
     if ((isWordCharacter (key.getTextCharacter()) && ! key.getModifiers().isCommandDown()) || key == juce::KeyPress::backspaceKey)
         updateCompletions();

@@ -50,6 +50,7 @@ private:
         Token last {};                                   // the last one within the whole text; it may go on in the lines below
     };
 
+    void leaveMark();
     const Line& getLine (int number) const;
     float getTextWidth (const juce::String& text, int end) const;        // of the characters before `end`, with tabs
     float getCharacterWidth (juce::juce_wchar character) const;

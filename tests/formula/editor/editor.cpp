@@ -84,11 +84,11 @@ TEST_F (FormulaEditor, TellsWhatIsWrong)
     EXPECT_EQ (resultOf(), "错误：指标算法为空！"_s);
     write (editor, "", "\n\nA:C;\nB:MA(C);");
     EXPECT_EQ (resultOf(), "错误：行4, 函数调用参数数量不对"_s);
-    write (editor, "", "A:C\n\nB:O;");
+    write (editor, "", "A:C //price\n\nB:O;");
     EXPECT_EQ (resultOf(), "错误：行1, 语句缺少分号"_s);
     auto& code = getChild<CCodeEditorCtrl> (editor);
     code.insertTextAtCaret (";");                        // as typed next
-    EXPECT_EQ (resultOf(), "正确：编译测试通过"_s);
+    EXPECT_EQ (resultOf(), "正确：编译测试通过"_s) << editor.getDocument().getAllContent();
     write (editor, "", "A:C；\nB:O;");                   // a Chinese semicolon
     EXPECT_EQ (resultOf(), "错误：行1, 未定义的标识符"_s);
     code.keyPressed (juce::KeyPress (juce::KeyPress::backspaceKey));
