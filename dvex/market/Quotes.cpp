@@ -99,7 +99,8 @@ double fieldOf (const v1::Dyna& q, const v1::FundFlow& f, const v1::FiveOrder& o
 
 int64_t tradeCountOf (const DayBar& bar, int64_t lots, int64_t slots)
 {
-    return slots + (lots - slots) / (4 + bar.lots / 30000);
+    const int hand = 100 / bar.scale.lot;                // the bars of a file count single shares
+    return slots + (lots - slots) / hand / (4 + bar.lots / hand / 30000);
 }
 
 Quotes::Quotes (const Directory& d, const DailyModel& m, const ShareDays& s, const BlockDays& b)

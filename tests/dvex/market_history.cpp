@@ -306,6 +306,7 @@ TEST_F (MarketFiles, ReplaceAllDays)
     EXPECT_EQ (q.previousClose, 10.30);
     EXPECT_EQ (q.last, 10.90);
     EXPECT_EQ (q.volume, 2000000);
+    EXPECT_GT (q.sharesPerTrade, 200);
     EXPECT_EQ (Exchange (settings ("2024-05-13 10:30:00")).moment ("SH600000").quote.outer, q.outer);
     const auto week = barsOf (exchange, "SH600000", 6, 500);
     ASSERT_EQ (week.size(), 1u);
