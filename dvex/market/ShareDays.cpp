@@ -236,7 +236,7 @@ void ShareDays::begin (State& state, const Share& share, int day) const
 
     facts.fixed = model.fixedHistory().daysOf (share.info->code) != nullptr;
     auto days = model.days (share, facts.fixed ? 0 : day - 9, day);
-    if (std::ranges::count (days, false, &DayBar::traded) > 4)       // a suspension; five days with trade are needed before today
+    if (! facts.fixed && std::ranges::count (days, false, &DayBar::traded) > 4)          // a suspension; five days with trade are needed before today
         days = model.days (share, day - 40, day);
     const auto time = midnightOf (day);
     const auto capital = model.capital (share, day);

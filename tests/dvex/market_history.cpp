@@ -364,11 +364,14 @@ TEST_F (MarketFiles, HaveNoLimitsInTheFirstDaysOfAShare)
 TEST_F (MarketFiles, MayNameTheDaysOfASuspension)
 {
     write ("SH600000.csv", "2024-05-07,10,10.5,9.8,10.2,1000000,10200000\n2024-05-08,10.2,10.2,10.2,10.2,0,0\n2024-05-09,10.3,10.9,10.3,10.8,1000000,10600000\n2024-05-10,10.8,10.8,10.8,10.8,0,0\n");
+    write ("SZ000001.csv", "2023-05-08,9.5,9.5,9.5,9.5,0,0\n2023-05-09,9.5,9.5,9.5,9.5,0,0\n2023-05-10,9.5,9.5,9.5,9.5,0,0\n2023-05-11,9.5,9.5,9.5,9.5,0,0\n"
+                           "2023-05-12,9.5,9.5,9.5,9.5,0,0\n2023-05-15,9.5,9.8,9.4,9.7,1000000,9600000\n");
     const Exchange exchange (settings ("2024-05-10 10:30:00"));
     EXPECT_EQ (barsOf (exchange, "SH600000", 5, 500).size(), 2u);
     const auto quote = exchange.moment ("SH600000").quote;
     EXPECT_EQ (quote.last, 0);
     EXPECT_EQ (quote.previousClose, 10.8);
+    EXPECT_EQ (exchange.moment ("SZ000001").quote.last, 9.7) << "in a file that ended long ago";
 }
 
 TEST_F (MarketFiles, GiveTheMinutesOfADay)
