@@ -16,7 +16,7 @@ enum Wanted { stocks = 1, functionKeys = 2, indicatorNames = 4, blocks = 8 + 16,
 
 namespace
 {
-// 行 is read "xing" by most input tables and "hang" by bankers: both find a bank. Empty for names without it.
+// 行 is read "xing" by most input tables and "hang" by people who say 银行 or 排行: both find them. Empty for names without it.
 std::string otherInitials (std::string name)
 {
     const std::string character = "行", readAsH = "河";
@@ -65,7 +65,7 @@ void Search::setRows (int kind, const std::vector<std::string>& codes, const std
         row.own.name = names[i];
         row.own.shortCode = codes[i];
         row.own.kind = row.own.subKind = kind;
-        row.keys = { upperCase (codes[i]), upperCase (names[i]), market::initialsOfText (names[i]) };
+        row.keys = { upperCase (codes[i]), upperCase (names[i]), market::initialsOfText (names[i]), otherInitials (names[i]) };
         row.order = codes[i];
         row.maskBits = kind == indicator ? indicatorNames : functionKeys;
         row.rank = kind == indicator ? 4 : 3;
