@@ -96,11 +96,11 @@ void CLiteQuotationComponent::commandArrived (const ComponentCommand& command)
         showGroup (GroupName (command.getText ("GroupName")));
 }
 
-void CLiteQuotationComponent::selectStock (const juce::String& code)
+void CLiteQuotationComponent::selectStock (const juce::String& code, bool scrollsThere)
 {
     currentCode = code;
     if (const int row = code.isEmpty() ? 0 : model->rowOfCode (code.toStdString()); row >= 0)
-        list.selectRow (row);
+        list.selectRow (row, ! scrollsThere);
 }
 
 juce::String CLiteQuotationComponent::codeAt (int row) const
@@ -170,14 +170,15 @@ void CLiteQuotationComponent::showRowMenu (const juce::String& code)
     const SafePointer self (this);
     const auto shown = group;                            // another group takes its place when it is deleted elsewhere
     const int id = menu.show();
-    if (self == nullptr || id == 0)
+    if (self == nullptr)
         return;
+    selectStock (currentCode, false);                    // Delete and F10 mean the share on show, so it has the mark again
     if (id == removeStock)
         changeGroupOf (*this, { code }, shown, false, groupIsFull, recent);
     else if (id == companyData)
         openStockF10 ({ .sender = getComponentName(), .params = { .code = code } });
     else if (id == batchOperation)
-        openBatchOperation();
+        openBatchOperation (code);
     else if (id == manageGroups)
         lists.manageGroups();
     else if (const auto chosen = groups.find (id))
@@ -197,14 +198,14 @@ void CLiteQuotationComponent::showBackgroundMenu()
     if (id == manageGroups)
         getWatchLists().manageGroups();
     else if (id == batchOperation && self != nullptr)
-        openBatchOperation();
+        openBatchOperation (getStockCode());
 }
 
-void CLiteQuotationComponent::openBatchOperation()
+void CLiteQuotationComponent::openBatchOperation (const juce::String& marked)
 {
     const auto codes = getWatchLists().getGroupStocks (group);
     std::vector<int> selected;
-    if (const int place = codes.indexOf (getStockCode()); place >= 0)
+    if (const int place = codes.indexOf (marked); place >= 0)
         selected.push_back (place);
     getWatchLists().openBatchOperation (codes, selected, group);
 }
@@ -220,13 +221,10 @@ void CLiteQuotationComponent::openFullList (const juce::String& code)
 
 void CLiteQuotationComponent::listBoxItemClicked (int row, const juce::MouseEvent& event)
 {
-    const auto code = codeAt (row);
-    if (! event.mods.isPopupMenu() || code.isEmpty())
-        return chooseRow (row);
-    const SafePointer self (this);
-    showRowMenu (code);
-    if (self != nullptr)
-        selectStock (currentCode);                       // Delete and F10 mean the share on show, so it has the mark again
+    if (const auto code = codeAt (row); event.mods.isPopupMenu() && code.isNotEmpty())
+        showRowMenu (code);
+    else
+        chooseRow (row);
 }
 
 void CLiteQuotationComponent::listBoxItemDoubleClicked (int row, const juce::MouseEvent&)

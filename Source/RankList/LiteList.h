@@ -28,14 +28,14 @@ private:
     void load();
     void showGroup (const GroupName& newGroup);
     void groupsChanged (WatchListChange change, const GroupName& name, const GroupName& formerName);
-    void selectStock (const juce::String& code);
+    void selectStock (const juce::String& code, bool scrollsThere = true);
     void chooseRow (int row);                            // as the user does: the linked panels follow
     juce::String codeAt (int row) const;
     void updateRange();
 
     void showRowMenu (const juce::String& code);
     void showBackgroundMenu();
-    void openBatchOperation();
+    void openBatchOperation (const juce::String& marked);
     void openFullList (const juce::String& code);
 
     // Called by the list box

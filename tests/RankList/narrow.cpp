@@ -60,9 +60,15 @@ TEST_F (NarrowList, FollowsItsGroupAndTellsTheRowThatIsChosen)
     getWatchLists().changed.call (WatchListChange::deleted, GroupName ("C"), GroupName ("C"));
     EXPECT_EQ (list.getStockCode(), "SZ000001");
 
+    // A look at the menu of another share changes nothing, also where the chosen one is out of sight.
+    list.setSize (270, 100);
+    auto& view = *getChild<juce::ListBox> (list).getViewport();
+    view.setViewPosition (0, view.getViewedComponent()->getHeight());
+    const int place = view.getViewPositionY();
     juce::MessageManager::callAsync ([] { juce::PopupMenu::dismissAllActiveMenus(); });
-    press (list, { { 100, 10 }, { 100, 10 }, juce::ModifierKeys::rightButtonModifier });
-    EXPECT_EQ (list.getStockCode(), "SZ000001") << "a look at the menu of the first row changes nothing";
+    press (list, { { 100, 80 }, { 100, 80 }, juce::ModifierKeys::rightButtonModifier });
+    EXPECT_EQ (list.getStockCode(), "SZ000001");
+    EXPECT_EQ (view.getViewPositionY(), place);
 
     list.setVisible (false);
     runMessageLoop (20);
