@@ -103,7 +103,8 @@ void RankingPage::selectTab (const juce::String& blockId)
 juce::var RankingPage::withListStates (juce::NamedValueSet pageState) const
 {
     const auto sectors = getSectors().getListState(), stocks = getStocks().getListState();
-    if (readText (stocks, "Code").isNotEmpty())          // whose share the user looked at is marked again, wherever it stands then
+    // The sector whose share the user looked at is marked again, wherever it stands then.
+    if (readText (stocks, "Code").isNotEmpty() && readText (sectors, "Code").isEmpty())
         sectors.getDynamicObject()->setProperty ("Code", getSectors().getStockCode());
     pageState.set ("Sectors", sectors);
     pageState.set ("Stocks", stocks);

@@ -347,6 +347,8 @@ TEST_F (Rankings, ListsComeBackWhereTheyWereLeft)
         EXPECT_EQ (back->getPageState()["Sectors"]["Code"].toString(), juce::String());
         again.getTable().getView().selectRow (1, false);
         EXPECT_EQ (back->getPageState()["Sectors"]["Code"].toString(), sectors (*back).getStockCode()) << "the sector of the share that he looked at";
+        const auto state = back->getPageState();
+        EXPECT_EQ (makeAgain (state)->getPageState()["Sectors"]["Code"].toString(), state["Sectors"]["Code"].toString()) << "left again before the lists were there";
     };
     check ([&] (const juce::var& state) { return makePage<CFundFlowListComplex> ("HS_A", 1000, state); });
     check ([&] (const juce::var& state) { return makePage<CMarginFinancingComponent> ("HS_A", 514, state); });
