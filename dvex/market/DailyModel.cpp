@@ -465,7 +465,8 @@ std::vector<DayBar> barsOfFile (const std::vector<FixedBar>& rows, int limitPerc
         bar.amount = static_cast<int64_t> (row.amount * scale.steps + 0.5);
         bar.up = limitOf (bar.previousClose, limitPercent);
         bar.down = limitOf (bar.previousClose, -limitPercent);
-        if (bar.high > bar.up || bar.low < bar.down)     // one of a share's first days
+        const int rounding = scale.steps / 200;          // half a cent, where prices have more decimals than limits
+        if (bar.high > bar.up + rounding || bar.low < bar.down - rounding)       // one of a share's first days, or an ex-rights day
         {
             bar.up = DayBar::noLimit;
             bar.down = 0;

@@ -39,7 +39,7 @@ struct DayBar
     int     open = 0, high = 0, low = 0, close = 0;
     int64_t lots = 0, amount = 0;
     double  exFactor = 1;                 // reference price divided by the close of the day before
-    int     up = 0, down = 0;             // price limits; noLimit and 0 on a share's first days
+    int     up = 0, down = 0;             // price limits; noLimit and 0: none
 
     static constexpr int noLimit = std::numeric_limits<int>::max();
     double  change() const { return previousClose > 0 ? static_cast<double> (close) / previousClose - 1 : 0; }

@@ -1,11 +1,8 @@
 #include "LimitUps.h"
 
 #include <algorithm>
-#include <cmath>
 #include <tuple>
 #include <utility>
-
-#include "DailyModel.h"
 
 namespace market
 {
@@ -19,8 +16,8 @@ constexpr size_t broadSector = 300;       // members; a sector that holds everyt
 
 bool isLimitUp (const v1::HisQuote& bar, const v1::ObjInfo& share)
 {
-    const auto hundredths = [] (double value) { return static_cast<int> (std::lround (100 * value)); };
-    return hundredths (bar.close) == limitOf (hundredths (bar.previousClose), hundredths (share.limit));         // above it, there was no limit
+    const double above = bar.close - bar.previousClose * (1 + share.limit);
+    return above > -0.0049 && above < 0.0051;            // limits are rounded to a cent, half a cent upwards; above them, there was none
 }
 
 LimitUps::LimitUps (const Exchange& itsExchange) : exchange (itsExchange)

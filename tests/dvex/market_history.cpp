@@ -349,6 +349,19 @@ TEST_F (MarketFiles, CountTheirLimitUpsOnceWhenLaterDaysBegin)
     EXPECT_EQ (event->daysInRow, 2);
 }
 
+// Adjusted prices have more decimals than the limits.
+TEST_F (MarketFiles, KnowLimitUpsByAdjustedPrices)
+{
+    write ("SH600000.csv", "2024-05-07,9.5,10.0449,9.4,10.0449,1000000,9800000\n2024-05-08,10.1,11.0494,10.1,11.0494,1000000,10600000\n"
+                           "2024-05-09,11.1,12.15,11.1,12.15,1000000,11600000\n2024-05-10,12.2,13.37,12.1,13.37,1000000,12800000\n");
+    const Exchange exchange (settings ("2024-05-10 10:30:00"));
+    EXPECT_NEAR (exchange.moment ("SH600000").quote.limitUp, 13.365, 1e-6);
+    const auto events = LimitUps (exchange).today()->events;
+    const auto event = std::ranges::find (events, "SH600000", &LimitEvent::code);
+    ASSERT_NE (event, events.end());
+    EXPECT_EQ (event->daysInRow, 3);
+}
+
 TEST_F (MarketFiles, HaveNoLimitsInTheFirstDaysOfAShare)
 {
     write ("SH600065.csv", "2024-05-08,10,14.4,9.8,14.4,30000000,400000000\n2024-05-09,15.84,20.5,15,19.9,30000000,540000000\n2024-05-10,19.9,27,19.1,26.4,20000000,480000000\n");
