@@ -48,7 +48,7 @@ TEST_F (NewsLists, NoRowComesTwiceWhenSomethingIsWrittenMeanwhile)
     control ("next dvex::QZdata_getGongGao delay=200");
     const auto read = articleAt (20);
     const auto getRow = [&] { return view.getViewPositionY() / 26; };
-    EXPECT_TRUE (waitUntil ([&] { return getRow() > 20; }, 3000)) << getRow();
+    EXPECT_TRUE (waitUntil ([&] { return getRow() > 20; })) << getRow();
     EXPECT_EQ (panel->getPageState()["List"]["Article"].toString(), read);
 }
 
