@@ -69,13 +69,25 @@ json::Value userRecord (const Account& account, const std::string& token, bool i
                           { "login_detail", loginDetail (account) }, { "isNew", isNew } };
 }
 
+// Announcements on the user's shares.
+int countUnread (Library& library, const Account& account)
+{
+    const auto codes = watchListOf (library, account.userid);
+    if (codes.empty())
+        return 0;
+    const auto newest = library.articles.latest (market::Subject::announcement, 0, 60, codes);
+    return account.unreadNotices + static_cast<int> (std::ranges::count_if (newest.articles, [&] (const auto& article) { return article.time > account.unreadSince; }));
+}
+
 // A user is signed in on one device at a time.
 json::Value signedIn (Library& library, const Account& account, const Fields& fields, bool isNew = false)
 {
     const auto device = fieldOf (fields, "deviceid");
     const auto token = library.accounts.signIn (account.userid, device);
     announceSignIn (account.userid, device, device);
-    return userRecord (library.accounts.byUserId (account.userid).value_or (account), token, isNew);
+    auto present = library.accounts.byUserId (account.userid).value_or (account);
+    present.unreadNotices = countUnread (library, present);
+    return userRecord (present, token, isNew);
 }
 
 //==============================================================================
@@ -231,14 +243,6 @@ json::Value bindPhone (Library& library, const Fields& fields)
     }
     library.accounts.change (account.userid, [&] (Account& a) { a.phone = phone; });
     return userRecord (*library.accounts.byUserId (account.userid), fields.at ("token"));
-}
-
-// Announcements on the user's shares.
-int countUnread (Library& library, const Account& account)
-{
-    const auto codes = watchListOf (library, account.userid);
-    const auto newest = codes.empty() ? market::Articles::Part() : library.articles.latest (market::Subject::announcement, 0, 60, codes);
-    return account.unreadNotices + static_cast<int> (std::ranges::count_if (newest.articles, [&] (const auto& article) { return article.time > account.unreadSince; }));
 }
 
 json::Value loginInfo (Library& library, const Fields& fields)

@@ -111,13 +111,15 @@ static json::Value makeAgreement (Library& library, const Fields& fields)
     return json::Object { { "waits", account->agreement && ! signs } };
 }
 
-// The message centre tells how many announcements it shows as unread.
+// The message centre tells how many announcements on the user's shares it shows as unread; no count: it shows those of the whole market.
 static json::Value keepUnread (Library& library, const Fields& fields)
 {
     if (const auto account = library.accounts.byToken (fieldOf (fields, "token")))
         library.accounts.change (account->userid, [&] (Account& a)
         {
             a.unreadMessages = 0;
+            if (fieldOf (fields, "count").empty())
+                return;
             a.unreadNotices = std::atoi (fieldOf (fields, "count").c_str());
             a.unreadSince = library.exchange.now();
         });

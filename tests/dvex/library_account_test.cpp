@@ -239,6 +239,9 @@ TEST_F (LibraryAccount, AnnouncementsOnTheUsersSharesAreUnreadUntilHeHasSeenThem
     EXPECT_EQ (unread(), 1);
     ASSERT_EQ (control ("clock 2024-06-28 20:00:00").exitCode, 0);
     EXPECT_GT (unread(), 1);
+    answerOf ([] (auto callback) { zxg::remove ("10016", "自选股", callback); });
+    EXPECT_EQ (unread(), 0);
+    EXPECT_EQ (static_cast<int> (signIn ("demo16", "second")["data"]["unRead_notice"]), 0);
 }
 
 // Half a file, one whose content is of another type somewhere, and a folder, which nobody can read as a file.
