@@ -355,9 +355,8 @@ ShareMoment ShareDays::moment (const Share& share, int day, Progress progress, u
         state.flowMinute = 0;
     }
     const int running = std::min (progress.minute, minutesPerDay - 1);
-    const int latest = progress.slots > 0 ? running : progress.minute - 1;       // the last one that has begun: at noon, 11:30
     std::optional<DayPath> scratch;
-    const auto path = viewOf (state, share, std::min ({ state.minute, latest - 4, withFlows ? state.flowMinute : running,
+    const auto path = viewOf (state, share, std::min ({ state.minute, progress.minute - 5, withFlows ? state.flowMinute : running,
         withTrades ? state.countedMinute : running }), running, scratch);
 
     state.addMinutes (path, progress.minute, withTrades);
@@ -372,7 +371,11 @@ ShareMoment ShareDays::moment (const Share& share, int day, Progress progress, u
         state.addSlots (path, progress, moment);
     moment.opened = moment.lots > 0;
 
-    const auto earlier = [&] (int minutes) { return path[std::max (0, latest - minutes)].last; };
+    const auto earlier = [&] (int minutes)               // between the prices at which two minutes ended
+    {
+        const int before = path[std::max (0, progress.minute - 1 - minutes)].last, after = path[std::max (0, progress.minute - minutes)].last;
+        return before + (after - before) * progress.slots / slotsPerMinute;
+    };
     moment.minuteAgo = earlier (1);
     moment.threeMinutesAgo = earlier (3);
     moment.fiveMinutesAgo = earlier (5);

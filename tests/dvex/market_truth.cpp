@@ -151,10 +151,15 @@ TEST_P (OneTruth, QuotesFollowFromTheirFigures)
         EXPECT_NEAR (q.amplitude, 100 * (q.high - q.low) / q.previousClose, 1e-9);
         const auto days = exchange.bars (code, 5, 4, newest, Adjustment::forward);
         EXPECT_NEAR (q.change3Days, days.size() == 4 ? q.last / days[0].close - 1 : 0, 1e-6);
-        if (const auto minutes = exchange.minutes (code, 0).minutes; minutes.size() > 5 && minutes.size() <= 241)        // no after-hours trade yet
+        if (const auto minutes = exchange.minutes (code, 0).minutes; minutes.size() > 6 && minutes.size() <= 241)        // no after-hours trade yet
         {
-            EXPECT_NEAR (q.change1Minute, q.last / minutes[minutes.size() - 2].price - 1, 1e-6);
-            EXPECT_NEAR (q.change5Minutes, q.last / minutes[minutes.size() - 6].price - 1, 1e-6);
+            for (const auto& [change, ago] : { std::pair { q.change1Minute, 1 }, std::pair { q.change5Minutes, 5 } })
+            {
+                const auto* ends = &minutes[minutes.size() - 1 - static_cast<size_t> (ago)];
+                const double before = ends[-1].price, after = ends->price, then = q.last / (1 + change);
+                EXPECT_GE (then, std::min (before, after) - 1e-6);
+                EXPECT_LE (then, std::max (before, after) + 1e-6);
+            }
         }
         EXPECT_NEAR (q.turnover, 100 * static_cast<double> (q.volume) / q.circulatingShares, 1e-9);
         EXPECT_DOUBLE_EQ (q.totalValue, q.last * q.totalShares);
