@@ -118,7 +118,6 @@ void Web_Component::showPage (bool force)
         sendUserData();                                  // before the page, which may ask at once
         view.load (pageState.isEmpty() ? address : address.replaceFirstOccurrenceOf ("?", "?state=" + juce::URL::addEscapeChars (pageState, true) + "&"), force);
         shownDay = getBeijingDay (dvex::marketTime());
-        marksLink = false;
     }
     shownAddress = address;
     reader = nameOfUser();
@@ -145,7 +144,7 @@ void Web_Component::hostMessageArrived (const HostMessage& message)
     view.hostMessageArrived (message);
     if (message.text == "OnLoadStart")
     {
-        escaping = false;
+        escaping = marksLink = false;
         market.forget();
     }
     else if (message.text == "OnLoadShown")

@@ -134,7 +134,7 @@ TEST (Panel, AListThatIsReadOnLaterGoesOnWhereItEnded)
 
 TEST (Panel, LinksAndTilesAreReachedByTabAndOpenedByReturn)
 {
-    writeWebPage ("web.tarnwick.test/open.html", "</script><script src=\"/common.js\"></script><script>let opened; show (make ('a', { onclick: () => 0 }, 'link'),"
+    writeWebPage ("web.tarnwick.test/open.html", "</script><script src=\"/common.js\"></script><script>let opened; show (make ('a', { onclick: () => location.reload() }, 'link'),"
                                                  "make ('div', { onclick: () => opened = 'opened' }, 'tile')); setInterval (() => client.setBrowserTitle (opened || document.querySelector (':focus')?.innerText || 'none'), 50)");
     PageWindow window;
     Web_Component panel ({ .componentName = "WebBrowser" });
@@ -159,6 +159,10 @@ TEST (Panel, LinksAndTilesAreReachedByTabAndOpenedByReturn)
     panel.keyPressed (tab);
     panel.keyPressed (enter);
     EXPECT_TRUE (waitUntil ([&] { return panel.getPageTitle() == "opened"; }));
+    panel.keyPressed (back);
+    EXPECT_TRUE (panel.keyPressed (enter));
+    EXPECT_TRUE (waitUntil ([&] { return panel.getPageTitle() == "none"; }));
+    EXPECT_FALSE (panel.keyPressed (enter)) << "the page that a link has led to has none marked";
 }
 
 TEST (Panel, TheChosenOrderOfARankingComesBackToItsUserOnly)
