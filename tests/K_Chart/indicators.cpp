@@ -467,6 +467,10 @@ TEST_F (IndicatorTest, columnsWithoutVolumeHaveNoHeight)
     ASSERT_TRUE (data.calculate());
     EXPECT_EQ (data.getMaxMin().getStart(), 0);
     EXPECT_GT (data.getMaxMin().getEnd(), 0);
+
+    data.setFormula (addFormula ("换手"_s, "A:0.0005,VOLSTICK;"));               // low ones reach the top as well
+    ASSERT_TRUE (data.calculate());
+    EXPECT_NEAR (data.getMaxMin().getEnd(), 0.0005, 1e-9);
 }
 
 TEST_F (IndicatorTest, todayIsTheExchangesDay)

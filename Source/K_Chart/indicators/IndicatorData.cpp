@@ -33,7 +33,7 @@ void include (juce::Range<double>& range, bool& found, const CDataArray& series,
     constexpr double anyHeight = 0.01;                   // so that columns of 0 stand at the bottom, as for an index without volume
     double minimum = invalidValue, maximum = DBL_MAX;
     if (series.getMaxMin (minimum, maximum, std::max (first, series.firstValid), std::min (last, series.size - 1)))
-        include (range, found, fromZero ? std::min (minimum, 0.0) : minimum, fromZero ? std::max (maximum, anyHeight) : maximum);
+        include (range, found, fromZero ? std::min (minimum, 0.0) : minimum, fromZero && maximum <= 0 ? anyHeight : maximum);
 }
 
 // Later bars show what belongs to earlier ones.
