@@ -147,6 +147,7 @@ TEST_F (KChartTest, isTheNextDayAsItWasLeft)
 TEST_F (KChartTest, keepsWhatIsLaidOverItWhileAnotherViewIsOnShow)
 {
     constexpr const char* settings = R"({"Period":5,"recoverRight":1,"SubChart":["VOL"]})";
+    CFormulaMgr::getInstance()->addFormula (make ("VOL", "A:VOL;"));
     const auto chart = open (settings);
     chart->getPricePane().chooseOverlaySecurity ("SZ000001");
     chart->getPricePane().setCoordinateType (3);
