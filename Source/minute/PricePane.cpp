@@ -182,6 +182,8 @@ juce::StringArray MainBlock::getOverlayCodes() const
     juce::StringArray codes;
     for (const auto& overlay : overlays)
         codes.add (overlay->getCode());
+    if (putAside.isNotEmpty())
+        codes.add (putAside);
     return codes;
 }
 

@@ -48,7 +48,7 @@ public:
     void removeOverlay (int index);                      // 0 all, 1 the first ...
     void securityChanged();                              // an overlay of the chart's own security is hidden until the chart shows another
     juce::StringArray getOverlayNames() const;
-    juce::StringArray getOverlayCodes() const;
+    juce::StringArray getOverlayCodes() const;           // with the hidden one
     void setOverlayDays (int days);
     void reloadOverlays();
     void setOverlaysActive (bool areActive);

@@ -158,6 +158,12 @@ TEST_F (KChartTest, keepsWhatIsLaidOverItWhileAnotherViewIsOnShow)
     EXPECT_EQ (again->getPricePane().getHeight(), chart->getPricePane().getHeight());
     EXPECT_EQ (again->getPricePane().getOverlayCodes().joinIntoString (" "), "SZ000001");
     EXPECT_EQ (again->getPricePane().getPriceAxis().getCoordinateType(), 3);
+
+    chart->setStockCode ("SZ000001");                    // not over itself; it comes back with the next security
+    const auto own = open (settings, "SZ000001", chart->getPageState());
+    EXPECT_TRUE (own->getPricePane().getOverlayCodes().isEmpty());
+    own->setStockCode ("SH600000");
+    EXPECT_EQ (own->getPricePane().getOverlayCodes().joinIntoString (" "), "SZ000001");
 }
 
 TEST_F (KChartTest, crossHairStaysOnItsBarAndScrollsAtTheEdge)

@@ -155,6 +155,10 @@ TEST_F (MinuteViews, OverlaysShareDaysAndRange)
     chart->setStockCode ("SZ300480");                    // not over itself; the overlay comes back with the next security
     EXPECT_EQ (chart->getPricePane().getNumOverlays(), 2);
     EXPECT_FALSE (chart->getPricePane().hasOverlay ("SZ300480"));
+    const auto own = makeChart (R"({"mainModule":true})", chart->getPageState());
+    own->setStockCode ("SZ300480");
+    own->setStockCode ("SH600000");
+    EXPECT_TRUE (own->getPricePane().hasOverlay ("SZ300480")) << "after a look at the K-lines";
     chart->setStockCode ("SH603785");                    // another overlay: the two change places
     EXPECT_TRUE (chart->getPricePane().hasOverlay ("SZ300480"));
     EXPECT_FALSE (chart->getPricePane().hasOverlay ("SH603785"));

@@ -103,6 +103,7 @@ void QZ_KChart::applyLayoutParams (const juce::var& settings)
     {
         for (const auto& code : readTexts (left["Overlays"]))
             pricePane.chooseOverlaySecurity (code);
+        pricePane.rememberedOverlays = readTexts (left["PutAside"]);
         pricePane.setCoordinateType (left["Coordinates"]);
         panes.restoreHeights (left["Heights"]);
     }
@@ -117,7 +118,8 @@ juce::var QZ_KChart::getPageState() const
 {
     if (! isFull())
         return form == Form::indices ? makeObject ({ { "ShownCode", getStockCode() } }) : juce::var();
-    return makeObject ({ { "Overlays", pricePane.getOverlayCodes() }, { "Coordinates", pricePane.getPriceAxis().getCoordinateType() }, { "Heights", panes.getHeights() } });
+    return makeObject ({ { "Overlays", pricePane.getOverlayCodes() }, { "PutAside", pricePane.rememberedOverlays },
+                         { "Coordinates", pricePane.getPriceAxis().getCoordinateType() }, { "Heights", panes.getHeights() } });
 }
 
 // ---------------------------------------------------------------------------------------------------------------------

@@ -73,6 +73,7 @@ public:
     std::vector<OverlayLegend> getOverlayLegend() const;
     juce::StringArray getOverlayCodes() const;
     const CShapeOverlay_Data& getOverlay (size_t index) const;
+    juce::StringArray rememberedOverlays;                // put aside while their security is the chart's
 
     bool keyPressed (const juce::KeyPress& key) override;
     void mouseMove (const juce::MouseEvent& event) override;
@@ -109,6 +110,5 @@ private:
     std::unique_ptr<CLine_Manager> drawings;             // above candles and indicators
     std::vector<std::unique_ptr<CK_AddBlock>> overlays;
     std::vector<std::unique_ptr<CFormulaBlock>> indicators;
-    juce::StringArray rememberedOverlays;                // put aside while their security is the chart's
     bool active = false;
 };
