@@ -172,15 +172,15 @@ void MultiStockComponent::commandArrived (const ComponentCommand& command)
     params.sourceLinkage = command.getText ("SourceLinkage");
     if (command.get ("StockList").isArray())
         codeList = command.getTexts ("StockList");
-    if (params.typeLinkage == ComponentParams::watchListGroup && ! isOneSecurity)
-        followWatchList();
-    if (codeList.isEmpty())
+    if (codeList.isEmpty())                              // also beside a watch list that was empty then
     {
         std::vector<std::string> codes;
         v1::QZdata_GetObjList (code.toStdString(), codes);
         for (const auto& other : codes)
             codeList.add (juce::String (other));
     }
+    else if (params.typeLinkage == ComponentParams::watchListGroup && ! isOneSecurity)
+        followWatchList();
 
     if (const auto left = std::exchange (leftState, {}); left.isObject() && ! isOneSecurity)
         restoreCells (left);

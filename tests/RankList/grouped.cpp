@@ -204,6 +204,9 @@ TEST_F (GroupedLists, SmallChartsGoThroughTheirListAndComeBack)
     EXPECT_EQ (open (left->getPageState(), ComponentParams::watchListGroup)->getStockCode(), "SH600519") << "the watch list was changed meanwhile";
     left->keyPressed (juce::KeyPress (juce::KeyPress::rightKey));
     EXPECT_EQ (open (left->getPageState(), ComponentParams::watchListGroup)->getStockCode(), codes[1]) << "marked, also in another place";
+    const auto market = open ({});
+    market->handleMessage (CallsMessage (ComponentCommand (200).set ("Code", codes[0]).set ("StockList", juce::StringArray()).set ("TypeLinkage", ComponentParams::watchListGroup).toJson()));
+    EXPECT_GT (market->getComponentParams().stockList.size(), 100) << "opened while the watch list was empty";
     getWatchLists() = {};
 }
 
