@@ -59,7 +59,8 @@ class Desktop:
 
     def _start_display(self, size):
         read_end, write_end = os.pipe()
-        display = subprocess.Popen(["Xvfb", "-displayfd", str(write_end), "-screen", "0", f"{size}x24", "-nolisten", "tcp", "-noreset"],
+        display = subprocess.Popen(["Xvfb", "-displayfd", str(write_end), "-screen", "0", f"{size}x24", "-nolisten", "tcp", "-noreset",
+                                    "-ardelay", "2000"],                         # ms until a held key is repeated: on a busy machine each one is held for a while
                                    pass_fds=[write_end], stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL, start_new_session=True)
         os.close(write_end)
         with os.fdopen(read_end) as numbers:

@@ -84,7 +84,7 @@ class Formulas(ProgramCase):
             self.expect_keys(MANAGER)
             self.desktop.xdotool("keydown", key)
             self.expect_keys(DELETION)
-            time.sleep(1)                                # the key is repeated after less
+            time.sleep(2.5)                              # the key is repeated after less
             self.desktop.xdotool("keyup", key)
             self.assertEqual(self.desktop.windows().count(DELETION), 1)
             self.desktop.key("Tab", key)                 # 否
