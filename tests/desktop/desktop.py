@@ -3,6 +3,7 @@
 It consists of a display of its own, a window manager (WINDOW_MANAGER; openbox when that isn't set) and the program in a fresh
 copy of its run folder. Only what was started here is ended here.
 """
+import contextlib
 import ctypes
 import json
 import os
@@ -100,6 +101,7 @@ class Desktop:
 
     def click(self, x, y, button=1, times=1):
         self.xdotool("mousemove", x, y, "sleep", 0.05, "click", "--repeat", times, "--delay", 80, button)
+        self.wait_for(self._buttons_are_up)              # a busy window manager passes it on late, and the next keys would overtake it
 
     def drag(self, x1, y1, x2, y2):
         self.xdotool("mousemove", x1, y1, "mousedown", 1)
@@ -133,13 +135,24 @@ class Desktop:
         self.xdotool("windowactivate", window)
 
     def _ask_manager(self, window, message, *data):
+        with self._connection() as (x11, display):
+            client_message, substructure_redirect = 33, 1 << 20
+            numbers = [x11.XInternAtom(display, item.encode(), False) if isinstance(item, str) else item for item in (message, 32, *data)]
+            event = (ctypes.c_long * 24)(client_message, 0, 0, 0, int(window), *numbers)
+            x11.XSendEvent(display, x11.XDefaultRootWindow(display), False, substructure_redirect, event)
+
+    def _buttons_are_up(self):
+        with self._connection() as (x11, display):
+            *_, held = answer = [ctypes.c_ulong() for _ in range(7)]
+            x11.XQueryPointer(display, x11.XDefaultRootWindow(display), *map(ctypes.byref, answer))
+            return held.value & 0x1F00 == 0              # the other bits are keys
+
+    @contextlib.contextmanager
+    def _connection(self):
         x11 = ctypes.CDLL("libX11.so.6")
         x11.XOpenDisplay.restype = ctypes.c_void_p
         display = ctypes.c_void_p(x11.XOpenDisplay(self.state["DISPLAY"].encode()))
-        client_message, substructure_redirect = 33, 1 << 20
-        numbers = [x11.XInternAtom(display, item.encode(), False) if isinstance(item, str) else item for item in (message, 32, *data)]
-        event = (ctypes.c_long * 24)(client_message, 0, 0, 0, int(window), *numbers)
-        x11.XSendEvent(display, x11.XDefaultRootWindow(display), False, substructure_redirect, event)
+        yield x11, display
         x11.XCloseDisplay(display)
 
     # --- what is to be seen
