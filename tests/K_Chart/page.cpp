@@ -432,6 +432,10 @@ TEST_F (KChartTest, sharesTheMouseWithItsDrawings)
         escape();
     });
     EXPECT_EQ (countMenuEntries(), 0) << "no range is marked";
+    click (onLine, left, [&] { chart->getRange().dragTo (onLine.translated (200, 0).toFloat()); });
+    juce::PopupMenu::dismissAllActiveMenus();            // by the press on the price axis that follows
+    click (chart->getPricePane().getBounds().getTopRight().translated (-5, 60), left);
+    EXPECT_EQ (countMenuEntries(), 0) << "that click began no range";
 
     auto& pane = chart->getPricePane();
     ASSERT_TRUE (pane.setFormula (make ("own", "A:CLOSE;", true)));

@@ -66,6 +66,8 @@ void ChartMouse::mouseDown (const juce::MouseEvent& event)
     draggedBorder = event.mods.isLeftButtonDown() ? chart.getPanes().findBorder ((int) position.y) : 0;
     if (draggedBorder == 0 && event.mods.isLeftButtonDown() && chart.getCursor().getArea().toFloat().contains (position))
         chart.getRange().beginAt (position);
+    else
+        chart.getRange().cancel();                       // its menu, which this press closes, has yet to say so; the release would extend the range
 }
 
 void ChartMouse::mouseDrag (const juce::MouseEvent& event)
