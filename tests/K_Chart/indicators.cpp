@@ -186,11 +186,10 @@ TEST_F (IndicatorTest, asksOnceAfterAnEmptyAnswerAndAgainAfterAFailure)
     open (bars, "SH600000");
     CFormulaBlock pane;
     pane.attachFormulaByName (bars, "估值顶底"_s, nullptr);
-    runMessageLoop (300);
+    EXPECT_TRUE (waitUntil ([&] { return getIndicatorNotice (pane.getData()) == "本指标无相关数据"_s; }));
     pane.updateView();
     runMessageLoop (300);
     EXPECT_EQ (countCalls ("dvex::QZdata_getPE"), 1);
-    EXPECT_EQ (getIndicatorNotice (pane.getData()), "本指标无相关数据"_s);
 
     openMarket ("2024-05-10 10:30:00");
     control ("next dvex::QZdata_getPE fail");
