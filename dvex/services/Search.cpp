@@ -66,6 +66,8 @@ void Search::setRows (int kind, const std::vector<std::string>& codes, const std
         row.own.shortCode = codes[i];
         row.own.kind = row.own.subKind = kind;
         row.keys = { upperCase (codes[i]), upperCase (names[i]), market::initialsOfText (names[i]), otherInitials (names[i]) };
+        if (const std::string_view quotes = "报价"; names[i].ends_with (quotes))   // cyb means the list of 创业板, not a share that begins so
+            row.keys[4] = market::initialsOfText (names[i].substr (0, names[i].size() - quotes.size()));
         row.order = codes[i];
         row.maskBits = kind == indicator ? indicatorNames : functionKeys;
         row.rank = kind == indicator ? 4 : 3;

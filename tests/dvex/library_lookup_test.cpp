@@ -54,11 +54,12 @@ TEST_F (LibrarySearch, ExactMatchesComeFirst)
 
 TEST_F (LibrarySearch, FunctionsAndIndicatorsOfTheProgram)
 {
-    v1::QZdata_updateFunctionKeyInfo ({ "60", "F5" }, { "涨幅排行", "切换" }, 9001);
+    v1::QZdata_updateFunctionKeyInfo ({ "60", "F5", "7" }, { "涨幅排行", "切换", "创业板报价" }, 9001);
     v1::QZdata_updateFormulaInfo ({ "MACD", "ZSL" }, { "MACD", "主升浪" }, 9002);
     EXPECT_EQ (search ("60")[0], "60") << "an exact match";
     EXPECT_EQ (search ("f5"), std::vector<std::string> { "F5" });
     EXPECT_EQ (search ("zfph", 2), std::vector<std::string> { "60" });
+    EXPECT_EQ (search ("cyb")[0], "7") << "before the shares that begin like that";
     EXPECT_EQ (search ("zsl", 4), std::vector<std::string> { "主升浪" });
     EXPECT_TRUE (search ("zsl", 2).empty());
     v1::QZdata_updateFormulaInfo ({}, {}, 9002);
