@@ -158,6 +158,7 @@ void Web_Component::hostMessageArrived (const HostMessage& message)
 // Keys that move a page belong to it then, unless the click has opened a window.
 void Web_Component::pageClicked()
 {
+    marksLink = false;                                   // the page has taken the mark away
     if (const auto* peer = getPeer(); peer != nullptr && peer->isFocused())
         grabKeyboardFocus();
 }
