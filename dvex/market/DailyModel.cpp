@@ -465,12 +465,10 @@ std::vector<DayBar> barsOfFile (const std::vector<FixedBar>& rows, int limitPerc
         bar.amount = static_cast<int64_t> (row.amount * scale.steps + 0.5);
         bar.up = limitOf (bar.previousClose, limitPercent);
         bar.down = limitOf (bar.previousClose, -limitPercent);
-        const int rounding = scale.steps / 200;          // half a cent, where prices have more decimals than limits
-        if (bar.high > bar.up + rounding || bar.low < bar.down - rounding)       // one of a share's first days, or an ex-rights day
-        {
-            bar.up = DayBar::noLimit;
-            bar.down = 0;
-        }
+        const int rounding = bar.previousClose / 100;    // the limits are rounded to a cent; of adjusted prices, a cent can be much
+        const bool hasLimits = bar.high <= bar.up + rounding && bar.low >= bar.down - rounding;          // not in a share's first days, nor on an ex-rights day
+        bar.up = hasLimits ? std::max (bar.up, bar.high) : DayBar::noLimit;
+        bar.down = hasLimits ? std::min (bar.down, bar.low) : 0;
         if (bar.day >= first && bar.day <= last)
             bars.push_back (bar);
     }

@@ -17,7 +17,7 @@ constexpr size_t broadSector = 300;       // members; a sector that holds everyt
 bool isLimitUp (const v1::HisQuote& bar, const v1::ObjInfo& share)
 {
     const double above = bar.close - bar.previousClose * (1 + share.limit);
-    return above > -0.0049 && above < 0.0051;            // limits are rounded to a cent, half a cent upwards; above them, there was none
+    return above > -0.0049 && above < bar.previousClose / 100;            // limits are rounded to a cent, of adjusted prices to more; further above them, there was none
 }
 
 LimitUps::LimitUps (const Exchange& itsExchange) : exchange (itsExchange)

@@ -354,12 +354,16 @@ TEST_F (MarketFiles, KnowLimitUpsByAdjustedPrices)
 {
     write ("SH600000.csv", "2024-05-07,9.5,10.0449,9.4,10.0449,1000000,9800000\n2024-05-08,10.1,11.0494,10.1,11.0494,1000000,10600000\n"
                            "2024-05-09,11.1,12.15,11.1,12.15,1000000,11600000\n2024-05-10,12.2,13.37,12.1,13.37,1000000,12800000\n");
+    write ("SZ000001.csv", "2024-05-08,66,67,65.4,67,1000000,66000000\n2024-05-09,67.2,73.8,67,73.8,1000000,71000000\n2024-05-10,74,81.2,73.6,81.2,1000000,78000000\n");      // of 3.35, 3.69 and 4.06 yuan
     const Exchange exchange (settings ("2024-05-10 10:30:00"));
-    EXPECT_NEAR (exchange.moment ("SH600000").quote.limitUp, 13.365, 1e-6);
     const auto events = LimitUps (exchange).today()->events;
-    const auto event = std::ranges::find (events, "SH600000", &LimitEvent::code);
-    ASSERT_NE (event, events.end());
-    EXPECT_EQ (event->daysInRow, 3);
+    for (const auto& [code, limit, days] : { std::tuple ("SH600000", 13.37, 3), std::tuple ("SZ000001", 81.2, 2) })
+    {
+        EXPECT_NEAR (exchange.moment (code).quote.limitUp, limit, 1e-6);
+        const auto event = std::ranges::find (events, code, &LimitEvent::code);
+        ASSERT_NE (event, events.end()) << code;
+        EXPECT_EQ (event->daysInRow, days) << code;
+    }
 }
 
 TEST_F (MarketFiles, HaveNoLimitsInTheFirstDaysOfAShare)
