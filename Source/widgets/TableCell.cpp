@@ -46,7 +46,7 @@ int CCellBase::getPreferredWidth (const juce::Font& font) const
     return (int) std::ceil (getRun (font, 10000).getWidth()) + getDecorationWidth (decoration);
 }
 
-bool CCellBase::fits (const juce::Font& font, int width) const { return text.isEmpty() || getPreferredWidth (font) <= width - 2 * padding; }
+bool CCellBase::fits (const juce::Font& font, int width) const { return text.isEmpty() || getPreferredWidth (font) <= width - padding; }
 
 void CCellBase::paint (juce::Graphics& g, juce::Rectangle<int> area, const juce::Font& font, juce::Justification justification) const
 {
@@ -61,7 +61,8 @@ void CCellBase::paint (juce::Graphics& g, juce::Rectangle<int> area, const juce:
         g.drawRect (area);
     }
 
-    const auto inner = area.reduced (padding, 0);
+    // A number may reach to the cell's left edge: the text before it ends with its own padding.
+    const auto inner = area.withTrimmedRight (padding).withTrimmedLeft (justification.testFlags (juce::Justification::right) ? 0 : padding);
     if (decoration == tick)
     {
         g.setColour (tagColour.isTransparent() ? textColour : tagColour);

@@ -3,6 +3,8 @@
 
 #include "tests/support/MessageLoop.h"
 #include "Mouse.h"
+#include "constants/Literals.h"
+#include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
 #include "widgets/Table.h"
 
@@ -404,4 +406,26 @@ TEST_F (TableFixture, ColumnsAreFoundByTitleAndKey)
     EXPECT_FALSE (view.getCellBounds (0, 4).isEmpty());
     view.setColumns (makeColumns());
     EXPECT_EQ (view.getCellBounds (0, 2).getWidth(), 80);
+}
+
+TEST (TableCells, ANumberIsWholeUpToTheLeftEdgeOfItsCell)
+{
+    const auto font = makeYaHeiFont (16.0f);
+    CCellBase cell;
+    cell.text = "1118.26万"_s;
+    cell.textColour = juce::Colours::white;
+    const auto draw = [&] (int width)
+    {
+        const juce::Image picture (juce::Image::ARGB, width, 26, true);
+        juce::Graphics g (picture);
+        cell.paint (g, picture.getBounds(), font, juce::Justification::centredRight);
+        return picture;
+    };
+    const int width = getTextWidth (font, cell.text) + 4, spare = 50;
+    const auto narrow = draw (width), wide = draw (width + spare);
+    int differences = 0;
+    for (int y = 0; y < 26; ++y)
+        for (int x = 0; x < width; ++x)
+            differences += narrow.getPixelAt (x, y) != wide.getPixelAt (x + spare, y);
+    EXPECT_EQ (differences, 0);
 }
