@@ -9,4 +9,4 @@ drop_outdated_build
 
 cmake --preset release -DTARNWICK_TESTS=ON > /dev/null
 ninja -C build
-xvfb-run -a -s "-screen 0 1920x1080x24" ctest --test-dir build --output-on-failure -j "${TEST_JOBS:-4}" "$@"
+ctest --test-dir build --output-on-failure -j "${TEST_JOBS:-4}" "$@"
