@@ -1,5 +1,6 @@
 #include "formula/editor/SearchBox.h"
 
+#include "QZ_Common/Text.h"
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
 
@@ -89,7 +90,7 @@ void CLookComponent::closeLists()
 
 void CLookComponent::search()
 {
-    const auto text = editor.getText();
+    const auto text = toSearchText (editor.getText());
     if (text == lastText)
         return;
     lastText = text;
@@ -122,7 +123,7 @@ void CLookComponent::tellNothingFound()
 
 void CLookComponent::findExact()
 {
-    const auto text = editor.getText();
+    const auto text = toSearchText (editor.getText());
     if (text.isEmpty())
         return;
     const auto found = findMatches != nullptr ? findMatches (text) : juce::StringArray();

@@ -215,4 +215,10 @@ TEST (SearchBox, SaysThatNothingWasFoundUntilTheUserGoesOn)
     for (const int buttons : { (int) juce::ModifierKeys::leftButtonModifier, 0 })
         window.getPeer()->handleMouseEvent (juce::MouseInputSource::InputSourceType::mouse, { 20, 60 }, buttons, 0, 0, juce::Time::currentTimeMillis());
     EXPECT_TRUE (box.getEditor().hasKeyboardFocus (false));
+
+    juce::String chosen;
+    box.onChosen = [&chosen] (const juce::String& match) { chosen = match; };
+    box.getEditor().setText (" ma ", false);             // as it was copied elsewhere
+    button.onClick();
+    EXPECT_EQ (chosen, "MA");
 }
