@@ -68,6 +68,8 @@ void CLiteQuotationComponent::load()
 
 void CLiteQuotationComponent::showGroup (const GroupName& newGroup)
 {
+    if (newGroup.text != group.text)
+        markedCode.clear();                              // the share on show comes into sight there, too
     group = newGroup;
     load();
 }
@@ -96,11 +98,13 @@ void CLiteQuotationComponent::commandArrived (const ComponentCommand& command)
         showGroup (GroupName (command.getText ("GroupName")));
 }
 
-void CLiteQuotationComponent::selectStock (const juce::String& code, bool scrollsThere)
+void CLiteQuotationComponent::selectStock (const juce::String& code)
 {
     currentCode = code;
-    if (const int row = code.isEmpty() ? 0 : model->rowOfCode (code.toStdString()); row >= 0)
-        list.selectRow (row, ! scrollsThere);
+    const int row = code.isEmpty() ? 0 : model->rowOfCode (code.toStdString());
+    const auto former = std::exchange (markedCode, row >= 0 ? code : juce::String());
+    if (row >= 0)
+        list.selectRow (row, code == former);            // who scrolled away from it stays there
 }
 
 juce::String CLiteQuotationComponent::codeAt (int row) const
@@ -116,8 +120,7 @@ void CLiteQuotationComponent::chooseRow (int row)
     const auto code = codeAt (row);
     if (code.isEmpty())
         return;
-    currentCode = code;
-    list.selectRow (row);
+    selectStock (code);
     postOpenStockCommand ({ .sender = getComponentName(), .code = code });
 }
 
@@ -172,7 +175,7 @@ void CLiteQuotationComponent::showRowMenu (const juce::String& code)
     const int id = menu.show();
     if (self == nullptr)
         return;
-    selectStock (currentCode, false);                    // Delete and F10 mean the share on show, so it has the mark again
+    selectStock (currentCode);                           // Delete and F10 mean the share on show, so it has the mark again
     if (id == removeStock)
         changeGroupOf (*this, { code }, shown, false, groupIsFull, recent);
     else if (id == companyData)

@@ -28,7 +28,7 @@ private:
     void load();
     void showGroup (const GroupName& newGroup);
     void groupsChanged (WatchListChange change, const GroupName& name, const GroupName& formerName);
-    void selectStock (const juce::String& code, bool scrollsThere = true);
+    void selectStock (const juce::String& code);         // scrolls there, unless it was marked before
     void chooseRow (int row);                            // as the user does: the linked panels follow
     juce::String codeAt (int row) const;
     void updateRange();
@@ -52,7 +52,7 @@ private:
 
     const bool recent;
     GroupName group;
-    juce::String currentCode;
+    juce::String currentCode, markedCode;                // the share on show; the same once the list has it
     std::shared_ptr<ns_quote::CQuotationData> model = std::make_shared<ns_quote::CQuotationData>();
     juce::ListBox list { {}, this };
     CAddMyStockComponent placeholder;

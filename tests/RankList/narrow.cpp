@@ -70,6 +70,16 @@ TEST_F (NarrowList, FollowsItsGroupAndTellsTheRowThatIsChosen)
     EXPECT_EQ (list.getStockCode(), "SZ000001");
     EXPECT_EQ (view.getViewPositionY(), place);
 
+    // Nor does a share that comes or goes above it. Only another one on show comes into sight, as soon as the list has it.
+    view.setViewPosition (0, 0);
+    groups["B"].insert (0, "SH600028");
+    getWatchLists().changed.call (WatchListChange::changed, GroupName ("B"), GroupName ("B"));
+    EXPECT_EQ (view.getViewPositionY(), 0);
+    list.handleMessage (CallsMessage (ComponentCommand (200).set ("Code", "SH600030").toJson()));
+    groups["B"].add ("SH600030");
+    getWatchLists().changed.call (WatchListChange::changed, GroupName ("B"), GroupName ("B"));
+    EXPECT_GT (view.getViewPositionY(), 0);
+
     list.setVisible (false);
     runMessageLoop (20);
     EXPECT_EQ (countQuotes(), 0) << "a list out of sight costs nothing";
