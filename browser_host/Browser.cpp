@@ -132,6 +132,16 @@ Browser::Browser (Settings chosen) : settings (std::move (chosen)), places (sett
     keepFilmInFrontAfterClicks (GTK_WIDGET (view));
     g_signal_connect (view, "enter-fullscreen", G_CALLBACK (+[] (WebKitWebView*, Browser* self) -> gboolean { self->openStage(); return FALSE; }), this);
 
+    // A text copied in the page would leave the clipboard with this host, so the program gets it to keep, unless a clipboard manager will.
+    g_signal_connect (gtk_clipboard_get (GDK_SELECTION_CLIPBOARD), "owner-change", G_CALLBACK (+[] (GtkClipboard* clipboard, GdkEventOwnerChange* change, Browser* self)
+    {
+        const bool isOthers = change->owner == nullptr || gdk_window_get_window_type (change->owner) == GDK_WINDOW_FOREIGN;
+        if (isOthers || gdk_display_supports_clipboard_persistence (gtk_clipboard_get_display (clipboard)))
+            return self->send ("qzCopied=");
+        gtk_clipboard_request_text (clipboard, [] (GtkClipboard*, const char* text, gpointer browser)
+                                    { static_cast<Browser*> (browser)->send (std::string ("qzCopied=") + (text != nullptr ? text : "")); }, self);
+    }), this);
+
     plug = gtk_plug_new (0);
     g_signal_connect (plug, "key-press-event", G_CALLBACK (+[] (GtkWidget* window, GdkEventKey* key, Browser* self) -> gboolean
     {

@@ -153,9 +153,17 @@ void CCefBrowser::readHost()
         hostEnded();
 }
 
+// The clipboard loses the page's text with the host. One that hangs hasn't told whether another text has taken its place.
+void CCefBrowser::keepCopied()
+{
+    if (const auto text = std::exchange (copied, {}); text.isNotEmpty() && ! hangs())
+        juce::SystemClipboard::copyTextToClipboard (text);
+}
+
 // A page on show comes back by itself, but not twice within a minute: then its listener is told.
 void CCefBrowser::hostEnded()
 {
+    keepCopied();
     page = nullptr;
     window = 0;
     host = nullptr;
@@ -225,6 +233,10 @@ void CCefBrowser::take (const HostMessage& message)
     else if (message.text.startsWith ("qzPlace="))
     {
         place = message.text.fromFirstOccurrenceOf ("=", false, false).getIntValue();
+    }
+    else if (message.text.startsWith ("qzCopied="))
+    {
+        copied = message.text.fromFirstOccurrenceOf ("=", false, false);
     }
     else if (message.text.startsWith ("qzKey="))
     {

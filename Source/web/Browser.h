@@ -68,7 +68,7 @@ public:
     bool launchHost();                                   // false: no host could be started. Loading a page does this by itself
     bool isReady() const { return page != nullptr && askedAt == 0; }             // the host answers
     void returnFilm();                                   // from the whole screen into the page
-    void closeBrowser() { send ("qzCloseBrowser"); }     // tells the page and ends the host
+    void closeBrowser() { keepCopied(); send ("qzCloseBrowser"); }               // tells the page and ends the host
 
     void loadURL (const juce::String& url, bool force = false) override;
     void loadString (const juce::String& html) override;
@@ -104,6 +104,7 @@ private:
     bool hangs() const;
     void readHost();
     void hostEnded();
+    void keepCopied();
     void letFilmCover (bool isRunning);
     void fetch (const juce::String& request);            // a page of the library, for the host
     void placePage();
@@ -115,6 +116,7 @@ private:
     uint64_t window = 0;
     juce::String content, userInfo, codes;               // the last ones sent; content: the command that shows the page
     int place = 0;                                       // how far down the reader is in the address that was loaded
+    juce::String copied;                                 // the text on the clipboard, if it came from the page
     std::set<juce::String> missing;                      // what the page asked for in vain
     juce::uint32 lastEnd = 0;                            // when a host broke down
     juce::uint32 askedAt = 0;                            // when a page was asked for; 0: the host has answered since

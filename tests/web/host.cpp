@@ -553,6 +553,32 @@ TEST (Host, APageHearsThatItsWindowCloses)
     EXPECT_TRUE (waitUntil ([] { return hostsOf (500000).empty(); }));
 }
 
+TEST (Host, WhatWasCopiedOutlivesItsPage)
+{
+    writeWebPage ("web.tarnwick.test/article.html", "document.body.innerText = '“浦发银行”\\n\\n5% = \"x;y\"'; getSelection().selectAllChildren (document.body);"
+                                                    "window.pushKData = text => qzClient.setBrowserTitle (text); qzClient.setBrowserTitle ('there')"_s);
+    const auto text = "“浦发银行”\n\n5% = \"x;y\""_s;
+    for (const auto& last : { text, juce::String ("copied in the program after that") })
+    {
+        ShownBrowser shown;
+        const auto id = shown.browser->getId();
+        juce::SystemClipboard::copyTextToClipboard ("copied before");
+        shown.browser->loadURL ("https://web.tarnwick.test/article");
+        ASSERT_TRUE (shown.waitForTitle ("there"));
+        shown.browser->copy();
+        ASSERT_TRUE (waitUntil ([&] { return juce::SystemClipboard::getTextFromClipboard() == text; }));
+        if (last != text)
+            juce::SystemClipboard::copyTextToClipboard (last);
+        ASSERT_EQ (juce::SystemClipboard::getTextFromClipboard(), last);
+        shown.browser->sendKData ("heard");
+        ASSERT_TRUE (shown.waitForTitle ("heard")) << "and so the host has heard of the copy";
+        shown.browser->closeBrowser();
+        shown.browser = nullptr;
+        ASSERT_TRUE (waitUntil ([&] { return hostsOf (id).empty(); }));
+        EXPECT_EQ (juce::SystemClipboard::getTextFromClipboard(), last);
+    }
+}
+
 TEST (Host, APageIsMovedByKeysAndComesBackToItsPlace)
 {
     writeWebPage ("web.tarnwick.test/long.html", "let keys = 0; onkeydown = () => ++keys; onkeyup = event => qzClient.setBrowserTitle (event.key + keys);"
