@@ -320,8 +320,8 @@ void Browser::carryOut (const std::string& text)
         pressKey (static_cast<unsigned> (std::strtoul (value.c_str(), nullptr, 10)), value.ends_with ('+') ? GDK_SHIFT_MASK : 0);
     else if (text == "qzUnmarkLink")
         showFocus (false);
-    else if (text == "qzCopy")
-        webkit_web_view_execute_editing_command (view, WEBKIT_EDITING_COMMAND_COPY);
+    else if (text == "qzCopy")                           // by the engine's own command, a copy of nothing would empty the clipboard
+        webkit_web_view_evaluate_javascript (view, "getSelection().type == 'Range' && document.execCommand ('copy')", -1, placeWorld, nullptr, nullptr, nullptr, nullptr);
     else if (isValue (text, "qzPlace=", value))          // how far down the next address opens
         scrolled = { { {}, std::atoi (value.c_str()) } };
     else if (isValue (text, "qzStyle=", value))

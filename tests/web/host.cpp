@@ -556,7 +556,7 @@ TEST (Host, APageHearsThatItsWindowCloses)
 TEST (Host, WhatWasCopiedOutlivesItsPage)
 {
     writeWebPage ("web.tarnwick.test/article.html", "document.body.innerText = '“浦发银行”\\n\\n5% = \"x;y\"'; getSelection().selectAllChildren (document.body);"
-                                                    "window.pushKData = text => qzClient.setBrowserTitle (text); qzClient.setBrowserTitle ('there')"_s);
+                                                    "window.pushKData = text => { getSelection().empty(); qzClient.setBrowserTitle (text) }; qzClient.setBrowserTitle ('there')"_s);
     const auto text = "“浦发银行”\n\n5% = \"x;y\""_s;
     for (const auto& last : { text, juce::String ("copied in the program after that") })
     {
@@ -572,6 +572,10 @@ TEST (Host, WhatWasCopiedOutlivesItsPage)
         ASSERT_EQ (juce::SystemClipboard::getTextFromClipboard(), last);
         shown.browser->sendKData ("heard");
         ASSERT_TRUE (shown.waitForTitle ("heard")) << "and so the host has heard of the copy";
+        shown.browser->copy();                           // nothing is marked any more
+        shown.browser->sendKData ("again");
+        ASSERT_TRUE (shown.waitForTitle ("again"));
+        EXPECT_EQ (juce::SystemClipboard::getTextFromClipboard(), last);
         shown.browser->closeBrowser();
         shown.browser = nullptr;
         ASSERT_TRUE (waitUntil ([&] { return hostsOf (id).empty(); }));
