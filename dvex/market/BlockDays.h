@@ -90,8 +90,9 @@ private:
     void   begin (State& state, int block, int day) const;
     MinuteSums  sumUp (const State& state, int day, int first, int last, bool running) const;
     std::vector<BlockDay> compute (int block, int first, int last, bool levelsOnly = false) const;
-    std::pair<int, int> rangeOf (int block, int day) const;                     // highest and lowest points of a day that is over
-    void   findRanges (int block, std::span<BlockDay> days, bool ofAll) const;
+    std::vector<DayBar> memberDays (const Share& share, int first, int last, int present, DailyModel::Whole whole = DailyModel::Whole::all) const;
+    std::pair<int, int> rangeOf (int block, int day, int present) const;        // highest and lowest points of a day that is over
+    void   findRanges (int block, std::span<BlockDay> days, int present, bool ofAll) const;
     void   completeRanges (State& state, int block, int from, int to, int present) const;
     double baseOf (int block) const;     // points around the beginning of 2024
     double sizeOf (int block) const;

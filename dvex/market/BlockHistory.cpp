@@ -63,6 +63,31 @@ struct BlockDays::Sums
     std::vector<double>  paid;            // dividends of that day as parts of the price, by weight
 };
 
+// One bar for each day. On a day without one, a share counts as if it was suspended: at its last close, or, before its first day, at the
+// previousClose of that day. What a file says of days after the present one isn't known yet.
+std::vector<DayBar> BlockDays::memberDays (const Share& share, int first, int last, int present, DailyModel::Whole whole) const
+{
+    const bool fixed = model.fixedHistory().daysOf (share.info->code) != nullptr;
+    auto bars = model.days (share, fixed ? 0 : first, fixed ? present : last, whole);
+    if (! fixed && std::ssize (bars) > last - first)
+        return bars;
+    if (bars.empty())
+        bars = model.days (share, first, model.listedDay (share), whole);
+
+    auto resting = bars.empty() ? DayBar() : bars.front();
+    resting.traded = false;
+    std::vector<DayBar> days;
+    auto bar = bars.begin();
+    for (int day = first; day <= last; ++day)
+    {
+        for (; bar != bars.end() && bar->day < day; ++bar)
+            resting.previousClose = bar->traded ? bar->close : bar->previousClose;
+        days.push_back (bar != bars.end() && bar->day == day ? *bar : resting);
+        days.back().day = day;
+    }
+    return days;
+}
+
 std::vector<BlockDay> BlockDays::compute (int block, int first, int last, bool levelsOnly) const
 {
     const auto& members = directory.memberShares (block);
@@ -76,7 +101,6 @@ std::vector<BlockDay> BlockDays::compute (int block, int first, int last, bool l
         for (size_t m = part * partSize; m < std::min (members.size(), (part + 1) * partSize); ++m)
         {
             const auto& share = directory.shares()[static_cast<size_t> (members[m])];
-            const auto bars = model.days (share, first, last, levelsOnly ? DailyModel::Whole::none : DailyModel::Whole::all);
             const auto capitalBefore = model.capital (share, first - 1);
             const auto events = model.exRights (share, first, last);
             auto event = events.begin();
@@ -84,34 +108,17 @@ std::vector<BlockDay> BlockDays::compute (int block, int first, int last, bool l
             const double weight = share.size() / size;
             paidBefore += weight * capitalBefore.paid;
 
-            size_t i = 0;
-            double value = 0;
-            if (bars.empty())
-            {
-                const auto later = model.days (share, first, model.listedDay (share));
-                value = capital * (later.empty() ? share.priceLevel : later.front().scale.price (later.front().previousClose));
-            }
-            else
-            {
-                value = capital * bars.front().scale.price (bars.front().previousClose);
-            }
-            for (const auto& bar : bars)
+            for (const auto& bar : memberDays (share, first, last, last + 1, levelsOnly ? DailyModel::Whole::none : DailyModel::Whole::all))
             {
                 const auto at = static_cast<size_t> (bar.day - first);
-                for (; i < at; ++i)
-                {
-                    sums.value[i] += value;
-                    sums.open[i] += value;
-                }
                 for (; event != events.end() && event->day <= bar.day; ++event)
                 {
                     capital *= 1 + event->bonusTenths / 10.0;
                     sums.paid[at] += weight * event->yield;
                 }
-                value = capital * bar.scale.price (bar.traded ? bar.close : bar.previousClose);
+                const double value = capital * bar.scale.price (bar.traded ? bar.close : bar.previousClose);
                 sums.value[at] += value;
                 sums.open[at] += bar.traded ? capital * bar.scale.price (bar.open) : value;
-                i = at + 1;
                 if (! bar.traded || levelsOnly)
                     continue;
                 sums.volume[at] += bar.scale.shares (bar.lots);
@@ -123,11 +130,6 @@ std::vector<BlockDay> BlockDays::compute (int block, int first, int last, bool l
                     for (size_t k = 0; k < yuan.size(); ++k)
                         sums.flows[at][k] += yuan[k];
                 }
-            }
-            for (; i < count; ++i)
-            {
-                sums.value[i] += value;
-                sums.open[i] += value;
             }
         }
     };
@@ -178,7 +180,7 @@ std::vector<BlockDay> BlockDays::compute (int block, int first, int last, bool l
     return days;
 }
 
-std::pair<int, int> BlockDays::rangeOf (int block, int day) const
+std::pair<int, int> BlockDays::rangeOf (int block, int day, int present) const
 {
     struct Member { std::shared_ptr<const DayPath> path; int64_t weight = 0; int price = 0; double paid = 0; };
     const auto& numbers = directory.memberShares (block);
@@ -194,16 +196,12 @@ std::pair<int, int> BlockDays::rangeOf (int block, int day) const
         {
             const auto& share = directory.shares()[static_cast<size_t> (numbers[i])];
             const auto capital = model.capital (share, day);
-            const bool fixed = model.fixedHistory().daysOf (share.info->code) != nullptr;
-            const auto bars = model.days (share, fixed ? 0 : day, day);          // of a file, its last day stays the present one
+            const auto bar = memberDays (share, day, day, present).front();
             auto& member = members[i];
             member.paid = capital.paid * (share.size() / size);
-            if (bars.empty() || bars.back().previousClose == 0)
-                continue;
-            const auto& bar = bars.back();
             member.weight = weightOf (std::floor (share.circulating * capital.shares), bar.scale);
-            member.price = bar.day == day ? bar.previousClose : bar.close;
-            member.path = bar.day == day ? shares.path (share, bar) : nullptr;
+            member.price = bar.previousClose;
+            member.path = shares.path (share, bar);
             int price = member.price;
             for (size_t m = 0; m < minutesPerDay; ++m)
             {
@@ -255,7 +253,7 @@ std::pair<int, int> BlockDays::rangeOf (int block, int day) const
 }
 
 // Highest and lowest points of days in a row, minute by minute, from the prices of all members or of the largest.
-void BlockDays::findRanges (int block, std::span<BlockDay> days, bool ofAll) const
+void BlockDays::findRanges (int block, std::span<BlockDay> days, int present, bool ofAll) const
 {
     auto numbers = directory.memberShares (block);
     if (! ofAll && numbers.size() > membersFollowed)
@@ -276,7 +274,7 @@ void BlockDays::findRanges (int block, std::span<BlockDay> days, bool ofAll) con
             const auto events = model.exRights (share, first, last);
             auto event = events.begin();
             double capital = model.circulating (share, first);
-            for (const auto& bar : model.days (share, first, last))
+            for (const auto& bar : memberDays (share, first, last, present))
             {
                 if (event != events.end() && event->day <= bar.day)
                     capital = model.circulating (share, (event++)->day);
@@ -327,7 +325,7 @@ void BlockDays::completeRanges (State& state, int block, int from, int to, int p
         while (begin < end && begin->hasRange)
             ++begin;
         if (begin < end)
-            findRanges (block, std::span (begin, end), ofAll);
+            findRanges (block, std::span (begin, end), present, ofAll);
         for (; begin < end; ++begin)
             begin->hasRange = true;
     };
@@ -338,7 +336,7 @@ void BlockDays::completeRanges (State& state, int block, int from, int to, int p
         if (! std::exchange (day->hasRange, true) && day->bar.traded)
         {
             auto& bar = day->bar;
-            const auto [high, low] = rangeOf (block, bar.day);
+            const auto [high, low] = rangeOf (block, bar.day, present);
             bar.high = std::max ({ high, bar.open, bar.close });
             bar.low = std::min ({ low, bar.open, bar.close });
         }

@@ -417,6 +417,34 @@ TEST_F (MarketFiles, HaveNoExRightsDays)
     EXPECT_TRUE (exchange.dividends ("SZ000114", 1).empty());
 }
 
+// Whatever days a share's file has, its sector moves no further than the share that moves most.
+TEST_F (MarketFiles, LeaveSectorsWithoutJumps)
+{
+    for (const auto* days : { "2023-05-09,2345,2400,2300,2350,3000000,7e9\n", "2024-05-08,2345,2400,2300,2350,3000000,7e9\n", "2024-05-14,2345,2400,2300,2350,3000000,7e9\n" })
+    {
+        write ("SH600519.csv", days);
+        const Exchange exchange (settings ("2024-05-10 10:30:00"));
+        struct Reach { double low = 1, high = 1; };          // by the close before
+        std::map<int64_t, Reach> reaches;
+        for (const auto& member : exchange.findBlock ("QZ885436")->members)
+            for (const auto& bar : barsOf (exchange, member, 5, 400))
+            {
+                auto& [low, high] = reaches[bar.time];
+                low = std::min (low, bar.low / bar.previousClose);
+                high = std::max (high, bar.high / bar.previousClose);
+            }
+        for (const size_t count : { 3u, 400u })
+        {
+            const auto bars = barsOf (exchange, "QZ885436", 5, count);
+            for (size_t i = 1; i < bars.size(); ++i)
+            {
+                EXPECT_GT (bars[i].low / bars[i - 1].close, reaches[bars[i].time].low - 0.001) << days << dateText (bars[i].time);
+                EXPECT_LT (bars[i].high / bars[i - 1].close, reaches[bars[i].time].high + 0.001) << days << dateText (bars[i].time);
+            }
+        }
+    }
+}
+
 TEST_F (MarketFiles, LeaveWholeLotsInTheOrderBook)
 {
     write ("SZ000114.csv", "2024-05-10,10,10,10,10,1000,10000\n");              // quiet, and nothing is known of days before
