@@ -86,7 +86,7 @@ struct Articles::Writer
     std::string moveOfItsTime() const
     {
         constexpr const char* times[] { "前一交易日", "", "盘中", "收" };
-        return times[static_cast<size_t> (state)] + move();
+        return known ? times[static_cast<size_t> (state)] + move() : "受关注";
     }
     std::string flow() const { return std::string (mainNet > 0 ? "流入" : "流出") + money (std::abs (mainNet)); }
     bool hasLargeFlow() const { return std::abs (mainNet) >= 5e7; }
@@ -115,6 +115,8 @@ private:
 
     void readMinutes (const MinuteDay& day, int64_t time)
     {
+        if (day.head.time != beijingMidnight (time))     // when a file has ended, its last day stays the present one
+            return;
         for (const auto& minute : day.minutes)
             if (minute.time <= time)
             {
@@ -245,7 +247,7 @@ Article Articles::write (const Entry& entry) const
         {
             article.source = choose (papers, bits);
             const Writer trade (exchange, article);
-            article.title = name + "板块" + (trade.known ? trade.moveOfItsTime() : "受关注");
+            article.title = name + "板块" + trade.moveOfItsTime();
             break;
         }
         case Subject::markets:

@@ -1,4 +1,5 @@
 // Bars of all periods, ex-rights days, the securities that examples use, histories from files and trades from outside.
+#include <dvex/market/Articles.h>
 #include <dvex/market/LimitUps.h>
 
 #include "market_support.h"
@@ -389,6 +390,21 @@ TEST_F (MarketFiles, MayNameTheDaysOfASuspension)
     EXPECT_EQ (quote.last, 0);
     EXPECT_EQ (quote.previousClose, 10.8);
     EXPECT_EQ (exchange.moment ("SZ000001").quote.last, 9.7) << "in a file that ended long ago";
+}
+
+TEST_F (MarketFiles, AreNoNewsOfLaterDays)
+{
+    const Exchange before (settings ("2024-05-10 14:30:00"));
+    const auto code = Articles (before, 1).latest (Subject::news, 0, 1).articles[0].code;
+    for (const auto& ended : { code, std::string ("SH000001") })
+        write (ended + ".csv", "2024-04-29,10,10.5,9.9,10.2,100000000,1000000000\n2024-04-30,10.2,11,10.1,10.9,100000000,1050000000\n");
+    const Exchange exchange (settings ("2024-05-10 14:30:00"));
+    const Articles articles (exchange, 1);
+    const auto news = articles.latest (Subject::news, 0, 1, { code }).articles[0];
+    EXPECT_EQ (news.title.find ("盘中"), std::string::npos) << news.title;
+    for (const auto& text : articles.paragraphs (news))
+        EXPECT_EQ (text.find ("2024-04-30"), std::string::npos) << text;
+    EXPECT_EQ (articles.latest (Subject::markets, 0, 1, { "SH000001" }).articles[0].title, "上证指数受关注");
 }
 
 TEST_F (MarketFiles, GiveTheMinutesOfADay)
