@@ -129,10 +129,15 @@ void LookAndFeelBase::drawPopupMenuItem (juce::Graphics& g, const juce::Rectangl
     drawMenuItem (g, *this, { area, separator, active, highlighted, ticked, hasSubMenu, text, shortcut, icon, textColour }, getPopupMenuFont());
 }
 
-// Return chooses an entry, or opens its submenu.
 void LookAndFeelBase::preparePopupMenuWindow (juce::Component& menuWindow)
 {
-    struct ReturnKey final : juce::KeyListener
+    // The toolkit opens a menu right at the mouse. Whoever holds the button for a moment would choose the entry there by letting it go.
+    constexpr int distance = 4;                          // the hand isn't quite still meanwhile
+    const auto mouse = juce::Desktop::getMousePosition();
+    if (const auto area = menuWindow.getBounds(); area.expanded (1, 0).contains (mouse))
+        menuWindow.setTopLeftPosition (area.getX() + (mouse.x < area.getCentreX() ? distance : -distance), area.getY());
+
+    struct ReturnKey final : juce::KeyListener           // chooses an entry, or opens its submenu
     {
         bool keyPressed (const juce::KeyPress& key, juce::Component* window) override
         {

@@ -155,6 +155,23 @@ TEST_F (LookDialogs, SkinChangesWhileADialogOverADialogIsOpen)
     EXPECT_EQ (CLookAndFeelMgr::getInstance()->getStyle(), Skin::white);
 }
 
+TEST_F (LookDialogs, AMenuOpensBesideTheMouse)
+{
+    juce::PopupMenu menu;
+    menu.addItem (1, "a");
+    const auto screen = juce::Desktop::getInstance().getDisplays().getPrimaryDisplay()->totalArea;
+    for (const double part : { 0.3, 0.7 })               // the menu opens down and to the right, or up and to the left
+    {
+        const auto mouse = screen.getRelativePoint (part, part);
+        juce::Desktop::setMousePosition (mouse);
+        menu.showMenuAsync ({});
+        const auto* window = juce::Component::getCurrentlyModalComponent();
+        ASSERT_NE (window, nullptr);
+        EXPECT_FALSE (window->getScreenBounds().expanded (3).contains (mouse)) << "a held button that is let go would choose the entry there";
+        juce::PopupMenu::dismissAllActiveMenus();
+    }
+}
+
 TEST_F (LookDialogs, BubbleIsAsWideAsItsTextAndGoesTwoSecondsAfterTheLast)
 {
     juce::Component owner;
