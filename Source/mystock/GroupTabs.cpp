@@ -249,7 +249,7 @@ void CMyStockTabBarComponent::finishNaming()
 void CMyStockTabBarComponent::RightClicks::mouseUp (const juce::MouseEvent& event)
 {
     isPressed = false;                                   // the clicked tab has heard of it before
-    if (! event.mods.isPopupMenu() || ! event.mouseWasClicked())
+    if (! event.mods.isPopupMenu() || event.source.hasMovedSignificantlySincePressed())          // however long it was held
         return;
     const auto place = event.getEventRelativeTo (&owner).getPosition();
     for (int i = 0; i < owner.getNumTabs(); ++i)

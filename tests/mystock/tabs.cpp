@@ -93,8 +93,13 @@ TEST_F (Page, ComesBackAsItWasLeft)
 
     const juce::Component::SafePointer list (this->list());
     page->addToDesktop (0);
-    clickOnScreen (getChild<juce::Button> (tabs(), [] (auto& tab) { return tab.getButtonText() == "甲"_s; }), juce::ModifierKeys::rightButtonModifier);
+    clickOnScreen (getChild<juce::Button> (tabs(), [] (auto& tab) { return tab.getButtonText() == "甲"_s; }),
+                   juce::ModifierKeys::rightButtonModifier, 500);
     EXPECT_EQ (this->list(), list.getComponent()) << "the menu of the group on show leaves its list alone";
+    int menus = -1;
+    juce::MessageManager::callAsync ([&] { menus = juce::PopupMenu::dismissAllActiveMenus() ? 1 : 0; });
+    EXPECT_TRUE (waitUntil ([&] { return menus >= 0; }));
+    EXPECT_EQ (menus, 1) << "also when the button was held for a moment";
     page->removeFromDesktop();
 }
 

@@ -41,11 +41,12 @@ inline void press (juce::Component& parent, const MousePress& mouse)
 }
 
 // As from the desktop, so that the keyboard follows the mouse.
-inline void clickOnScreen (juce::Component& part, int button = juce::ModifierKeys::leftButtonModifier)
+inline void clickOnScreen (juce::Component& part, int button = juce::ModifierKeys::leftButtonModifier, int millisecondsHeld = 0)
 {
     const auto place = part.getTopLevelComponent()->getLocalPoint (&part, part.getLocalBounds().getCentre()).toFloat();
-    for (const int buttons : { button, 0 })
-        part.getPeer()->handleMouseEvent (juce::MouseInputSource::InputSourceType::mouse, place, buttons, 0, 0, juce::Time::currentTimeMillis());
+    const auto start = juce::Time::currentTimeMillis();
+    for (const auto& [buttons, time] : { std::pair (button, start), std::pair (0, start + millisecondsHeld) })
+        part.getPeer()->handleMouseEvent (juce::MouseInputSource::InputSourceType::mouse, place, buttons, 0, 0, time);
 }
 
 inline void click (juce::Component& parent, juce::Point<int> position, juce::ModifierKeys modifiers = juce::ModifierKeys::leftButtonModifier)
