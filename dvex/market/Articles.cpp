@@ -206,15 +206,25 @@ void Articles::collect (const v1::ObjInfo& about, uint64_t key, int64_t day, uns
         add (researchNumber);
 }
 
+// Some concepts are called like an industry, which moves otherwise.
+static std::string nameInText (const Exchange& exchange, const v1::ObjInfo& about)
+{
+    if (about.isBlock())
+        for (const auto* industry : exchange.blocksOfType (v1::eBlockType::industry))
+            if (industry->name == about.name && industry->code != about.code)
+                return about.name + "概念";
+    return about.name;
+}
+
 Article Articles::write (const Entry& entry) const
 {
     const auto& about = *entry.about;
     const auto day = beijingMidnight (entry.time);
     const auto bits = mix (hashText (about.code), seed + static_cast<uint64_t> (entry.number), static_cast<uint64_t> (day));
 
-    Article article { idOf (day, about.code, entry.number), subjectOf (entry.number), about.code, about.name, {}, entry.time, {}, {}, {} };
+    Article article { idOf (day, about.code, entry.number), subjectOf (entry.number), about.code, nameInText (exchange, about), {}, entry.time, {}, {}, {} };
     article.link = rowOf (article.subject).folder + article.id + ".html";
-    const auto& name = about.name;
+    const auto& name = article.name;
 
     switch (article.subject)
     {
@@ -363,7 +373,7 @@ std::vector<std::string> Articles::paragraphs (const Article& article) const
     std::string blocks;
     if (! about->isIndex())
         for (const auto* block : exchange.blocksOf (about->code))
-            blocks += (blocks.empty() ? "" : "、") + block->name;
+            blocks += (blocks.empty() ? "" : "、") + nameInText (exchange, *exchange.find (block->code));
     if (! blocks.empty())
         text.push_back (article.name + "所属板块：" + blocks + "。");
     if (article.subject == Subject::research)

@@ -76,6 +76,13 @@ TEST_F (MarketArticles, ATitleTellsOfTheTradeOfItsTime)
         EXPECT_EQ (beijingMidnight (article.time), exchange.currentDay()) << article.title;
 }
 
+TEST_F (MarketArticles, ATitleSaysWhichSectorItIsAbout)
+{
+    std::map<std::string, std::string> codes;
+    for (const auto& article : articles.latest (Subject::focus, 0, 1000).articles)
+        EXPECT_EQ (codes.emplace (article.title.substr (0, article.title.find ("板块")), article.code).first->second, article.code) << article.title;
+}
+
 TEST_F (MarketArticles, StayAsTheyWereWritten)
 {
     std::map<std::string, std::vector<std::string>> texts;
