@@ -221,7 +221,9 @@ json::Value changePassword (Library& library, const Fields& fields)
     library.accounts.setPassword (account.userid, password);
     library.accounts.changeSessions (account.userid, [hash = hashOf (fields.at ("token"))] (auto& sessions)
     {
-        std::erase_if (sessions, [&] (const Session& s) { return s.tokenHash != hash; });
+        const auto own = std::ranges::find (sessions, hash, &Session::tokenHash);
+        const auto since = own != sessions.end() ? own->since : 0;
+        std::erase_if (sessions, [since] (const Session& s) { return s.since != since; });       // a renewed token may be on its way to the user
     });
     return json::Object();
 }

@@ -96,9 +96,11 @@ TEST_F (LibraryAccount, RegistrationRecoveryAndChangeOfPassword)
     EXPECT_EQ (codeOf (post ("forget_pass", "password=another&code=000000&phone=" + phone)), 410);
 
     EXPECT_EQ (codeOf (post ("edit_pass", "token=" + token + "&old_password=wrong&password=second")), 401);
+    const auto renewed = text (post ("get_power", "token=" + token)["data"]["token"]);
     EXPECT_EQ (codeOf (post ("edit_pass", "token=" + token + "&old_password=first+pass%26&password=second")), 200);
     EXPECT_EQ (codeOf (post ("login", "password=first+pass%26&username=" + phone)), 401);
-    EXPECT_EQ (codeOf (post ("login_info", "token=" + token)), 200) << "the device that changed it stays signed in";
+    for (const auto& own : { token, renewed })
+        EXPECT_EQ (codeOf (post ("login_info", "token=" + own)), 200) << "the device that changed it stays signed in";
     EXPECT_EQ (codeOf (post ("login", "password=second&deviceid=d1&username=" + phone)), 200);
 }
 
