@@ -420,10 +420,13 @@ void Browser::open (const std::string& address)
 void Browser::reload()
 {
     returning = true;
-    if (showsError || addressOf (view) == blankPage)
-        open (showsError ? failedAddress : baseAddress);
+    const auto address = addressOf (view);
+    if (showsError)
+        open (failedAddress);
+    else if (address.empty() || address == blankPage || (leaving && target == nullptr))
+        open (baseAddress);                              // while a load begins anew, the view names the page before it, or none
     else if (webkit_web_view_is_loading (view))
-        open (addressOf (view));
+        open (address);
     else
         webkit_web_view_reload (view);
 }

@@ -218,6 +218,26 @@ TEST (Host, APageHasTheSizeOfTheProgramWhateverTheDesktopsIs)
     unsetenv ("GDK_SCALE");
 }
 
+TEST (Host, APageComesThatIsAskedForAgainBeforeItBegins)
+{
+    for (const juce::String name : { "first", "second" })
+        writeWebPage ("web.tarnwick.test/" + name + ".html", "qzClient.setBrowserTitle ('" + name + "')");
+    ShownBrowser shown;
+    shown.browser->launchHost();
+    shown.browser->setHidden (true);
+    shown.browser->setHidden (false);                    // as one that waited for its first page
+    for (const juce::String name : { "first", "second" })
+    {
+        shown.browser->loadURL ("https://web.tarnwick.test/" + name);
+        for (int i = 0; i < 500 && ! shown.hasTitle (name); ++i)
+        {
+            shown.browser->reload();
+            runMessageLoop (1);
+        }
+        EXPECT_TRUE (shown.waitForTitle (name)) << name;
+    }
+}
+
 TEST (Host, AnArticleThatFailedComesAgainAndLeadsBackToItsListWhichAloneFollowsTheDay)
 {
     writeWebPage ("web.tarnwick.test/list.html", "qzClient.setBrowserTitle ('list'); window.pushKData = () => location.href = '/article'");
