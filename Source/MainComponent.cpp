@@ -61,6 +61,7 @@ MainContentComponent::MainContentComponent() : BaseComponent ({ .componentName =
 
     AddGMonitor (toMessageThread (*this, [] (MainContentComponent& self, bool connected)
     {
+        self.statusBar.setConnected (connected);
         if (connected)
             self.startTimer (reconnectPause);            // several reports in a row refresh the page once
     }));

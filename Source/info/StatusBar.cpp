@@ -48,7 +48,7 @@ StatusComponent::StatusComponent() : riskLink ("【风险提示】"_s)
     news.onArticle = [] (const juce::String& address) { WebDialog::getInstance()->showUrl (address, BaseAddress::news); };
     addAndMakeVisible (news);
     lookAndFeelChanged();
-    shownTime = getMarketTime();
+    refreshClock();
     startTimer (1000);
 }
 
@@ -106,10 +106,21 @@ void StatusComponent::onItemChosen (const v1::ObjInfo& found, const juce::String
         postOpenStockCommand ({ .sender = "KEYBOARDSPIRIT", .code = code });
 }
 
+void StatusComponent::setConnected (bool isConnected)
+{
+    connected = isConnected;
+    refreshClock();
+}
+
+void StatusComponent::refreshClock()
+{
+    if (const auto text = connected ? getMarketTime() : "行情已断开"_s; std::exchange (clockText, text) != text)
+        repaint (clockArea);
+}
+
 void StatusComponent::timerCallback()
 {
-    if (const auto time = getMarketTime(); std::exchange (shownTime, time) != time)
-        repaint (clockArea);
+    refreshClock();
     if (++seconds % 60 == 0 && onMinuteTick)
         onMinuteTick ((seconds / 60 - 1) % (lastMinute + 1));
 }
@@ -136,6 +147,6 @@ void StatusComponent::paint (juce::Graphics& g)
     g.setColour (findColour (skin::window::background));
     g.fillRect (0, news.getY() - 1, getWidth(), 1);
     g.setFont (makeYaHeiFont (16.0f));
-    g.setColour (findColour (skin::statusBar::clock));
-    g.drawText (shownTime, clockArea, juce::Justification::centredRight);
+    g.setColour (findColour (connected ? skin::statusBar::clock : skin::window::rise));
+    g.drawText (clockText, clockArea, juce::Justification::centredRight);
 }

@@ -16,6 +16,7 @@ public:
     StatusComponent();
 
     void pauseRollingNews (bool paused) { news.setPaused (paused); }             // while the window is minimised
+    void setConnected (bool isConnected);                // else all prices stand still, and the clock makes room for a text that says so
     bool offerKey (const juce::KeyPress& key);           // a letter or digit typed elsewhere goes into the field
     std::function<void (int minute)> onMinuteTick;       // 0 ... 10080 (a week), then again
     std::function<void (const juce::String& name)> onIndicatorChosen;
@@ -26,6 +27,7 @@ public:
 
 private:
     void timerCallback() override;
+    void refreshClock();
     bool editorKeyPressed (const juce::KeyPress& key, const juce::String& text) override;
     void editorClicked() override;
     void placePopup() override;
@@ -37,6 +39,7 @@ private:
     keyboardspirit searchList { {} };
     MyEditor editor;
     juce::Rectangle<int> clockArea;
-    juce::String shownTime;
+    juce::String clockText;
+    bool connected = true;
     int seconds = 0;
 };

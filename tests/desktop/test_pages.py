@@ -5,8 +5,9 @@ import unittest
 from program_case import MENU, ProgramCase
 
 WIDTH, HEIGHT = ProgramCase.width, ProgramCase.height
-TABS, LIST = 75, (0, 120, 600, 500)
+TABS, LIST, CLOCK = 75, (0, 120, 600, 500), (WIDTH - 122, HEIGHT - 24, 110, 24)
 SELECTED_TAB, MENU_ENTRY, ENTRY_ON, UNDERLINE = "1D1F23", "169DFF", "1478C8", "169DFF"
+WARNING = (0xFF, 0x2D, 0x4B)
 
 
 class Pages(ProgramCase):
@@ -84,8 +85,8 @@ class Pages(ProgramCase):
                         "the tab names the security on show")
 
     def test_lists_live_on_through_a_lost_connection(self):
-        def colours():
-            return set(zip(*[iter(self.desktop.picture(*LIST))] * 3))
+        def colours(area=LIST):
+            return set(zip(*[iter(self.desktop.picture(*area))] * 3))
 
         def connected():
             return self.desktop.ctl("status")["connected"]
@@ -94,9 +95,12 @@ class Pages(ProgramCase):
         self.desktop.key("Return")
         self.expect_tab(lambda tab: tab > 0, "the list's page")
         self.expect(lambda: len(colours()) > 50, "the list")
-        self.desktop.ctl("drop", 2)
+        self.desktop.ctl("drop")
+        self.expect(lambda: WARNING in colours(CLOCK), "it says that prices stand still")
         self.assertGreater(len(colours()), 50, "the list keeps its content")
+        self.desktop.ctl("restore")
         self.expect(connected, "no connection")
+        self.expect(lambda: WARNING not in colours(CLOCK), "the clock is back")
         shown = self.desktop.picture(*LIST)
         self.expect(lambda: self.desktop.picture(*LIST) != shown, "prices move again")
 
