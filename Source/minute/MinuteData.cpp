@@ -57,7 +57,7 @@ void Min_Data::startAgain()
 void Min_Data::subscribe()
 {
     if (active && choice.date == 0 && ! info.code.empty())
-        live = std::make_unique<LiveObject<IMinStock>> (info.code, [this] (const auto& chart) { liveArrived (chart); });
+        live = std::make_unique<LiveObject<IMinStock>> (info.code, [this] (const auto& chart) { liveArrived (chart); }, [this] { fail(); });
 }
 
 void Min_Data::setActive (bool isActive)
@@ -74,10 +74,16 @@ void Min_Data::forget()
     retry.cancel();
     days.clear();
     calendar.clear();
-    calendarAsked = false;
+    calendarAsked = isFailing = false;
     asked.clear();
     liveDate = firstShown = 0;
     previousClose = 0;
+}
+
+void Min_Data::fail()
+{
+    if (! std::exchange (isFailing, true) && listener != nullptr)
+        listener->minDataChanged();
 }
 
 void Min_Data::reload()
@@ -163,8 +169,10 @@ void Min_Data::pastArrived (int date, const norvek::GluedMinChart& chart, dvex::
 {
     asked.erase (date);
     if (status == dvex::getter_indicator::failed)
-        return retry.ended();
-
+    {
+        retry.ended();
+        return fail();
+    }
     retry.dataArrived();
     const auto head = IMinStock::to_minhead (chart);
     auto& minutes = days[date] = IMinStock::to_min (chart);

@@ -42,6 +42,7 @@ public:
     // Days on show, ascending: date as yyyymmdd, minutes. A day that has just begun is empty.
     auto getShownDays() const { return std::ranges::subrange (days.lower_bound (firstShown), days.end()); }
     int getNumShownDays() const { return (int) std::ranges::distance (getShownDays()); }
+    bool hasFailed() const { return isFailing && days.empty(); }                 // no minutes could be had; they are asked for again
     double getPreviousClose() const { return previousClose; }                    // 0 before the first answer
     ValueRange getRange() const { return range; }                                // even around the previous close
 
@@ -64,6 +65,7 @@ private:
     void startAgain();
     void subscribe();
     void forget();
+    void fail();
     void liveArrived (const norvek::GluedMinChart& chart);
     void pastArrived (int date, const norvek::GluedMinChart& chart, dvex::getter_indicator status);
     void loadMissing();
@@ -83,7 +85,7 @@ private:
     int liveDate = 0, firstShown = 0;
     std::map<int, Minutes> days;
     std::vector<int> calendar;                                                   // days with minutes, newest first
-    bool calendarAsked = false, noticeShown = false;
+    bool calendarAsked = false, noticeShown = false, isFailing = false;
     std::set<int> asked;                                                         // dates whose minutes are on their way
     double previousClose = 0;
     ValueRange range;

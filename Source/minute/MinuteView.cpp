@@ -12,6 +12,7 @@
 #include "shell/framework/PageCommands.h"
 #include "widgets/Bubble.h"
 #include "widgets/Fonts.h"
+#include "widgets/Placeholders.h"
 #include "widgets/SkinColourIds.h"
 
 namespace
@@ -165,6 +166,12 @@ void MinuteView::layoutPanes (juce::Rectangle<int> area)
     pricePane.setBounds (subPanes.empty() ? area : area.removeFromTop ((int) (price * unit)));
     for (auto& pane : subPanes)
         pane->setBounds (pane == subPanes.back() ? area : area.removeFromTop ((int) (below * unit)));
+}
+
+void MinuteView::paintOverChildren (juce::Graphics& g)
+{
+    if (data.hasFailed())
+        drawFailure (g, pricePane.getBounds());
 }
 
 void MinuteView::visibilityChanged()

@@ -49,6 +49,7 @@ public:
     void commandArrived (const ComponentCommand& command) override;
     void tabChanged (const TabEvent& tab) override;
 
+    void paintOverChildren (juce::Graphics& g) override;
     void resized() override;
     void visibilityChanged() override;
     void lookAndFeelChanged() override;

@@ -66,7 +66,12 @@ TEST_F (Minutes, APastDayStandsAlone)
 
 TEST_F (Minutes, FailuresLeaveTheChartAndAreMadeUpFor)
 {
-    ASSERT_TRUE (show ("SH600000"));
+    control ("next IMinStock::addCallback fail");
+    data.setCode ("SH600000");
+    EXPECT_TRUE (waitUntil ([&] { return data.hasFailed(); }));
+    ASSERT_TRUE (waitUntil ([&] { return countMinutes (data) > 0; }));
+    EXPECT_FALSE (data.hasFailed());
+
     control ("next IMinStock::getHisMin fail");
     data.setDays (3);
     runMessageLoop (200);

@@ -3,6 +3,7 @@
 #include "K_Chart/drawing/LineManager.h"
 #include "K_Chart/drawing/ToolTable.h"
 #include "K_Chart/pane/Overlay.h"
+#include "widgets/Placeholders.h"
 #include "widgets/QuickRenderer.h"
 #include "widgets/SkinColourIds.h"
 
@@ -276,6 +277,8 @@ void CK_MainBlock::paintOverChildren (juce::Graphics& g)
     {
         g.setColour (askColour (colourProvider, skin::kline::grid));
         g.fillRect (0, 0, getWidth(), 1);
+        if (data != nullptr && data->hasFailed())
+            drawFailure (g, getChartArea());
     }
     if (active && axis != nullptr)
     {
