@@ -1,10 +1,14 @@
 # One target for each folder. The sources of a folder are found by themselves: adding a file needs no change here.
 
 add_library (tarnwick_flags INTERFACE)
-target_link_libraries (tarnwick_flags INTERFACE juce::juce_recommended_warning_flags)
-target_compile_options (tarnwick_flags INTERFACE -Werror -Wno-missing-field-initializers
+target_compile_options (tarnwick_flags INTERFACE
+    $<TARGET_PROPERTY:juce::juce_recommended_warning_flags,INTERFACE_COMPILE_OPTIONS>
+    -Wno-missing-field-initializers -Wno-float-equal
     # GCC 12 warns of impossible sizes where it has inlined the joining of two std::string.
-    $<$<CXX_COMPILER_ID:GNU>:-Wno-restrict -Wno-stringop-overflow -Wno-array-bounds>)
+    $<$<CXX_COMPILER_ID:GNU>:-Wno-restrict -Wno-stringop-overflow -Wno-array-bounds>
+    # JUCE 8 wants names that JUCE 7 doesn't have.
+    $<$<VERSION_GREATER_EQUAL:${JUCE_VERSION},8>:-Wno-deprecated-declarations>
+    $<$<BOOL:${TARNWICK_STRICT}>:-Werror>)
 
 # folder_library (<target> [DEPENDS <targets>...] [EXCLUDE <regex>]): a static library of the current folder, with the
 # precompiled header of the program. The expression is for paths below that folder.

@@ -16,7 +16,7 @@ struct Refusal { int code; std::string message; };
 const Refusal missingField { 400, "请求信息不完整" }, badToken { 401, "登录已失效，请重新登录" }, wrongCode { 410, "验证码错误或已过期" },
               unknownPhone { 404, "该手机号尚未注册" }, takenPhone { 409, "该手机号已注册" };
 
-const std::string& need (const Fields& fields, const std::string& name)
+const std::string& need (const Fields& fields, const char* name)
 {
     const auto field = fields.find (name);
     if (field == fields.end() || field->second.empty())

@@ -22,7 +22,7 @@ struct ArticleList
     v1::eBlockType blocks = v1::eBlockType {};           // pieces on these sectors only
 };
 
-static const ArticleList& findList (const std::string& kind)
+static const ArticleList& findList (std::string_view kind)
 {
     using market::Subject;
     static const ArticleList lists[] { { "news", { Subject::news } }, { "notice", { Subject::announcement } }, { "report", { Subject::research } }, { "focus", { Subject::focus } },

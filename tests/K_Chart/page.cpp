@@ -203,7 +203,7 @@ TEST_F (KChartTest, crossHairStaysOnItsBarAndScrollsAtTheEdge)
         }
 
     ASSERT_TRUE (chart->showFormula (make ("own", "A:VOL;")));                   // its pane takes a part of the height
-    const auto& cross = getChild<CQZ_Reticle_XVernier> (*chart);
+    auto& cross = getChild<CQZ_Reticle_XVernier> (*chart);
     const auto& pane = chart->getPricePane();
     EXPECT_NEAR (chart->getLocalPoint (&cross, cross.getPosition()).y, chart->getLocalPoint (&pane, pane.pointOfIndex (data.getAnchorOffset())).y, 1);
     chart->keyPressed (juce::KeyPress (juce::KeyPress::escapeKey));
@@ -246,7 +246,7 @@ TEST_F (KChartTest, thePriceAxisTellsThePriceUpToItsEndsAndNotBeyond)
 {
     const auto chart = open (pageSettings);
     auto& axis = chart->getPricePane().getPriceAxis();
-    const auto& label = getChild<CVernier> (axis);
+    auto& label = getChild<CVernier> (axis);
     const auto height = static_cast<float> (axis.getHeight());
     for (const float y : { 0.0f, height - 1 })
     {

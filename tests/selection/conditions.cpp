@@ -401,7 +401,7 @@ TEST_F (Selections, WhoChoosesAComparisonGoesOnWithItsValue)
     CParameterSetBox box (makeCondition ("00x", "EPS", Comparison::above, 1));
     box.addToDesktop (0);
     box.setVisible (true);
-    const auto& value = getChild<juce::TextEditor> (box);
+    auto& value = getChild<juce::TextEditor> (box);
     ASSERT_TRUE (waitUntil ([&] { return value.hasKeyboardFocus (true); }));
     const auto list = getChild<juce::ComboBox> (box, [] (auto& found) { return found.isEnabled(); }).getBounds().getCentre().toFloat();
     for (const auto& buttons : { juce::ModifierKeys (juce::ModifierKeys::leftButtonModifier), juce::ModifierKeys() })
@@ -414,7 +414,7 @@ TEST_F (Selections, WhoChoosesAComparisonGoesOnWithItsValue)
 TEST_F (Selections, WhoSavesACombinationTypesItsName)
 {
     const auto callOut = CFixDockCallOutBox::launch (std::make_unique<CCombinNameSetBox>(), {});
-    const auto& name = getChild<juce::TextEditor> (*callOut);
+    auto& name = getChild<juce::TextEditor> (*callOut);
     ASSERT_TRUE (waitUntil ([&] { return name.hasKeyboardFocus (true); }));
     callOut->grabKeyboardFocus();                        // as it does when the window manager hands the keyboard out late
     EXPECT_TRUE (name.hasKeyboardFocus (true));

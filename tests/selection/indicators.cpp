@@ -59,7 +59,7 @@ TEST_F (Indicators, AChoiceOfFundsAsksOnce)
 
     auto& signals = getChild<CSelectStockCondition> (*page);
     signals.setSelectedConditions ("趋势共振"_s, false);
-    const auto& upper = getChild<CExtendSelectStockResult> (*page);
+    auto& upper = getChild<CExtendSelectStockResult> (*page);
     getChild<CExtendSelectStockResult> (*page, [&] (auto& list) { return &list != &upper; }).onFundsTopChanged (true);
     EXPECT_EQ (asked(), 1);
     EXPECT_EQ (signals.getSelectedConditions(), "") << "it wasn't confirmed";
