@@ -2,6 +2,7 @@
 #include "Login/ExitPicture.h"
 #include "Login/LoginDialog.h"
 #include "QZ_Common/AccountRequests.h"
+#include "QZ_Common/MessageThread.h"
 #include "QZ_Common/UsageRecords.h"
 #include "QZ_Common/UserManager.h"
 #include "platform/quit/Quit.h"
@@ -156,5 +157,5 @@ void postLogout (bool endAutoLogin)
     if (! users.isSignedIn() || user->autoLogin)
         return quit();                                   // a kept login stays valid for the next start
     sendAccountRequest (logoutRequest, { { "token", users.getToken() } }, [quit] (const AccountAnswer&) { quit(); });
-    juce::Timer::callAfterDelay (longestLogout, quit);
+    callAfterDelay (longestLogout, quit);
 }

@@ -7,6 +7,7 @@
 
 #include "QZ_Common/Json.h"
 #include "QZ_Common/Log.h"
+#include "QZ_Common/MessageThread.h"
 #include "platform/files/SafeFile.h"
 
 bool replaceFile (const juce::File& file, const void* data, size_t bytes, const FileWriting& how)
@@ -104,7 +105,7 @@ void retryLater()
     tellUnsaved();
     static bool waits = false;
     if (! std::exchange (waits, true))
-        juce::Timer::callAfterDelay (5000, []
+        callAfterDelay (5000, []
         {
             waits = false;
             if (! saveUnsavedFiles())

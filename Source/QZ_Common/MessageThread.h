@@ -49,6 +49,12 @@ template <typename Owner, typename Function> void callLater (Owner& owner, Funct
     });
 }
 
+// In place of the toolkit's own timer for one call: release 8 calls a function again and again while it waits for a dialog.
+inline void callAfterDelay (int milliseconds, std::function<void()> function)
+{
+    juce::Timer::callAfterDelay (milliseconds, [function = std::move (function)] { juce::MessageManager::callAsync (function); });
+}
+
 // Destroys it on the next turn of the message loop: its own code may still be running.
 template <typename Owned> void destroyLater (Owned owned)
 {

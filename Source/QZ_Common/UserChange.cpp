@@ -9,6 +9,7 @@
 #include "QZ_Common/Analytics.h"
 #include "QZ_Common/CustomArchive.h"
 #include "QZ_Common/FunctionRights.h"
+#include "QZ_Common/MessageThread.h"
 #include "QZ_Common/Network.h"
 #include "QZ_Common/TradeCalendar.h"
 #include "QZ_Common/UserManager.h"
@@ -105,7 +106,7 @@ void goOn (bool hasWaited)
         if (staying > 0)
             return;
         if (endWhatWaits())
-            return juce::Timer::callAfterDelay (endingPause, [] { goOn (true); });
+            return callAfterDelay (endingPause, [] { goOn (true); });
         if (hasWaited && expected->user && ! isMarketToldOf (expected->user->userId))     // another login came in between
             return connectMarket (expected->user->userId, [] (bool) { goOn (true); });
     }

@@ -179,7 +179,7 @@ void WebWindow::activeWindowStatusChanged()
         return;
     browser->returnFilm();                               // who comes back while it fills the screen behind the window would find that empty
     for (const int wait : { 100, 300, 1000, 3000 })      // milliseconds, until the window manager has done its part; it may be busy
-        juce::Timer::callAfterDelay (wait, [page = SafePointer (browser.get())]
+        callAfterDelay (wait, [page = SafePointer (browser.get())]
         {
             if (page != nullptr && page->hasKeyboardFocus (true))
                 platform::DesktopWindows::pageShown (*page);

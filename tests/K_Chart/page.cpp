@@ -6,6 +6,7 @@
 #include "K_Chart/page/ChartMouse.h"
 #include "K_Chart/page/KChart.h"
 #include "QZ_Common/CustomArchive.h"
+#include "QZ_Common/MessageThread.h"
 #include "constants/Labels.h"
 #include "formula/FormulaStore.h"
 #include "shell/framework/PageCommands.h"
@@ -465,7 +466,7 @@ TEST_F (KChartTest, statisticsReachBackBeyondTheBarsHeld)
 
     const int held = data.size();
     const auto before = data.getBarTime (0);
-    juce::Timer::callAfterDelay (50, [&]
+    callAfterDelay (50, [&]
     {
         auto* dialog = juce::ModalComponentManager::getInstance()->getModalComponent (0);
         ASSERT_NE (dialog, nullptr);
