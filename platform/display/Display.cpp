@@ -1,11 +1,16 @@
 #include "platform/display/Display.h"
 
+#include <cstdlib>
 #include <iterator>
 
 #include <X11/Xlib.h>
 
 bool platform::prepareDisplay()
 {
+    // Since 1.8.10, Xlib tells keys that an input method gives back from others by a number. When their field has closed meanwhile, it
+    // would never answer for them, and the input method would wait for that and take no more keys.
+    setenv ("LIBX11_ENABLE_FABRICATED_ORDER", "0", 1);
+
     // The connection stays open: a server forgets everything when its last client leaves, and turns away who comes at that moment.
     static Display* display = XOpenDisplay (nullptr);
     if (display == nullptr)
