@@ -1,5 +1,6 @@
 #include "platform/desktop_windows/DesktopWindows.h"
 
+#include <cstdlib>
 #include <set>
 
 #include "platform/desktop_windows/DialogOwners.h"
@@ -392,12 +393,20 @@ struct DesktopWindows::Watch
             Atom* type, int* format, unsigned long* count, unsigned long* left, unsigned char** data)
     {
         const auto result = XGetWindowProperty (display, window, property, offset, length, remove, wanted, type, format, count, left, data);
-        if (result == Success && *count > 0 && property == XInternAtom (display, "WM_STATE", False))
-            if (auto* peer = findPeer (window))
-            {
-                const bool isMinimised = instance->minimised.contains (window) && ! peer->getComponent().isCurrentlyModal (false);
-                *reinterpret_cast<long*> (*data) = isMinimised ? IconicState : NormalState;
-            }
+        auto* peer = result == Success ? findPeer (window) : nullptr;
+        const bool isMinimised = peer != nullptr && instance->minimised.contains (window) && ! peer->getComponent().isCurrentlyModal (false);
+        if (peer != nullptr && *count > 0 && property == XInternAtom (display, "WM_STATE", False))
+            *reinterpret_cast<long*> (*data) = isMinimised ? IconicState : NormalState;
+        else if (peer != nullptr && property == XInternAtom (display, "_NET_WM_STATE", False))       // of this, the toolkit reads nothing else
+        {
+            if (*data != nullptr)
+                XFree (*data);
+            *data = static_cast<unsigned char*> (std::calloc (1, sizeof (long)));
+            *reinterpret_cast<Atom*> (*data) = isMinimised ? XInternAtom (display, "_NET_WM_STATE_HIDDEN", False) : 0;
+            *type = XA_ATOM;
+            *format = 32;
+            *count = 1;
+        }
         return result;
     } };
 

@@ -59,9 +59,16 @@ void changeState (Window window, bool add, const char* state, const char* otherS
 
 std::vector<unsigned long> getNumbers (Window window, const char* property, Atom type)
 {
-    const juce::XWindowSystemUtilities::GetXProperty numbers (getDisplay(), window, getAtom (property), 0, 1000, false, type);
-    const auto* first = reinterpret_cast<const unsigned long*> (numbers.data);
-    return { first, first + numbers.numItems };
+    Atom foundType = 0;
+    int format = 0;
+    unsigned long count = 0, left = 0;
+    unsigned char* data = nullptr;
+    XGetWindowProperty (getDisplay(), window, getAtom (property), 0, 1000, False, type, &foundType, &format, &count, &left, &data);       // the toolkit gets other answers
+    const auto* first = reinterpret_cast<const unsigned long*> (data);
+    std::vector<unsigned long> numbers (first, first + (data != nullptr ? count : 0));
+    if (data != nullptr)
+        XFree (data);
+    return numbers;
 }
 
 ::Display* getDisplay() { return juce::XWindowSystem::getInstance()->getDisplay(); }
