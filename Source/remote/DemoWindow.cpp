@@ -120,6 +120,9 @@ public:
 
     ~URTCWindow() override { closeRemoteAssistMessage (*this); }
 
+    // Release 8 of the toolkit leaves out that the window can be resized, and window managers don't maximise one that can't.
+    int getDesktopWindowStyleFlags() const override { return DocumentWindow::getDesktopWindowStyleFlags() | juce::ComponentPeer::windowIsResizable; }
+
     void closeButtonPressed() override
     {
         if (asking)
