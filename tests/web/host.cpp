@@ -495,7 +495,9 @@ TEST (Host, TheWayBackGoesThroughThePlacesOfAPageThatStillLoads)
 {
     juce::StreamingSocket silent;
     ASSERT_TRUE (silent.createListener (0, "127.0.0.1"));
-    const juce::String script ("window.pushKData = address => location.href = address; (onhashchange = () => qzClient.setBrowserTitle (location.pathname + location.hash))();");
+    // As with a user's click: of links that a page follows by itself while it loads, the browser keeps the last place only.
+    const juce::String script ("window.pushKData = address => { if (! address.includes ('#')) return location.href = address; history.pushState (null, '', address); onhashchange() };"
+                               "(onhashchange = () => qzClient.setBrowserTitle (location.pathname + location.hash))();");
     writeWebPage ("web.tarnwick.test/list.html", script);
     writeWebPage ("web.tarnwick.test/loads.html", script + "document.body.append (Object.assign (new Image, { src: 'http://127.0.0.1:" + juce::String (silent.getBoundPort()) + "/' }))");
     ShownBrowser shown;
