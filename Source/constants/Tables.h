@@ -8,7 +8,7 @@ template <typename Row, size_t size, typename Member, typename Value>
 constexpr const Row* findRow (const Row (&table)[size], Member Row::*member, const Value& value)
 {
     for (auto& row : table)
-        if (row.*member == value)
+        if (value == row.*member)
             return &row;
     return nullptr;
 }

@@ -309,7 +309,7 @@ void MinuteView::showContextMenu()
     int indicatorId = firstIndicator;
     for (const auto& [name, caption, code] : minuteIndicators)
     {
-        const bool isOn = name == juce::String ("STZF") ? isBreakthroughOn() : getSubIndicator() == name;
+        const bool isOn = juce::String ("STZF") == name ? isBreakthroughOn() : getSubIndicator() == name;
         if (isIndicatorListed (name))
             indicators.addItem (indicatorId, juce::String::fromUTF8 (caption), true, isOn);
         ++indicatorId;

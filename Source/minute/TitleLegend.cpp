@@ -4,6 +4,7 @@
 #include "shell/framework/WatchLists.h"
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
+#include "widgets/TextRun.h"
 
 void M_Title_Legend::setTitle (const juce::String& name)
 {
@@ -20,14 +21,18 @@ void M_Title_Legend::setItems (std::vector<LegendEntry> newItems)
 void M_Title_Legend::paint (juce::Graphics& g)
 {
     const auto titleFont = makeYaHeiFont (17.0f), font = makeYaHeiFont (15.0f);
+    const auto area = getLocalBounds().toFloat();
+    const TextRun name ("  " + title, titleFont, area.getWidth());
+    g.setColour (findColour (skin::minute::paneTitle));
+    name.draw (g, area, juce::Justification::centredLeft);
+
     juce::AttributedString text;
     text.setJustification (juce::Justification::centredLeft);
     text.setWordWrap (juce::AttributedString::none);
-    text.append ("  " + title, titleFont, findColour (skin::minute::paneTitle));
     text.append (" 分时走势"_s, font, findColour (skin::minute::legendText));
     for (size_t i = 0; i < items.size(); ++i)
         text.append ((i % 2 == 0 ? "   " : "") + items[i].text, font, findColour (items[i].colourId));
-    text.draw (g, getLocalBounds().toFloat());
+    text.draw (g, area.withTrimmedLeft (name.getWidth()).translated (0, (font.getHeight() - titleFont.getHeight()) / 2));     // their upper ends are level
 }
 
 M_Title_Button::M_Title_Button (Listener& listener)

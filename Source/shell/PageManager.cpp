@@ -6,8 +6,8 @@
 namespace
 {
 constexpr int homePicture = 38;
-const char* const homePage = "home.json";
-const char* const stockDetailPage = "stock_detail.json";
+constexpr const char* homePage = "home.json";
+constexpr const char* stockDetailPage = "stock_detail.json";
 
 struct PageKind { const char* file; PageType type; };
 constexpr PageKind pageKinds[] { { stockDetailPage, PageType::stockDetail }, { "web_blank.json", PageType::webPage }, { "web_blank2.json", PageType::secondWebPage } };

@@ -105,7 +105,7 @@ void SingleVarietyInformation::showContent (int tab)
     const auto settings = contents[tab].clone();
     const auto name = readText (settings, "ContentName");
     const auto kind = PanelFactory::kindOf (name);
-    if (tab == shownTab || std::ranges::find (contentKinds, kind) == std::end (contentKinds))
+    if (tab == shownTab || std::ranges::none_of (contentKinds, [&] (const char* known) { return kind == known; }))
         return;
 
     settings.getDynamicObject()->setProperty ("isInColumn", true);               // the wheel over the content scrolls the column

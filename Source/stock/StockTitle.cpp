@@ -4,6 +4,7 @@
 #include "widgets/Fonts.h"
 #include "widgets/LookAndFeels.h"
 #include "widgets/SkinColourIds.h"
+#include "widgets/TextRun.h"
 
 namespace
 {
@@ -17,16 +18,17 @@ DayColours coloursOf (double change)
 }
 
 // A rise has its sign in the text font, smaller than the digits.
-void drawChange (juce::Graphics& g, double value, const juce::String& text, juce::Rectangle<int> area)
+void drawChange (juce::Graphics& g, double value, const juce::String& text, juce::Rectangle<float> area)
 {
-    const auto colour = getSkinColour (coloursOf (value).text);
-    juce::AttributedString line;
-    line.setJustification (juce::Justification::centredLeft);
-    line.setWordWrap (juce::AttributedString::none);
+    g.setColour (getSkinColour (coloursOf (value).text));
+    const auto signFont = makeYaHeiFont (16.0f), font = makeDigitFont();
     if (value > 0)
-        line.append ("+", makeYaHeiFont (16.0f), colour);
-    line.append (text, makeDigitFont(), colour);
-    line.draw (g, area.toFloat());
+    {
+        const TextRun sign ("+", signFont, area.getWidth());
+        sign.draw (g, area.translated (0, (signFont.getHeight() - font.getHeight()) / 2), juce::Justification::centredLeft);      // their upper ends are level
+        area.removeFromLeft (sign.getWidth());
+    }
+    TextRun (text, font, area.getWidth()).draw (g, area, juce::Justification::centredLeft);
 }
 }
 
@@ -75,6 +77,6 @@ void CStockInfoTitle::paint (juce::Graphics& g)
         if (data.isBlank())
             drawMissing (box);
         else
-            drawChange (g, value, text, box);
+            drawChange (g, value, text, box.toFloat());
     }
 }

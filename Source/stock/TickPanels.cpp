@@ -4,6 +4,7 @@
 #include "stock/DayPanels.h"
 #include "widgets/Fonts.h"
 #include "widgets/LookAndFeels.h"
+#include "widgets/QuickRenderer.h"
 #include "widgets/SkinColourIds.h"
 
 namespace
@@ -174,7 +175,8 @@ const juce::Image& CFenBiDetail::getPicture (juce::Rectangle<int> cell, const v1
     {
         picture = wanted;
         picture.image = juce::Image (juce::Image::RGB, cell.getWidth(), cell.getHeight(), false, juce::SoftwareImageType());
-        juce::Graphics g (picture.image);
+        const auto renderer = makeRenderer (picture.image, {}, picture.image.getBounds());
+        juce::Graphics g (*renderer);
         g.fillAll (getSkinColour (skin::window::background));
         drawRow (g, cell.withZeroOrigin().toFloat(), tick, previous);
     }

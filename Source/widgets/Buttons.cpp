@@ -117,8 +117,9 @@ void CHvButton::drawText (juce::Graphics& g, bool over, bool down)
     {
         auto area = getLocalBounds().withTrimmedTop (topMargin).withX (sideMargin).withWidth (lineHeight);
         const auto caption = getButtonText();
+        constexpr int overhang = 2;                      // a character may be wider than its line is high
         for (auto character = caption.getCharPointer(); ! character.isEmpty();)
-            g.drawText (juce::String::charToString (character.getAndAdvance()), area.removeFromTop (lineHeight),
+            g.drawText (juce::String::charToString (character.getAndAdvance()), area.removeFromTop (lineHeight).expanded (overhang, 0),
                         juce::Justification::centred, false);
         return;
     }

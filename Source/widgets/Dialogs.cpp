@@ -90,7 +90,7 @@ void CQZCommonDialog::showNonModal()
     setVisible (true);
 }
 
-juce::BorderSize<int> CQZCommonDialog::getBorderThickness()
+juce::BorderSize<int> CQZCommonDialog::getBorderThickness() CONST_SINCE_JUCE_8
 {
     return border ? juce::DocumentWindow::getBorderThickness() : juce::BorderSize<int>();
 }
@@ -169,7 +169,7 @@ ShadowDialogEx::ShadowDialogEx (const juce::String& title, juce::Component* newC
 
 ShadowDialogEx::~ShadowDialogEx() { setLookAndFeel (nullptr); }
 
-juce::BorderSize<int> ShadowDialogEx::getBorderThickness() { return juce::BorderSize<int> (5); }
+juce::BorderSize<int> ShadowDialogEx::getBorderThickness() CONST_SINCE_JUCE_8 { return juce::BorderSize<int> (5); }
 
 void ShadowDialogEx::lookAndFeelChanged()
 {

@@ -8,6 +8,7 @@
 #include "constants/Literals.h"
 #include "widgets/Buttons.h"
 #include "widgets/TextEditors.h"
+#include "widgets/Toolkit.h"
 
 class LookAndFeel_S4;
 
@@ -52,7 +53,7 @@ public:
     void mouseDown (const juce::MouseEvent&) override;
     void mouseDrag (const juce::MouseEvent&) override;
     bool canModalEventBeSentToComponent (const juce::Component* target) override;
-    juce::BorderSize<int> getBorderThickness() override;
+    juce::BorderSize<int> getBorderThickness() CONST_SINCE_JUCE_8 override;
     void closeButtonPressed() override;
     void paintOverChildren (juce::Graphics&) override;
 
@@ -75,7 +76,7 @@ public:
     ShadowDialogEx (const juce::String& title, juce::Component* content);
     ~ShadowDialogEx() override;
 
-    juce::BorderSize<int> getBorderThickness() override;
+    juce::BorderSize<int> getBorderThickness() CONST_SINCE_JUCE_8 override;
     void lookAndFeelChanged() override;
 
 private:

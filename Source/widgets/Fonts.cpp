@@ -1,5 +1,7 @@
 #include "widgets/Fonts.h"
 
+#include "widgets/Toolkit.h"
+
 namespace
 {
 struct InstalledFace { const char* file; int index; };   // index: within a collection
@@ -12,14 +14,27 @@ constexpr struct { const char* name; InstalledFace face; } faceNames[] = {
     { "SimSun", monoFace }, { "宋体", songFace }, { "仿宋", songFace }, { "楷体", kaiFace }
 };
 
+constexpr size_t headerSize = 12;                        // of a collection and of each face in it
+
 // The toolkit opens the first face of a collection only, so the wanted one changes places with it.
 void putFaceFirst (juce::MemoryBlock& collection, int index)
 {
-    constexpr size_t headerSize = 12, offsetSize = 4;
+    constexpr size_t offsetSize = 4;
     const auto offset = headerSize + (size_t) index * offsetSize;
     auto* bytes = static_cast<char*> (collection.getData());
     if (index > 0 && collection.getSize() > offset + offsetSize && std::equal (bytes, bytes + 4, "ttcf"))
         std::swap_ranges (bytes + headerSize, bytes + headerSize + offsetSize, bytes + offset);
+}
+
+// Release 8 of the toolkit would move some letters closer together, as "AV". Under another name, it doesn't find the table for that.
+void hideKerning (juce::MemoryBlock& collection)
+{
+    constexpr size_t entrySize = 16;
+    auto* bytes = static_cast<char*> (collection.getData());
+    const auto face = collection.getSize() > 2 * headerSize && std::equal (bytes, bytes + 4, "ttcf") ? (size_t) juce::ByteOrder::bigEndianInt (bytes + headerSize) : 0;
+    for (auto entry = face + headerSize; entry + entrySize <= collection.getSize() && bytes[entry] <= 'G'; entry += entrySize)      // in the order of their names
+        if (std::equal (bytes + entry, bytes + entry + 4, "GPOS"))
+            bytes[entry + 3] = 'T';
 }
 
 juce::Typeface::Ptr loadFace (const InstalledFace& face)
@@ -30,44 +45,12 @@ juce::Typeface::Ptr loadFace (const InstalledFace& face)
         if (juce::File (folder).getChildFile (face.file).loadFileAsData (bytes))
         {
             putFaceFirst (bytes, face.index);
+            hideKerning (bytes);
             return juce::Typeface::createSystemTypefaceFor (bytes.getData(), bytes.getSize());
         }
     }
     return nullptr;
 }
-
-// The Chinese faces have no bold style. Each glyph is drawn several times, a little aside, which thickens its lines.
-class BoldTypeface : public juce::Typeface
-{
-public:
-    explicit BoldTypeface (Ptr face) : Typeface (face->getName(), "Bold"), regular (std::move (face)) {}
-
-    float getAscent() const override { return regular->getAscent(); }
-    float getDescent() const override { return regular->getDescent(); }
-    float getHeightToPointsFactor() const override { return regular->getHeightToPointsFactor(); }
-    float getStringWidth (const juce::String& text) override { return regular->getStringWidth (text); }
-
-    void getGlyphPositions (const juce::String& text, juce::Array<int>& glyphs, juce::Array<float>& offsets) override
-    {
-        regular->getGlyphPositions (text, glyphs, offsets);
-    }
-
-    bool getOutlineForGlyph (int glyph, juce::Path& path) override
-    {
-        juce::Path outline;
-        if (! regular->getOutlineForGlyph (glyph, outline))
-            return false;
-
-        constexpr float shift = 0.013f;                  // of the font's height
-        for (auto x : { -shift, shift })
-            for (auto y : { -shift / 3.0f, shift / 3.0f })
-                path.addPath (outline, juce::AffineTransform::translation (x, y));
-        return true;
-    }
-
-private:
-    Ptr regular;
-};
 
 class FaceCache : private juce::DeletedAtShutdown
 {
@@ -93,7 +76,7 @@ public:
 
         auto& bold = boldFaces[typeface.get()];
         if (bold == nullptr)
-            bold = new BoldTypeface (typeface);
+            bold = makeBoldFace (typeface);
         return bold;
     }
 
@@ -159,7 +142,7 @@ void wrapParagraph (const juce::Font& font, const juce::String& text, float widt
 {
     juce::Array<int> glyphs;
     juce::Array<float> offsets;                          // where each character starts; the last one: where the text ends
-    font.getGlyphPositions (text, glyphs, offsets);
+    getGlyphs (font, text, glyphs, offsets);
 
     int start = 0, lastBreak = 0;
     for (int i = 1; i < text.length() && i + 1 < offsets.size(); ++i)

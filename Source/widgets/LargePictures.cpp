@@ -9,13 +9,19 @@ void setLargePicture (juce::Image& picture, const juce::File& file)
     picture.getProperties()->set (large, file.getSiblingFile ("large").getChildFile (file.getFileName()).getFullPathName());
 }
 
+static juce::var getPixels (const juce::Image& picture)
+{
+    const juce::ImagePixelData::Ptr pixels = picture.getPixelData();
+    return pixels.get();
+}
+
 juce::Image getLargePicture (const juce::Image& picture)
 {
     auto* known = picture.isValid() ? picture.getProperties()->getVarPointer (large) : nullptr;
     if (known == nullptr)
         return {};
     if (known->isString())
-        *known = readWebImage (juce::File (known->toString())).getPixelData();
+        *known = getPixels (readWebImage (juce::File (known->toString())));
     return juce::Image (dynamic_cast<juce::ImagePixelData*> (known->getObject()));
 }
 
@@ -23,6 +29,6 @@ juce::Image cutPicture (const juce::Image& picture, juce::Rectangle<int> area)
 {
     auto part = picture.getClippedImage (area);
     if (const auto whole = getLargePicture (picture); whole.isValid())
-        part.getProperties()->set (large, whole.getClippedImage (area * 2).getPixelData());
+        part.getProperties()->set (large, getPixels (whole.getClippedImage (area * 2)));
     return part;
 }

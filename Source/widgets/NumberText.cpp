@@ -2,13 +2,15 @@
 
 #include <cstring>
 
+#include "widgets/Toolkit.h"
+
 NumberText::NumberText (const juce::Font& fontToUse) : font (fontToUse)
 {
     for (int i = 0; i < static_cast<int> (characters.size()); ++i)
     {
         juce::Array<int> glyphs;
         juce::Array<float> positions;                    // one more than glyphs: the end
-        font.getGlyphPositions (juce::String::charToString (static_cast<juce::juce_wchar> (first + i)), glyphs, positions);
+        getGlyphs (font, juce::String::charToString (static_cast<juce::juce_wchar> (first + i)), glyphs, positions);
         if (! glyphs.isEmpty())
             characters[static_cast<size_t> (i)] = { glyphs[0], positions.getLast() };
     }
@@ -45,12 +47,11 @@ void NumberText::draw (juce::Graphics& g, const char* text, juce::Rectangle<floa
     auto x = place.getX();
 
     g.setFont (font);
-    auto& context = g.getInternalContext();
     const auto drawCharacter = [&] (char c)
     {
         const auto& character = getCharacter (c);
         if (c != ' ')
-            context.drawGlyph (character.glyph, juce::AffineTransform::translation (x, baseline));
+            drawGlyph (g, character.glyph, { x, baseline });
         x += character.width;
     };
     for (size_t i = 0; i < length; ++i)

@@ -1,16 +1,17 @@
 #include "widgets/QuickRenderer.h"
 
 #include "widgets/LargePictures.h"
+#include "widgets/Toolkit.h"
 
 namespace
 {
 using Pixel = juce::PixelARGB;
 
-class QuickRenderer final : public juce::LowLevelGraphicsSoftwareRenderer
+class QuickRenderer final : public TextRenderer
 {
 public:
     QuickRenderer (const juce::Image& target, juce::Point<int> origin, const juce::RectangleList<int>& clip)
-        : LowLevelGraphicsSoftwareRenderer (target, origin, clip), pixels (target, juce::Image::BitmapData::readWrite) {}
+        : TextRenderer (target, origin, clip), pixels (target, juce::Image::BitmapData::readWrite) {}
 
     bool clipToRectangle (const juce::Rectangle<int>& area) override
     {
@@ -190,7 +191,7 @@ private:
         }
     }
 
-    using Region = juce::RenderingHelpers::ClipRegions<juce::RenderingHelpers::SoftwareRendererSavedState>::RectangleListRegion;
+    using Region = juce::RenderingHelpers::SoftwareRendererSavedState::RectangleListRegionType;
 
     juce::Image::BitmapData pixels;
     const juce::Image picture { stack->image };
@@ -272,7 +273,7 @@ std::unique_ptr<juce::LowLevelGraphicsContext> makeRenderer (const juce::Image& 
 {
     if (target.getFormat() == juce::Image::ARGB)
         return std::make_unique<QuickRenderer> (target, origin, clip);
-    return std::make_unique<juce::LowLevelGraphicsSoftwareRenderer> (target, origin, clip);
+    return std::make_unique<TextRenderer> (target, origin, clip);
 }
 
 void keepPicture (juce::Component& component) { component.setCachedComponentImage (new KeptPicture (component)); }     // owned by the component

@@ -1,13 +1,14 @@
 #include "widgets/TextRun.h"
 
 #include "constants/Literals.h"
+#include "widgets/Toolkit.h"
 
 TextRun::TextRun (const juce::String& textToShow, const juce::Font& fontToUse, float maxWidth)
     : text (textToShow), font (fontToUse)
 {
     juce::Array<int> numbers;
     juce::Array<float> positions;                        // one more than glyphs: the end
-    font.getGlyphPositions (text, numbers, positions);
+    getGlyphs (font, text, numbers, positions);
 
     int numShown = numbers.size();
     fullWidth = width = positions.isEmpty() ? 0.0f : positions.getLast();
@@ -16,7 +17,7 @@ TextRun::TextRun (const juce::String& textToShow, const juce::Font& fontToUse, f
     {
         juce::Array<int> dots;
         juce::Array<float> dotPositions;
-        font.getGlyphPositions ("…"_s, dots, dotPositions);
+        getGlyphs (font, "…"_s, dots, dotPositions);
         const float dotsWidth = dotPositions.isEmpty() ? 0.0f : dotPositions.getLast();
 
         while (numShown > 0 && positions[numShown] + dotsWidth > maxWidth)
@@ -48,7 +49,6 @@ void TextRun::draw (juce::Graphics& g, juce::Rectangle<float> area, juce::Justif
     const float baseline = place.getY() + font.getAscent();
 
     g.setFont (font);
-    auto& context = g.getInternalContext();
     for (const auto& glyph : glyphs)
-        context.drawGlyph (glyph.number, juce::AffineTransform::translation (place.getX() + glyph.x, baseline));
+        drawGlyph (g, glyph.number, { place.getX() + glyph.x, baseline });
 }

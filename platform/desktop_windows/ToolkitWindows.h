@@ -16,8 +16,15 @@ inline constexpr int keyPress = KeyPress, keyRelease = KeyRelease;
 #undef KeyPress
 #undef KeyRelease
 
-#include <juce_gui_basics/native/x11/juce_linux_X11_Symbols.h>
-#include <juce_gui_basics/native/x11/juce_linux_XWindowSystem.h>
+#if JUCE_MAJOR_VERSION >= 8
+ #include <juce_events/native/juce_EventLoopInternal_linux.h>
+ #include <juce_gui_basics/native/juce_XSymbols_linux.h>
+ #include <juce_gui_basics/native/juce_XWindowSystem_linux.h>
+#else
+ #include <juce_events/native/juce_linux_EventLoopInternal.h>
+ #include <juce_gui_basics/native/x11/juce_linux_X11_Symbols.h>
+ #include <juce_gui_basics/native/x11/juce_linux_XWindowSystem.h>
+#endif
 #undef None
 
 namespace platform

@@ -6,8 +6,6 @@
 #include "platform/desktop_windows/WindowKeys.h"
 #include "platform/desktop_windows/WindowManager.h"
 
-#include <juce_events/native/juce_linux_EventLoopInternal.h>
-
 namespace platform
 {
 

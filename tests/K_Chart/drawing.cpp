@@ -100,6 +100,7 @@ TEST (Drawing, LabelsNamePricesRatiosAndBars)
 
 TEST (Drawing, TheTextOfABoxOrNoteInACornerStaysOnTheChart)
 {
+    CLookAndFeelMgr::getInstance();                      // has the fonts
     Scale scale;
     scale.closeOf = [] (int) { return 5.1; };
     const auto chart = scale.getChart();

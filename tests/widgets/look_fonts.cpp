@@ -2,6 +2,7 @@
 
 #include "widgets/Fonts.h"
 #include "widgets/NumberText.h"
+#include "widgets/QuickRenderer.h"
 
 namespace
 {
@@ -10,7 +11,8 @@ using LookFonts = LookTest;
 float getInk (const juce::Font& font, const juce::String& text, bool isNumber = false)       // how much of an image the text covers
 {
     juce::Image image (juce::Image::SingleChannel, 200, 60, true);
-    juce::Graphics g (image);
+    const auto renderer = makeRenderer (image, {}, image.getBounds());
+    juce::Graphics g (*renderer);
     g.setFont (font);
     if (isNumber)
         NumberText (font).draw (g, text.toRawUTF8(), { 200, 60 }, juce::Justification::centred);
