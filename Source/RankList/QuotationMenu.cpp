@@ -29,10 +29,10 @@ void CQuotationViewBase::addMenuItems (CBuryPopupMenu& menu, const juce::String&
     const auto& lists = getWatchLists();
     const auto& security = model->getSecurity (code.toStdString());
     groupMenus = {};
-    groupMenus.addTo (menu, "加入自选\tInsert"_s, firstAdd, getSelectedCodes(), true);
-    groupMenus.addTo (menu, "删除自选\tDelete"_s, firstRemove, getSelectedCodes(), false);
+    groupMenus.addTo (menu, "加入自选\u3000Insert"_s, firstAdd, getSelectedCodes(), true);
+    groupMenus.addTo (menu, "删除自选\u3000Delete"_s, firstRemove, getSelectedCodes(), false);
     if (! security.isIndex())
-        menu.addItem (profile, "个股资料\tF10"_s);
+        menu.addItem (profile, "个股资料\u3000F10"_s);
     menu.addItem (multiStock, "多股同列"_s);
     if (isMyStockView())
         menu.addItem (exportList, "导出股票数据"_s);
