@@ -71,12 +71,13 @@ private:
 class DemoWindow : public juce::DocumentWindow
 {
 public:
-    DemoWindow() : juce::DocumentWindow ("控件"_s, juce::Colours::black, allButtons)
+    DemoWindow() : juce::DocumentWindow ("控件"_s, juce::Colours::black, allButtons, false)
     {
         setTitleBarHeight (30);
         setContentOwned (new DemoContent, true);
         setResizable (true, false);
         centreWithSize (getWidth(), getHeight());
+        addToDesktop();                                  // with its place: told of several, a window manager may keep the first
         setVisible (true);
     }
 
