@@ -249,6 +249,7 @@ struct DesktopWindows::Watch
     {
         XEvent event {};
         event.type = GravityNotify;
+        event.xany.display = getDisplay();               // without it, Xlib crashes when it asks an input method whether it wants the event
         event.xany.window = window;
         XPutBackEvent (getDisplay(), &event);
     }

@@ -8,6 +8,7 @@
 
 #include <X11/Xatom.h>
 #include <X11/Xlib.h>
+#include <X11/Xutil.h>
 #include <X11/keysym.h>
 #include <xcb-imdkit/imdkit.h>
 #undef KeyPress
@@ -188,7 +189,22 @@ struct TextWindow : juce::Component
         XCloseDisplay (display);
     }
 
+    // As a window manager tells it.
+    void minimise()
+    {
+        auto* display = XOpenDisplay (nullptr);
+        const auto window = (Window) getPeer()->getNativeHandle();
+        const Atom state = XInternAtom (display, "_NET_WM_STATE", False), older = XInternAtom (display, "WM_STATE", False);
+        const Atom hidden = XInternAtom (display, "_NET_WM_STATE_HIDDEN", False), iconic[] = { IconicState, 0 };
+        XChangeProperty (display, window, older, older, 32, PropModeReplace, reinterpret_cast<const unsigned char*> (iconic), 2);
+        XChangeProperty (display, window, state, XA_ATOM, 32, PropModeReplace, reinterpret_cast<const unsigned char*> (&hidden), 1);
+        XCloseDisplay (display);
+    }
+
+    void minimisationStateChanged (bool isNow) override { isMinimised = isNow; }
+
     juce::TextEditor editor;
+    bool isMinimised = false;
 };
 }
 
@@ -240,5 +256,8 @@ TEST (InputMethod, GetsTheKeysOfAFieldAlsoTheOneThatOpensIt)
     window.type (XK_Return);
     window.click();                                      // the method gives the second Return back meanwhile
     EXPECT_TRUE (waitUntil ([&] { return returns == 1; }));
+
+    window.minimise();
+    EXPECT_TRUE (waitUntil ([&] { return window.isMinimised; }));
     unsetenv ("XMODIFIERS");
 }
