@@ -118,13 +118,25 @@ struct DesktopWindows::Watch
             activate (next);
     }
 
+    // Release 8 of the toolkit lets the window manager follow the mouse that drags a window's edge, from the place where it is by now, and
+    // isn't told when the button is up: it would follow the next move of the mouse itself.
+    void handOver (XClientMessageEvent& resizing)
+    {
+        resizing.data.l[0] = press.xbutton.x_root;
+        resizing.data.l[1] = press.xbutton.y_root;
+        press.type = ButtonRelease;
+        XPutBackEvent (getDisplay(), &press);
+    }
+
     // False: the window manager needn't hear it.
-    bool mayAsk (const XEvent& event)
+    bool mayAsk (XEvent& event)
     {
         const auto window = event.xclient.window;
         if (event.type != ClientMessage)
             return true;
         const auto is = [&event] (const char* name) { return event.xclient.message_type == XInternAtom (getDisplay(), name, False); };
+        if (is ("_NET_WM_MOVERESIZE"))
+            handOver (event.xclient);
         if (is ("WM_CHANGE_STATE"))
             return getOwner (window) == 0;               // otherwise it is minimised with its owner, and comes back with it
         if (is ("_NET_WM_STATE"))
@@ -158,6 +170,8 @@ struct DesktopWindows::Watch
         if (event.type == ButtonPress || event.type == keyPress)
         {
             minimised.windowUsed();
+            if (event.type == ButtonPress)
+                press = event;
             keys.pressed (event.type == keyPress ? event.xkey.time : event.xbutton.time);
             if (event.type == keyPress)
                 WindowKeys::readModifiers (event.xkey);
@@ -278,6 +292,7 @@ struct DesktopWindows::Watch
     DoubleClicks clicks;
     juce::Image icon;
     Window shown = 0;                                    // the window that the toolkit has shown just now
+    XEvent press {};                                     // of a button, the last one
     Window heir = 0;                                     // the window that is about to get the keyboard of one that has closed
     std::set<Window> covered;                            // not kept on top while their film fills the screen
     std::map<Visual*, Colormap> colourMaps;

@@ -146,12 +146,18 @@ class Windows(ProgramCase):
             self.desktop.click(left + 740, top + 15, times=2)
             self.expect_equal(lambda: self.desktop.place_of(main)[2:], size, "by a double click")
 
-    def test_the_desktop_knows_how_small_the_main_window_may_be(self):
+    def test_the_main_window_gets_the_size_that_its_user_wants_if_not_too_small(self):
         main = self.desktop.find(f"^{re.escape(MAIN)}$")[-1]
         self.desktop.maximise(main, False)
         for wanted, size in (((1400, 800), (1400, 800)), ((800, 600), (1280, 768))):
             self.desktop.xdotool("windowsize", main, *wanted)
             self.expect_equal(lambda: self.desktop.place_of(main)[2:], size)
+        x, y, width, height = self.desktop.place_of(main)
+        right, bottom = x + width - 2, y + height - 2
+        self.desktop.drag(right, bottom, right + 40, bottom + 30)
+        self.desktop.move(x + 700, y + 300)              # which has no part in it any more
+        time.sleep(0.5)
+        self.expect_equal(lambda: self.desktop.place_of(main)[2:], (width + 40, height + 30))
         self.desktop.maximise(main)
         self.expect_equal(lambda: self.desktop.place_of(main)[2:], (WIDTH, HEIGHT))
 
