@@ -74,6 +74,8 @@ struct DesktopWindows::Watch
         auto* peer = findPeer (window);
         if (peer == nullptr || ! isManaged (*peer))
             return true;
+        if (! peer->getComponent().isVisible())
+            return false;                                // release 8 of the toolkit brings hidden windows forward, too
         if (isTrayIcon (window) || (isMinimised (window) && DialogOwners::isMinimisedWithOwner (window)))
             return false;
         shown = window;
