@@ -7,7 +7,7 @@
 namespace
 {
 constexpr int numRows = 23, maxColumns = 3, pageSize = numRows * maxColumns;
-constexpr int columnWidth = 120, rowHeight = 23, letterBarWidth = 60, letterWidth = 22, letterHeight = 19, pagerSize = 25;
+constexpr int columnWidth = 120, rowHeight = 23, letterBarWidth = 60, letterWidth = 24, letterHeight = 19, pagerSize = 25;
 constexpr int tabHeight = 24;                            // of the bars that open the menu
 }
 
@@ -110,7 +110,7 @@ void SectorMenu::resized()
     for (int i = 0; i < pageSize; ++i)
         names[static_cast<size_t> (i)]->setBounds (i / numRows * (columnWidth + 1) + 1, i % numRows * rowHeight + 1, columnWidth, rowHeight);
     for (int i = 0; i < static_cast<int> (letters.size()); ++i)
-        letters[static_cast<size_t> (i)]->setBounds (getWidth() - 34, i * letterHeight + 1, letterWidth, letterHeight);
+        letters[static_cast<size_t> (i)]->setBounds (getWidth() - 35, i * letterHeight + 1, letterWidth, letterHeight);
     back.setBounds (getWidth() - 54, getHeight() - 30, pagerSize, pagerSize);
     forward.setBounds (getWidth() - 28, getHeight() - 30, pagerSize, pagerSize);
 }
