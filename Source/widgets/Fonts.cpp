@@ -70,14 +70,8 @@ public:
         if (typeface == nullptr)
             typeface = load (sansFace);
         if (typeface == nullptr)
-            return juce::Font::getDefaultTypefaceForFont (font);     // nothing Chinese is installed
-        if (! font.isBold())
-            return typeface;
-
-        auto& bold = boldFaces[typeface.get()];
-        if (bold == nullptr)
-            bold = makeBoldFace (typeface);
-        return bold;
+            typeface = juce::Font::getDefaultTypefaceForFont (font);     // nothing Chinese is installed
+        return typeface;
     }
 
     JUCE_DECLARE_SINGLETON (FaceCache, false)
@@ -93,7 +87,6 @@ private:
 
     juce::CriticalSection access;
     std::map<std::pair<juce::String, int>, juce::Typeface::Ptr> faces;
-    std::map<juce::Typeface*, juce::Typeface::Ptr> boldFaces;
 };
 
 JUCE_IMPLEMENT_SINGLETON (FaceCache)

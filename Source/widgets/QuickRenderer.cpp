@@ -1,5 +1,6 @@
 #include "widgets/QuickRenderer.h"
 
+#include "widgets/GlyphShapes.h"
 #include "widgets/LargePictures.h"
 #include "widgets/Toolkit.h"
 
@@ -7,29 +8,119 @@ namespace
 {
 using Pixel = juce::PixelARGB;
 
-class QuickRenderer final : public TextRenderer
+// Everything comes to the toolkit in pixels of the picture. So it needs no transform, and what it may paint on is known here, too.
+class QuickRenderer final : public GlyphRenderer
 {
+    using Toolkit = juce::LowLevelGraphicsSoftwareRenderer;
+
 public:
     QuickRenderer (const juce::Image& target, juce::Point<int> origin, const juce::RectangleList<int>& clip)
-        : TextRenderer (target, origin, clip), pixels (target, juce::Image::BitmapData::readWrite) {}
+        : GlyphRenderer (target, {}, clip), pixels (target, juce::Image::BitmapData::readWrite)
+    {
+        states.push_back ({ juce::AffineTransform::translation (origin), clip, target.getFormat() != juce::Image::SingleChannel });
+    }
+
+    juce::AffineTransform getTransform() const { return now().toPicture; }
+
+    void saveState() override
+    {
+        Toolkit::saveState();
+        states.push_back (now());
+    }
+    void restoreState() override
+    {
+        Toolkit::restoreState();
+        states.pop_back();
+    }
+    void beginTransparencyLayer (float opacity) override
+    {
+        Toolkit::beginTransparencyLayer (opacity);
+        states.push_back (now());
+        now().isPlain = false;
+    }
+    void endTransparencyLayer() override
+    {
+        Toolkit::endTransparencyLayer();
+        states.pop_back();
+    }
+
+    void setOrigin (juce::Point<int> origin) override { addTransform (juce::AffineTransform::translation (origin)); }
+    void addTransform (const juce::AffineTransform& transform) override
+    {
+        now().toPicture = transform.followedBy (now().toPicture);
+        now().letters = nullptr;
+        if (! now().fill.isColour())
+            Toolkit::setFill (now().fill.transformed (now().toPicture));
+    }
+    float getPhysicalPixelScaleFactor() CONST_SINCE_JUCE_8 override { return std::sqrt (std::abs (now().toPicture.getDeterminant())); }
+
+    void setFill (const juce::FillType& fill) override
+    {
+        now().fill = fill;
+        Toolkit::setFill (fill.isColour() ? fill : fill.transformed (now().toPicture));
+    }
+    void setOpacity (float opacity) override
+    {
+        now().fill.setOpacity (opacity);
+        Toolkit::setOpacity (opacity);
+    }
+    void setFont (const juce::Font& font) override
+    {
+        now().letters = nullptr;
+        Toolkit::setFont (font);
+    }
 
     bool clipToRectangle (const juce::Rectangle<int>& area) override
     {
-        if (stack->clip == nullptr || stack->transform.isRotated)
-            return LowLevelGraphicsSoftwareRenderer::clipToRectangle (area);
-        stack->cloneClipIfMultiplyReferenced();
-        stack->clip = stack->clip->clipToRectangle (toPixels (area));
-        return stack->clip != nullptr;
+        if (isRotated())
+            return clipToRectangleList (area);
+        now().parts.clipTo (toPixels (area));
+        return Toolkit::clipToRectangle (toPixels (area));
     }
+    bool clipToRectangleList (const juce::RectangleList<int>& areas) override
+    {
+        if (isRotated())
+        {
+            clipToPath (areas.toPath(), {});
+            return ! isClipEmpty();
+        }
+        juce::RectangleList<int> parts;
+        for (const auto& area : areas)
+            parts.add (toPixels (area));
+        now().parts.clipTo (parts);
+        return Toolkit::clipToRectangleList (parts);
+    }
+    void excludeClipRectangle (const juce::Rectangle<int>& area) override
+    {
+        if (isRotated())
+            return;                                      // whatever is painted over the area follows anyway
+        const auto covered = area.toFloat().transformedBy (now().toPicture);
+        const auto pixel = juce::Rectangle<int>::leftTopRightBottom ((int) std::ceil (covered.getX()), (int) std::ceil (covered.getY()),
+                                                                     (int) std::floor (covered.getRight()), (int) std::floor (covered.getBottom()));
+        now().parts.subtract (pixel);
+        Toolkit::excludeClipRectangle (pixel);
+    }
+    void clipToPath (const juce::Path& path, const juce::AffineTransform& transform) override
+    {
+        now().isPlain = false;
+        Toolkit::clipToPath (path, transform.followedBy (now().toPicture));
+    }
+    void clipToImageAlpha (const juce::Image& image, const juce::AffineTransform& transform) override
+    {
+        now().isPlain = false;
+        Toolkit::clipToImageAlpha (image, transform.followedBy (now().toPicture));
+    }
+    bool clipRegionIntersects (const juce::Rectangle<int>& area) override { return Toolkit::clipRegionIntersects (area.transformedBy (now().toPicture)); }
+    juce::Rectangle<int> getClipBounds() const override { return Toolkit::getClipBounds().transformedBy (now().toPicture.inverted()); }
 
     void fillRect (const juce::Rectangle<int>& area, bool replace) override
     {
-        if (stack->clip == nullptr || stack->transform.isRotated)
-            return LowLevelGraphicsSoftwareRenderer::fillRect (area, replace);
+        if (isRotated())
+            return fillRect (area.toFloat());
         const auto* parts = getParts();
         const auto colour = getColour();
         if (parts == nullptr || colour.getAlpha() != 255)
-            return stack->fillTargetRect (toPixels (area), replace);
+            return Toolkit::fillRect (toPixels (area), replace);
         for (const auto& part : *parts)
         {
             const auto filled = toPixels (area).getIntersection (part);
@@ -41,29 +132,42 @@ public:
                 std::copy_n (first, filled.getWidth(), pixelAt (filled.getX(), y));
         }
     }
-    using LowLevelGraphicsSoftwareRenderer::fillRect;
+    void fillRect (const juce::Rectangle<float>& area) override
+    {
+        if (isRotated())
+            return fillRectList (area);
+        Toolkit::fillRect (area.transformedBy (now().toPicture));
+    }
+    void fillRectList (const juce::RectangleList<float>& areas) override
+    {
+        if (isRotated())
+            return fillPath (areas.toPath(), {});
+        auto transformed = areas;
+        transformed.transformAll (now().toPicture);
+        Toolkit::fillRectList (transformed);
+    }
+    void fillPath (const juce::Path& path, const juce::AffineTransform& transform) override { Toolkit::fillPath (path, transform.followedBy (now().toPicture)); }
+    void drawLine (const juce::Line<float>& line) override
+    {
+        juce::Path path;
+        path.addLineSegment (line, 1.0f);
+        fillPath (path, {});
+    }
 
     void drawImage (const juce::Image& image, const juce::AffineTransform& transform) override
     {
+        const auto toPicture = transform.followedBy (now().toPicture);
         if (const auto large = getPhysicalPixelScaleFactor() > 1 ? getLargePicture (image) : juce::Image(); large.isValid())
-            LowLevelGraphicsSoftwareRenderer::drawImage (large, juce::AffineTransform::scale (0.5f).followedBy (transform));
+            Toolkit::drawImage (large, juce::AffineTransform::scale (0.5f).followedBy (toPicture));
         else
-            LowLevelGraphicsSoftwareRenderer::drawImage (image, transform);
+            Toolkit::drawImage (image, toPicture);
     }
-
-    juce::AffineTransform getTransform() const { return stack->transform.getTransform(); }
 
     void drawPicture (const juce::Image& source, juce::Point<int> place, bool isOpaque)      // pixel by pixel
     {
         const auto* parts = isOpaque && getColour().getAlpha() == 255 ? getParts() : nullptr;
         if (parts == nullptr)
-        {
-            saveState();
-            stack->transform = { place };
-            drawImage (source, {});
-            restoreState();
-            return;
-        }
+            return Toolkit::drawImage (source, juce::AffineTransform::translation (place));
         const juce::Image::BitmapData from (source, juce::Image::BitmapData::readOnly);
         for (const auto& part : *parts)
         {
@@ -73,13 +177,35 @@ public:
         }
     }
 
+    void drawGlyph (int glyph, const juce::AffineTransform& transform) override
+    {
+        const auto* parts = transform.isOnlyTranslation() ? getRegion() : nullptr;
+        if (parts == nullptr)
+        {
+            const auto& font = getFont();
+            return fillPath (getGlyphOutline (font, glyph), juce::AffineTransform::scale (font.getHeight() * font.getHorizontalScale(), font.getHeight()).followedBy (transform));
+        }
+        const auto& toPicture = now().toPicture;
+        auto& letters = now().letters;
+        if (letters == nullptr)
+            letters = GlyphShapes::of (getFont(), toPicture.mat00, toPicture.mat11);
+        const auto& shape = letters->get (glyph);
+        if (shape.levels.empty())                        // a blank, or a coloured picture
+            return GlyphRenderer::drawGlyph (glyph, transform.followedBy (toPicture));
+
+        const auto place = juce::Point<float> (transform.mat02, transform.mat12).transformedBy (toPicture).translated (0.5f / GlyphShapes::columns, 0);
+        const float left = std::floor (place.x);
+        for (const auto& part : *parts)
+            draw (shape, { (int) left, juce::roundToInt (place.y) }, (int) ((place.x - left) * GlyphShapes::columns), part);
+    }
+
     bool strokeThinLine (const juce::Path& path, float thickness)
     {
         const auto* parts = getParts();
         if (parts == nullptr)
             return false;
-        const auto toPicture = stack->transform.getTransform();
-        thickness *= stack->transform.getPhysicalPixelScaleFactor();
+        const auto toPicture = now().toPicture;
+        thickness *= getPhysicalPixelScaleFactor();
         std::vector<Segment> segments;                   // measured ahead: drawing would wait for each root and quotient
         juce::Point<float> end;
         for (juce::Path::Iterator i (path); i.next();)
@@ -98,15 +224,25 @@ public:
     }
 
 private:
-    // The rectangles to paint in. Null: only the toolkit can paint here, as in a region of another shape or a transparency layer.
-    const juce::RectangleList<int>* getParts()
+    struct State
     {
-        static const juce::RectangleList<int> none;
-        if (stack->clip == nullptr)
-            return &none;
-        const auto* region = dynamic_cast<const Region*> (stack->clip.get());
-        const bool isPlain = region != nullptr && ! stack->transform.isRotated && stack->fillType.isColour() && stack->image.getPixelData() == picture.getPixelData();
-        return isPlain ? &region->clip : nullptr;
+        juce::AffineTransform toPicture;
+        juce::RectangleList<int> parts;                  // of the picture, to paint in
+        bool isPlain;                                    // not in a region of another shape nor in a transparency layer
+        juce::FillType fill;
+        std::shared_ptr<GlyphShapes> letters;            // of the font, since it was used
+    };
+    State& now() { return states.back(); }
+    const State& now() const { return states.back(); }
+
+    // The rectangles to paint in. Null: this is left to the toolkit.
+    const juce::RectangleList<int>* getRegion() const { return now().isPlain && now().fill.isColour() && ! isRotated() ? &now().parts : nullptr; }
+    const juce::RectangleList<int>* getParts() const { return pixels.pixelFormat == juce::Image::ARGB ? getRegion() : nullptr; }
+
+    bool isRotated() const
+    {
+        const auto& transform = now().toPicture;
+        return transform.mat01 != 0 || transform.mat10 != 0 || transform.mat00 < 0 || transform.mat11 < 0;       // NOLINT: never computed
     }
 
     // Edges move to the nearest whole pixel. With a scale an edge may lie within a pixel, which both neighbours would paint otherwise:
@@ -114,10 +250,7 @@ private:
     // that they touch, as only those are painted anew when the lines change.
     juce::Rectangle<int> toPixels (juce::Rectangle<int> area) const
     {
-        const auto& transform = stack->transform;
-        if (transform.isOnlyTranslated)
-            return transform.translated (area);
-        const auto exact = transform.transformed (area.toFloat());
+        const auto exact = area.toFloat().transformedBy (now().toPicture);
         const auto nearest = [] (float place) { return (int) std::ceil (place - 0.5f); };
         // Windows have whole pixels, so their scale may be 1.4997 in place of 1.5: that must be rounded up, too.
         const auto thicknessOf = [] (float line) { return (int) std::lround (line + 0.1f); };
@@ -125,7 +258,7 @@ private:
         return { left, top, area.getWidth() == 1 ? thicknessOf (exact.getWidth()) : nearest (exact.getRight()) - left,
                  area.getHeight() == 1 ? thicknessOf (exact.getHeight()) : nearest (exact.getBottom()) - top };
     }
-    Pixel getColour() const { return stack->fillType.colour.getPixelARGB(); }
+    Pixel getColour() const { return now().fill.colour.getPixelARGB(); }
     Pixel* pixelAt (int x, int y) const { return reinterpret_cast<Pixel*> (pixels.getPixelPointer (x, y)); }
 
     // The four parts of a pixel with room for a product each: all are multiplied at once. The results are those of Pixel::blend,
@@ -191,10 +324,34 @@ private:
         }
     }
 
-    using Region = juce::RenderingHelpers::SoftwareRendererSavedState::RectangleListRegionType;
+    // Light letters on dark ground would look thinner than dark ones on light ground, so that their soft edges are strengthened.
+    void draw (const GlyphShapes::Shape& shape, juce::Point<int> place, int firstColumn, juce::Rectangle<int> part) const
+    {
+        constexpr int columns = GlyphShapes::columns;
+        const auto area = shape.pixels + place, drawn = area.withWidth (area.getWidth() + 1).getIntersection (part);
+        const auto colour = spread (getColour());
+        const int strength = juce::roundToInt (256 * (1 + 1.6f * std::max (0.0f, now().fill.colour.getBrightness() - 0.5f)));
+        const int width = area.getWidth() * columns;
+        for (int y = drawn.getY(); y < drawn.getBottom(); ++y)
+        {
+            const auto* levels = shape.levels.data() + (y - area.getY()) * width;
+            for (int x = drawn.getX(); x < drawn.getRight(); ++x)
+            {
+                const int first = (x - area.getX()) * columns - firstColumn;
+                int covered = 0;
+                for (int i = std::max (0, first); i < std::min (width, first + columns); ++i)
+                    covered += std::min (255, levels[i] * strength >> 8);
+                const auto share = (juce::uint32) (covered / columns);
+                if (pixels.pixelFormat == juce::Image::RGB)
+                    reinterpret_cast<juce::PixelRGB*> (pixels.getPixelPointer (x, y))->blend (getColour(), share);
+                else if (share > 0)
+                    mixIn (colour, share + 1, *pixelAt (x, y));
+            }
+        }
+    }
 
     juce::Image::BitmapData pixels;
-    const juce::Image picture { stack->image };
+    std::vector<State> states;
 };
 
 // Its pixels are those that the component covers in the window, even if the component begins between two of them. With others,
@@ -271,9 +428,7 @@ private:
 
 std::unique_ptr<juce::LowLevelGraphicsContext> makeRenderer (const juce::Image& target, juce::Point<int> origin, const juce::RectangleList<int>& clip)
 {
-    if (target.getFormat() == juce::Image::ARGB)
-        return std::make_unique<QuickRenderer> (target, origin, clip);
-    return std::make_unique<TextRenderer> (target, origin, clip);
+    return std::make_unique<QuickRenderer> (target, origin, clip);
 }
 
 void keepPicture (juce::Component& component) { component.setCachedComponentImage (new KeptPicture (component)); }     // owned by the component

@@ -1,5 +1,6 @@
 // The toolkit's renderer for windows and their parts, with shortcuts for what covers most of a window: plain rectangles, kept
-// pictures and thin lines are written straight into its pixels, which takes a fraction of the time. The toolkit draws the rest.
+// pictures, texts and thin lines are written straight into its pixels, which takes a fraction of the time. The toolkit draws the
+// rest. It takes nothing but the toolkit's public functions.
 #pragma once
 
 #include <juce_gui_basics/juce_gui_basics.h>

@@ -52,3 +52,11 @@ void TextRun::draw (juce::Graphics& g, juce::Rectangle<float> area, juce::Justif
     for (const auto& glyph : glyphs)
         drawGlyph (g, glyph.number, { place.getX() + glyph.x, baseline });
 }
+
+void drawNextText (juce::Graphics& g, const juce::String& text, const juce::Font& font, juce::Colour colour, juce::Rectangle<float>& area)
+{
+    const TextRun run (text, font, std::numeric_limits<float>::max());
+    g.setColour (colour);
+    run.draw (g, area, juce::Justification::centredLeft);
+    area.removeFromLeft (run.getWidth());
+}

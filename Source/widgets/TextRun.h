@@ -25,3 +25,6 @@ private:
     std::vector<Glyph> glyphs;
     float width = 0, fullWidth = 0, limit = 0;
 };
+
+// One part of a line whose parts have different colours or fonts: takes its room from the left of the area.
+void drawNextText (juce::Graphics&, const juce::String& text, const juce::Font&, juce::Colour, juce::Rectangle<float>& area);

@@ -43,6 +43,45 @@ TEST_F (LookFonts, BoldIsThickerAndTakesTheSameRoom)
     EXPECT_EQ (getTextWidth (bold, "自选股"_s), getTextWidth (plain, "自选股"_s));
 }
 
+// In a region that isn't made of rectangles, the toolkit fills the outlines of the characters.
+TEST_F (LookFonts, CharactersStandWhereTheToolkitFillsTheirOutlines)
+{
+    for (const float scale : { 1.0f, 1.25f, 2.0f })
+        for (const int style : { juce::Font::plain, juce::Font::bold })
+        {
+            const auto draw = [scale, style] (juce::Colour ink, bool byToolkit, juce::Image::PixelFormat format = juce::Image::ARGB)
+            {
+                juce::Image image (format, 400, 100, true, juce::SoftwareImageType());
+                const auto renderer = makeRenderer (image, {}, image.getBounds());
+                juce::Graphics g (*renderer);
+                g.addTransform (juce::AffineTransform::scale (scale));
+                juce::Path everything;
+                everything.addEllipse (-1000, -1000, 3000, 3000);
+                if (byToolkit)
+                    g.reduceClipRegion (everything);
+                g.setFont (makeYaHeiFont (17.0f, style));
+                g.setColour (ink);
+                g.drawSingleLineText ("自选股 MACD 35.07"_s, 7, 40);
+                return image;
+            };
+            const auto expected = draw (juce::Colours::black, true), dark = draw (juce::Colours::black, false), light = draw (juce::Colours::white, false);
+            const auto onBlack = draw (juce::Colours::white, false, juce::Image::RGB);
+            float ink = 0, difference = 0, strengthened = 0;
+            for (int x = 0; x < 400; ++x)
+                for (int y = 0; y < 100; ++y)
+                {
+                    const float covered = expected.getPixelAt (x, y).getFloatAlpha();
+                    ink += covered;
+                    difference += std::abs (dark.getPixelAt (x, y).getFloatAlpha() - covered);
+                    strengthened += light.getPixelAt (x, y).getFloatAlpha();
+                    ASSERT_NEAR (onBlack.getPixelAt (x, y).getRed(), light.getPixelAt (x, y).getAlpha(), 2);
+                }
+            EXPECT_GT (ink, 100);
+            EXPECT_LT (difference, 0.08f * ink) << "scale " << scale << ", style " << style;
+            EXPECT_GT (strengthened, 1.05f * ink) << "light letters would look thin";
+        }
+}
+
 TEST_F (LookFonts, DigitsHaveOneWidth)
 {
     const auto font = makeYaHeiFont (17.0f);
