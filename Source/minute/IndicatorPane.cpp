@@ -11,6 +11,7 @@
 #include "widgets/LookAndFeelManager.h"
 #include "widgets/Pictures.h"
 #include "widgets/SkinColourIds.h"
+#include "widgets/TextRun.h"
 
 namespace
 {
@@ -137,17 +138,14 @@ public:
         const auto& name = data.getName();
         const bool isAmount = name == "VOL" || name == "CJE" || name == "FIFLOW";
         const auto font = makeYaHeiFont (15.0f);
-        juce::AttributedString text;
-        text.setJustification (juce::Justification::centredLeft);
-        text.setWordWrap (juce::AttributedString::none);
-        text.append (name == "VOL" ? "成交量"_s : name == "CJE" ? "成交额"_s : name == "FIFLOW" ? "资金流入  "_s : data.getTitle() + "   ",
-                     font, findColour (skin::minute::paneTitle));
+        auto area = getLocalBounds().reduced (2, 0).toFloat();
+        drawNextText (g, name == "VOL" ? "成交量"_s : name == "CJE" ? "成交额"_s : name == "FIFLOW" ? "资金流入  "_s : data.getTitle() + "   ",
+                      font, findColour (skin::minute::paneTitle), area);
         for (size_t i = 0; i < values.size(); ++i)
         {
             const auto value = valuesHidden ? juce::String ("--") : formatAmount (values[i].value, name == "MACD" ? 3 : 2, ! isAmount);
-            text.append (values[i].name + ":" + value + "   ", font, getLineColour (*this, values[i].colour, i));
+            drawNextText (g, values[i].name + ":" + value + "   ", font, getLineColour (*this, values[i].colour, i), area);
         }
-        text.draw (g, getLocalBounds().reduced (2, 0).toFloat());
     }
 
 private:

@@ -21,18 +21,12 @@ void M_Title_Legend::setItems (std::vector<LegendEntry> newItems)
 void M_Title_Legend::paint (juce::Graphics& g)
 {
     const auto titleFont = makeYaHeiFont (17.0f), font = makeYaHeiFont (15.0f);
-    const auto area = getLocalBounds().toFloat();
-    const TextRun name ("  " + title, titleFont, area.getWidth());
-    g.setColour (findColour (skin::minute::paneTitle));
-    name.draw (g, area, juce::Justification::centredLeft);
-
-    juce::AttributedString text;
-    text.setJustification (juce::Justification::centredLeft);
-    text.setWordWrap (juce::AttributedString::none);
-    text.append (" 分时走势"_s, font, findColour (skin::minute::legendText));
+    auto area = getLocalBounds().toFloat();
+    drawNextText (g, "  " + title, titleFont, findColour (skin::minute::paneTitle), area);
+    area.translate (0, (font.getHeight() - titleFont.getHeight()) / 2);          // their upper ends are level
+    drawNextText (g, " 分时走势"_s, font, findColour (skin::minute::legendText), area);
     for (size_t i = 0; i < items.size(); ++i)
-        text.append ((i % 2 == 0 ? "   " : "") + items[i].text, font, findColour (items[i].colourId));
-    text.draw (g, area.withTrimmedLeft (name.getWidth()).translated (0, (font.getHeight() - titleFont.getHeight()) / 2));     // their upper ends are level
+        drawNextText (g, (i % 2 == 0 ? "   " : "") + items[i].text, font, findColour (items[i].colourId), area);
 }
 
 M_Title_Button::M_Title_Button (Listener& listener)

@@ -20,7 +20,8 @@ const juce::Font& getLegendFont()
 
 LegendText makeLegendText (const juce::String& text, juce::Colour colour)
 {
-    return { text, colour, getTextWidth (getLegendFont(), text) + gap };
+    const TextRun run (text, getLegendFont(), std::numeric_limits<float>::max());
+    return { text, colour, (int) std::ceil (run.getWidth()) + gap, run };
 }
 
 std::vector<LegendText> makeLegendValues (const CFormula_Data& data, bool applicable)
@@ -33,13 +34,12 @@ std::vector<LegendText> makeLegendValues (const CFormula_Data& data, bool applic
 
 int drawLegendTexts (juce::Graphics& g, const std::vector<LegendText>& texts, juce::Rectangle<int> area)
 {
-    g.setFont (getLegendFont());
     for (const auto& text : texts)
     {
         if (text.width - gap > area.getWidth())          // half a number would read as another one
             return area.getRight();
         g.setColour (text.colour);
-        g.drawText (text.text, area.removeFromLeft (text.width), juce::Justification::centredLeft, false);
+        text.run.draw (g, area.removeFromLeft (text.width).toFloat(), juce::Justification::centredLeft);
     }
     return area.getX();
 }

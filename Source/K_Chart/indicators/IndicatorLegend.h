@@ -2,12 +2,14 @@
 #pragma once
 
 #include "K_Chart/indicators/IndicatorData.h"
+#include "widgets/TextRun.h"
 
 struct LegendText
 {
     juce::String text {};
     juce::Colour colour {};
     int width = 0;                                       // with the gap behind it
+    TextRun run {};
 };
 LegendText makeLegendText (const juce::String& text, juce::Colour colour);
 std::vector<LegendText> makeLegendValues (const CFormula_Data& data, bool applicable = true);    // not applicable: "--"
