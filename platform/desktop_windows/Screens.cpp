@@ -1,5 +1,7 @@
 #include "platform/desktop_windows/Screens.h"
 
+#include <algorithm>
+
 #include "platform/desktop_windows/WindowManager.h"
 
 namespace platform
@@ -30,15 +32,27 @@ juce::Rectangle<int> fromPixels (juce::Rectangle<int> area)
     return (area.toFloat() / juce::Desktop::getInstance().getGlobalScaleFactor()).toNearestInt();
 }
 
+// Where KDE scales a Wayland session, it tells the desktop's size in larger units than pixels, and since Plasma 6 the free part of it, too.
+static double getPixelsPerUnit (juce::Rectangle<double> free)
+{
+    const auto root = DefaultRootWindow (getDisplay());
+    const auto size = getNumbers (root, "_NET_DESKTOP_GEOMETRY", XA_CARDINAL);
+    XWindowAttributes pixels;
+    if (size.size() < 2 || size[0] == 0 || free.getRight() > size[0] || free.getBottom() > size[1] || XGetWindowAttributes (getDisplay(), root, &pixels) == 0)
+        return 1;
+    return std::max (1.0, pixels.width / static_cast<double> (size[0]));         // a desktop may also be larger than the screens
+}
+
 juce::Rectangle<int> getWorkArea()
 {
     const auto* screen = getMainScreen();
     if (screen == nullptr)
         return {};
-    const auto free = getNumbers (DefaultRootWindow (getDisplay()), "_NET_WORKAREA", XA_CARDINAL);               // four for each virtual desktop
-    if (free.size() < 4)
+    const auto numbers = getNumbers (DefaultRootWindow (getDisplay()), "_NET_WORKAREA", XA_CARDINAL);            // four for each virtual desktop
+    if (numbers.size() < 4)
         return screen->totalArea;
-    const auto part = screen->totalArea.getIntersection (fromPixels (juce::Rectangle<unsigned long> (free[0], free[1], free[2], free[3]).toNearestInt()));
+    const auto free = juce::Rectangle<unsigned long> (numbers[0], numbers[1], numbers[2], numbers[3]).toDouble();
+    const auto part = screen->totalArea.getIntersection (fromPixels ((free * getPixelsPerUnit (free)).toNearestInt()));
     return part.isEmpty() ? screen->totalArea : part;
 }
 
