@@ -45,9 +45,18 @@ void WindowPlaces::willOpen (Window window)
 {
     auto& place = places[window];
     place.isOpening = true;
-    place.wasMaximised = place.isMaximised;
+    place.wasMaximised = place.isAwaited = place.isMaximised;
     if (place.isMaximised != platform::isMaximised (window))
         maximise (window, place.isMaximised);
+}
+
+void WindowPlaces::opened (Window window)
+{
+    auto& place = places[window];
+    place.isOpening = false;
+    if (place.isMaximised && ! platform::isMaximised (window))
+        maximise (window, true);                         // GNOME 48 overlooks what is asked while it makes the frame of the window
+    stateChanged (window);
 }
 
 const juce::Point<int>* WindowPlaces::findWanted (Window window) const
@@ -97,6 +106,10 @@ void WindowPlaces::stateChanged (Window window)
     if (place == places.end() || getMapState (window) != IsViewable)
         return;                                          // while it opens, its state isn't settled
     const bool isMaximised = platform::isMaximised (window);
+    auto& isAwaited = place->second.isAwaited;
+    isAwaited = isAwaited && place->second.isMaximised && ! isMaximised;
+    if (isAwaited)
+        return;                                          // some window managers maximise a window only after they have opened it
     if (std::exchange (place->second.wasMaximised, isMaximised) == isMaximised)
         return;
     place->second.isMaximised = isMaximised;

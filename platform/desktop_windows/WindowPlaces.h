@@ -15,7 +15,7 @@ public:
     bool willMove (Window window, juce::Rectangle<int> bounds);                  // false: the window manager sees to it
     void willMaximise (Window window, bool maximised);
     void willOpen (Window window);
-    void opened (Window window) { places[window].isOpening = false; }
+    void opened (Window window);
     void stateChanged (Window window);
     void closed (Window window) { places.erase (window); }
 
@@ -27,6 +27,7 @@ private:
         juce::Point<int> position;
         bool isOpening = false, ignoresNextMove = false;
         bool isMaximised = false, wasMaximised = false;  // as the program wants it; as the window manager told it last
+        bool isAwaited = false;                          // it opens maximised, and hasn't been seen so yet
     };
 
     std::map<Window, Place> places;
