@@ -9,6 +9,7 @@ namespace host
 // Hosts that only the market-data library answers for are asked for under this scheme, through the program.
 constexpr const char* libraryScheme = "tarnwick";
 constexpr const char* blankPage = "about:blank";
+constexpr const char* errorPage = "tarnwick://error/";   // tells that a page can't be had
 
 struct Address { std::string scheme, host, rest; };      // host: lower case, without port; rest: from the first "/", "?" or "#"
 Address parseAddress (const std::string& text);          // an empty scheme: none

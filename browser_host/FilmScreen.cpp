@@ -1,0 +1,134 @@
+#include "browser_host/FilmScreen.h"
+
+#include <utility>
+
+#include "browser_host/Signals.h"
+
+namespace host
+{
+FilmScreen::FilmScreen (WebKitWebView* pageView, GtkWidget* pageWindow, Program& mainProgram) : view (pageView), window (pageWindow), program (mainProgram)
+{
+    connect<&FilmScreen::open> (view, "enter-fullscreen", this);
+    keepInFrontAfterClicks (GTK_WIDGET (view));
+    keepInFrontAfterClicks (window);
+
+    // On a busy machine, both clicks of a double click may come before the film fills the screen: see isRestOfDoubleClick.
+    auto* script = webkit_user_script_new_for_world ("let before; addEventListener ('click', event => { const film = document.webkitFullscreenElement;"
+                                                     "if (event.detail > 1 && film != before) event.stopImmediatePropagation(); before = film }, true)",
+                                                     WEBKIT_USER_CONTENT_INJECT_TOP_FRAME, WEBKIT_USER_SCRIPT_INJECT_AT_DOCUMENT_START, "film", nullptr, nullptr);
+    webkit_user_content_manager_add_script (webkit_web_view_get_user_content_manager (view), script);
+    webkit_user_script_unref (script);
+}
+
+FilmScreen::~FilmScreen()
+{
+    if (screen != nullptr)
+        gtk_widget_destroy (screen);
+}
+
+// The engine waits until the window fills the screen. Without its accelerated painting it leaves a film black there.
+bool FilmScreen::open()
+{
+    if (screen != nullptr)
+        return false;
+    screen = gtk_window_new (GTK_WINDOW_TOPLEVEL);
+    connect<&FilmScreen::stateChanged> (screen, "window-state-event", this);
+    connect<&FilmScreen::closeRequested> (screen, "delete-event", this);
+    connect<&FilmScreen::keyPressed> (screen, "key-press-event", this);
+    keepInFrontAfterClicks (screen);
+    webkit_settings_set_hardware_acceleration_policy (webkit_web_view_get_settings (view), WEBKIT_HARDWARE_ACCELERATION_POLICY_ALWAYS);
+    moveView (screen);
+    gtk_widget_show (screen);
+    program.tell ("qzFilm=1");
+    return false;
+}
+
+void FilmScreen::comeForward()
+{
+    if (screen != nullptr)
+        gtk_window_present (GTK_WINDOW (screen));
+}
+
+void FilmScreen::leave()
+{
+    if (screen != nullptr)
+        gtk_window_unfullscreen (GTK_WINDOW (screen));
+}
+
+bool FilmScreen::closeRequested (GdkEvent*)
+{
+    leave();
+    return true;
+}
+
+bool FilmScreen::keyPressed (GdkEventKey* key)
+{
+    if (key->keyval != GDK_KEY_Escape)
+        return false;
+    leave();                                             // without waiting for the page, which may hang
+    return true;
+}
+
+bool FilmScreen::stateChanged (GdkEventWindowState* event)
+{
+    if ((event->changed_mask & ~event->new_window_state & GDK_WINDOW_STATE_FULLSCREEN) != 0)
+        callLater<&FilmScreen::close> (this);
+    return false;
+}
+
+void FilmScreen::close()
+{
+    if (screen == nullptr)
+        return;
+    moveView (window);
+    gtk_widget_destroy (std::exchange (screen, nullptr));
+
+    // The film's window must be gone before the program puts the page's window on top again. Otherwise some window managers give the
+    // keyboard to another window.
+    gdk_display_sync (gtk_widget_get_display (window));
+    program.tell ("qzFilm=0");
+
+    // The engine breaks down when a page changes its size while accelerated painting ends. So that painting ends only once the page
+    // has answered: by then it has its size here.
+    gtk_container_check_resize (GTK_CONTAINER (window));
+    webkit_web_view_evaluate_javascript (view, "0", -1, nullptr, nullptr, nullptr, [] (GObject* page, GAsyncResult*, gpointer self)
+    {
+        if (! static_cast<FilmScreen*> (self)->isOpen())         // else the film fills the screen again
+            webkit_settings_set_hardware_acceleration_policy (webkit_web_view_get_settings (WEBKIT_WEB_VIEW (page)), WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
+    }, this);
+}
+
+void FilmScreen::moveView (GtkWidget* to)
+{
+    g_object_ref (view);
+    gtk_container_remove (GTK_CONTAINER (gtk_widget_get_parent (GTK_WIDGET (view))), GTK_WIDGET (view));
+    gtk_container_add (GTK_CONTAINER (to), GTK_WIDGET (view));
+    gtk_widget_grab_focus (GTK_WIDGET (view));
+    g_object_unref (view);
+}
+
+// The second half of a double click on a film's button may come just before the film covers the program's window. The window manager then
+// brings that one forward, with the keyboard. Whichever widget hears of this click, the film is to have both.
+void FilmScreen::keepInFrontAfterClicks (GtkWidget* widget)
+{
+    gtk_widget_add_events (widget, GDK_BUTTON_PRESS_MASK | GDK_BUTTON_RELEASE_MASK);
+    connect<&FilmScreen::released> (widget, "button-release-event", this);
+}
+
+bool FilmScreen::released (GdkEventButton* release)
+{
+    if (screen != nullptr)
+        gtk_window_present_with_time (GTK_WINDOW (screen), release->time);
+    return false;
+}
+
+// The click that lets a film fill the screen brings something else under the mouse, where a second one would stop the film.
+bool FilmScreen::isRestOfDoubleClick (const GdkEventButton& press)
+{
+    guint longest = 0;
+    g_object_get (gtk_settings_get_default(), "gtk-double-click-time", &longest, nullptr);
+    const bool isSoon = press.time - std::exchange (lastPress, press.time) < longest;
+    auto* place = gtk_widget_get_parent (GTK_WIDGET (view));
+    return std::exchange (pressedIn, place) != place && isSoon;
+}
+}

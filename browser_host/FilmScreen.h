@@ -1,0 +1,40 @@
+// Films on the full screen. A window inside the program's can't fill the screen, so the page moves into a window of its own until the
+// film is over or the reader wants it back in its place.
+#pragma once
+
+#include <webkit2/webkit2.h>
+
+#include "browser_host/Program.h"
+
+namespace host
+{
+class FilmScreen
+{
+public:
+    // window: the page's own, in the program
+    FilmScreen (WebKitWebView* pageView, GtkWidget* pageWindow, Program& mainProgram);
+    ~FilmScreen();
+
+    bool isOpen() const { return screen != nullptr; }
+    void comeForward();                                  // some window managers would leave the keyboard to the program, where Escape closes its window
+    void leave();                                        // the window manager ends it, then the page goes back
+    void close();                                        // the page is back in its place
+    bool isRestOfDoubleClick (const GdkEventButton& press);
+
+private:
+    bool open();
+    bool stateChanged (GdkEventWindowState* event);
+    bool keyPressed (GdkEventKey* key);
+    bool closeRequested (GdkEvent* event);
+    bool released (GdkEventButton* release);
+    void keepInFrontAfterClicks (GtkWidget* widget);
+    void moveView (GtkWidget* to);
+
+    WebKitWebView* const view;
+    GtkWidget* const window;
+    Program& program;
+    GtkWidget* screen = nullptr;                         // the film's window, while it fills the screen
+    const GtkWidget* pressedIn = nullptr;                // the view's window at the latest press of a mouse button,
+    guint32 lastPress = 0;                               // and when that was
+};
+}

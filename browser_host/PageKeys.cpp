@@ -1,0 +1,110 @@
+#include "browser_host/PageKeys.h"
+
+#include "browser_host/PageFunctions.h"
+#include "browser_host/Signals.h"
+
+namespace host
+{
+PageKeys::PageKeys (WebKitWebView* pageView, GtkWidget* pageWindow, Program& mainProgram) : view (pageView), window (pageWindow), program (mainProgram)
+{
+    connect<&PageKeys::pressed> (window, "key-press-event", this);
+    connect<&PageKeys::clicked> (view, "button-release-event", this);
+}
+
+bool PageKeys::pressed (GdkEventKey* key)
+{
+    // Escape, the way back, never goes to a page that hangs or isn't the program's own.
+    const bool isWayBack = key->keyval == GDK_KEY_Escape && (showsOthers() || ! webkit_web_view_get_is_web_process_responsive (view));
+    const bool isUsed = (! isWayBack && offerToPage (*key)) || passOn (*key);
+
+    // The window itself moves among the buttons of a page's question. To the page it would give an unused key once more, as a new one, without end.
+    return isUsed || gtk_window_get_focus (GTK_WINDOW (window)) == GTK_WIDGET (view);
+}
+
+// A key that the page has no use for comes here again. After a Tab that has led past the last field or link, though, the engine
+// refuses the next key unseen: the page gets that one by a second try.
+bool PageKeys::offerToPage (GdkEventKey& key)
+{
+    const bool isNew = key.time != GDK_CURRENT_TIME && static_cast<gint32> (key.time - lastUsed) > 0;
+    if (! gtk_window_propagate_key_event (GTK_WINDOW (window), &key) && ! (isNew && gtk_window_propagate_key_event (GTK_WINDOW (window), &key)))
+        return false;
+    lastUsed = key.time;
+    return true;
+}
+
+// Letters and digits begin a search in the program.
+bool PageKeys::passOn (const GdkEventKey& key)
+{
+    if (key.keyval == GDK_KEY_Escape)
+    {
+        onWayBack();
+        return true;
+    }
+    const auto isWithin = [&key] (guint first, guint last) { return key.keyval >= first && key.keyval <= last; };
+    const bool isDigitOfPad = isWithin (GDK_KEY_KP_0, GDK_KEY_KP_9);
+    const bool isCharacter = isWithin (GDK_KEY_a, GDK_KEY_z) || isWithin (GDK_KEY_A, GDK_KEY_Z) || isWithin (GDK_KEY_0, GDK_KEY_9) || isDigitOfPad;
+    const bool isFunctionKey = key.keyval == GDK_KEY_F1 || key.keyval == GDK_KEY_F2 || key.keyval == GDK_KEY_F5;
+    const bool isCommand = (key.state & (GDK_CONTROL_MASK | GDK_MOD1_MASK)) != 0;
+    if (isCommand || ! (isCharacter || isFunctionKey))
+        return false;
+    program.tell ("qzKey=" + std::to_string (isDigitOfPad ? key.keyval - GDK_KEY_KP_0 + GDK_KEY_0 : key.keyval));
+    return true;
+}
+
+// Only once the page has the click, which may lead to a field.
+bool PageKeys::clicked (GdkEvent*)
+{
+    callLater<&PageKeys::askForKeys> (this);
+    return false;
+}
+
+// The program gives the keyboard away only where something can be typed. The page's process finds out: a script from here would
+// use up the click that lets a film fill the screen.
+void PageKeys::askForKeys()
+{
+    webkit_web_view_send_message_to_page (view, webkit_user_message_new (typingMessage, nullptr), nullptr, [] (GObject* source, GAsyncResult* result, gpointer self)
+    {
+        if (auto* answer = webkit_web_view_send_message_to_page_finish (WEBKIT_WEB_VIEW (source), result, nullptr))
+        {
+            static_cast<PageKeys*> (self)->program.tell (g_variant_get_boolean (webkit_user_message_get_parameters (answer)) ? "qzTyping" : "qzClicked");
+            g_object_unref (answer);
+        }
+    }, this);
+}
+
+void PageKeys::press (unsigned keyValue, unsigned modifiers)
+{
+    if (keyValue == GDK_KEY_Tab)
+        showFocus (true);
+    auto* display = gtk_widget_get_display (window);
+    GdkKeymapKey* keys = nullptr;
+    int count = 0;
+    if (! gdk_keymap_get_entries_for_keyval (gdk_keymap_get_for_display (display), keyValue, &keys, &count) || count == 0)
+        return;
+    for (const auto type : { GDK_KEY_PRESS, GDK_KEY_RELEASE })
+    {
+        auto* event = gdk_event_new (type);
+        event->key.window = GDK_WINDOW (g_object_ref (gtk_widget_get_window (GTK_WIDGET (view))));
+        event->key.keyval = keyValue;
+        event->key.state = modifiers;
+        event->key.hardware_keycode = static_cast<guint16> (keys[0].keycode);
+        event->key.time = GDK_CURRENT_TIME;
+        gdk_event_set_device (event, gdk_seat_get_keyboard (gdk_display_get_default_seat (display)));
+        if (! gtk_widget_event (GTK_WIDGET (view), event) && type == GDK_KEY_PRESS)
+            gtk_widget_event (GTK_WIDGET (view), event); // see offerToPage
+        gdk_event_free (event);
+    }
+    g_free (keys);
+}
+
+void PageKeys::showFocus (bool isShown)
+{
+    if (gtk_window_has_toplevel_focus (GTK_WINDOW (window)))
+        return;                                          // the page has the keyboard itself
+    auto* event = gdk_event_new (GDK_FOCUS_CHANGE);
+    event->focus_change.window = GDK_WINDOW (g_object_ref (gtk_widget_get_window (GTK_WIDGET (view))));
+    event->focus_change.in = isShown;
+    gtk_widget_send_focus_change (GTK_WIDGET (view), event);
+    gdk_event_free (event);
+}
+}

@@ -1,0 +1,35 @@
+// The keyboard. The page gets each key first; what it has no use for leads back or goes to the program. The program keeps the
+// keyboard as long as nothing can be typed in the page, and hands over the keys that move it.
+#pragma once
+
+#include <webkit2/webkit2.h>
+
+#include "browser_host/Program.h"
+
+namespace host
+{
+class PageKeys
+{
+public:
+    // window: the one that the page shows in while no film fills the screen
+    PageKeys (WebKitWebView* pageView, GtkWidget* pageWindow, Program& mainProgram);
+
+    std::function<void()> onWayBack;                     // Escape
+    std::function<bool()> showsOthers;                   // a page that isn't the program's
+
+    void press (unsigned keyValue, unsigned modifiers);  // one that the program hands over
+    void showFocus (bool isShown);                       // marks the link that Tab has come to, although the program has the keyboard
+
+private:
+    bool pressed (GdkEventKey* key);
+    bool offerToPage (GdkEventKey& key);
+    bool passOn (const GdkEventKey& key);
+    bool clicked (GdkEvent* release);
+    void askForKeys();
+
+    WebKitWebView* const view;
+    GtkWidget* const window;
+    Program& program;
+    guint32 lastUsed = 0;                                // when the latest key was pressed that the page had a use for
+};
+}

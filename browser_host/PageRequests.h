@@ -1,0 +1,33 @@
+// What pages fetch through the program: everything on the servers that only the market-data library answers for. The page that
+// tells of an error is read from the host's own folder.
+#pragma once
+
+#include <map>
+#include <string>
+
+#include <webkit2/webkit2.h>
+
+#include "browser_host/Program.h"
+
+namespace host
+{
+class PageRequests
+{
+public:
+    PageRequests (WebKitWebContext* context, Program& mainProgram, std::string errorFile);
+
+    void setStyle (const std::string& name) { style = name; }                    // of the page that tells of an error
+    void answerArrived (const std::string& text);        // from the program
+
+private:
+    void requested (WebKitURISchemeRequest* request);
+    void answer (WebKitURISchemeRequest* request, const std::string& body);
+    std::string readErrorPage() const;
+
+    Program& program;
+    const std::string errorFile;
+    std::string style;
+    std::map<unsigned, WebKitURISchemeRequest*> waiting; // for the program
+    unsigned lastNumber = 0;
+};
+}
