@@ -9,6 +9,7 @@ namespace host
 FilmScreen::FilmScreen (WebKitWebView* pageView, GtkWidget* pageWindow, Program& mainProgram) : view (pageView), window (pageWindow), program (mainProgram)
 {
     connect<&FilmScreen::open> (view, "enter-fullscreen", this);
+    connect<&FilmScreen::engineLeaves> (view, "leave-fullscreen", this);
     keepInFrontAfterClicks (GTK_WIDGET (view));
     keepInFrontAfterClicks (window);
 
@@ -69,10 +70,24 @@ bool FilmScreen::keyPressed (GdkEventKey* key)
     return true;
 }
 
+// The engine hears of it, too, and says when it has left the window. Without that it might never fill the screen again. But a page that
+// hangs would keep it waiting.
 bool FilmScreen::stateChanged (GdkEventWindowState* event)
 {
-    if ((event->changed_mask & ~event->new_window_state & GDK_WINDOW_STATE_FULLSCREEN) != 0)
-        callLater<&FilmScreen::close> (this);
+    constexpr guint patience = 2000;                     // milliseconds
+    if ((event->changed_mask & ~event->new_window_state & GDK_WINDOW_STATE_FULLSCREEN) != 0 && patienceEnds == 0)
+        patienceEnds = g_timeout_add (patience, [] (gpointer self) -> gboolean
+        {
+            static_cast<FilmScreen*> (self)->patienceEnds = 0;
+            static_cast<FilmScreen*> (self)->close();
+            return G_SOURCE_REMOVE;
+        }, this);
+    return false;
+}
+
+bool FilmScreen::engineLeaves()
+{
+    callLater<&FilmScreen::close> (this);
     return false;
 }
 
@@ -80,6 +95,8 @@ void FilmScreen::close()
 {
     if (screen == nullptr)
         return;
+    if (const auto timer = std::exchange (patienceEnds, 0); timer != 0)
+        g_source_remove (timer);
     moveView (window);
     gtk_widget_destroy (std::exchange (screen, nullptr));
 

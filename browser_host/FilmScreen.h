@@ -23,6 +23,7 @@ public:
 
 private:
     bool open();
+    bool engineLeaves();
     bool stateChanged (GdkEventWindowState* event);
     bool keyPressed (GdkEventKey* key);
     bool closeRequested (GdkEvent* event);
@@ -34,6 +35,7 @@ private:
     GtkWidget* const window;
     Program& program;
     GtkWidget* screen = nullptr;                         // the film's window, while it fills the screen
+    guint patienceEnds = 0;                              // a timer: then the window closes also when the engine hasn't left it
     const GtkWidget* pressedIn = nullptr;                // the view's window at the latest press of a mouse button,
     guint32 lastPress = 0;                               // and when that was
 };
