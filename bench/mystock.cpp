@@ -4,9 +4,11 @@
 
 #include "QZ_Common/UserChange.h"
 #include "QZ_Common/UserManager.h"
+#include "bench/Screen.h"
 #include "mystock/KeyboardSpirit.h"
 #include "mystock/MyStockManager.h"
 #include "mystock/StockImport.h"
+#include "widgets/LookAndFeelManager.h"
 
 namespace
 {
@@ -41,13 +43,14 @@ void keyToPaintedList (benchmark::State& state)
 {
     keyboardspirit list { {} };
     list.setSize (300, 270);
+    WindowPicture picture (list.getWidth(), list.getHeight());
     const char* const texts[] { "6", "60", "600", "z", "zg", "03" };
     size_t i = 0;
     for (auto _ : state)
     {
         const juce::String text (texts[i++ % std::size (texts)]);
         list.handleKey (juce::KeyPress (static_cast<int> (text.getLastCharacter())), text);
-        benchmark::DoNotOptimize (list.createComponentSnapshot (list.getLocalBounds()));
+        picture.paint (list, list.getLocalBounds());
     }
 }
 BENCHMARK (keyToPaintedList)->Unit (benchmark::kMillisecond);
@@ -83,8 +86,10 @@ int main (int argc, char** argv)
     folder.createDirectory();
     folder.setAsCurrentWorkingDirectory();
     dvx_init ("[market]\nstart=2024-05-10 10:30:00\n");
+    CLookAndFeelMgr::getInstance();
     benchmark::Initialize (&argc, argv);
     benchmark::RunSpecifiedBenchmarks();
+    CLookAndFeelMgr::deleteInstance();
     CMyStockMgr::deleteInstance();
     dvx_fini();
     folder.deleteRecursively();

@@ -2,6 +2,7 @@
 #include <benchmark/benchmark.h>
 #include <dvex/lifecycle.h>
 
+#include "bench/Screen.h"
 #include "shell/PageHost.h"
 #include "shell/Panels.h"
 
@@ -24,12 +25,13 @@ public:
     {
         host.openPage ({ .file = file, .params = { .code = "SH600000" } });
         juce::MessageManager::getInstance()->runDispatchLoopUntil (0);
-        benchmark::DoNotOptimize (host.createComponentSnapshot (host.getLocalBounds()));
+        picture.paint (host, host.getLocalBounds());
     }
 
 private:
     LabelPageComponent tabs;
     PageHost host { tabs };
+    WindowPicture picture { 1920, 942 };
 };
 
 void openPage (benchmark::State& state, const char* file)

@@ -3,6 +3,7 @@
 #include <benchmark/benchmark.h>
 #include <dvex/lifecycle.h>
 
+#include "bench/Screen.h"
 #include "stock/DayPanels.h"
 #include "stock/StockInfoPanels.h"
 #include "widgets/LookAndFeelManager.h"
@@ -11,24 +12,19 @@ namespace
 {
 constexpr int pageWidth = 1900, pageHeight = 982, numRows = 264;
 
-template <typename Panel> class Screen : public Panel
+template <typename Panel> class Painted : public Panel
 {
 public:
-    Screen (int width, int height) : Panel (PanelContext { .componentName = "Panel" }), picture (juce::Image::RGB, width, height, true, juce::SoftwareImageType())
-    {
-        this->setSize (width, height);
-    }
-    void paintPicture()
-    {
-        juce::Graphics g (picture);
-        this->paintEntireComponent (g, true);
-    }
-    juce::Image picture;
+    Painted (int width, int height) : Panel (PanelContext { .componentName = "Panel" }), picture (width, height) { this->setSize (width, height); }
+    void paintPicture() { picture.paint (*this, this->getLocalBounds()); }
+
+private:
+    WindowPicture picture;
 };
 
-struct Trades final : Screen<CFenBiDetail>
+struct Trades final : Painted<CFenBiDetail>
 {
-    Trades() : Screen (pageWidth, pageHeight)
+    Trades() : Painted (pageWidth, pageHeight)
     {
         params.code = "SZ000001";                        // hidden, so nothing else comes in
         for (int i = 0; i < numRows; ++i)
@@ -70,8 +66,8 @@ void textsAlone (benchmark::State& state)
 
 void quote (benchmark::State& state)
 {
-    Screen<CStockInfoFive> orders (380, 265);
-    Screen<CStockInfoDetail> figures (380, 270);
+    Painted<CStockInfoFive> orders (380, 265);
+    Painted<CStockInfoDetail> figures (380, 270);
     for (auto* panel : { static_cast<StockPanel*> (&orders), static_cast<StockPanel*> (&figures) })
     {
         panel->setVisible (true);

@@ -1,61 +1,58 @@
 // The table under load: 5,000 rows of which some 30 are on screen, as a live list paints them.
 #include <benchmark/benchmark.h>
 
+#include "bench/Screen.h"
 #include "widgets/LookAndFeelManager.h"
 #include "widgets/demo/SampleTable.h"
 
 namespace
 {
-struct Screen
+struct TableWindow
 {
-    Screen() : picture (juce::Image::RGB, 1280, 26 + 30 * 26 + 2, true, juce::SoftwareImageType())
+    TableWindow()
     {
         table.setVisible (true);
-        table.setSize (picture.getWidth(), picture.getHeight());
+        table.setSize (width, height);
         table.getTable().getView().reportVisibleRange();
         paint();
     }
+    void paint() { picture.paint (table, table.getLocalBounds()); }
 
-    void paint()
-    {
-        juce::Graphics g (picture);
-        table.paintEntireComponent (g, true);
-    }
-
-    juce::Image picture;
+    static constexpr int width = 1280, height = 26 + 30 * 26 + 2;
+    WindowPicture picture { width, height };
     SampleTable table;
 };
 
 // Ten times a second every row on screen changes: the new cells and the picture of them.
 void liveFrame (benchmark::State& state)
 {
-    Screen screen;
+    TableWindow window;
     for (auto _ : state)
     {
-        screen.table.updateVisibleRows();
-        screen.paint();
+        window.table.updateVisibleRows();
+        window.paint();
     }
 }
 
 // Nothing changed, such as under a window that was moved away.
 void unchangedFrame (benchmark::State& state)
 {
-    Screen screen;
+    TableWindow window;
     for (auto _ : state)
-        screen.paint();
+        window.paint();
 }
 
 // From the first row to the last one, a page at a time, with each page painted.
 void scrollToEnd (benchmark::State& state)
 {
-    Screen screen;
-    auto& view = screen.table.getTable().getView();
+    TableWindow window;
+    auto& view = window.table.getTable().getView();
     for (auto _ : state)
         for (int row = 0; row < SampleTable::numSecurities; row += 30)
         {
             view.scrollToRow (row);
             view.reportVisibleRange();
-            screen.paint();
+            window.paint();
         }
 }
 

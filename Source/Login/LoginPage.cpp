@@ -310,5 +310,5 @@ void LoginPage::paint (juce::Graphics& g)
     }
     g.setColour (juce::Colour (0xff333333));
     g.setFont (titleFont);
-    g.drawText ("欢迎使用"_s + juce::String (ProductDisplayName), getLocalBounds().withTrimmedLeft (pictureWidth + 30).removeFromTop (64), juce::Justification::centredLeft);
+    drawText (g, "欢迎使用"_s + juce::String (ProductDisplayName), getLocalBounds().withTrimmedLeft (pictureWidth + 30).removeFromTop (64), juce::Justification::centredLeft);
 }

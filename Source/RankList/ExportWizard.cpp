@@ -53,7 +53,7 @@ void drawHeading (juce::Graphics& g, const juce::String& text, int y)
 {
     g.setColour (dark);
     g.setFont (makeYaHeiFont (20.0f));
-    g.drawText (text, 20, y, 340, 30, juce::Justification::centredLeft);
+    drawText (g, text, 20, y, 340, 30, juce::Justification::centredLeft);
 }
 
 //======================================================================================================================
@@ -94,7 +94,7 @@ public:
         drawBox (g, { 20, 85, getWidth() - 40, getHeight() - 102 });
         g.setColour (grey);
         g.setFont (makeYaHeiFont (18.0f));
-        g.drawText ("请选择导出类型"_s, 0, 155, getWidth(), 25, juce::Justification::centred);
+        drawText (g, "请选择导出类型"_s, 0, 155, getWidth(), 25, juce::Justification::centred);
     }
 
     void resized() override

@@ -278,9 +278,9 @@ void CLiteQuotationComponent::paintListBoxItem (int row, juce::Graphics& g, int 
     const bool isMember = recent && getWatchLists().isMyStock && getWatchLists().isMyStock (code);
     g.setColour (findColour (isMember ? skin::narrowList::myStock : skin::narrowList::text));
     g.setFont (nameFont);
-    g.drawText (name, column.removeFromTop (height / 2), juce::Justification::centredLeft);
+    drawText (g, name, column.removeFromTop (height / 2), juce::Justification::centredLeft);
     g.setFont (codeFont);
-    g.drawText (shortCode, column, juce::Justification::centredLeft);
+    drawText (g, shortCode, column, juce::Justification::centredLeft);
 
     juce::String price ("一"_s), change;
     int colour = skin::window::flat;
@@ -293,8 +293,8 @@ void CLiteQuotationComponent::paintListBoxItem (int row, juce::Graphics& g, int 
     }
     g.setColour (findColour (colour));
     area.removeFromRight (10);
-    g.drawText (change, area.removeFromRight (widthOf (nameFont, change)), juce::Justification::centredRight);
-    g.drawText (price, area, juce::Justification::centred);
+    drawText (g, change, area.removeFromRight (widthOf (nameFont, change)), juce::Justification::centredRight);
+    drawText (g, price, area, juce::Justification::centred);
 
     g.setColour (findColour (skin::narrowList::line));
     g.fillRect (1, height - 1, width - 2, 1);

@@ -40,7 +40,7 @@ void CAddMyStockComponent::paint (juce::Graphics& g)
 {
     g.setColour (juce::Colour (addTextColour));
     g.setFont (makeYaHeiFont (20.0f, juce::Font::bold));
-    g.drawText ("暂无股票 点击添加"_s, 0, button.getBottom() + textGap, getWidth(), textHeight, juce::Justification::centred, true);
+    drawText (g, "暂无股票 点击添加"_s, 0, button.getBottom() + textGap, getWidth(), textHeight, juce::Justification::centred, true);
 }
 
 //======================================================================================================================
@@ -61,5 +61,5 @@ void CTextLabel::paint (juce::Graphics& g)
     g.fillAll (findColour (skin::pageTabs::strip));
     g.setColour (findColour (skin::pageTabs::text));
     g.setFont (makeYaHeiFont (18.0f));
-    g.drawText (text, getLocalBounds().withTrimmedLeft (stripIndent), juce::Justification::centredLeft, true);
+    drawText (g, text, getLocalBounds().withTrimmedLeft (stripIndent), juce::Justification::centredLeft, true);
 }

@@ -110,11 +110,11 @@ void CRankComponent::paint (juce::Graphics& g)
     const auto& title = rankings[ranking].title;
     const int periodX = getWidth() - 135;
     const bool reachesPeriod = period.isVisible() && (getWidth() + getTextWidth (g.getCurrentFont(), title)) / 2 > periodX;
-    g.drawText (title, 0, 0, reachesPeriod ? periodX : getWidth(), titleHeight, juce::Justification::centred);
+    drawText (g, title, 0, 0, reachesPeriod ? periodX : getWidth(), titleHeight, juce::Justification::centred);
     if (period.isVisible())
     {
         g.setColour (findColour (skin::ranking::period));
-        g.drawText ("周期："_s, periodX, 0, 50, titleHeight, juce::Justification::centred);
+        drawText (g, "周期："_s, periodX, 0, 50, titleHeight, juce::Justification::centred);
     }
 }
 

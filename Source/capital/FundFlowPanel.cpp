@@ -133,10 +133,10 @@ void TipFundComponent::paint (juce::Graphics& g)
         auto row = area.removeFromTop (unit).withTrimmedLeft (margin);
         g.setFont (figureFont());
         g.setColour (getSkinColour (skin::window::flat));
-        g.drawText (caption, row, juce::Justification::centredLeft);
+        drawText (g, caption, row, juce::Justification::centredLeft);
         g.setColour (getSkinColour (colourId));
         if (flow)
-            g.drawText (formatAmount ((double) amount), row.withTrimmedLeft (getTextWidth (figureFont(), caption) + 8), juce::Justification::centredLeft);
+            drawText (g, formatAmount ((double) amount), row.withTrimmedLeft (getTextWidth (figureFont(), caption) + 8), juce::Justification::centredLeft);
     };
     const auto figures = flow.value_or (v1::FundFlow());
     const bool inward = figures.mainNet >= 0;
@@ -150,9 +150,9 @@ void TipFundComponent::paint (juce::Graphics& g)
     g.setColour (getSkinColour (skin::ranking::titleText));
     g.setFont (partFont());
     box = box.withTrimmedLeft (margin / 2);
-    g.drawText (getFlowParts (figures)[(size_t) part].name, box.removeFromTop (box.getHeight() / 2), juce::Justification::centredLeft);
+    drawText (g, getFlowParts (figures)[(size_t) part].name, box.removeFromTop (box.getHeight() / 2), juce::Justification::centredLeft);
     if (flow)
-        g.drawText (formatFlowPart (figures, part), box, juce::Justification::centredLeft);
+        drawText (g, formatFlowPart (figures, part), box, juce::Justification::centredLeft);
 }
 
 //======================================================================================================================
@@ -184,7 +184,7 @@ public:
             const auto cell = titles[in ? 1 : 2];
             g.setFont (partFont());
             g.setColour (getSkinColour (skin::list::text));
-            g.drawText (text, cell, juce::Justification::centredRight);
+            drawText (g, text, cell, juce::Justification::centredRight);
             g.setColour (getSkinColour (in ? skin::window::rise : skin::window::fall));
             g.fillRect (cell.getRight() - getTextWidth (partFont(), text) - 20, cell.getCentreY() - 6, 12, 12);
         }
@@ -198,11 +198,11 @@ public:
             const auto cells = cellsOf (row);
             const auto& amounts = *flow.*size.flow;
             g.setColour (getSkinColour (skin::list::text));
-            g.drawText (size.name, cells[0], juce::Justification::centredLeft, false);
+            drawText (g, size.name, cells[0], juce::Justification::centredLeft, false);
             g.setColour (getSkinColour (skin::window::rise));
-            g.drawText (formatAmount ((double) amounts.in), cells[1], juce::Justification::centredRight, false);
+            drawText (g, formatAmount ((double) amounts.in), cells[1], juce::Justification::centredRight, false);
             g.setColour (getSkinColour (skin::window::fall));
-            g.drawText (formatAmount ((double) amounts.out), cells[2], juce::Justification::centredRight, false);
+            drawText (g, formatAmount ((double) amounts.out), cells[2], juce::Justification::centredRight, false);
             g.setColour (getSkinColour (skin::list::grid));
             g.drawRect (row.withHeight (row.getHeight() + 1).withY (row.getY() - 1));
         }
@@ -289,7 +289,7 @@ void FundFlowComponent::paint (juce::Graphics& g)
     g.fillRect (caption);
     g.setColour (getSkinColour (skin::ranking::titleText));
     g.setFont (makeYaHeiFont (18.0f));
-    g.drawText ("资金分析"_s, caption.withTrimmedLeft (20), juce::Justification::centredLeft, false);
+    drawText (g, "资金分析"_s, caption.withTrimmedLeft (20), juce::Justification::centredLeft, false);
 }
 
 void FundFlowComponent::resized()

@@ -150,14 +150,14 @@ void NorthChart::paint (juce::Graphics& g)
     const juce::Rectangle<int> row (0, 12, getWidth(), 24);
     g.setColour (getSkinColour (skin::minute::legendText));
     g.setFont (makeYaHeiFont (16.0f));
-    g.drawText (unit, row.withTrimmedLeft (17), juce::Justification::centredLeft, false);
+    drawText (g, unit, row.withTrimmedLeft (17), juce::Justification::centredLeft, false);
     g.setFont (makeYaHeiFont (20.0f));
-    g.drawText (title, row, juce::Justification::centred, false);
+    drawText (g, title, row, juce::Justification::centred, false);
     if (const auto value = getLegendValue())
     {
         g.setColour (getSkinColour (signColour (*value)));
         g.setFont (makeYaHeiFont (17.0f));
-        g.drawText (formatFixed (*value / hundredMillion, 2) + "亿"_s, row.withTrimmedLeft (64), juce::Justification::centredLeft, false);
+        drawText (g, formatFixed (*value / hundredMillion, 2) + "亿"_s, row.withTrimmedLeft (64), juce::Justification::centredLeft, false);
     }
 }
 

@@ -72,12 +72,12 @@ public:
             const auto& item = items[i];
             const auto area = places[i];
             g.setColour (getSkinColour (skin::northbound::title));
-            g.drawText (item.name, area, juce::Justification::centredLeft, false);
+            drawText (g, item.name, area, juce::Justification::centredLeft, false);
             if (! isClear && ! amounts)
                 continue;
             const double amount = isClear ? 0 : *amounts.*item.amount;
             g.setColour (getSkinColour (colourIdOf (isClear ? Tone::flat : item.tone, amount)));
-            g.drawText (isClear ? noValue : formatAmount (amount), area, juce::Justification::centredRight, false);
+            drawText (g, isClear ? noValue : formatAmount (amount), area, juce::Justification::centredRight, false);
         }
     }
 
@@ -207,10 +207,10 @@ void NorthCapital::drawTitle (juce::Graphics& g, juce::Rectangle<int> area) cons
 
     const auto title = channelName + " 北向"_s;
     g.setColour (getSkinColour (skin::northbound::title));
-    g.drawText (title, area.removeFromLeft (getTextWidth (titleFont(), title) + 15), juce::Justification::centredLeft, false);
+    drawText (g, title, area.removeFromLeft (getTextWidth (titleFont(), title) + 15), juce::Justification::centredLeft, false);
     const auto time = quote.isTimeToClear() ? 0 : quote.getDyna().time;
     g.setColour (getSkinColour (skin::northbound::text));
-    g.drawText ("日期 : "_s + toText (toDay (time)), area, juce::Justification::centredLeft, false);
+    drawText (g, "日期 : "_s + toText (toDay (time)), area, juce::Justification::centredLeft, false);
 }
 
 void NorthCapital::drawShares (juce::Graphics& g, juce::Rectangle<int> area) const
@@ -244,8 +244,8 @@ void NorthCapital::drawShares (juce::Graphics& g, juce::Rectangle<int> area) con
         g.setColour (getSkinColour (parts[i].fillId));
         g.fillRect (segment);
         g.setColour (getSkinColour (parts[i].nameId));
-        g.drawText (parts[i].name, segment.withY (area.getY()).withHeight (area.getHeight()), juce::Justification::centredBottom, false);
+        drawText (g, parts[i].name, segment.withY (area.getY()).withHeight (area.getHeight()), juce::Justification::centredBottom, false);
         g.setColour (parts[i].fillId == skin::northbound::flatBar ? getSkinColour (skin::northbound::text) : juce::Colours::white);
-        g.drawText (textOf (parts[i]), segment, juce::Justification::centred, false);
+        drawText (g, textOf (parts[i]), segment, juce::Justification::centred, false);
     }
 }

@@ -52,7 +52,7 @@ public:
         auto area = getLocalBounds();
         g.setFont (makeYaHeiFont (16.0f));
         g.setColour (juce::Colour (0xff333333));
-        g.drawText ("仓位控制"_s, area.removeFromTop (30), juce::Justification::centredLeft, false);
+        drawText (g, "仓位控制"_s, area.removeFromTop (30), juce::Justification::centredLeft, false);
 
         auto& chart = owner.chart;
         const auto candles = chart.getChartArea();
@@ -61,7 +61,7 @@ public:
         {
             const int y = area.getY() + (int) ((float) (rows - level) * step);
             g.setColour (greyText);
-            g.drawText (describePosition (level), candles.getRight() + 3, y - 9, getWidth() - candles.getRight() - 3, 18, juce::Justification::centredLeft, false);
+            drawText (g, describePosition (level), candles.getRight() + 3, y - 9, getWidth() - candles.getRight() - 3, 18, juce::Justification::centredLeft, false);
             g.setColour (juce::Colours::black.withAlpha (0.1f));
             for (int x = 0; x < candles.getRight(); x += 7)
                 g.fillRect (x, y, 3, 1);
@@ -132,8 +132,8 @@ void Position_K::paint (juce::Graphics& g)
     const auto& bars = chart.getData();
     g.setColour (greyText);
     g.setFont (makeYaHeiFont (14.0f));
-    g.drawText (toText (toDay (bars.getBarTime (bars.getFirstIndex()))), dateArea, juce::Justification::centredLeft, false);
-    g.drawText (toText (toDay (bars.getBarTime (bars.getLastIndex()))), dateArea, juce::Justification::centredRight, false);
+    drawText (g, toText (toDay (bars.getBarTime (bars.getFirstIndex()))), dateArea, juce::Justification::centredLeft, false);
+    drawText (g, toText (toDay (bars.getBarTime (bars.getLastIndex()))), dateArea, juce::Justification::centredRight, false);
 }
 
 void Position_K::paintOverChildren (juce::Graphics& g)

@@ -36,7 +36,7 @@ void drawPositionTitle (juce::Graphics& g, const juce::String& title, int y)
     const auto height = (int) font.getHeight();
     g.setColour (juce::Colours::black);
     g.setFont (font);
-    g.drawText (title, 45, y, getTextWidth (font, title), height, juce::Justification::topLeft, false);
+    drawText (g, title, 45, y, getTextWidth (font, title), height, juce::Justification::topLeft, false);
     g.setColour (juce::Colour (0xff169dff));
     g.fillRoundedRectangle (30.0f, (float) y, 5.0f, (float) height, 2.5f);
 }
@@ -75,21 +75,21 @@ void PositionImageCom::paint (juce::Graphics& g)
 
     g.setColour (darkText);
     g.setFont (makeYaHeiFont (24.0f));
-    g.drawText (gauge.title, arc.withTrimmedTop (arc.getHeight() - 30), juce::Justification::centred, false);
+    drawText (g, gauge.title, arc.withTrimmedTop (arc.getHeight() - 30), juce::Justification::centred, false);
     area.removeFromTop (12);                             // the marker reaches so far down
     g.setColour (greyText);
     g.setFont (makeYaHeiFont (18.0f));
-    g.drawText ("-100", area.removeFromLeft (40), juce::Justification::centred, false);
-    g.drawText ("100", area.removeFromRight (40), juce::Justification::centredLeft, false);
+    drawText (g, "-100", area.removeFromLeft (40), juce::Justification::centred, false);
+    drawText (g, "100", area.removeFromRight (40), juce::Justification::centredLeft, false);
     if (score == noScore)
         return;
 
     const auto level = getPositionLevel (aspect, score);
     g.setFont (makeYaHeiFont (16.0f));
-    g.drawText (level.text, area.expanded (10, 0), juce::Justification::centred, false);
+    drawText (g, level.text, area.expanded (10, 0), juce::Justification::centred, false);
     g.setColour (level.colour);
     g.setFont (makeYaHeiFont (36.0f));
-    g.drawText (juce::String (score), arc.withSizeKeepingCentre (arc.getWidth(), 36).translated (0, -2), juce::Justification::centred, false);
+    drawText (g, juce::String (score), arc.withSizeKeepingCentre (arc.getWidth(), 36).translated (0, -2), juce::Justification::centred, false);
 
     const auto marker = juce::Point<int> (arc.getCentreX(), arc.getBottom()) + getMarkerOffset (score);
     g.setColour (juce::Colours::white);
@@ -182,5 +182,5 @@ void PositionDiaplay::paint (juce::Graphics& g)
         draw (findPicture (92), text.x + draw (findPicture (93 + weight), text.x, text.y) + 1, text.y);
     g.setColour (juce::Colour (0xfff0f0f0));
     g.setFont (makeYaHeiFont (26.0f));
-    g.drawText (updateText, text.x, text.y + 89, 400, 28, juce::Justification::centredLeft, false);
+    drawText (g, updateText, text.x, text.y + 89, 400, 28, juce::Justification::centredLeft, false);
 }

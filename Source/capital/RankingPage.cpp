@@ -215,7 +215,7 @@ void RankingPage::paint (juce::Graphics& g)
     {
         g.setColour (getSkinColour (skin::window::flat));
         g.setFont (makeYaHeiFont (20.0f));
-        g.drawText ("暂无搜索结果"_s, getLocalBounds().withTrimmedTop (getHeight() / 2).removeFromTop (30), juce::Justification::centred);
+        drawText (g, "暂无搜索结果"_s, getLocalBounds().withTrimmedTop (getHeight() / 2).removeFromTop (30), juce::Justification::centred);
     }
     else if (shown == Lists::both)
     {

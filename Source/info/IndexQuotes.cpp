@@ -27,7 +27,7 @@ void Quote_Label::paint (juce::Graphics& g)
         const int width = getTextWidth (g.getCurrentFont(), text);
         if (width > area.getWidth())                     // a figure that is cut off would read as another one
             area = {};
-        g.drawText (text, area.removeFromLeft (width + gap), juce::Justification::centredLeft);
+        drawText (g, text, area.removeFromLeft (width + gap), juce::Justification::centredLeft);
     };
     g.setFont (makeYaHeiFont (16.0f));
     g.setColour (findColour (skin::statusBar::indexName));

@@ -159,5 +159,5 @@ void LimitUp_BlockAnalysis::paintCell (juce::Graphics& g, int row, int column, i
     const bool isLink = column == leader && hoveredColumn == leader && row == hover.getRow();
     g.setColour (isLink ? getSkinColour (skin::list::textOver) : description.textColour == 0xffffffff ? getSkinColour (skin::list::text) : juce::Colour (description.textColour));
     g.setFont (makeYaHeiFont (20.0f));
-    g.drawText (texts[column - 1], textArea (column, width, height), description.justification, true);
+    drawText (g, texts[column - 1], textArea (column, width, height), description.justification, true);
 }

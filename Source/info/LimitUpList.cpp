@@ -81,8 +81,8 @@ void LimitUp_InfoComponent::paintListBoxItem (int row, juce::Graphics& g, int wi
     juce::Rectangle<int> rest (0, 0, width, height);
     int parts = 5;
     for (const auto& text : { juce::Time (stock.tradeDateTime * 1000).formatted ("%H:%M:%S"), stock.name, stock.status, stock.combat })
-        g.drawText (text, rest.removeFromLeft (rest.getWidth() / parts--), juce::Justification::centred, false);
-    g.drawText (formatFixed (stock.incRatio, 2) + "%", 0, 0, width - rightMargin, height, juce::Justification::centredRight, false);       // its own part may be too narrow
+        drawText (g, text, rest.removeFromLeft (rest.getWidth() / parts--), juce::Justification::centred, false);
+    drawText (g, formatFixed (stock.incRatio, 2) + "%", 0, 0, width - rightMargin, height, juce::Justification::centredRight, false);       // its own part may be too narrow
 
     g.setColour (findColour (row == hover.getRow() ? skin::limitUp::lineOver : skin::list::grid));
     g.fillRect (0, height - 1, width, 1);

@@ -34,7 +34,7 @@ void LiveStateButton::paintButton (juce::Graphics& g, bool, bool)
     const auto caption = getButtonText();
     int x = (getWidth() - pitch * caption.length() + 2) / 2;
     for (auto c = caption.getCharPointer(); ! c.isEmpty(); ++c, x += pitch)
-        g.drawText (juce::String::charToString (*c), x, 0, fontHeight, getHeight(), juce::Justification::centred, false);
+        drawText (g, juce::String::charToString (*c), x, 0, fontHeight, getHeight(), juce::Justification::centred, false);
 }
 
 //======================================================================================================================
@@ -89,8 +89,8 @@ void MengcengComponent::paint (juce::Graphics& g)
 
     g.setColour (juce::Colours::white);
     g.setFont (makeYaHeiFont (static_cast<float> (juce::jmin (48, titleArea.getHeight()))));     // low panels have a smaller title
-    g.drawText (info.title, titleArea, juce::Justification::bottomLeft, false);
+    drawText (g, info.title, titleArea, juce::Justification::bottomLeft, false);
     g.setFont (makeYaHeiFont (20.0f));
-    g.drawText ("主讲人："_s + info.nickname, nicknameArea, juce::Justification::centredLeft, true);
-    g.drawText (info.start + "-" + info.end, timeArea, juce::Justification::centredLeft, false);
+    drawText (g, "主讲人："_s + info.nickname, nicknameArea, juce::Justification::centredLeft, true);
+    drawText (g, info.start + "-" + info.end, timeArea, juce::Justification::centredLeft, false);
 }

@@ -123,7 +123,7 @@ void CNewsListView::paintListBoxItem (int row, juce::Graphics& g, int width, int
     juce::Rectangle<int> area (5, 0, width - 10, height);
     const auto write = [&] (const juce::String& text)
     {
-        g.drawText (text, area.removeFromLeft (getTextWidth (g.getCurrentFont(), text)), juce::Justification::centredLeft, false);
+        drawText (g, text, area.removeFromLeft (getTextWidth (g.getCurrentFont(), text)), juce::Justification::centredLeft, false);
     };
     g.setColour (findColour (skin::list::newsTag));
     write ("[" + data.getKindName() + "]");
@@ -131,8 +131,8 @@ void CNewsListView::paintListBoxItem (int row, juce::Graphics& g, int width, int
     if (kind == CGongGaoData::Kind::papers && record->secName.isNotEmpty())
         write (record->secName + ":  ");
     const auto date = area.removeFromRight (dateWidth).withTrimmedRight (dateMargin);
-    g.drawText (record->title, area, juce::Justification::centredLeft, true);
-    g.drawText (record->date.upToFirstOccurrenceOf (" ", false, false), date, juce::Justification::centredRight, false);
+    drawText (g, record->title, area, juce::Justification::centredLeft, true);
+    drawText (g, record->date.upToFirstOccurrenceOf (" ", false, false), date, juce::Justification::centredRight, false);
 }
 
 void CNewsListView::listBoxItemClicked (int row, const juce::MouseEvent& event)

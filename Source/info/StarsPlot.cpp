@@ -77,7 +77,7 @@ int CStarsXCoord::valueToX (double value) const
 
 void CStarsXCoord::drawTick (juce::Graphics& g, const StarsTick& tick) const
 {
-    g.drawText (formatFixed (tick.value, 2), tick.pixel, 6, 42, getHeight() - 6, juce::Justification::centredTop, true);
+    drawText (g, formatFixed (tick.value, 2), tick.pixel, 6, 42, getHeight() - 6, juce::Justification::centredTop, true);
 }
 
 //======================================================================================================================
@@ -127,7 +127,7 @@ juce::String CStarsYCoord::getTickText (const StarsTick& tick) const
 
 void CStarsYCoord::drawTick (juce::Graphics& g, const StarsTick& tick) const
 {
-    g.drawText (getTickText (tick), 0, tick.pixel - 15, getWidth() - 4, 18, juce::Justification::centredRight, true);
+    drawText (g, getTickText (tick), 0, tick.pixel - 15, getWidth() - 4, 18, juce::Justification::centredRight, true);
 }
 
 //======================================================================================================================
@@ -241,5 +241,5 @@ void CStarsMainBlock::drawName (juce::Graphics& g, const Bubble& bubble) const
     g.fillRect (area);
     g.setColour (getSkinColour (skin::hotSpot::nameText));
     g.setFont (font);
-    g.drawText (bubble.name, area, juce::Justification::centred, false);
+    drawText (g, bubble.name, area, juce::Justification::centred, false);
 }

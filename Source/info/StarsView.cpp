@@ -46,7 +46,7 @@ void CStarsTitle::paint (juce::Graphics& g)
     const auto write = [&] (const juce::String& text, int colour, int gap)
     {
         g.setColour (getSkinColour (colour));
-        g.drawText (text, area, juce::Justification::bottomLeft, true);
+        drawText (g, text, area, juce::Justification::bottomLeft, true);
         area.removeFromLeft (getTextWidth (g.getCurrentFont(), text) + gap);
     };
 

@@ -148,5 +148,5 @@ void StatusComponent::paint (juce::Graphics& g)
     g.fillRect (0, news.getY() - 1, getWidth(), 1);
     g.setFont (makeYaHeiFont (16.0f));
     g.setColour (findColour (connected ? skin::statusBar::clock : skin::window::rise));
-    g.drawText (clockText, clockArea, juce::Justification::centredRight);
+    drawText (g, clockText, clockArea, juce::Justification::centredRight);
 }

@@ -93,7 +93,7 @@ private:
         {
             g.setColour (juce::Colour (0xff999999));
             g.setFont (makeYaHeiFont (18.0f));
-            g.drawText ("本指标不适用于当前品种"_s, getLocalBounds(), juce::Justification::centred);
+            drawText (g, "本指标不适用于当前品种"_s, getLocalBounds(), juce::Justification::centred);
             return;
         }
         for (const auto& [date, day] : data.getResults())
@@ -183,7 +183,7 @@ public:
     {
         g.setFont (makeYaHeiFont (16.0f));
         g.setColour (findColour (skin::minute::axisText).withAlpha (0.6f));
-        g.drawText ("很抱歉，您没有查看本内容权限"_s, getLocalBounds().removeFromLeft (getWidth() / 2), juce::Justification::centredRight);
+        drawText (g, "很抱歉，您没有查看本内容权限"_s, getLocalBounds().removeFromLeft (getWidth() / 2), juce::Justification::centredRight);
     }
 
     void resized() override { button.setCentrePosition (getWidth() / 2 + button.getWidth() / 2 + 5, getHeight() / 2); }

@@ -42,7 +42,7 @@ void AxisLabel::paint (juce::Graphics& g)
     g.drawRect (getLocalBounds());
     g.setColour (findColour (skin::minute::labelText));
     g.setFont (makeYaHeiFont (fontHeight));
-    g.drawText (text, getLocalBounds(), juce::Justification::centred);
+    drawText (g, text, getLocalBounds(), juce::Justification::centred);
 }
 
 BasicXCoordinate::BasicXCoordinate()
@@ -172,7 +172,7 @@ void BasicXCoordinate::paint (juce::Graphics& g)
             return;
         taken.add (area);
         g.setColour (findColour (mark.colourId));
-        g.drawText (mark.text, area, juce::Justification::centred);
+        drawText (g, mark.text, area, juce::Justification::centred);
     };
 
     if (days.empty())
@@ -229,8 +229,8 @@ void BasicYCoodinate::paint (juce::Graphics& g)
     {
         g.setColour (findColour (mark.colourId));
         const juce::Rectangle<int> area (0, getMarkTextY ((int) mark.position), getWidth(), (int) fontHeight);
-        g.drawText (mark.text, isLeft ? area.withTrimmedRight (4) : area.withTrimmedLeft (4),
-                    isLeft ? juce::Justification::centredRight : juce::Justification::centredLeft);
+        drawText (g, mark.text, isLeft ? area.withTrimmedRight (4) : area.withTrimmedLeft (4),
+                  isLeft ? juce::Justification::centredRight : juce::Justification::centredLeft);
     }
 }
 

@@ -77,7 +77,7 @@ void MinuteTips::paint (juce::Graphics& g)
     for (const auto& [text, colourId] : makeRows (font))
     {
         g.setColour (findColour (colourId));
-        g.drawText (text, area.removeFromTop (rowHeight), juce::Justification::centred);
+        drawText (g, text, area.removeFromTop (rowHeight), juce::Justification::centred);
     }
 }
 

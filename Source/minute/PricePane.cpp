@@ -331,7 +331,7 @@ void MainFormulaBlock::drawMarks (juce::Graphics& g, const QZFormulaDraw& marks)
             continue;
         const double centre = std::max (y, top + height * 0.5);
         top = centre - height * 0.5;
-        g.drawText (text, juce::Rectangle<double> (x - width * 0.5, top, width, height).toFloat(), juce::Justification::centredBottom);
+        drawText (g, text, juce::Rectangle<double> (x - width * 0.5, top, width, height).toFloat(), juce::Justification::centredBottom);
     }
 }
 

@@ -258,7 +258,7 @@ void CodeListComponent::paint (juce::Graphics& g)
         case State::history:
             g.setColour (juce::Colour (greyText));
             g.setFont (makeYaHeiFont (18.0f));
-            g.drawText ("搜索历史"_s, frame.getX() + 8, frame.getY() + 2, 200, 22, juce::Justification::centredLeft);
+            drawText (g, "搜索历史"_s, frame.getX() + 8, frame.getY() + 2, 200, 22, juce::Justification::centredLeft);
             break;
         case State::upload:
             if (const auto picture = findPicture (uploadPicture); picture.isValid())
@@ -270,7 +270,7 @@ void CodeListComponent::paint (juce::Graphics& g)
         case State::imported:
             g.setColour (juce::Colour (greyText));
             g.setFont (makeYaHeiFont (18.0f));
-            g.drawText ("共导入"_s + juce::String (list.getNumResults()) + "只股票"_s, margin, getHeight() - 44, 250, 30, juce::Justification::centredLeft);
+            drawText (g, "共导入"_s + juce::String (list.getNumResults()) + "只股票"_s, margin, getHeight() - 44, 250, 30, juce::Justification::centredLeft);
             break;
         case State::search: break;
     }

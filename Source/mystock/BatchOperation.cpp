@@ -162,8 +162,8 @@ void BatchOperationPanel::paintListBoxItem (int index, juce::Graphics& g, int wi
     }
     g.setColour (juce::Colour (textColour));
     g.setFont (makeYaHeiFont (16.0f));
-    g.drawText (row.code.substring (2), codeX, 0, nameX - codeX, height, juce::Justification::centredLeft, true);
-    g.drawText (row.name, nameX, 0, width - nameX, height, juce::Justification::centredLeft, true);
+    drawText (g, row.code.substring (2), codeX, 0, nameX - codeX, height, juce::Justification::centredLeft, true);
+    drawText (g, row.name, nameX, 0, width - nameX, height, juce::Justification::centredLeft, true);
 }
 
 void BatchOperationPanel::paint (juce::Graphics& g)
@@ -171,8 +171,8 @@ void BatchOperationPanel::paint (juce::Graphics& g)
     g.fillAll (juce::Colours::white);
     g.setColour (juce::Colour (textColour));
     g.setFont (makeYaHeiFont (16.0f));
-    g.drawText ("代码"_s, codeX + list.getX(), 0, 80, 30, juce::Justification::centredLeft);
-    g.drawText ("名称"_s, nameX + list.getX(), 0, 120, 30, juce::Justification::centredLeft);
+    drawText (g, "代码"_s, codeX + list.getX(), 0, 80, 30, juce::Justification::centredLeft);
+    drawText (g, "名称"_s, nameX + list.getX(), 0, 120, 30, juce::Justification::centredLeft);
     g.setColour (juce::Colours::grey);
     g.fillRect (getWidth() - buttonColumn, 0, 1, getHeight());
 }

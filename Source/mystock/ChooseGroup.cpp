@@ -288,7 +288,7 @@ void ChooseBlockPanel::paint (juce::Graphics& g)
             g.drawRect (area);
         }
         g.setColour (juce::Colour (textColour));
-        g.drawText (rows[(size_t) row].name, area.reduced (6, 0), juce::Justification::centredLeft, true);
+        drawText (g, rows[(size_t) row].name, area.reduced (6, 0), juce::Justification::centredLeft, true);
     }
 }
 

@@ -101,13 +101,13 @@ void CCodeList::paintListBoxItem (int row, juce::Graphics& g, int width, int hei
     auto area = juce::Rectangle<int> (width, height).reduced (margin, 0);
     g.setFont (makeYaHeiFont (18.0f));
     g.setColour (colour);
-    g.drawText (juce::String (security.shortCode), area.removeFromLeft (codeWidth), juce::Justification::centredLeft, true);
-    g.drawText (juce::String (security.name), area.removeFromLeft (nameWidth), juce::Justification::centredLeft, true);
-    g.drawText (present ? "删除"_s : "添加"_s, area.removeFromRight (area.getWidth() - kindWidth), juce::Justification::centredRight);
+    drawText (g, juce::String (security.shortCode), area.removeFromLeft (codeWidth), juce::Justification::centredLeft, true);
+    drawText (g, juce::String (security.name), area.removeFromLeft (nameWidth), juce::Justification::centredLeft, true);
+    drawText (g, present ? "删除"_s : "添加"_s, area.removeFromRight (area.getWidth() - kindWidth), juce::Justification::centredRight);
     g.setColour (juce::Colour (kindColour));
     for (const auto& category : SearchCategories)
         if (category.kind == security.kind)
-            g.drawText (category.caption, area, juce::Justification::centredLeft);
+            drawText (g, category.caption, area, juce::Justification::centredLeft);
 }
 
 bool CCodeList::keyPressed (const juce::KeyPress& key) { return list.keyPressed (key); }

@@ -22,7 +22,7 @@ void CInputMyStockBlockTip::paint (juce::Graphics& g)
     g.fillRoundedRectangle (getLocalBounds().toFloat(), 2.0f);
     g.setColour (findColour (skin::window::rise));
     g.setFont (makeYaHeiFont (16.0f));
-    g.drawText ("最多为4个汉字"_s, getLocalBounds(), juce::Justification::centred, true);
+    drawText (g, "最多为4个汉字"_s, getLocalBounds(), juce::Justification::centred, true);
 }
 
 //======================================================================================================================
@@ -85,7 +85,7 @@ void CRenameMyStockBlock::paint (juce::Graphics& g)
     g.fillAll (juce::Colours::white);
     g.setColour (juce::Colour (textColour));
     g.setFont (makeYaHeiFont (18.0f));
-    g.drawText ("请输入新板块名称："_s, 40, 25, getWidth() - 80, 30, juce::Justification::centredLeft, true);
+    drawText (g, "请输入新板块名称："_s, 40, 25, getWidth() - 80, 30, juce::Justification::centredLeft, true);
 }
 
 void CRenameMyStockBlock::resized()

@@ -26,7 +26,7 @@ public:
     {
         g.setColour (findColour (over ? skin::tabBar::textOver : skin::tabBar::text));
         g.setFont (makeYaHeiFont (25.0f, juce::Font::bold));
-        g.drawText ("+", getLocalBounds(), juce::Justification::centred);
+        drawText (g, "+", getLocalBounds(), juce::Justification::centred);
     }
 };
 
@@ -42,7 +42,7 @@ public:
         g.fillRect (circle.withSizeKeepingCentre (7.0f, 1.0f));
         g.fillRect (circle.withSizeKeepingCentre (1.0f, 7.0f));
         g.setFont (makeYaHeiFont (17.0f));
-        g.drawText ("添加自选股"_s, getLocalBounds().withTrimmedLeft (18), juce::Justification::centredLeft);
+        drawText (g, "添加自选股"_s, getLocalBounds().withTrimmedLeft (18), juce::Justification::centredLeft);
     }
 };
 

@@ -86,8 +86,8 @@ void selfStockIncome::paintSummary (juce::Graphics& g, juce::Rectangle<int> area
     g.setColour (juce::Colours::black);
     const auto line = area.reduced (29, 0).withY (10).withHeight (22);
     const auto first = hasFigures() ? dayOf (readText (figures, "firstDate")) : "一"_s, latest = hasFigures() ? dayOf (readText (figures, "latestDate")) : "一"_s;
-    g.drawText ("起止时间: "_s + first + " 至 "_s + latest, line, juce::Justification::centredLeft);
-    g.drawText ("统计交易天数: "_s + getText ("days") + (hasFigures() ? "天"_s : juce::String()), line, juce::Justification::centredRight);
+    drawText (g, "起止时间: "_s + first + " 至 "_s + latest, line, juce::Justification::centredLeft);
+    drawText (g, "统计交易天数: "_s + getText ("days") + (hasFigures() ? "天"_s : juce::String()), line, juce::Justification::centredRight);
 
     juce::AttributedString sentence;
     const auto add = [&] (const juce::String& text, juce::uint32 colour) { sentence.append (text, font, juce::Colour (colour)); };
@@ -104,21 +104,21 @@ void selfStockIncome::paintSummary (juce::Graphics& g, juce::Rectangle<int> area
     if (restriction.isNotEmpty() || notice.isNotEmpty())
     {
         g.setColour (black (0.4f));
-        g.drawText (restriction.isNotEmpty() ? restriction : notice, area.withTop (60).withTrimmedBottom (36), juce::Justification::centred);
+        drawText (g, restriction.isNotEmpty() ? restriction : notice, area.withTop (60).withTrimmedBottom (36), juce::Justification::centred);
     }
     else
     {
         const bool rose = hasFigures() && readDouble (figures, "totalEarning") > 0;
         g.setColour (hasFigures() ? juce::Colour (rose ? risingColour : fallingColour) : black (0.4f));
         g.setFont (makeYaHeiFont (44.0f));
-        g.drawText (getText ("totalEarning"), area.withTop (62).withHeight (48), juce::Justification::centred);
+        drawText (g, getText ("totalEarning"), area.withTop (62).withHeight (48), juce::Justification::centred);
         g.setColour (black (0.4f));
         g.setFont (font);
-        g.drawText ("累计涨幅"_s, area.withTop (112).withHeight (20), juce::Justification::centred);
+        drawText (g, "累计涨幅"_s, area.withTop (112).withHeight (20), juce::Justification::centred);
     }
     g.setColour (black (0.4f));
     g.setFont (makeYaHeiFont (16.0f));
-    g.drawText ("注 : 按除权价格计算"_s, area.removeFromBottom (28).reduced (25, 0), juce::Justification::centredRight);
+    drawText (g, "注 : 按除权价格计算"_s, area.removeFromBottom (28).reduced (25, 0), juce::Justification::centredRight);
 }
 
 void selfStockIncome::paintTable (juce::Graphics& g, juce::Rectangle<int> area, bool rising) const
@@ -139,7 +139,7 @@ void selfStockIncome::paintTable (juce::Graphics& g, juce::Rectangle<int> area, 
     }
     g.setColour (juce::Colours::white);
     g.setFont (makeYaHeiFont (18.0f));
-    g.drawText (rising ? "上升阶段"_s : "下降阶段"_s, title.withTrimmedTop (52), juce::Justification::centred);
+    drawText (g, rising ? "上升阶段"_s : "下降阶段"_s, title.withTrimmedTop (52), juce::Justification::centred);
 
     for (const auto& figure : tables[rising ? 1 : 0])
     {
@@ -152,6 +152,6 @@ void selfStockIncome::paintTable (juce::Graphics& g, juce::Rectangle<int> area, 
         g.drawFittedText (getText (figure.key), cell.removeFromTop (52).reduced (3, 0), juce::Justification::centred, 1, 0.7f);
         g.setColour (black (0.6f));
         g.setFont (makeYaHeiFont (15.0f));
-        g.drawText (figure.caption, cell, juce::Justification::centred);
+        drawText (g, figure.caption, cell, juce::Justification::centred);
     }
 }

@@ -222,12 +222,12 @@ void keyboardspirit::paintListBoxItem (int index, juce::Graphics& g, int width, 
     if (options.showCategory)
     {
         g.setColour (text.withAlpha (0.6f));
-        g.drawText (categories[(size_t) index], area.removeFromRight (40), juce::Justification::centredRight, true);
+        drawText (g, categories[(size_t) index], area.removeFromRight (40), juce::Justification::centredRight, true);
         g.setColour (text);
     }
     const int codeWidth = options.showCategory ? juce::jmax (70, width / 4) : width / 2 - margin;
-    g.drawText (juce::String (row.shortCode), area.removeFromLeft (codeWidth).withTrimmedRight (4), juce::Justification::centredLeft, true);
-    g.drawText (juce::String (row.name), area, juce::Justification::centredLeft, true);
+    drawText (g, juce::String (row.shortCode), area.removeFromLeft (codeWidth).withTrimmedRight (4), juce::Justification::centredLeft, true);
+    drawText (g, juce::String (row.name), area, juce::Justification::centredLeft, true);
 }
 
 void keyboardspirit::paint (juce::Graphics& g)
@@ -242,19 +242,19 @@ void keyboardspirit::paint (juce::Graphics& g)
         g.setColour (findColour (skin::keyboardSpirit::title));
         g.fillRect (title);
         g.setColour (findColour (skin::keyboardSpirit::titleText));
-        g.drawText ("键盘精灵"_s, title.reduced (margin, 0), juce::Justification::centredLeft);
+        drawText (g, "键盘精灵"_s, title.reduced (margin, 0), juce::Justification::centredLeft);
     }
 
     g.setColour (text.withAlpha (0.6f));
     if (historyShown && ! rows.empty())
-        g.drawText (options.historyCaption, area.removeFromTop (labelHeight).reduced (margin, 0), juce::Justification::centredLeft);
+        drawText (g, options.historyCaption, area.removeFromTop (labelHeight).reduced (margin, 0), juce::Justification::centredLeft);
     else if (historyShown)
         drawLines (g, wrapText (makeYaHeiFont (16.0f), helpText, (float) (area.getWidth() - 2 * margin)), area.reduced (margin), juce::Justification::topLeft);
     else if (rows.empty())
     {
         const auto line = area.removeFromTop (titleHeight);
         g.setColour (text);
-        g.drawText ("“"_s + typedText + "”未找到匹配项"_s, line.reduced (margin, 0), juce::Justification::centredLeft, true);
+        drawText (g, "“"_s + typedText + "”未找到匹配项"_s, line.reduced (margin, 0), juce::Justification::centredLeft, true);
         g.setColour (juce::Colour (0xff999999));
         g.fillRect (line.getX(), line.getBottom(), line.getWidth(), 1);
     }

@@ -55,7 +55,7 @@ public:
         }
         g.setColour (juce::Colour (textColour));
         g.setFont (makeYaHeiFont (16.0f));
-        g.drawText (text, 2, 0, width - 2, height, juce::Justification::centredLeft, true);
+        drawText (g, text, 2, 0, width - 2, height, juce::Justification::centredLeft, true);
     }
 
     void paintOpenCloseButton (juce::Graphics& g, const juce::Rectangle<float>& area, juce::Colour, bool) override
@@ -256,7 +256,7 @@ void CStockSelect::paintListBoxItem (int row, juce::Graphics& g, int width, int 
         if (icon.isValid())
             g.drawImageAt (icon, cell.getX(), (height - icon.getHeight()) / 2);
         g.setColour (juce::Colour (textColour));
-        g.drawText (juce::String (members[(size_t) index].name), cell.withTrimmedLeft (20), juce::Justification::centredLeft, true);
+        drawText (g, juce::String (members[(size_t) index].name), cell.withTrimmedLeft (20), juce::Justification::centredLeft, true);
     }
 }
 
@@ -268,7 +268,7 @@ void CStockSelect::paint (juce::Graphics& g)
     g.fillRect (getWidth() / 4, 0, 1, getHeight() - footerHeight);
     g.setColour (juce::Colour (textColour));
     g.setFont (makeYaHeiFont (14.0f));
-    g.drawText ("股票代码/简称"_s, 12, getHeight() - footerHeight, 86, footerHeight, juce::Justification::centredLeft);
+    drawText (g, "股票代码/简称"_s, 12, getHeight() - footerHeight, 86, footerHeight, juce::Justification::centredLeft);
 }
 
 void CStockSelect::resized()

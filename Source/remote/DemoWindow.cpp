@@ -48,7 +48,7 @@ public:
             return;
         g.setColour (juce::Colours::white);
         g.setFont (makeYaHeiFont (20.0f));
-        g.drawText (message, getLocalBounds(), juce::Justification::centred, true);
+        drawText (g, message, getLocalBounds(), juce::Justification::centred, true);
     }
 
 private:

@@ -148,7 +148,7 @@ void RemoteAssist::paint (juce::Graphics& g)
 
     g.setColour (juce::Colours::black);
     g.setFont (titleFont);
-    g.drawText (title, 46, 21, getWidth() - 92, static_cast<int> (titleFont.getHeight()), juce::Justification::centredLeft, false);
+    drawText (g, title, 46, 21, getWidth() - 92, static_cast<int> (titleFont.getHeight()), juce::Justification::centredLeft, false);
     g.setColour (juce::Colour (greyText));
     g.setFont (contentFont);
     drawLines (g, wrapText (contentFont, content, static_cast<float> (contentArea.getWidth())), contentArea, centred ? juce::Justification::centredTop : juce::Justification::topLeft);
@@ -216,7 +216,7 @@ void RemoteAssist_Apply::paint (juce::Graphics& g)
     g.setFont (font);
     g.setColour (juce::Colour (greyText));
     drawLines (g, wrapText (font, "请确认输入手机号为您的注册手机号,专属客服收到该手机号将向您发起远程协助申请。"_s, 364.0f), { 120, 263, 364, 48 }, juce::Justification::topLeft);
-    g.drawText ("请与您的专属客服确认远程协助时间后再提交手机号哦~"_s, 120, 401, 440, 24, juce::Justification::centredLeft, false);
+    drawText (g, "请与您的专属客服确认远程协助时间后再提交手机号哦~"_s, 120, 401, 440, 24, juce::Justification::centredLeft, false);
 }
 
 void RemoteAssist_Apply::resized()

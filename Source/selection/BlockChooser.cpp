@@ -20,7 +20,7 @@ public:
             g.fillAll (juce::Colour (getToggleState() ? 0xffe1e1e1 : 0xfff0f0f0));
         g.setFont (makeYaHeiFont (19.0f));
         g.setColour (juce::Colours::black);
-        g.drawText (getButtonText(), getLocalBounds().withTrimmedLeft (15), juce::Justification::centredLeft, false);
+        drawText (g, getButtonText(), getLocalBounds().withTrimmedLeft (15), juce::Justification::centredLeft, false);
     }
 };
 

@@ -21,7 +21,7 @@ public:
     {
         g.setColour (headerColour);
         g.setFont (makeYaHeiFont (17.5f));
-        g.drawText (title, juce::Rectangle<int> (width, height).reduced (4, 0), juce::Justification::centredLeft, true);
+        drawText (g, title, juce::Rectangle<int> (width, height).reduced (4, 0), juce::Justification::centredLeft, true);
     }
 };
 }
@@ -72,7 +72,7 @@ void CLastSelectStockResult::paintCell (juce::Graphics& g, int row, int columnId
         return;
     g.setColour (textColour);
     g.setFont (font);
-    g.drawText (juce::String (rows[place][column]), juce::Rectangle<int> (width, height).reduced (4, 0), juce::Justification::centredLeft, true);
+    drawText (g, juce::String (rows[place][column]), juce::Rectangle<int> (width, height).reduced (4, 0), juce::Justification::centredLeft, true);
 }
 
 void CLastSelectStockResult::selectedRowsChanged (int row)

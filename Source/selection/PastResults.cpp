@@ -80,7 +80,7 @@ public:
         }
         g.setColour (quietColour);
         g.setFont (font);
-        g.drawText (title, area, columnId <= 3 ? juce::Justification::centred : juce::Justification::centredRight, true);
+        drawText (g, title, area, columnId <= 3 ? juce::Justification::centred : juce::Justification::centredRight, true);
     }
 
 private:
@@ -202,7 +202,7 @@ void CFormulaHistoryRecord::paint (juce::Graphics& g)
     text.setFont (fitFont (font, text.getText(), area.getWidth()));
     g.setColour (juce::Colours::black);
     g.setFont (font);
-    g.drawText ("历史表现"_s, 20, 0, 80, titleHeight, juce::Justification::centredLeft);
+    drawText (g, "历史表现"_s, 20, 0, 80, titleHeight, juce::Justification::centredLeft);
     text.draw (g, area);
 }
 
@@ -242,7 +242,7 @@ void CFormulaHistoryRecord::paintCell (juce::Graphics& g, int row, int columnId,
     }
     g.setColour (textColour);
     g.setFont (font);
-    g.drawText (record->texts[columnId - 1], area, justification, true);
+    drawText (g, record->texts[columnId - 1], area, justification, true);
 }
 
 void CFormulaHistoryRecord::returnKeyPressed (int row)

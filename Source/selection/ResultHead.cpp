@@ -159,7 +159,7 @@ void CBasicSelectStockHead::paint (juce::Graphics& g)
     g.setFont (font);
     g.setColour (findColour (skin::selection::optionText));
     for (const auto& [text, x] : texts)
-        g.drawText (text, getLocalBounds().withTrimmedLeft (x), juce::Justification::centredLeft);
+        drawText (g, text, getLocalBounds().withTrimmedLeft (x), juce::Justification::centredLeft);
 }
 
 void CBasicSelectStockHead::lookAndFeelChanged()

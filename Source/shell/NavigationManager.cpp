@@ -27,7 +27,7 @@ public:
         g.fillAll (isSelected ? juce::Colour (0xffd1d1d1) : juce::Colours::white);
         g.setColour (juce::Colours::black);
         g.setFont (makeYaHeiFont (18.0f));
-        g.drawText (entries[static_cast<size_t> (row)].menu_name, 28, 0, width - 28, height, juce::Justification::centredLeft, true);
+        drawText (g, entries[static_cast<size_t> (row)].menu_name, 28, 0, width - 28, height, juce::Justification::centredLeft, true);
     }
 
     void listBoxItemDoubleClicked (int, const juce::MouseEvent&) override { doubleClicked(); }

@@ -26,7 +26,7 @@ public:
     {
         g.setColour (getTextColour (over, down));
         g.setFont (getFont());
-        g.drawText (getButtonText(), getLocalBounds(), juce::Justification::centred, false);
+        ::drawText (g, getButtonText(), getLocalBounds(), juce::Justification::centred, false);
     }
 };
 
@@ -136,7 +136,7 @@ public:
         g.setFont (makeYaHeiFont (16.0f));
         const int lineHeight = getHeight() / juce::jmax (2, title.length());
         for (int i = 0; i < title.length(); ++i)
-            g.drawText (title.substring (i, i + 1), 0, i * lineHeight, stripWidth, lineHeight, juce::Justification::centred, false);
+            drawText (g, title.substring (i, i + 1), 0, i * lineHeight, stripWidth, lineHeight, juce::Justification::centred, false);
     }
 
 private:

@@ -111,9 +111,9 @@ public:
         {
             auto line = area.removeFromTop (34);
             g.setColour (juce::Colour (0xff999999));
-            g.drawText (row.caption, line.removeFromLeft (140), juce::Justification::centredLeft);
+            drawText (g, row.caption, line.removeFromLeft (140), juce::Justification::centredLeft);
             g.setColour (juce::Colour (0xff333333));
-            g.drawText (row.result, line, juce::Justification::centredLeft);
+            drawText (g, row.result, line, juce::Justification::centredLeft);
         }
     }
 

@@ -69,7 +69,7 @@ public:
         {
             for (const auto& text : row)
             {
-                g.drawSingleLineText (text, 20, juce::roundToInt (baseline));
+                drawText (g, text, { 20, std::round (baseline) });
                 baseline += font.getHeight() + 4.0f;
             }
             baseline += 3.0f;

@@ -79,9 +79,9 @@ public:
         auto area = getLocalBounds().withTrimmedTop (100);
         g.setColour (juce::Colours::black);
         g.setFont (makeYaHeiFont (19.0f));
-        g.drawText ("塔恩维克版本号：V"_s + juce::String (ProgramVersion), area.removeFromTop (22), juce::Justification::centredTop);
+        drawText (g, "塔恩维克版本号：V"_s + juce::String (ProgramVersion), area.removeFromTop (22), juce::Justification::centredTop);
         area.removeFromTop (3);
-        g.drawText ("发布日期："_s + getReleaseDate(), area.removeFromTop (22), juce::Justification::centredTop);
+        drawText (g, "发布日期："_s + getReleaseDate(), area.removeFromTop (22), juce::Justification::centredTop);
 
         area.removeFromTop (10);
         juce::AttributedString notice;

@@ -60,6 +60,6 @@ juce::Rectangle<float> DayPanel::drawPageTitle (juce::Graphics& g) const
     g.fillRect (title);
     g.setColour (getSkinColour (skin::stockPage::title));
     g.setFont (makeYaHeiFont (20.0f, juce::Font::bold));
-    g.drawText (juce::String (security.name + "  " + security.shortCode), title, juce::Justification::centred);
+    drawText (g, juce::String (security.name + "  " + security.shortCode), title, juce::Justification::centred);
     return area.withTrimmedTop (2);
 }

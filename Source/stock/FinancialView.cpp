@@ -104,7 +104,7 @@ void FinancialView::paintListBoxItem (int row, juce::Graphics& g, int width, int
     const int column = (width - 13) / 2;
     g.setFont (makeYaHeiFont (18.0f));
     g.setColour (getSkinColour (skin::finance::label));
-    g.drawText (figure.label, 0, 0, column, height, juce::Justification::centredLeft);
+    drawText (g, figure.label, 0, 0, column, height, juce::Justification::centredLeft);
     g.setColour (getSkinColour (skin::finance::value));
-    g.drawText (figure.value, column, 0, column, height, juce::Justification::centredRight);
+    drawText (g, figure.value, column, 0, column, height, juce::Justification::centredRight);
 }

@@ -17,14 +17,14 @@ int signColour (double value, int zeroColour) { return value > 0 ? riseColour : 
 juce::Rectangle<float> drawLabel (juce::Graphics& g, const juce::String& text, juce::Rectangle<float> area)
 {
     g.setColour (getSkinColour (labelColour));
-    g.drawText (text, area.removeFromLeft (static_cast<float> (getTextWidth (g.getCurrentFont(), text) + 2)), juce::Justification::centredLeft, false);
+    drawText (g, text, area.removeFromLeft (static_cast<float> (getTextWidth (g.getCurrentFont(), text) + 2)), juce::Justification::centredLeft, false);
     return area;
 }
 
 void drawSide (juce::Graphics& g, const juce::String& side, juce::Rectangle<float> area)
 {
-    g.drawText (side, area.removeFromTop (area.getHeight() / 2 - 4), juce::Justification::centredBottom);
-    g.drawText ("盘"_s, area, juce::Justification::centredTop);
+    drawText (g, side, area.removeFromTop (area.getHeight() / 2 - 4), juce::Justification::centredBottom);
+    drawText (g, "盘"_s, area, juce::Justification::centredTop);
 }
 }
 
@@ -70,7 +70,7 @@ void CStockInfoFive::drawBalance (juce::Graphics& g, juce::Rectangle<float> area
         place = drawLabel (g, label, place);
         const bool missing = data.isBlank();
         g.setColour (getSkinColour (missing ? labelColour : signColour (value, labelColour)));
-        g.drawText (missing ? getMissingText() : (value > 0 ? "+" : "") + text, place, juce::Justification::centred);
+        drawText (g, missing ? getMissingText() : (value > 0 ? "+" : "") + text, place, juce::Justification::centred);
     };
 
     const int decimals = data.getDecimals();
@@ -91,7 +91,7 @@ void CStockInfoFive::drawLevels (juce::Graphics& g, juce::Rectangle<float> area,
             g.setColour (getSkinColour (signColour (price - orders.previousClose, flatColour)));
         const auto show = [&] (const juce::String& text, bool known, juce::Rectangle<float> place)
         {
-            g.drawText (known && ! data.isBlank() ? text : getMissingText(), place, juce::Justification::centredRight);
+            drawText (g, known && ! data.isBlank() ? text : getMissingText(), place, juce::Justification::centredRight);
         };
         show (formatFixed (price, data.getDecimals()), price > 0, row.removeFromLeft (row.getWidth() / 2));
         show (juce::String (volume), volume != 0, row);

@@ -99,7 +99,7 @@ void CFenJiaDetail::paint (juce::Graphics& g)
         g.setColour (background);
         g.fillRect (cell);
         g.setColour (textColour);
-        g.drawText (text, cell.reduced (margin, 0), justification);
+        drawText (g, text, cell.reduced (margin, 0), justification);
     };
 
     g.setFont (makeYaHeiFont (18.0f));

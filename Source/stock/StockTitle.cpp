@@ -48,16 +48,16 @@ void CStockInfoTitle::paint (juce::Graphics& g)
 
     g.setColour (getSkinColour (skin::stockInfo::name));
     g.setFont (makeYaHeiFont (20.0f, juce::Font::bold));
-    g.drawText (juce::String (security.name), 12, (height - 2) / 4, (width - 2) / 12 * 5, (height - 2) / 4, juce::Justification::centredLeft);
+    drawText (g, juce::String (security.name), 12, (height - 2) / 4, (width - 2) / 12 * 5, (height - 2) / 4, juce::Justification::centredLeft);
     g.setFont (makeDigitFont (16.0f));
-    g.drawText (juce::String (security.shortCode), width / 2, height / 4, width / 12 * 5, height / 4, juce::Justification::centredLeft);
+    drawText (g, juce::String (security.shortCode), width / 2, height / 4, width / 12 * 5, height / 4, juce::Justification::centredLeft);
 
     juce::Rectangle<int> box (13, height / 2 + 3, (width - 13) / 3, height / 2);
     const auto drawMissing = [&] (juce::Rectangle<int> area)
     {
         g.setColour (getSkinColour (colours.text));
         g.setFont (makeYaHeiFont (18.0f));
-        g.drawText (getMissingText(), area, juce::Justification::centredLeft);
+        drawText (g, getMissingText(), area, juce::Justification::centredLeft);
     };
 
     if (quote.last == 0)
@@ -66,7 +66,7 @@ void CStockInfoTitle::paint (juce::Graphics& g)
     {
         g.setColour (getSkinColour (colours.text));
         g.setFont (makeDigitFont());
-        g.drawText (formatFixed (quote.last, data.getDecimals()), box, juce::Justification::centredLeft);
+        drawText (g, formatFixed (quote.last, data.getDecimals()), box, juce::Justification::centredLeft);
     }
 
     const double percent = std::abs (quote.previousClose) > 0 ? quote.change / quote.previousClose * 100 : 0;

@@ -208,7 +208,7 @@ void CFenBiDetail::drawColumnHeader (juce::Graphics& g, juce::Rectangle<float> a
         g.setColour (background);
         g.fillRect (cell);
         g.setColour (textColour);
-        g.drawText (text, cell.reduced (margin, 0), justification);
+        drawText (g, text, cell.reduced (margin, 0), justification);
     };
 
     g.setFont (makeYaHeiFont (18.0f));

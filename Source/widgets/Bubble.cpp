@@ -47,14 +47,14 @@ public:
         g.setColour (findColour (skin::bubble::text));
         g.setFont (font);
         if (icon == BubbleIcon::none)
-            return g.drawText (text, area, juce::Justification::centred);
+            return drawText (g, text, area, juce::Justification::centred);
 
         const auto picture = findPicture (icon == BubbleIcon::warning ? warningPicture : successPicture);
         const int textWidth = getTextWidth (font, text), gap = 6;
         const int x = (getWidth() - textWidth - picture.getWidth() - gap) / 2;
         if (picture.isValid())
             g.drawImageAt (picture, x, (getHeight() - picture.getHeight()) / 2);
-        g.drawText (text, area.withX (x + picture.getWidth() + gap).withWidth (textWidth), juce::Justification::centred, false);
+        drawText (g, text, area.withX (x + picture.getWidth() + gap).withWidth (textWidth), juce::Justification::centred, false);
     }
 
     JUCE_DECLARE_SINGLETON (QZBubble, true)

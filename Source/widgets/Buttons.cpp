@@ -119,16 +119,16 @@ void CHvButton::drawText (juce::Graphics& g, bool over, bool down)
         const auto caption = getButtonText();
         constexpr int overhang = 2;                      // a character may be wider than its line is high
         for (auto character = caption.getCharPointer(); ! character.isEmpty();)
-            g.drawText (juce::String::charToString (character.getAndAdvance()), area.removeFromTop (lineHeight).expanded (overhang, 0),
+            ::drawText (g, juce::String::charToString (character.getAndAdvance()), area.removeFromTop (lineHeight).expanded (overhang, 0),
                         juce::Justification::centred, false);
         return;
     }
     const auto area = getLocalBounds().reduced (5, 0);
-    g.drawText (getButtonText(), area, justification);
+    ::drawText (g, getButtonText(), area, justification);
     if (secondText.isNotEmpty())
     {
         g.setColour (findColour (over ? skin::button::secondTextOver : skin::button::secondText));
-        g.drawText (secondText, area, juce::Justification::centredRight);
+        ::drawText (g, secondText, area, juce::Justification::centredRight);
     }
 }
 
@@ -232,7 +232,7 @@ void SubHvButton::paintButton (juce::Graphics& g, bool over, bool down)
     g.setColour (findColour (getToggleState() ? skin::button::textOn : over ? skin::button::textOver : skin::button::text));
     g.setFont (getFont());
     if (! normalImage.isValid())
-        return g.drawText (getButtonText(), getLocalBounds(), juce::Justification::centred);
+        return ::drawText (g, getButtonText(), getLocalBounds(), juce::Justification::centred);
 
     auto textArea = getLocalBounds().reduced (6, 0);
     const bool left = placement == 1;
@@ -242,7 +242,7 @@ void SubHvButton::paintButton (juce::Graphics& g, bool over, bool down)
     g.drawImageAt (image, imageArea.getX(), (getHeight() - normalImage.getHeight()) / 2 + 1);
 
     g.setColour (findColour (getToggleState() ? skin::button::textOn : over ? skin::button::textOver : skin::button::text));
-    g.drawText (getButtonText(), left ? textArea.withTrimmedLeft (3) : textArea.withTrimmedRight (2),
+    ::drawText (g, getButtonText(), left ? textArea.withTrimmedLeft (3) : textArea.withTrimmedRight (2),
                 left ? juce::Justification::centredLeft : juce::Justification::centredRight);
 }
 
@@ -291,7 +291,7 @@ void titleButton::paintButton (juce::Graphics& g, bool over, bool down)
         g.setColour (findColour (lit ? skin::chartButton::myStockTextOver : skin::chartButton::myStockText));
         auto content = area.reduced (5, 0);
         const auto sign = content.removeFromRight (content.getWidth() / 3);
-        g.drawText ("自选"_s, content, juce::Justification::centredLeft);
+        drawText (g, "自选"_s, content, juce::Justification::centredLeft);
         // Adding or removing: a plus or a minus.
         const auto centre = sign.withLeft (sign.getRight() - 9).getCentre();
         g.fillRect (centre.x - 4, centre.y, 9, 1);
@@ -311,7 +311,7 @@ void titleButton::paintButton (juce::Graphics& g, bool over, bool down)
             g.setColour (blueOn     ? findColour (skin::chartButton::textHighlighted)
                          : orangeOn ? juce::Colour (orange)
                                     : findColour (skin::chartButton::text));
-            g.drawText (text, area, juce::Justification::centred);
+            drawText (g, text, area, juce::Justification::centred);
         }
     }
     g.setColour (orangeOn ? juce::Colour (orange) : findColour (skin::chartButton::frame));

@@ -107,7 +107,7 @@ public:
         g.setFont (weekdayFont);
         g.setColour (weekdayColour);
         for (int column = 0; column < numColumns; ++column)
-            g.drawText (weekdays.substring (column, column + 1), column * columnWidth, 0, columnWidth, rowHeight, juce::Justification::centred, false);
+            drawText (g, weekdays.substring (column, column + 1), column * columnWidth, 0, columnWidth, rowHeight, juce::Justification::centred, false);
 
         g.setFont (dayFont);
         const int numDays = month.end_of_month().day();
@@ -123,7 +123,7 @@ public:
                 g.fillEllipse (cell.withSizeKeepingCentre (selectionSize, selectionSize).toFloat());
             }
             g.setColour (selected ? ground : textColour.withAlpha (enabled ? 1.0f : 0.5f));
-            g.drawText (juce::String (number), cell, juce::Justification::centred, false);
+            drawText (g, juce::String (number), cell, juce::Justification::centred, false);
         }
     }
 

@@ -68,8 +68,8 @@ void CDateBar::paint (juce::Graphics& g)
     const int arrowX = getWidth() - 2 * arrowHeight - arrowWidth / 2 - 1;
     g.setColour (over ? textUnderMouse : text);
     g.setFont (font);
-    g.drawText (day.is_special() ? placeholder : toText (day),
-                textX, 0, arrowX - textX, getHeight(), juce::Justification::centredLeft, true);
+    drawText (g, day.is_special() ? placeholder : toText (day),
+              textX, 0, arrowX - textX, getHeight(), juce::Justification::centredLeft, true);
 
     const float x = (float) getWidth() - 10.5f, y = (float) (getHeight() - arrowHeight) * 0.5f;
     juce::Path arrow;

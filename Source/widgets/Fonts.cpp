@@ -98,11 +98,85 @@ juce::Font makeYaHeiFont (float height, int style)
     return { face, juce::jlimit (0.1f, 10000.0f, height), style };
 }
 
-int getTextWidth (const juce::Font& font, const juce::String& text) { return (int) std::ceil (font.getStringWidthFloat (text)); }
+float getExactTextWidth (const juce::Font& font, const juce::String& text)
+{
+    juce::Array<int> glyphs;
+    juce::Array<float> places;
+    getGlyphs (font, text, glyphs, places);
+    return places.getLast();
+}
+
+int getTextWidth (const juce::Font& font, const juce::String& text) { return (int) std::ceil (getExactTextWidth (font, text)); }
 
 juce::Font fitFont (const juce::Font& font, const juce::String& text, float width)
 {
-    return font.withHorizontalScale (std::min (1.0f, width / font.getStringWidthFloat (text)));
+    return font.withHorizontalScale (std::min (1.0f, width / getExactTextWidth (font, text)));
+}
+
+static void drawLetters (juce::Graphics& g, const juce::String& text, const juce::Array<int>& glyphs, const juce::Array<float>& places, int count, juce::Point<float> start)
+{
+    auto letter = text.getCharPointer();
+    for (int i = 0; i < count; ++i, ++letter)
+        if (! letter.isWhitespace())
+            drawGlyph (g, glyphs[i], start.translated (places[i], 0));
+}
+
+void drawText (juce::Graphics& g, const juce::String& text, juce::Rectangle<float> area, juce::Justification justification, bool hasDots)
+{
+    if (text.isEmpty() || ! g.clipRegionIntersects (area.getSmallestIntegerContainer()))
+        return;
+    const auto font = g.getCurrentFont();
+    juce::Array<int> glyphs;
+    juce::Array<float> places;                           // one more than glyphs: the end
+    getGlyphs (font, text, glyphs, places);
+    if (font.isUnderlined() || glyphs.contains (0))      // 0: the toolkit finds another font with this character
+        return g.drawText (text, area, justification, hasDots);
+
+    constexpr float overhang = 1.0f;                     // rather than to lose a letter
+    int numLetters = glyphs.size();
+    while (numLetters > 0 && places[numLetters] > area.getWidth() + overhang)
+        --numLetters;
+    if (hasDots && numLetters < glyphs.size() && numLetters >= 3)
+    {
+        const float dotsWidth = getExactTextWidth (font, "...");
+        do
+            --numLetters;
+        while (numLetters > 0 && places[numLetters] + dotsWidth > area.getWidth());
+        return drawText (g, text.substring (0, numLetters) + "...", area, justification, false);
+    }
+
+    const bool isCentred = justification.testFlags (juce::Justification::horizontallyCentred);       // without the blanks at both ends
+    int first = 0;
+    while (isCentred && numLetters > 0 && juce::CharacterFunctions::isWhitespace (text[numLetters - 1]))
+        --numLetters;
+    while (isCentred && first < numLetters && juce::CharacterFunctions::isWhitespace (text[first]))
+        ++first;
+
+    if (justification.getOnlyVerticalFlags() == 0)
+        justification = justification.getFlags() | juce::Justification::verticallyCentred;
+    const juce::Rectangle<float> size (places[numLetters] - places[first], font.getHeight());
+    const auto start = justification.appliedToRectangle (size, area).getPosition().translated (-places[first], font.getAscent());
+    drawLetters (g, text, glyphs, places, numLetters, start);
+}
+
+void drawText (juce::Graphics& g, const juce::String& text, juce::Point<float> start)
+{
+    juce::Array<int> glyphs;
+    juce::Array<float> places;
+    getGlyphs (g.getCurrentFont(), text, glyphs, places);
+    if (glyphs.contains (0))
+        return g.drawSingleLineText (text, juce::roundToInt (start.x), juce::roundToInt (start.y));
+    drawLetters (g, text, glyphs, places, glyphs.size(), start);
+}
+
+void drawText (juce::Graphics& g, const juce::String& text, juce::Rectangle<int> area, juce::Justification justification, bool hasDots)
+{
+    drawText (g, text, area.toFloat(), justification, hasDots);
+}
+
+void drawText (juce::Graphics& g, const juce::String& text, int x, int y, int width, int height, juce::Justification justification, bool hasDots)
+{
+    drawText (g, text, juce::Rectangle<int> (x, y, width, height), justification, hasDots);
 }
 
 juce::Typeface::Ptr findTypeface (const juce::Font& font)
@@ -168,7 +242,7 @@ void drawLines (juce::Graphics& g, const juce::StringArray& lines, juce::Rectang
     for (int i = 0; i < shown; ++i)
     {
         const bool cut = i == shown - 1 && shown < lines.size();
-        g.drawText (cut ? lines.joinIntoString ({}, i) : lines[i], rows.removeFromTop (lineHeight),
-                    justification.getOnlyHorizontalFlags() | juce::Justification::verticallyCentred);
+        drawText (g, cut ? lines.joinIntoString ({}, i) : lines[i], rows.removeFromTop (lineHeight),
+                  justification.getOnlyHorizontalFlags() | juce::Justification::verticallyCentred);
     }
 }

@@ -11,8 +11,8 @@ void drawLinkText (juce::Graphics& g, const juce::Button& button, const juce::Fo
 {
     g.setColour (colour);
     g.setFont (font);
-    g.drawText (button.getButtonText(), button.getLocalBounds().reduced (1, 0),
-                justification.getOnlyHorizontalFlags() | juce::Justification::verticallyCentred);
+    drawText (g, button.getButtonText(), button.getLocalBounds().reduced (1, 0),
+              justification.getOnlyHorizontalFlags() | juce::Justification::verticallyCentred);
 }
 }
 

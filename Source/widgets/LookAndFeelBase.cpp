@@ -61,7 +61,7 @@ void LookAndFeelBase::drawDocumentWindowTitleBar (juce::DocumentWindow& window, 
     g.fillAll (findColour (skin::window::titleBar));
     g.setColour (findColour (skin::window::titleText));
     g.setFont (makeYaHeiFont (18.0f));
-    g.drawText (window.getName(), juce::Rectangle<int> (10, 0, titleSpaceX + titleSpaceWidth - 10, height), juce::Justification::centredLeft);
+    drawText (g, window.getName(), juce::Rectangle<int> (10, 0, titleSpaceX + titleSpaceWidth - 10, height), juce::Justification::centredLeft);
 }
 
 juce::Button* LookAndFeelBase::createDocumentWindowButton (int buttonType)
@@ -102,7 +102,7 @@ void LookAndFeelBase::drawToggleButton (juce::Graphics& g, juce::ToggleButton& b
                  button.isEnabled(), over, down);
     g.setColour (button.findColour (juce::ToggleButton::textColourId).withMultipliedAlpha (button.isEnabled() ? 1.0f : 0.5f));
     g.setFont (makeYaHeiFont (labelHeight));
-    g.drawText (button.getButtonText(), area.withTrimmedLeft (box + 6), juce::Justification::centredLeft);
+    drawText (g, button.getButtonText(), area.withTrimmedLeft (box + 6), juce::Justification::centredLeft);
 }
 
 void LookAndFeelBase::drawTickBox (juce::Graphics& g, juce::Component& component, float x, float y, float width, float height, bool ticked,
@@ -190,7 +190,7 @@ void LookAndFeelBase::drawTableHeaderColumn (juce::Graphics& g, juce::TableHeade
         g.fillPath (path);
     }
     g.setFont (makeYaHeiFont (16.0f));
-    g.drawText (title, area, juce::Justification::centredLeft);
+    drawText (g, title, area, juce::Justification::centredLeft);
 }
 
 //======================================================================================================================
@@ -296,6 +296,6 @@ void LookAndFeelBase::drawProgressBar (juce::Graphics& g, juce::ProgressBar& bar
     {
         g.setColour (juce::Colours::white);
         g.setFont (makeYaHeiFont (std::min (16.0f, (float) height * 0.8f)));
-        g.drawText (text, 0, 0, width, height, juce::Justification::centred);
+        drawText (g, text, 0, 0, width, height, juce::Justification::centred);
     }
 }

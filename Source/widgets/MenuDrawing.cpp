@@ -71,7 +71,7 @@ void drawMenuItem (juce::Graphics& g, juce::LookAndFeel& colours, const MenuItem
     area.removeFromRight (3);
     g.drawFittedText (item.text, area, juce::Justification::centredLeft, 1);
     if (item.shortcut.isNotEmpty())
-        g.drawText (item.shortcut, area.withTrimmedRight (5), juce::Justification::centredRight);
+        drawText (g, item.shortcut, area.withTrimmedRight (5), juce::Justification::centredRight);
 }
 
 void measureMenuItem (const juce::String& text, bool separator, const juce::Font& font, int standardHeight, int& width, int& height)

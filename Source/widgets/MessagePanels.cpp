@@ -189,7 +189,7 @@ void CMessageComponent::paint (juce::Graphics& g)
     {
         g.setColour (headingColour);
         g.setFont (headingFont);
-        g.drawText (text.heading, x, y, getWidth() - x, icon.isValid() ? icon.getHeight() : headingHeight, juce::Justification::centredLeft);
+        drawText (g, text.heading, x, y, getWidth() - x, icon.isValid() ? icon.getHeight() : headingHeight, juce::Justification::centredLeft);
     }
     if (text.message.isNotEmpty())
     {

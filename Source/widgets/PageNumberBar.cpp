@@ -50,7 +50,7 @@ public:
         }
         g.setColour (findColour (on ? skin::tabBar::textOn : over && isEnabled() ? skin::list::textOver : skin::list::text).withMultipliedAlpha (isEnabled() ? 1.0f : 0.4f));
         g.setFont (font);
-        g.drawText (getName(), getLocalBounds(), juce::Justification::centred, false);
+        drawText (g, getName(), getLocalBounds(), juce::Justification::centred, false);
     }
 
 private:

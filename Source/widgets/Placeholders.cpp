@@ -21,7 +21,7 @@ void drawFailure (juce::Graphics& g, juce::Rectangle<int> area, juce::Colour col
 {
     g.setColour (colour.isTransparent() ? getSkinColour (skin::list::text) : colour);
     g.setFont (makeYaHeiFont (18.0f));
-    g.drawText (getFailureText(), area, juce::Justification::centred, true);
+    drawText (g, getFailureText(), area, juce::Justification::centred, true);
 }
 
 //======================================================================================================================
@@ -47,7 +47,7 @@ void emptyData_Component::paint (juce::Graphics& g)
         g.drawImageAt (picture, centre.x - picture.getWidth() / 2, centre.y - picture.getHeight() / 2);
     g.setColour (juce::Colour (0xff999999));
     g.setFont (font);
-    g.drawSingleLineText (text, (int) ((float) centre.x - font.getStringWidthFloat (text) * 0.5f), centre.y + 60);
+    drawText (g, text, { std::floor ((float) centre.x - getExactTextWidth (font, text) * 0.5f), (float) centre.y + 60 });
 }
 
 emptyData_ComponentEx::emptyData_ComponentEx (int kind) : emptyData_Component (kind == 1 ? nothingFoundPicture : emptyPicture) {}
@@ -96,9 +96,9 @@ void Loading_Component::paint (juce::Graphics& g)
     g.setColour (findColour (skin::selection::text));
     g.setFont (font);
     if (textBelow)
-        g.drawSingleLineText (text, (int) ((float) centre.x - (float) getTextWidth (font, text) * 0.5f - 20.0f), centre.y + 70);
+        drawText (g, text, { std::floor ((float) centre.x - (float) getTextWidth (font, text) * 0.5f - 20.0f), (float) centre.y + 70 });
     else
-        g.drawSingleLineText (text, centre.x + spinner.getWidth() - 35, centre.y + 30);
+        drawText (g, text, centre.translated (spinner.getWidth() - 35, 30).toFloat());
 }
 
 //======================================================================================================================
@@ -141,7 +141,7 @@ void TipComponent::paint (juce::Graphics& g)
     g.drawRect (getLocalBounds());
     g.setColour (findColour (juce::TooltipWindow::textColourId));
     g.setFont (font);
-    g.drawText (text, getLocalBounds(), juce::Justification::centred, false);
+    drawText (g, text, getLocalBounds(), juce::Justification::centred, false);
 }
 
 //======================================================================================================================
@@ -263,7 +263,7 @@ void CWarmPrompt::paint (juce::Graphics& g)
 {
     g.setColour (getSkinColour (skin::selection::text));
     g.setFont (font);
-    g.drawText (getRiskNotice(), getLocalBounds(), juce::Justification::centred);
+    drawText (g, getRiskNotice(), getLocalBounds(), juce::Justification::centred);
 }
 
 void CWarmPrompt::resized()

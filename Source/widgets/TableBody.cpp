@@ -93,7 +93,7 @@ void TableBody::paintCells (juce::Graphics& g, juce::Range<int> rows, bool froze
             {
                 g.setColour (cell.textColour);           // cut off, the number would read as another one
                 g.setFont (font);
-                g.drawText ("…"_s, cellArea.reduced (4, 0), juce::Justification::centredRight, false);
+                drawText (g, "…"_s, cellArea.reduced (4, 0), juce::Justification::centredRight, false);
                 continue;
             }
             cell.paint (g, cellArea, font, juce::Justification (place.column->record.justification));

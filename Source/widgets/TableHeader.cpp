@@ -13,24 +13,6 @@ void drawSortArrow (juce::Graphics& g, juce::Rectangle<float> area, bool down)
     const float start = down ? area.getY() : area.getBottom();
     g.drawArrow ({ area.getCentreX(), start, area.getCentreX(), tip }, 1.2f, area.getWidth(), area.getHeight() * 0.5f);
 }
-
-// As much as can be read in this width: short titles lose their last letters, others end with dots. The releases of the toolkit
-// would do this in different ways.
-juce::String cutTitle (const juce::Font& font, const juce::String& title, float width)
-{
-    constexpr int shortTitle = 3;
-    constexpr float overhang = 1.0f;                     // rather than to lose a letter
-    int length = title.length();
-    while (length > 0 && font.getStringWidthFloat (title.substring (0, length)) > width + overhang)
-        --length;
-    if (length == title.length() || length < shortTitle || title.length() <= shortTitle)
-        return title.substring (0, length);
-
-    do
-        --length;
-    while (length > 0 && font.getStringWidthFloat (title.substring (0, length) + "...") > width);
-    return title.substring (0, length) + "...";
-}
 }
 
 TableHeader::TableHeader (CTableView& owner) : table (owner), font (makeYaHeiFont (fontHeight))
@@ -60,10 +42,7 @@ void TableHeader::paintTitle (juce::Graphics& g, const TableColumns::Place& plac
         area.removeFromRight (2);
     }
     g.setFont (font);
-    const auto title = cutTitle (font, column.shownTitle, (float) area.getWidth());
-    const juce::Justification justification (column.record.justification);
-    const auto size = area.toFloat().withWidth (font.getStringWidthFloat (title));
-    g.drawText (title, justification.appliedToRectangle (size, area.toFloat()), justification, false);
+    drawText (g, column.shownTitle, area, column.record.justification);
 }
 
 void TableHeader::paint (juce::Graphics& g)

@@ -30,7 +30,7 @@ void CCustomTextEditor::paintOverChildren (juce::Graphics& g)
         return;
     g.setColour (juce::Colour (0xff999999));
     g.setFont (getFont());
-    g.drawText (getTextToShowWhenEmpty(), getLocalBounds().withTrimmedLeft (getLeftIndent()).withTrimmedTop (getTopIndent()), juce::Justification::centredLeft);
+    drawText (g, getTextToShowWhenEmpty(), getLocalBounds().withTrimmedLeft (getLeftIndent()).withTrimmedTop (getTopIndent()), juce::Justification::centredLeft);
 }
 
 bool CSearchEditor::keyPressed (const juce::KeyPress& key)

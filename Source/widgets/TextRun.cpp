@@ -11,14 +11,14 @@ TextRun::TextRun (const juce::String& textToShow, const juce::Font& fontToUse, f
     getGlyphs (font, text, numbers, positions);
 
     int numShown = numbers.size();
-    fullWidth = width = positions.isEmpty() ? 0.0f : positions.getLast();
+    fullWidth = width = positions.getLast();
 
     if (fullWidth > maxWidth)
     {
         juce::Array<int> dots;
         juce::Array<float> dotPositions;
         getGlyphs (font, "…"_s, dots, dotPositions);
-        const float dotsWidth = dotPositions.isEmpty() ? 0.0f : dotPositions.getLast();
+        const float dotsWidth = dotPositions.getLast();
 
         while (numShown > 0 && positions[numShown] + dotsWidth > maxWidth)
             --numShown;
@@ -30,8 +30,10 @@ TextRun::TextRun (const juce::String& textToShow, const juce::Font& fontToUse, f
     }
     limit = maxWidth;
 
-    for (int i = 0; i < numShown; ++i)
-        glyphs.push_back ({ numbers[i], positions[i] });
+    auto letter = text.getCharPointer();
+    for (int i = 0; i < numShown; ++i, ++letter)
+        if (! letter.isWhitespace())
+            glyphs.push_back ({ numbers[i], positions[i] });
 }
 
 bool TextRun::matches (const juce::String& otherText, const juce::Font& otherFont, float maxWidth) const

@@ -71,11 +71,11 @@ void CToggleButton::paintButton (juce::Graphics& g, bool over, bool)
     const auto area = getLocalBounds().withTrimmedLeft (images.off.getWidth() + imageGap);
     g.setColour (findColour (textColourId).withMultipliedAlpha (isEnabled() ? 1.0f : 0.5f));
     g.setFont (font);
-    g.drawText (getButtonText(), area, juce::Justification::centredLeft);
+    drawText (g, getButtonText(), area, juce::Justification::centredLeft);
     if (secondText.isNotEmpty())
     {
         g.setFont (secondFont);
-        g.drawText (secondText, area, juce::Justification::bottomRight);
+        drawText (g, secondText, area, juce::Justification::bottomRight);
     }
 }
 

@@ -1,11 +1,42 @@
 #include "widgets/Toolkit.h"
 
+#include <unordered_map>
+
+namespace
+{
+struct Character
+{
+    int glyph = 0;
+    float width = 0;                                     // in heights of the font
+};
+
+// The toolkit goes through all characters of a face to find one (release 7), or shapes each text as Arabic needs it (release 8).
+class KnownCharacters : private juce::DeletedAtShutdown
+{
+public:
+    ~KnownCharacters() override { clearSingletonInstance(); }
+
+    using Face = std::pair<const juce::Typeface*, int>;
+    std::map<Face, std::unordered_map<juce::juce_wchar, Character>> faces;
+    juce::CriticalSection access;
+
+    JUCE_DECLARE_SINGLETON (KnownCharacters, false)
+};
+JUCE_IMPLEMENT_SINGLETON (KnownCharacters)
+}
+
 #if JUCE_MAJOR_VERSION >= 8
 
-void getGlyphs (const juce::Font& font, const juce::String& text, juce::Array<int>& glyphs, juce::Array<float>& places)
+static KnownCharacters::Face getFace (const juce::Font& font) { return { font.getTypefacePtr().get(), (int) font.getMetricsKind() }; }
+
+static Character measure (const juce::Font& font, const juce::String& character)
 {
+    constexpr float height = 100;
+    juce::Array<int> glyphs;
+    juce::Array<float> places;
     if (const auto face = font.getTypefacePtr())         // null: no font has this name, and no skin is there to choose another one
-        face->getGlyphPositions (font.getMetricsKind(), text, glyphs, places, font.getHeight(), font.getHorizontalScale());
+        face->getGlyphPositions (font.getMetricsKind(), character, glyphs, places, height);
+    return glyphs.isEmpty() ? Character() : Character { glyphs[0], places.getLast() / height };
 }
 
 juce::Path getRegularOutline (const juce::Font& font, int glyph)
@@ -37,9 +68,14 @@ void GlyphRenderer::drawGlyphs (juce::Span<const uint16_t> glyphs, juce::Span<co
 
 #else
 
-void getGlyphs (const juce::Font& font, const juce::String& text, juce::Array<int>& glyphs, juce::Array<float>& places)
+static KnownCharacters::Face getFace (const juce::Font& font) { return { font.getTypefacePtr().get(), 0 }; }
+
+static Character measure (const juce::Font& font, const juce::String& character)
 {
-    font.getGlyphPositions (text, glyphs, places);
+    juce::Array<int> glyphs;
+    juce::Array<float> places;
+    font.getTypefacePtr()->getGlyphPositions (character, glyphs, places);
+    return { glyphs[0], places.getLast() };
 }
 
 juce::Path getRegularOutline (const juce::Font& font, int glyph)
@@ -55,3 +91,23 @@ void drawGlyph (juce::Graphics& g, int glyph, juce::Point<float> place)
 }
 
 #endif
+
+void getGlyphs (const juce::Font& font, const juce::String& text, juce::Array<int>& glyphs, juce::Array<float>& places)
+{
+    auto* known = KnownCharacters::getInstance();
+    const juce::ScopedLock lock (known->access);
+    auto& characters = known->faces[getFace (font)];
+    const float scale = font.getHeight() * font.getHorizontalScale();
+    float end = 0;                                       // in heights
+    for (auto next = text.getCharPointer(); ! next.isEmpty();)
+    {
+        const auto character = next.getAndAdvance();
+        const auto [found, isNew] = characters.try_emplace (character);
+        if (isNew)
+            found->second = measure (font, juce::String::charToString (character));
+        glyphs.add (found->second.glyph);
+        places.add (end * scale);
+        end += found->second.width;
+    }
+    places.add (end * scale);
+}

@@ -9,7 +9,8 @@
  #define CONST_SINCE_JUCE_8
 #endif
 
-// The glyphs of a line of text and where each begins; the last place is the line's end. Appended to what is there.
+// The glyphs of a line of text, one for each character, and where each begins; the last place is the line's end. Appended to what is
+// there. A glyph is 0 where the font lacks the character.
 void getGlyphs (const juce::Font& font, const juce::String& text, juce::Array<int>& glyphs, juce::Array<float>& places);
 
 // In heights of the font, also that of a bold one: the faces have no bold style.

@@ -87,7 +87,7 @@ void CTreeListItem::paintItem (juce::Graphics& g, int width, int height)
         g.fillAll (list->findColour (skin::selection::treeGroup));
     g.setColour (isLit ? juce::Colours::white : list->findColour (skin::selection::treeText));
     g.setFont (makeYaHeiFont (list->fontHeight * (isEntry ? 0.9f : 1.0f)));
-    g.drawText (getText(), juce::Rectangle<int> (width, height).withTrimmedLeft (isEntry ? entryIndent : indent), juce::Justification::centredLeft);
+    drawText (g, getText(), juce::Rectangle<int> (width, height).withTrimmedLeft (isEntry ? entryIndent : indent), juce::Justification::centredLeft);
 }
 
 void CTreeListItem::itemClicked (const juce::MouseEvent& event)

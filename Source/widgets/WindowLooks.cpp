@@ -51,7 +51,7 @@ void LookAndFeel_S3::drawTitle (juce::DocumentWindow& window, juce::Graphics& g,
     const int start = titleTextOnLeft ? margin : std::max (margin, (titleSpaceWidth - width) / 2);
     const int x = titleSpaceWidth + margin < width + start ? titleSpaceWidth - width + margin : start;
     g.setFont (font);
-    g.drawText (window.getName(), juce::Rectangle<int> (x + 2, 0, width, height), juce::Justification::centredLeft);
+    drawText (g, window.getName(), juce::Rectangle<int> (x + 2, 0, width, height), juce::Justification::centredLeft);
 }
 
 juce::Button* LookAndFeel_S3::createDocumentWindowButton (int buttonType)

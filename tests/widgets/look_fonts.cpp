@@ -111,3 +111,34 @@ TEST_F (LookFonts, LinesBreakWhereChineseAndLatinMay)
     }
     EXPECT_GT (wrapText (font, "wwwwwwwwwwwwwwww", four).size(), 1);         // a word that fits nowhere is split
 }
+
+TEST_F (LookFonts, LongTextsEndWithDots)
+{
+    const auto font = makeYaHeiFont (16.0f);
+    const auto draw = [&font] (const juce::String& text, float width, bool hasDots)
+    {
+        juce::Image image (juce::Image::ARGB, 200, 40, true, juce::SoftwareImageType());
+        const auto renderer = makeRenderer (image, {}, image.getBounds());
+        juce::Graphics g (*renderer);
+        g.setFont (font);
+        drawText (g, text, juce::Rectangle<float> (5, 5, width, 30), juce::Justification::centredLeft, hasDots);
+        return image;
+    };
+    struct { juce::String text, room; float more; bool hasDots; juce::String shown; } const cases[] = {
+        { "融资余额"_s, "融资余额"_s, -0.9f, true, "融资余额"_s },               // rather a little over the edge than without its last letter
+        { "融资余额"_s, "融资余额"_s, -2, true, "融资..."_s },
+        { "融资余额"_s, "融资余额"_s, -2, false, "融资余"_s },
+        { "融资融券余额"_s, "融资融..."_s, -1, true, "融资..."_s },
+        { "涨幅榜"_s, "涨幅榜"_s, -2, true, "涨幅"_s },                          // too short for dots
+        { "MACD(12,26,9)"_s, "MACD(1..."_s, 1, true, "MACD(1..."_s },
+    };
+    for (const auto& test : cases)
+    {
+        const auto shown = draw (test.text, getExactTextWidth (font, test.room) + test.more, test.hasDots), expected = draw (test.shown, 190, false);
+        int numDifferent = 0;
+        for (int x = 0; x < 200; ++x)
+            for (int y = 0; y < 40; ++y)
+                numDifferent += shown.getPixelAt (x, y) != expected.getPixelAt (x, y);
+        EXPECT_EQ (numDifferent, 0) << test.text << " in the room of " << test.room << " must be " << test.shown;
+    }
+}

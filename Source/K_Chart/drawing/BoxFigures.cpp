@@ -1,6 +1,7 @@
 // Boxes, polygons, wave patterns, marks and notes.
 #include "K_Chart/drawing/Figures.h"
 #include "QZ_Common/Text.h"
+#include "widgets/Fonts.h"
 
 namespace figures
 {
@@ -73,7 +74,7 @@ Figure fittedBox (const FigureInput& input)
 
     const juce::Rectangle<float> box (input.at (0), input.at (1)), chart (input.chart.width, input.chart.height);
     const auto& font = input.data.style.font;
-    juce::Rectangle<float> area (box.getX(), box.getBottom(), std::ceil (font.getStringWidthFloat (text)) + 1, font.getHeight());
+    juce::Rectangle<float> area (box.getX(), box.getBottom(), std::ceil (getExactTextWidth (font, text)) + 1, font.getHeight());
     if (box.intersects (chart))                          // the whole text stays on the chart
     {
         if (area.getBottom() > chart.getBottom())
@@ -174,7 +175,7 @@ juce::StringArray wrapText (const juce::String& text, const juce::Font& font)
         juce::String line;
         for (auto character = paragraph.getCharPointer(); ! character.isEmpty(); ++character)
         {
-            if (font.getStringWidthFloat (line) >= longest)
+            if (getExactTextWidth (font, line) >= longest)
                 lines.add (std::exchange (line, {}));
             line += *character;
         }
@@ -196,7 +197,7 @@ Figure note (const FigureInput& input)
     {
         width = 0;
         for (const auto& line : lines)
-            width = std::max (width, std::ceil (font.getStringWidthFloat (line)) + 2 * margin);
+            width = std::max (width, std::ceil (getExactTextWidth (font, line)) + 2 * margin);
         height = lineHeight * static_cast<float> (lines.size()) + 2 * margin;
     }
 

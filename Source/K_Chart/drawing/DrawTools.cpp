@@ -380,7 +380,7 @@ void CDrawLineTools::paint (juce::Graphics& g)
     g.fillRect (0, 0, getWidth(), titleHeight);
     g.setColour (findColour (skin::drawPalette::titleText));
     g.setFont (makeYaHeiFont (19.0f));
-    g.drawText ("画线"_s, 12, 0, 60, titleHeight, juce::Justification::centredLeft);
+    drawText (g, "画线"_s, 12, 0, 60, titleHeight, juce::Justification::centredLeft);
     g.setColour (findColour (skin::drawPalette::border));
     g.drawRect (getLocalBounds());
 }

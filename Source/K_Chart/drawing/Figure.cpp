@@ -1,6 +1,7 @@
 #include "K_Chart/drawing/Figure.h"
 
 #include "K_Chart/pane/Dashes.h"
+#include "widgets/Fonts.h"
 #include "widgets/QuickRenderer.h"
 
 namespace
@@ -74,7 +75,7 @@ juce::Path outlineOf (const Figure::Piece& piece)
 void Figure::fitLabels (const juce::Font& font)
 {
     for (auto& label : labels)
-        label.area = juce::Justification (label.justification).appliedToRectangle (label.area.withWidth (std::ceil (font.getStringWidthFloat (label.text)) + 1), label.area);
+        label.area = juce::Justification (label.justification).appliedToRectangle (label.area.withWidth (std::ceil (getExactTextWidth (font, label.text)) + 1), label.area);
 }
 
 juce::Rectangle<float> Figure::getBounds() const
@@ -136,7 +137,7 @@ void Figure::paint (juce::Graphics& g, const LineOption& style, juce::Colour col
     g.setFont (style.font);
     for (const auto& label : labels)
         if (label.area.intersects (visible))
-            g.drawText (label.text, label.area, juce::Justification (label.justification));
+            drawText (g, label.text, label.area, juce::Justification (label.justification));
 }
 
 //======================================================================================================================

@@ -310,7 +310,7 @@ private:
             g.fillAll (white);
         g.setColour (textColour);
         g.setFont (makeYaHeiFont (18.0f));
-        g.drawText (nameOf (*findTool (rows[(size_t) row]->id)), 0, 0, width, height, juce::Justification::centred);
+        drawText (g, nameOf (*findTool (rows[(size_t) row]->id)), 0, 0, width, height, juce::Justification::centred);
     }
 
     void selectedRowsChanged (int row) override
@@ -374,7 +374,7 @@ public:
         g.fillAll (juce::Colours::white);
         g.setColour (textColour);
         g.setFont (makeYaHeiFont (18.0f));
-        g.drawText ("确定要删除所有画线吗？"_s, getLocalBounds().withTrimmedBottom (40), juce::Justification::centred);
+        drawText (g, "确定要删除所有画线吗？"_s, getLocalBounds().withTrimmedBottom (40), juce::Justification::centred);
     }
 
     void resized() override

@@ -166,7 +166,7 @@ void paintTexts (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& dra
     canvas.forEachMarked (draw, [&] (int bar)
     {
         if (const auto point = canvas.getPoint (bar, draw.series[1]))
-            g.drawText (text, canvas.keepWhole (box.withCentre (*point)), juce::Justification::centredBottom, true);
+            drawText (g, text, canvas.keepWhole (box.withCentre (*point)), juce::Justification::centredBottom, true);
     });
 }
 
@@ -182,7 +182,7 @@ void paintNumbers (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& d
             return;
         const auto text = formatFixed (number, (int) draw.numbers[0]);
         const juce::Rectangle<float> box ((float) getTextWidth (font, text), font.getHeight());
-        g.drawText (text, canvas.keepWhole (box.withCentre (*point).withBottomY (point->y)), juce::Justification::centred, true);
+        drawText (g, text, canvas.keepWhole (box.withCentre (*point).withBottomY (point->y)), juce::Justification::centred, true);
     });
 }
 

@@ -38,7 +38,7 @@ public:
                 return;
             g.setColour (juce::Colour (noticeColour));
             g.setFont (makeYaHeiFont (18.0f));
-            return g.drawText (notice, getLocalBounds(), juce::Justification::centred, true);
+            return drawText (g, notice, getLocalBounds(), juce::Justification::centred, true);
         }
         if (pane.axis != nullptr)
         {

@@ -222,7 +222,7 @@ public:
             return;
         g.setColour (juce::Colour (textColour));
         g.setFont (makeYaHeiFont (18.0f));
-        g.drawText ("本指标没有可设置的参数"_s, getLocalBounds(), juce::Justification::centred, true);
+        drawText (g, "本指标没有可设置的参数"_s, getLocalBounds(), juce::Justification::centred, true);
     }
 
     void resized() override

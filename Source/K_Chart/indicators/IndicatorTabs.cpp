@@ -83,7 +83,7 @@ public:
         g.fillPath (getOutline());
         g.setColour (findColour (on ? skin::indicatorTabs::textOn : over ? skin::indicatorTabs::textOver : skin::indicatorTabs::text));
         g.setFont (font);
-        g.drawText (getButtonText(), getLocalBounds().withTrimmedLeft (6).withTrimmedRight (14), juce::Justification::centred, true);
+        drawText (g, getButtonText(), getLocalBounds().withTrimmedLeft (6).withTrimmedRight (14), juce::Justification::centred, true);
     }
 
 private:

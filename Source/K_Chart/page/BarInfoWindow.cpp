@@ -123,14 +123,14 @@ void CQZ_ReticleView::paint (juce::Graphics& g)
     auto area = getLocalBounds().reduced (margin, 0).withTrimmedTop (3);
     const int rowHeight = (int) font.getHeight() + rowGap;
     g.setColour (findColour (skin::kline::labelText));
-    g.drawText (time, area.removeFromTop (rowHeight + 2), juce::Justification::centred, false);
+    drawText (g, time, area.removeFromTop (rowHeight + 2), juce::Justification::centred, false);
     for (const auto& figure : figures)
     {
         const auto row = area.removeFromTop (rowHeight);
         g.setColour (findColour (skin::kline::labelText));
-        g.drawText (figure.title + ":", row, juce::Justification::centredLeft, false);
+        drawText (g, figure.title + ":", row, juce::Justification::centredLeft, false);
         g.setColour (findColour (figure.colourId));
-        g.drawText (figure.text, row, juce::Justification::centredRight, false);
+        drawText (g, figure.text, row, juce::Justification::centredRight, false);
     }
 
     g.setColour (findColour (skin::kline::labelBorder));

@@ -59,7 +59,7 @@ private:
             g.fillAll (findColour (skin::newsHint::rowOver));
         g.setColour (findColour (selected ? skin::newsHint::textOver : skin::newsHint::text));
         g.setFont (font);
-        g.drawText (items[(size_t) row].getText(), 0, 0, width, height, juce::Justification::centredLeft, true);
+        drawText (g, items[(size_t) row].getText(), 0, 0, width, height, juce::Justification::centredLeft, true);
     }
 
     void listBoxItemClicked (int row, const juce::MouseEvent&) override

@@ -139,10 +139,10 @@ void QZ_KStatistics::paint (juce::Graphics& g)
     for (const bool end : { false, true })
     {
         auto row = dateRow (getLocalBounds(), end);
-        g.drawText (end ? "终止日期："_s : "起始日期："_s, row.removeFromLeft (captionWidth), juce::Justification::centredRight, false);
+        drawText (g, end ? "终止日期："_s : "起始日期："_s, row.removeFromLeft (captionWidth), juce::Justification::centredRight, false);
         const auto box = row.removeFromLeft (dateWidth);
         g.drawRect (box);
-        g.drawText (end ? endDate : startDate, box.withTrimmedLeft (5), juce::Justification::centredLeft, false);
+        drawText (g, end ? endDate : startDate, box.withTrimmedLeft (5), juce::Justification::centredLeft, false);
     }
 
     auto area = getLocalBounds().reduced (margin).withTrimmedTop (3 * rowHeight + 10);
@@ -153,7 +153,7 @@ void QZ_KStatistics::paint (juce::Graphics& g)
     for (const auto& line : { countRow.withTrimmedRight ((countRow.getWidth() + countWidth) / 2), countRow.withTrimmedLeft ((countRow.getWidth() + countWidth) / 2) })
         g.fillRect (line.withSizeKeepingCentre (line.getWidth(), 1));
     g.setColour (textColour);
-    g.drawText (countText, countRow, juce::Justification::centred, false);
+    drawText (g, countText, countRow, juce::Justification::centred, false);
 
     area.removeFromTop (10);
     int titleWidths[2] { 0, 0 };
@@ -164,8 +164,8 @@ void QZ_KStatistics::paint (juce::Graphics& g)
         auto cell = area.withHeight (rowHeight).translated (0, (int) (i / 2) * (rowHeight + 3));
         cell = i % 2 == 0 ? cell.withTrimmedRight (cell.getWidth() / 2) : cell.withTrimmedLeft (cell.getWidth() / 2);
         g.setColour (textColour);
-        g.drawText (entries[i].title, cell.removeFromLeft (titleWidths[i % 2] + 6), juce::Justification::centredLeft, false);
+        drawText (g, entries[i].title, cell.removeFromLeft (titleWidths[i % 2] + 6), juce::Justification::centredLeft, false);
         g.setColour (entries[i].colour);
-        g.drawText (entries[i].text, cell, juce::Justification::centredLeft, false);
+        drawText (g, entries[i].text, cell, juce::Justification::centredLeft, false);
     }
 }

@@ -57,7 +57,7 @@ void CVernier::paint (juce::Graphics& g)
     g.fillAll (getColour (skin::kline::labelFill));
     g.setColour (getColour (skin::kline::labelText));
     g.setFont (font);
-    g.drawText (text, getLocalBounds().reduced (1), axis == Axis::time ? juce::Justification::centred : juce::Justification::centredLeft, false);
+    drawText (g, text, getLocalBounds().reduced (1), axis == Axis::time ? juce::Justification::centred : juce::Justification::centredLeft, false);
     g.setColour (getColour (skin::kline::labelBorder));
     g.drawRect (getLocalBounds());
 }

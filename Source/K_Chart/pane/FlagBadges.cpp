@@ -17,7 +17,7 @@ void drawBadge (juce::Graphics& g, const SymbolItem& badge)
 {
     g.setColour (badge.colour);
     g.setFont (makeYaHeiFont (badge.area.getWidth()));
-    g.drawText (badge.text, badge.area, juce::Justification::centred, true);
+    drawText (g, badge.text, badge.area, juce::Justification::centred, true);
     g.drawEllipse (badge.area.reduced (lineWidth * 0.5f), lineWidth);
 }
 

@@ -96,7 +96,7 @@ void CX_Coordinate::paint (juce::Graphics& g)
         g.fillRect (static_cast<int> (tick.x), 0, 1, tickLength);
         g.setColour (askColour (colourProvider, tick.colourId));
         const int width = getTextWidth (font, tick.text);
-        g.drawText (tick.text, std::max (static_cast<int> (tick.x) - width / 2, 0), tickLength, width, getHeight() - tickLength, juce::Justification::centred, true);
+        drawText (g, tick.text, std::max (static_cast<int> (tick.x) - width / 2, 0), tickLength, width, getHeight() - tickLength, juce::Justification::centred, true);
     }
 }
 

@@ -96,6 +96,6 @@ void CY_BasicCoordinate::paint (juce::Graphics& g)
         const int height = static_cast<int> (labelHeight) + 2;
         const int y = juce::jlimit (0, std::max (getHeight() - height, 0), static_cast<int> (std::lround (tick.y)) - height / 2);
         g.setColour (askColour (colourProvider, tick.colourId));
-        g.drawText (tick.text, labelLeft + 1, y, getWidth() - labelLeft - 1, height, juce::Justification::centredLeft, true);
+        drawText (g, tick.text, labelLeft + 1, y, getWidth() - labelLeft - 1, height, juce::Justification::centredLeft, true);
     }
 }

@@ -66,9 +66,9 @@ public:
         const auto area = juce::Rectangle<int> (width, height).reduced (3, 0);
         g.setFont (font);
         g.setColour (selected ? juce::Colours::white : juce::Colours::black);
-        g.drawText (words[(size_t) row]->word, area, juce::Justification::centredLeft, true);
+        drawText (g, words[(size_t) row]->word, area, juce::Justification::centredLeft, true);
         g.setColour (juce::Colour (selected ? 0xffe3e3e3 : 0xff444444));
-        g.drawText (words[(size_t) row]->brief, area, juce::Justification::centredRight, true);
+        drawText (g, words[(size_t) row]->brief, area, juce::Justification::centredRight, true);
     }
 
 private:
@@ -144,7 +144,7 @@ float CCodeEditorCtrl::getCharacterWidth (juce::juce_wchar character) const
         return getCharWidth();
     const auto [known, isNew] = widths.try_emplace (character);
     if (isNew)
-        known->second = getFont().getStringWidthFloat (juce::String::charToString (character));
+        known->second = getExactTextWidth (getFont(), juce::String::charToString (character));
     return known->second;
 }
 
@@ -253,7 +253,7 @@ void CCodeEditorCtrl::drawToken (juce::Graphics& g, const juce::String& line, in
     if (start == end)
         return;
     const auto text = line.substring (start, end).upToFirstOccurrenceOf ("\t", false, false);
-    g.drawSingleLineText (text.trimEnd(), lineStart.x + juce::roundToInt (getTextWidth (line, start)), lineStart.y);
+    drawText (g, text.trimEnd(), { (float) (lineStart.x + juce::roundToInt (getTextWidth (line, start))), (float) lineStart.y });
     drawToken (g, line, start + text.length(), end, lineStart);
 }
 
@@ -293,7 +293,7 @@ void CCodeEditorCtrl::paintOverChildren (juce::Graphics& g)
         return;
     g.setColour (juce::Colour (formulaColours::hint));
     g.setFont (makeYaHeiFont (16.0f));
-    g.drawText ("请在此输入公式算法"_s, getLocalBounds().withTrimmedLeft (getCharacterBounds ({ getDocument(), 0, 0 }).getX() + 2).withHeight (18), juce::Justification::centredLeft, true);
+    drawText (g, "请在此输入公式算法"_s, getLocalBounds().withTrimmedLeft (getCharacterBounds ({ getDocument(), 0, 0 }).getX() + 2).withHeight (18), juce::Justification::centredLeft, true);
 }
 
 void CCodeEditorCtrl::resized()

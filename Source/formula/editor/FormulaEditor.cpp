@@ -254,11 +254,11 @@ void CFormulaEditorComponent::paint (juce::Graphics& g)
     g.setFont (makeYaHeiFont (16.0f));
     const auto label = [&g] (const juce::String& text, const juce::Component& field)
     {
-        g.drawText (text, field.getX() - 76, field.getY(), 70, rowHeight, juce::Justification::centredRight, true);
+        drawText (g, text, field.getX() - 76, field.getY(), 70, rowHeight, juce::Justification::centredRight, true);
     };
     label ("指标名称"_s, nameField);
     label ("快捷码"_s, shortcutField);
-    g.drawText ("指标注释"_s, 10, 60, 70, rowHeight, juce::Justification::centredRight, true);
+    drawText (g, "指标注释"_s, 10, 60, 70, rowHeight, juce::Justification::centredRight, true);
     label ("公式类型"_s, chartChoice);
     if (timingChoice.isVisible())
     {
@@ -266,7 +266,7 @@ void CFormulaEditorComponent::paint (juce::Graphics& g)
         label ("介入价位"_s, priceChoice);
     }
     if (hideCandlesBox.isVisible())
-        g.drawText ("隐藏主图K线"_s, hideCandlesBox.getRight() + 5, 150, 100, rowHeight, juce::Justification::centredLeft, true);
+        drawText (g, "隐藏主图K线"_s, hideCandlesBox.getRight() + 5, 150, 100, rowHeight, juce::Justification::centredLeft, true);
 
     const auto frame = [&g] (juce::Rectangle<int> area, bool focused) { drawFrame (g, area, focused ? formulaColours::focusedFrame : formulaColours::frame); };
     frame ({ fieldLeft, 60, getWidth() - fieldLeft - margin, 80 }, noteField.hasKeyboardFocus (true));

@@ -116,7 +116,7 @@ void CTreeViewItemMain::paintItem (juce::Graphics& g, int width, int height)
             g.drawImageAt (picture, -picture.getWidth() - 5, (height - picture.getHeight()) / 2);
     g.setColour (juce::Colour (colour));
     g.setFont (makeYaHeiFont (16.0f));
-    g.drawText (text, 0, 0, width, height, juce::Justification::centredLeft, true);
+    drawText (g, text, 0, 0, width, height, juce::Justification::centredLeft, true);
 }
 
 void CTreeViewItemMain::paintOpenCloseButton (juce::Graphics& g, const juce::Rectangle<float>& area, juce::Colour, bool)

@@ -58,7 +58,7 @@ int drawPieces (juce::Graphics& g, std::initializer_list<TextPiece> pieces, juce
     {
         const int width = getTextWidth (g.getCurrentFont(), text);
         g.setColour (juce::Colour (colour));
-        g.drawText (text, area.withWidth (std::min (width, area.getWidth())), juce::Justification::centredLeft, true);
+        drawText (g, text, area.withWidth (std::min (width, area.getWidth())), juce::Justification::centredLeft, true);
         area.removeFromLeft (width);
     }
     return area.getX();
@@ -84,7 +84,7 @@ void CFormulaDrawButton::paintButton (juce::Graphics& g, bool over, bool down)
     const auto ink = findColour (! isEnabled() ? skin::formula::disabledText : kind == dismiss ? skin::formula::cancelText : skin::formula::buttonText);
     g.setColour (ink);
     g.setFont (makeYaHeiFont (16.0f));
-    g.drawText (getButtonText(), getLocalBounds(), juce::Justification::centred, true);
+    drawText (g, getButtonText(), getLocalBounds(), juce::Justification::centred, true);
 }
 
 CCheckBox::CCheckBox() : juce::Button ({}) { setClickingTogglesState (true); }
@@ -125,7 +125,7 @@ void CTestFormulaLabel::paint (juce::Graphics& g)
     drawPieces (g, { { "提示"_s, formulaColours::text }, { "(测试后方知结果)"_s, formulaColours::faintText } }, area.removeFromTop (getHeight() / 2));
     g.setFont (makeYaHeiFont (16.0f));
     g.setColour (juce::Colour (colour));
-    g.drawText (result, area, juce::Justification::centredLeft, true);
+    drawText (g, result, area, juce::Justification::centredLeft, true);
 }
 
 void CInputTipLabel::setRemaining (int characters)
@@ -167,7 +167,7 @@ void CInputTipBox::paint (juce::Graphics& g)
     g.fillRect (body);
     g.setColour (juce::Colours::white);
     g.setFont (makeYaHeiFont (16.0f));
-    g.drawText (text, body.withTrimmedLeft (5), juce::Justification::centredLeft, true);
+    drawText (g, text, body.withTrimmedLeft (5), juce::Justification::centredLeft, true);
 }
 
 int getRemainingLength (const juce::TextEditor& editor) { return editor.getTotalNumChars() - editor.getHighlightedRegion().getLength(); }
@@ -251,7 +251,7 @@ public:
         g.drawImageAt (icon, top.getX(), top.getY());
         g.setFont (headingFont);
         g.setColour (juce::Colour (asks ? 0xff000000 : kind == TipKind::failure ? formulaColours::bad : formulaColours::good));
-        g.drawText (text.heading, top.withTrimmedLeft (icon.getWidth() + 10), juce::Justification::centredLeft, true);
+        drawText (g, text.heading, top.withTrimmedLeft (icon.getWidth() + 10), juce::Justification::centredLeft, true);
         g.setFont (font);
         drawPieces (g, pieces, { (getWidth() - messageWidth) / 2, top.getBottom() + 10, messageWidth, 20 });
     }

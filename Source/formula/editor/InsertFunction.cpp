@@ -37,8 +37,8 @@ public:
         paintRow (g, selected, width, height);
         if (row >= getNumRows())
             return;
-        g.drawText (toText (shown[(size_t) row]->name), 10, 0, owner.nameWidth - 10, height, juce::Justification::centredLeft, true);
-        g.drawText (toText (shown[(size_t) row]->chineseName), owner.nameWidth + 10, 0, width - owner.nameWidth - 10, height, juce::Justification::centredLeft, true);
+        drawText (g, toText (shown[(size_t) row]->name), 10, 0, owner.nameWidth - 10, height, juce::Justification::centredLeft, true);
+        drawText (g, toText (shown[(size_t) row]->chineseName), owner.nameWidth + 10, 0, width - owner.nameWidth - 10, height, juce::Justification::centredLeft, true);
     }
 
 private:
@@ -81,7 +81,7 @@ public:
                 g.fillRect (area.withTrimmedBottom (1));
             if (sorts || over != column)
                 g.setColour (juce::Colour (sorts ? 0xffffffff : 0xff3a486d));
-            g.drawText (column == nameColumn ? "名称"_s : "中文别名"_s, area.withTrimmedLeft (10), juce::Justification::centredLeft, true);
+            drawText (g, column == nameColumn ? "名称"_s : "中文别名"_s, area.withTrimmedLeft (10), juce::Justification::centredLeft, true);
             if (sorts)
             {
                 const float x = (float) area.getRight() - 15.0f, top = 6.0f, bottom = (float) getHeight() - 7.0f;
@@ -145,7 +145,7 @@ void CInsertFunctionComponent::paintListBoxItem (int row, juce::Graphics& g, int
 {
     paintRow (g, selected, width, height);
     if (row < getNumRows())
-        g.drawText (categories[(size_t) row].name, 23, 0, width - 23, height, juce::Justification::centredLeft, true);
+        drawText (g, categories[(size_t) row].name, 23, 0, width - 23, height, juce::Justification::centredLeft, true);
 }
 
 void CInsertFunctionComponent::showCategory()

@@ -69,8 +69,8 @@ void CKeyWordTip::paint (juce::Graphics& g)
     g.drawRect (getLocalBounds());
     g.setFont (makeYaHeiFont (16.0f));
     g.setColour (findColour (skin::formula::tipTitle));
-    g.drawText (title, 0, 0, getWidth(), titleHeight, juce::Justification::centred, true);
+    drawText (g, title, 0, 0, getWidth(), titleHeight, juce::Justification::centred, true);
     g.setColour (juce::Colour (formulaColours::text));
     for (const auto& line : lines)
-        g.drawText (line, area.removeFromTop (lineHeight).reduced (margin, 0), juce::Justification::centredLeft, true);
+        drawText (g, line, area.removeFromTop (lineHeight).reduced (margin, 0), juce::Justification::centredLeft, true);
 }

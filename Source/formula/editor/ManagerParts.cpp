@@ -27,7 +27,7 @@ void CHeadLabel::paint (juce::Graphics& g)
         if (i == tab)
             g.fillRect (area);
         g.setColour (juce::Colour (i == tab ? 0xffffffff : i == over ? hoverText : quietText));
-        g.drawText (juce::String::fromUTF8 (tabNames[i]), area, juce::Justification::centred, true);
+        drawText (g, juce::String::fromUTF8 (tabNames[i]), area, juce::Justification::centred, true);
     }
 }
 
@@ -82,7 +82,7 @@ void NoteComponent::paint (juce::Graphics& g)
     g.fillRect (14, 12, 5, 14);
     g.setColour (juce::Colour (formulaColours::text));
     g.setFont (makeYaHeiFont (17.0f, juce::Font::bold));
-    g.drawText ("用法注释"_s, 24, 10, getWidth() - 24, 18, juce::Justification::centredLeft, true);
+    drawText (g, "用法注释"_s, 24, 10, getWidth() - 24, 18, juce::Justification::centredLeft, true);
     g.setColour (juce::Colour (formulaColours::frame));
     g.fillRect (0, 0, 1, getHeight());
 }

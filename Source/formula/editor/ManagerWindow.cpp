@@ -208,7 +208,7 @@ void CFormulaMainComponent::paint (juce::Graphics& g)
     g.drawImageAt (picture, area.getX(), area.getY());
     g.setColour (juce::Colours::black);
     g.setFont (makeYaHeiFont (16.0f));
-    g.drawText ("无常用公式，请添加！"_s, area.withY (area.getBottom() + 5).withHeight (20).expanded (50, 0), juce::Justification::centred, true);
+    drawText (g, "无常用公式，请添加！"_s, area.withY (area.getBottom() + 5).withHeight (20).expanded (50, 0), juce::Justification::centred, true);
 }
 
 //======================================================================================================================

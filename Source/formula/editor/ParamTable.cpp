@@ -229,7 +229,7 @@ void CParamComponent::paint (juce::Graphics& g)
     {
         const auto header = getCell (-1, column);
         g.setColour (findColour (skin::formula::paramTitle));
-        g.drawText (juce::String::fromUTF8 (columns[column].title), header, juce::Justification::centred, true);
+        drawText (g, juce::String::fromUTF8 (columns[column].title), header, juce::Justification::centred, true);
         if (column + 1 == numColumns)
             break;
         g.setColour (findColour (skin::formula::paramSeparator));
@@ -243,7 +243,7 @@ void CParamComponent::paint (juce::Graphics& g)
     {
         const auto cell = getCell (row, 0);
         g.setColour (juce::Colour (formulaColours::faintText));
-        g.drawText (juce::String (row + 1), cell, juce::Justification::centred, true);
+        drawText (g, juce::String (row + 1), cell, juce::Justification::centred, true);
         g.setColour (juce::Colour (formulaColours::gridLine));
         if (row > 0)
             g.fillRect (0, cell.getY(), getWidth(), 1);

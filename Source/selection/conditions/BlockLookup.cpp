@@ -142,6 +142,6 @@ void CBlockLookComponent::paintListBoxItem (int row, juce::Graphics& g, int widt
         g.fillAll (juce::Colour (0xffe5e5e5));
     g.setFont (makeYaHeiFont (20.0f));
     g.setColour (textColour);
-    g.drawText (juce::String (matches[static_cast<size_t> (row)].name), 4, 0, width - 4, height, juce::Justification::centredLeft, true);
+    drawText (g, juce::String (matches[static_cast<size_t> (row)].name), 4, 0, width - 4, height, juce::Justification::centredLeft, true);
 }
 }

@@ -37,7 +37,7 @@ void BlockButton::paintButton (juce::Graphics& g, bool over, bool)
 {
     g.setFont (pageFont());
     g.setColour (getToggleState() || over ? chosenColour : textColour);
-    g.drawText (getButtonText(), getLocalBounds(), juce::Justification::centredLeft, false);
+    drawText (g, getButtonText(), getLocalBounds(), juce::Justification::centredLeft, false);
 }
 
 //======================================================================================================================

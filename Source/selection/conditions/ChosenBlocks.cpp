@@ -16,7 +16,7 @@ void ClearButton::paintButton (juce::Graphics& g, bool over, bool)
     const auto font = makeYaHeiFont (19.0f);
     g.setFont (font);
     g.setColour (over ? textColour : quietColour);
-    g.drawText (getButtonText(), getLocalBounds(), juce::Justification::centredLeft, false);
+    drawText (g, getButtonText(), getLocalBounds(), juce::Justification::centredLeft, false);
     g.fillRect (0, getHeight() - 1, getTextWidth (font, getButtonText()), 1);
 }
 

@@ -41,5 +41,5 @@ void CTipBar::paint (juce::Graphics& g)
     g.drawRect (getLocalBounds());
     g.setColour (textColour);
     g.setFont (makeYaHeiFont (18.0f));
-    g.drawText (text, getLocalBounds(), juce::Justification::centred);
+    drawText (g, text, getLocalBounds(), juce::Justification::centred);
 }

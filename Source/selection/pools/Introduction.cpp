@@ -50,7 +50,7 @@ void CTeacherChoiceIntroduce::paint (juce::Graphics& g)
     g.fillRoundedRectangle (20.0f, static_cast<float> (getHeight() - 16) / 2, 5.0f, 16.0f, 2.0f);
     g.setColour (findColour (skin::selection::text));
     g.setFont (makeYaHeiFont (20.0f));
-    g.drawText ("策略精选"_s, getLocalBounds().withTrimmedLeft (35), juce::Justification::centredLeft);
+    drawText (g, "策略精选"_s, getLocalBounds().withTrimmedLeft (35), juce::Justification::centredLeft);
 }
 
 void CTeacherChoiceIntroduce::resized() { introduction.placeIn (getLocalBounds()); }
@@ -84,7 +84,7 @@ public:
         g.setFont (font);
         auto area = getLocalBounds();
         for (const auto& line : lines)
-            g.drawText (line, area.removeFromTop (lineHeight), juce::Justification::centredLeft);
+            drawText (g, line, area.removeFromTop (lineHeight), juce::Justification::centredLeft);
     }
 
     std::function<void()> onChanged;

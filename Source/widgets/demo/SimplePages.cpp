@@ -33,7 +33,7 @@ public:
         g.setColour (findColour (skin::selection::optionText));
         g.setFont (font);
         for (auto& entry : entries)
-            g.drawText (entry.caption, entry.captionArea, juce::Justification::centredLeft, false);
+            drawText (g, entry.caption, entry.captionArea, juce::Justification::centredLeft, false);
     }
 
     void resized() override
@@ -348,7 +348,7 @@ std::unique_ptr<juce::Component> makeColourPage()
                 g.setColour (findColour ( colour.id));
                 g.fillRect (area.removeFromLeft (28).reduced (2));
                 g.setColour (findColour (skin::selection::text));
-                g.drawText (juce::String::toHexString ( colour.id), area, juce::Justification::centredLeft, false);
+                drawText (g, juce::String::toHexString ( colour.id), area, juce::Justification::centredLeft, false);
             }
         }
     };
@@ -368,14 +368,14 @@ std::unique_ptr<juce::Component> makeFontPage()
                 for (int style : { juce::Font::plain, juce::Font::bold })
                 {
                     g.setFont (makeYaHeiFont (height, style));
-                    g.drawText ("微软雅黑 "_s + juce::String (height) + " 上证指数 3287.45 +1.23% 成交额 4521.6亿 Abcdefg 0123456789"_s, 20, y, 900, 30,
-                                juce::Justification::centredLeft);
+                    drawText (g, "微软雅黑 "_s + juce::String (height) + " 上证指数 3287.45 +1.23% 成交额 4521.6亿 Abcdefg 0123456789"_s, 20, y, 900, 30,
+                              juce::Justification::centredLeft);
                     y += 30;
                 }
             for (auto& name : { "宋体"_s, "仿宋"_s, "楷体"_s, "黑体"_s, "SimSun"_s, "Arial"_s })
             {
                 g.setFont ({ name, 20.0f, juce::Font::plain });
-                g.drawText (name + " 上证指数 MA5:MA(CLOSE,5); 0123456789"_s, 20, y, 900, 30, juce::Justification::centredLeft);
+                drawText (g, name + " 上证指数 MA5:MA(CLOSE,5); 0123456789"_s, 20, y, 900, 30, juce::Justification::centredLeft);
                 y += 30;
             }
         }
