@@ -9,7 +9,6 @@ namespace host
 FilmScreen::FilmScreen (WebKitWebView* pageView, GtkWidget* pageWindow, Program& mainProgram) : view (pageView), window (pageWindow), program (mainProgram)
 {
     connect<&FilmScreen::open> (view, "enter-fullscreen", this);
-    connect<&FilmScreen::engineLeaves> (view, "leave-fullscreen", this);
     keepInFrontAfterClicks (GTK_WIDGET (view));
     keepInFrontAfterClicks (window);
 
@@ -27,7 +26,7 @@ FilmScreen::~FilmScreen()
         gtk_widget_destroy (screen);
 }
 
-// The engine waits until the window fills the screen. Without its accelerated painting it leaves a film black there.
+// The engine lets the window fill the screen. Without its accelerated painting it leaves a film black there.
 bool FilmScreen::open()
 {
     if (screen != nullptr)
@@ -50,10 +49,16 @@ void FilmScreen::comeForward()
         gtk_window_present (GTK_WINDOW (screen));
 }
 
+// The page may hang, so nothing waits for it. When a film leaves before the engine has quite finished letting it fill the screen, the engine
+// goes on waiting for that, and the film's button does nothing any more. Only a pause ends that waiting.
 void FilmScreen::leave()
 {
-    if (screen != nullptr)
-        gtk_window_unfullscreen (GTK_WINDOW (screen));
+    if (screen == nullptr)
+        return;
+    const auto* script = "(film => { if (film?.pause) { const wasPaused = film.paused; film.pause(); if (! wasPaused) film.play() } }) (document.webkitFullscreenElement);"
+                         "document.webkitExitFullscreen()";
+    webkit_web_view_evaluate_javascript (view, script, -1, "film", nullptr, nullptr, nullptr, nullptr);
+    callLater<&FilmScreen::close> (this);
 }
 
 bool FilmScreen::closeRequested (GdkEvent*)
@@ -66,28 +71,14 @@ bool FilmScreen::keyPressed (GdkEventKey* key)
 {
     if (key->keyval != GDK_KEY_Escape)
         return false;
-    leave();                                             // without waiting for the page, which may hang
+    leave();
     return true;
 }
 
-// The engine hears of it, too, and says when it has left the window. Without that it might never fill the screen again. But a page that
-// hangs would keep it waiting.
 bool FilmScreen::stateChanged (GdkEventWindowState* event)
 {
-    constexpr guint patience = 2000;                     // milliseconds
-    if ((event->changed_mask & ~event->new_window_state & GDK_WINDOW_STATE_FULLSCREEN) != 0 && patienceEnds == 0)
-        patienceEnds = g_timeout_add (patience, [] (gpointer self) -> gboolean
-        {
-            static_cast<FilmScreen*> (self)->patienceEnds = 0;
-            static_cast<FilmScreen*> (self)->close();
-            return G_SOURCE_REMOVE;
-        }, this);
-    return false;
-}
-
-bool FilmScreen::engineLeaves()
-{
-    callLater<&FilmScreen::close> (this);
+    if ((event->changed_mask & ~event->new_window_state & GDK_WINDOW_STATE_FULLSCREEN) != 0)
+        leave();                                         // a key of the desktop or the film's own button has ended it
     return false;
 }
 
@@ -95,8 +86,6 @@ void FilmScreen::close()
 {
     if (screen == nullptr)
         return;
-    if (const auto timer = std::exchange (patienceEnds, 0); timer != 0)
-        g_source_remove (timer);
     moveView (window);
     gtk_widget_destroy (std::exchange (screen, nullptr));
 

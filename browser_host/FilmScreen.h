@@ -17,13 +17,12 @@ public:
 
     bool isOpen() const { return screen != nullptr; }
     void comeForward();                                  // some window managers would leave the keyboard to the program, where Escape closes its window
-    void leave();                                        // the window manager ends it, then the page goes back
+    void leave();                                        // the page goes back to its place, and its film out of the full screen
     void close();                                        // the page is back in its place
     bool isRestOfDoubleClick (const GdkEventButton& press);
 
 private:
     bool open();
-    bool engineLeaves();
     bool stateChanged (GdkEventWindowState* event);
     bool keyPressed (GdkEventKey* key);
     bool closeRequested (GdkEvent* event);
@@ -35,7 +34,6 @@ private:
     GtkWidget* const window;
     Program& program;
     GtkWidget* screen = nullptr;                         // the film's window, while it fills the screen
-    guint patienceEnds = 0;                              // a timer: then the window closes also when the engine hasn't left it
     const GtkWidget* pressedIn = nullptr;                // the view's window at the latest press of a mouse button,
     guint32 lastPress = 0;                               // and when that was
 };

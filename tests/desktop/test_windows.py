@@ -428,16 +428,18 @@ class Lessons(ProgramCase):
         lessons = itertools.cycle((60, 110))             # in turn: the film before would pass for the chosen one until that is there
         title = (left + 20, top + 150, 100, 20)
 
+        def press_button(*more):
+            self.desktop.move(left + 300, top + 300)     # which brings the buttons in sight
+            self.desktop.xdotool("sleep", 1, "mousemove", left + 42, top + 196, "sleep", 1, "mousedown", 1, "sleep", 0.1,
+                                 "mousemove", left + 43, top + 196, "mouseup", 1, *more)   # no hand holds it quite still
+
         def fill_screen():
             self.expect(lambda: colour(250, 60) != colour(250, 500), "no lessons")
             before = self.desktop.picture(*title)
             self.desktop.click(left + 60, top + next(lessons))
             self.expect(lambda: self.desktop.picture(*title) != before, "the other title")
             self.expect(lambda: colour(100, 230) == "12121A", "no film")
-            self.desktop.move(left + 300, top + 300)     # which brings the buttons in sight
-            self.desktop.xdotool("sleep", 1, "mousemove", left + 42, top + 196, "sleep", 1, "mousedown", 1, "sleep", 0.1,
-                                 "mousemove", left + 43, top + 196, "mouseup", 1,          # no hand holds it quite still
-                                 "sleep", 0.1, "click", 1)                                 # by a double click
+            press_button("sleep", 0.1, "click", 1)       # by a double click
             self.expect_keys(full_screen)
 
         def signal_page(signal, host=None):
@@ -449,11 +451,16 @@ class Lessons(ProgramCase):
         signal_page("-KILL")                             # the page breaks down
         self.expect_keys(recorded)
         fill_screen()
-        hanging = signal_page("-STOP")
+        for _ in range(2):                               # the second time, the film has only just come
+            hanging = signal_page("-STOP")
+            self.desktop.key("Escape")
+            self.expect_keys(recorded)
+            signal_page("-CONT", hanging)
+            self.expect(lambda: colour(100, 230) == "12121A", "the film is lost")
+            press_button()
+            self.expect(lambda: self.desktop.takes_keys(full_screen), "the film's button does nothing")
         self.desktop.key("Escape")
         self.expect_keys(recorded)
-        signal_page("-CONT", hanging)
-        self.expect(lambda: colour(100, 230) == "12121A", "the film is lost")
         state = ["xprop", "-id", self.desktop.find(f"^{recorded}$")[-1], "_NET_WM_STATE"]
         self.expect(lambda: b"_ABOVE" in subprocess.run(state, env=self.desktop.environment(), capture_output=True).stdout, "it is no longer pinned")
 
