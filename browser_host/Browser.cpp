@@ -136,7 +136,7 @@ void Browser::obey (const std::string& text)
         { "qzUnmarkLink",   [] (Browser& self, const std::string&) { self.keys.showFocus (false); } },
         { "qzCopy",         [] (Browser& self, const std::string&) { self.copy(); } },
         { "qzFilmInFront",  [] (Browser& self, const std::string&) { self.film.comeForward(); } },
-        { "qzFilmInPage",   [] (Browser& self, const std::string&) { self.film.leave(); } },
+        { "qzFilmInPage",   [] (Browser& self, const std::string&) { self.film.windowInFront(); } },
         { "qzCloseBrowser", [] (Browser& self, const std::string&) { self.close(); } },
     };
     for (const auto& [name, run] : commands)

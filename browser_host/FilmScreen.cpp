@@ -39,6 +39,7 @@ bool FilmScreen::open()
     webkit_settings_set_hardware_acceleration_policy (webkit_web_view_get_settings (view), WEBKIT_HARDWARE_ACCELERATION_POLICY_ALWAYS);
     moveView (screen);
     gtk_widget_show (screen);
+    openedAt = g_get_monotonic_time();
     program.tell ("qzFilm=1");
     return false;
 }
@@ -47,6 +48,14 @@ void FilmScreen::comeForward()
 {
     if (screen != nullptr)
         gtk_window_present (GTK_WINDOW (screen));
+}
+
+// Who comes back to the page's window while the film fills the screen would find it empty. But just after the film has come, it is the second
+// half of a double click on its button that has brought that window forward.
+void FilmScreen::windowInFront()
+{
+    if (g_get_monotonic_time() - openedAt > G_TIME_SPAN_SECOND / 2)
+        leave();
 }
 
 // The page may hang, so nothing waits for it. When a film leaves before the engine has quite finished letting it fill the screen, the engine

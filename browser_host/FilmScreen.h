@@ -17,12 +17,13 @@ public:
 
     bool isOpen() const { return screen != nullptr; }
     void comeForward();                                  // some window managers would leave the keyboard to the program, where Escape closes its window
-    void leave();                                        // the page goes back to its place, and its film out of the full screen
+    void windowInFront();                                // the page's own, for which the film may have to leave the screen
     void close();                                        // the page is back in its place
     bool isRestOfDoubleClick (const GdkEventButton& press);
 
 private:
     bool open();
+    void leave();                                        // the page goes back to its place, and its film out of the full screen
     bool stateChanged (GdkEventWindowState* event);
     bool keyPressed (GdkEventKey* key);
     bool closeRequested (GdkEvent* event);
@@ -33,7 +34,8 @@ private:
     WebKitWebView* const view;
     GtkWidget* const window;
     Program& program;
-    GtkWidget* screen = nullptr;                         // the film's window, while it fills the screen
+    GtkWidget* screen = nullptr;                         // the film's window, while it fills the screen,
+    gint64 openedAt = 0;                                 // and since when, in microseconds
     const GtkWidget* pressedIn = nullptr;                // the view's window at the latest press of a mouse button,
     guint32 lastPress = 0;                               // and when that was
 };
