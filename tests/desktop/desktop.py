@@ -16,7 +16,7 @@ import time
 from pathlib import Path
 
 TOP = Path(__file__).resolve().parents[2]
-USER_FILES = ("UserCustom", "logs", "dump", "accounts", "bars", "*.txt*", "remembered.json", "*.sock")
+USER_FILES = ("UserCustom", "logs", "dump", "accounts", "bars", "*.txt*", "remembered.json", "control")
 
 
 class Desktop:
