@@ -144,7 +144,7 @@ Orders PageWay::began()
 
 Orders PageWay::appeared (const std::string& address)
 {
-    onShow = address == blankPage ? Owner::nobody : next;
+    onShow = address == blankPage && state != State::asked ? Owner::nobody : next;       // asked: the engine may already name the wanted page
     if (state == State::asked)                           // the page that is being left has led elsewhere
         return onShow == Owner::others ? bring() : Orders();
     if (state == State::starting || state == State::failed)

@@ -69,8 +69,9 @@ public:
             if (history.empty() || history.front() != address)
                 history.push_front (address);
             shown = address;
+            const auto named = getNamed();
             pending = "";
-            return carryOut (way.appeared (address));
+            return carryOut (way.appeared (named));
         }
         return "no such event";
     }
@@ -153,6 +154,8 @@ TEST (PageWay, LeadsToTheWantedPageWhateverHappensMeanwhile)
         { "an error of the page before comes late",
           openList + "began > OnLoadStart; open next > load next, qzPlace=0; failed article; began > OnLoadStart; failed next > load error, OnLoadError" },
         { "no page any more", openList + "open blank > load blank, qzPlace=0; began; appeared blank; ended; broke; open list > load list, qzPlace=0" },
+        { "a page of others that comes just as the program leaves",
+          openList + "began > OnLoadStart; open blank > load blank, qzPlace=0; appeared others > end, load blank; began; appeared blank; ended" },
         { "a page wanted while the blank one comes",
           openList + "open blank > load blank, qzPlace=0; open next > load next, qzPlace=0; began > OnLoadStart; appeared blank; ended; again > load next; began > OnLoadStart; appeared next > OnLoadShown" },
         { "back and back again, two articles deep",
