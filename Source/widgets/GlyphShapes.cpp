@@ -22,11 +22,10 @@ juce::Path getGlyphOutline (const juce::Font& font, int glyph)
     const auto outline = getRegularOutline (font, glyph);
     if (! font.isBold())
         return outline;
-    constexpr float shift = 0.013f;
+    constexpr float shift = 0.013f;                      // sideways only: in 停, the level lines would run together
     juce::Path thickened;
     for (auto x : { -shift, shift })
-        for (auto y : { -shift / 3.0f, shift / 3.0f })
-            thickened.addPath (outline, juce::AffineTransform::translation (x, y));
+        thickened.addPath (outline, juce::AffineTransform::translation (x, 0));
     return thickened;
 }
 
