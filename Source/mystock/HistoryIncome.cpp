@@ -123,15 +123,18 @@ void selfStockIncome::paintSummary (juce::Graphics& g, juce::Rectangle<int> area
 
 void selfStockIncome::paintTable (juce::Graphics& g, juce::Rectangle<int> area, bool rising) const
 {
-    juce::Path outline;
-    outline.addRoundedRectangle (area.toFloat(), 10.0f);
-    const juce::Graphics::ScopedSaveState state (g);
-    g.reduceClipRegion (outline);
-
     const int width = area.getWidth() / 5;
     auto title = area.removeFromLeft (width);
-    g.setColour (juce::Colour (rising ? risingColour : fallingColour));
-    g.fillRect (title);
+    {
+        juce::Path outline;
+        outline.addRoundedRectangle (area.getUnion (title).toFloat(), 10.0f);
+        const juce::Graphics::ScopedSaveState state (g);
+        g.reduceClipRegion (outline);                    // not for texts: they would be thinner
+        g.setColour (juce::Colours::white);
+        g.fillRect (area);
+        g.setColour (juce::Colour (rising ? risingColour : fallingColour));
+        g.fillRect (title);
+    }
     if (const auto picture = findPicture (rising ? upPicture : downPicture); picture.isValid())
     {
         g.setOpacity (1.0f);
@@ -144,9 +147,12 @@ void selfStockIncome::paintTable (juce::Graphics& g, juce::Rectangle<int> area, 
     for (const auto& figure : tables[rising ? 1 : 0])
     {
         const bool isLast = &figure == std::end (tables[rising ? 1 : 0]) - 1;
-        auto cell = isLast ? area : area.removeFromLeft (width).withTrimmedRight (1);
-        g.setColour (juce::Colours::white);
-        g.fillRect (cell);
+        auto cell = isLast ? area : area.removeFromLeft (width);
+        if (! isLast)
+        {
+            g.setColour (black (0.1f));
+            g.fillRect (cell.removeFromRight (1));
+        }
         g.setColour (juce::Colours::black);
         g.setFont (makeYaHeiFont (hasFigures() ? 24.0f : 20.0f));
         g.drawFittedText (getText (figure.key), cell.removeFromTop (52).reduced (3, 0), juce::Justification::centred, 1, 0.7f);
