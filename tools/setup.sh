@@ -26,10 +26,11 @@ install_packages()
         { echo "$advice" >&2; exit 1; }
 }
 
-# What was built in another folder or by another compiler is built anew. What users made in the run folder stays.
+# What was built in another folder, by another compiler or on another release of Debian is built anew. What users made in the run folder stays.
 drop_outdated_build()
 {
-    if ! grep -qsxF "CMAKE_HOME_DIRECTORY:INTERNAL=$PWD" build/CMakeCache.txt; then
+    local toolkit; toolkit=$(sed -n 's/^JUCE_DIR:PATH=//p' build/CMakeCache.txt 2> /dev/null || true)        # each release has another one
+    if ! grep -qsxF "CMAKE_HOME_DIRECTORY:INTERNAL=$PWD" build/CMakeCache.txt || [ ! -d "$toolkit" ]; then
         rm -f build/CMakeCache.txt build/build.ninja
     fi
 
