@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 #include <set>
+#include <string_view>
 
 #include "platform/desktop_windows/DialogOwners.h"
 #include "platform/desktop_windows/DoubleClicks.h"
@@ -120,25 +121,13 @@ struct DesktopWindows::Watch
             activate (next);
     }
 
-    // Release 8 of the toolkit lets the window manager follow the mouse that drags a window's edge, from the place where it is by now, and
-    // isn't told when the button is up: it would follow the next move of the mouse itself.
-    void handOver (XClientMessageEvent& resizing)
-    {
-        resizing.data.l[0] = press.xbutton.x_root;
-        resizing.data.l[1] = press.xbutton.y_root;
-        press.type = ButtonRelease;
-        XPutBackEvent (getDisplay(), &press);
-    }
-
     // False: the window manager needn't hear it.
-    bool mayAsk (XEvent& event)
+    bool mayAsk (const XEvent& event)
     {
         const auto window = event.xclient.window;
         if (event.type != ClientMessage)
             return true;
         const auto is = [&event] (const char* name) { return event.xclient.message_type == XInternAtom (getDisplay(), name, False); };
-        if (is ("_NET_WM_MOVERESIZE"))
-            handOver (event.xclient);
         if (is ("WM_CHANGE_STATE"))
             return getOwner (window) == 0;               // otherwise it is minimised with its owner, and comes back with it
         if (is ("_NET_WM_STATE"))
@@ -172,8 +161,6 @@ struct DesktopWindows::Watch
         if (event.type == ButtonPress || event.type == keyPress)
         {
             minimised.windowUsed();
-            if (event.type == ButtonPress)
-                press = event;
             keys.pressed (event.type == keyPress ? event.xkey.time : event.xbutton.time);
             if (event.type == keyPress)
                 WindowKeys::readModifiers (event.xkey);
@@ -294,7 +281,6 @@ struct DesktopWindows::Watch
     DoubleClicks clicks;
     juce::Image icon;
     Window shown = 0;                                    // the window that the toolkit has shown just now
-    XEvent press {};                                     // of a button, the last one
     Window heir = 0;                                     // the window that is about to get the keyboard of one that has closed
     std::set<Window> covered;                            // not kept on top while their film fills the screen
     std::map<Visual*, Colormap> colourMaps;
@@ -321,6 +307,13 @@ struct DesktopWindows::Watch
         if (isNew)
             map->second = XCreateColormap (display, root, visual, kind);
         return map->second;
+    } };
+
+    // Release 8 of the toolkit would let the window manager follow the mouse that drags a window's edge. After a short click, that one may begin
+    // when the button is up, and follow until the next click. Without this name, the toolkit follows the mouse itself, as release 7 does.
+    Replaced<juce::X11Symbols::XInternAtom> findAtom { table.xInternAtom, [] (::Display* display, const char* name, Bool onlyExisting) -> Atom
+    {
+        return std::string_view (name) == "_NET_WM_MOVERESIZE" ? 0 : XInternAtom (display, name, onlyExisting);
     } };
 
     Replaced<juce::X11Symbols::XMapWindow> mapWindow { table.xMapWindow, [] (::Display* display, Window window)

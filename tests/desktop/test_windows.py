@@ -155,6 +155,11 @@ class Windows(ProgramCase):
         x, y, width, height = self.desktop.place_of(main)
         right, bottom = x + width - 2, y + height - 2
         self.desktop.drag(right, bottom, right + 40, bottom + 30)
+        time.sleep(0.5)
+        self.program.send_signal(signal.SIGSTOP)
+        self.desktop.click(right + 40, bottom + 30)      # over before the program hears of it
+        self.program.send_signal(signal.SIGCONT)
+        time.sleep(0.5)
         self.desktop.move(x + 700, y + 300)              # which has no part in it any more
         time.sleep(0.5)
         self.expect_equal(lambda: self.desktop.place_of(main)[2:], (width + 40, height + 30))
