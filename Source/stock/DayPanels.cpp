@@ -6,7 +6,7 @@
 #include "widgets/SkinColourIds.h"
 
 DayPanel::DayPanel (const PanelContext& context, DayData& shownData, OpenPage open)
-    : StockPanel (context), numbers (juce::Font ("Arial", 16.0f, juce::Font::plain)), data (shownData), openFullPage (open)
+    : StockPanel (context), data (shownData), openFullPage (open)
 {
     setWantsKeyboardFocus (true);
 }

@@ -6,7 +6,6 @@
 
 #include "stock/DayData.h"
 #include "stock/StockPanel.h"
-#include "widgets/NumberText.h"
 
 struct StockPageRequest;
 
@@ -32,7 +31,7 @@ protected:
     bool isFullPage() const { return openFullPage == nullptr; }
     juce::Rectangle<float> drawPageTitle (juce::Graphics& g) const;              // returns the rest of the page
 
-    const NumberText numbers;
+    const juce::Font numberFont { "Arial", 16.0f, juce::Font::plain };
 
 private:
     void openPage();

@@ -13,12 +13,7 @@ constexpr float rowHeight = 21, pageRowHeight = 25, titleHeight = 30, headerHeig
 
 juce::String formatShare (double percent) { return formatFixed (percent, 2) + "%"; }
 
-void drawHands (juce::Graphics& g, const NumberText& numbers, double hands, juce::Rectangle<float> area)
-{
-    char text[32];
-    std::snprintf (text, sizeof (text), "%.0f", std::round (hands));
-    numbers.draw (g, text, area, juce::Justification::centredRight);
-}
+void drawHands (juce::Graphics& g, double hands, juce::Rectangle<float> area) { drawText (g, formatFixed (hands, 0), area, juce::Justification::centredRight); }
 }
 
 CFenJia::CFenJia (const PanelContext& context) : CFenJia (context, openStockPriceDetail) {}
@@ -56,24 +51,23 @@ void CFenJia::paint (juce::Graphics& g)
     drawFrame (g, skin::priceVolume::frame);
 
     auto area = getLocalBounds().toFloat().withTrimmedLeft (5).withTrimmedRight (15).withTrimmedTop (5);   // aligned with the order book above
-    const auto priceWidth = numbers.getWidth (prices.getSecurity().isIndex() ? "00000.00" : "0000.00");
+    const auto priceWidth = getExactTextWidth (numberFont, prices.getSecurity().isIndex() ? "00000.00" : "0000.00");
     const auto& levels = prices.getLevels();
-    char text[32];
+    g.setFont (numberFont);
 
     for (int i = prices.window.getFirst(); i < prices.window.getEnd(); ++i)
     {
         const auto& level = levels[static_cast<size_t> (i)];
         auto row = area.removeFromTop (rowHeight).withTrimmedLeft (9);
 
-        std::snprintf (text, sizeof (text), "%.*f", prices.getDecimals(), level.price);
         g.setColour (getSkinColour (getPriceColour (level.price)));
-        numbers.draw (g, text, row.removeFromLeft (priceWidth), juce::Justification::centredLeft);
+        drawText (g, formatFixed (level.price, prices.getDecimals()), row.removeFromLeft (priceWidth), juce::Justification::centredLeft);
 
         g.setColour (getSkinColour (skin::priceVolume::volume));
-        drawHands (g, numbers, prices.toHands (level.total), row.removeFromLeft (90));
+        drawHands (g, prices.toHands (level.total), row.removeFromLeft (90));
 
         g.setColour (getSkinColour (skin::stockPage::secondaryText));
-        numbers.draw (g, formatShare (prices.getShare (level)).toRawUTF8(), row.removeFromRight (57), juce::Justification::centredRight);
+        drawText (g, formatShare (prices.getShare (level)), row.removeFromRight (57), juce::Justification::centredRight);
         drawBars (g, row, { 2, 5 }, level);
     }
 }
@@ -116,7 +110,7 @@ void CFenJiaDetail::paint (juce::Graphics& g)
 
     const auto& levels = prices.getLevels();
     const auto lineColour = getSkinColour (skin::stockPage::rowLine), secondary = getSkinColour (skin::stockPage::secondaryText), volumeColour = getSkinColour (skin::priceVolume::volume);
-    char text[32];
+    g.setFont (numberFont);
 
     for (int i = prices.window.getFirst(); i < prices.window.getEnd(); ++i)
     {
@@ -125,25 +119,23 @@ void CFenJiaDetail::paint (juce::Graphics& g)
         g.setColour (lineColour);
         g.fillRect (row.withTop (row.getBottom() - 1));
 
-        std::snprintf (text, sizeof (text), "%d", i + 1);
         g.setColour (secondary);
-        numbers.draw (g, text, row.removeFromLeft (numberWidth).reduced (5, 0), juce::Justification::centred);
+        drawText (g, juce::String (i + 1), row.removeFromLeft (numberWidth).reduced (5, 0), juce::Justification::centred);
 
         const auto nextCell = [&] (const Column& column) { return row.withTrimmedLeft (1).removeFromLeft (column.width).reduced (margin, 0); };
-        std::snprintf (text, sizeof (text), "%.*f", prices.getDecimals(), level.price);
         g.setColour (getSkinColour (getPriceColour (level.price)));
-        numbers.draw (g, text, nextCell (columns[0]), juce::Justification::centredRight);
+        drawText (g, formatFixed (level.price, prices.getDecimals()), nextCell (columns[0]), juce::Justification::centredRight);
         row.removeFromLeft (columns[0].width + 1);
 
         const int64_t volumes[] { level.total, level.buy, level.sell };
         for (size_t column = 1; column < std::size (columns); ++column)
         {
             g.setColour (column == 1 ? volumeColour : secondary);
-            drawHands (g, numbers, prices.toHands (volumes[column - 1]), nextCell (columns[column]));
+            drawHands (g, prices.toHands (volumes[column - 1]), nextCell (columns[column]));
             row.removeFromLeft (columns[column].width + 1);
         }
 
-        numbers.draw (g, formatShare (prices.getShare (level)).toRawUTF8(), row.removeFromRight (shareWidth).withTrimmedRight (margin), juce::Justification::centredRight);
+        drawText (g, formatShare (prices.getShare (level)), row.removeFromRight (shareWidth).withTrimmedRight (margin), juce::Justification::centredRight);
         drawBars (g, row.reduced (1, 0), { 5, 6 }, level);
     }
 }

@@ -1,4 +1,5 @@
 #include "QZ_Common/BeijingTime.h"
+#include "QZ_Common/Text.h"
 #include "constants/Literals.h"
 #include "shell/framework/PageCommands.h"
 #include "stock/DayPanels.h"
@@ -62,7 +63,7 @@ void CFenBi::paint (juce::Graphics& g)
     drawFrame (g, skin::ticks::frame);
 
     auto area = getLocalBounds().toFloat().withTrimmedLeft (5).withTrimmedRight (15).withTrimmedTop (5);   // aligned with the order book above
-    const auto timeWidth = numbers.getWidth ("00:00:00");
+    const auto timeWidth = getExactTextWidth (numberFont, "00:00:00");
     const auto separator = getSkinColour (skin::ticks::separator);
     const auto& all = ticks.getTicks();
     const auto first = static_cast<size_t> (ticks.window.getFirst()), end = static_cast<size_t> (ticks.window.getEnd());
@@ -94,29 +95,25 @@ void CFenBi::paint (juce::Graphics& g)
 void CFenBi::drawTrade (juce::Graphics& g, const Row& row, const v1::Tick& tick, const v1::Tick* previous) const
 {
     const auto rise = getSkinColour (skin::window::rise), fall = getSkinColour (skin::window::fall);
-    char text[32];
-
+    g.setFont (numberFont);
     g.setColour (getSkinColour (skin::ticks::time));
-    numbers.draw (g, formatTime (tick.time).text, row.time, row.timeSide);
+    drawText (g, formatTime (tick.time).text, row.time, row.timeSide);
 
     if (! row.trades.isEmpty())
     {
-        std::snprintf (text, sizeof (text), "%lld", static_cast<long long> (tick.tradeCount));
         g.setColour (getSkinColour (skin::ticks::tradeCount));
-        numbers.draw (g, text, row.trades, juce::Justification::centredRight);
+        drawText (g, juce::String (tick.tradeCount), row.trades, juce::Justification::centredRight);
     }
 
     const auto previousClose = ticks.getPreviousClose();
-    std::snprintf (text, sizeof (text), "%.*f", ticks.getDecimals(), tick.price);
     g.setColour (tick.price > previousClose ? rise : tick.price < previousClose ? fall : getSkinColour (skin::window::flat));
-    numbers.draw (g, text, row.price, juce::Justification::centredRight);
+    drawText (g, formatFixed (tick.price, ticks.getDecimals()), row.price, juce::Justification::centredRight);
 
     const bool rose = previous != nullptr && previous->price > 0 && previous->price < tick.price;
     g.setColour (rose ? rise : fall);
     if (previous != nullptr && previous->price > 0 && previous->price != tick.price)
         drawArrow (g, row.arrow, rose);
-    std::snprintf (text, sizeof (text), "%.0f", std::round (ticks.toHands (tick.volume)));
-    numbers.draw (g, text, row.volume, juce::Justification::centredRight);
+    drawText (g, formatFixed (ticks.toHands (tick.volume), 0), row.volume, juce::Justification::centredRight);
 }
 
 //======================================================================================================================
@@ -189,9 +186,9 @@ void CFenBiDetail::drawRow (juce::Graphics& g, juce::Rectangle<float> cell, cons
     g.fillRect (cell.withTop (cell.getBottom() - 1));
 
     Row row { .timeSide = juce::Justification::centred };
-    row.time = cell.removeFromLeft (numbers.getWidth ("0000:0000:0000"));
+    row.time = cell.removeFromLeft (getExactTextWidth (numberFont, "0000:0000:0000"));
     if (showsTradeCount())
-        row.trades = cell.removeFromRight (numbers.getWidth ("0000:00")).reduced (5, 0);
+        row.trades = cell.removeFromRight (getExactTextWidth (numberFont, "0000:00")).reduced (5, 0);
     cell.removeFromLeft (1);
     row.price = cell.removeFromLeft ((cell.getWidth() - 2) / 2 - arrowWidth).reduced (1, 0);
     row.arrow = cell.removeFromLeft (arrowWidth);
@@ -212,9 +209,9 @@ void CFenBiDetail::drawColumnHeader (juce::Graphics& g, juce::Rectangle<float> a
     };
 
     g.setFont (makeYaHeiFont (18.0f));
-    draw ("时间"_s, area.removeFromLeft (numbers.getWidth ("0000:0000:0000")), 0, juce::Justification::centred);
+    draw ("时间"_s, area.removeFromLeft (getExactTextWidth (numberFont, "0000:0000:0000")), 0, juce::Justification::centred);
     if (showsTradeCount())
-        draw ("笔数"_s, area.removeFromRight (numbers.getWidth ("0000:00")), 5, juce::Justification::centredRight);
+        draw ("笔数"_s, area.removeFromRight (getExactTextWidth (numberFont, "0000:00")), 5, juce::Justification::centredRight);
     draw ("成交价"_s, area.removeFromLeft ((area.getWidth() - 3) / 2), 1, juce::Justification::centredRight);
     draw ("成交手数"_s, area, 1, juce::Justification::centredRight);
 

@@ -1,23 +1,19 @@
 #include "look_support.h"
 
 #include "widgets/Fonts.h"
-#include "widgets/NumberText.h"
 #include "widgets/QuickRenderer.h"
 
 namespace
 {
 using LookFonts = LookTest;
 
-float getInk (const juce::Font& font, const juce::String& text, bool isNumber = false)       // how much of an image the text covers
+float getInk (const juce::Font& font, const juce::String& text)       // how much of an image the text covers
 {
     juce::Image image (juce::Image::SingleChannel, 200, 60, true);
     const auto renderer = makeRenderer (image, {}, image.getBounds());
     juce::Graphics g (*renderer);
     g.setFont (font);
-    if (isNumber)
-        NumberText (font).draw (g, text.toRawUTF8(), { 200, 60 }, juce::Justification::centred);
-    else
-        g.drawText (text, 0, 0, 200, 60, juce::Justification::centred);
+    drawText (g, text, 0, 0, 200, 60, juce::Justification::centred);
     float ink = 0.0f;
     for (int y = 0; y < 60; ++y)
         for (int x = 0; x < 200; ++x)
@@ -87,7 +83,6 @@ TEST_F (LookFonts, DigitsHaveOneWidth)
     const auto font = makeYaHeiFont (17.0f);
     for (auto digit : juce::StringArray { "0", "1", "2", "3", "4", "5", "6", "7", "8", "9" })
         EXPECT_FLOAT_EQ (font.getStringWidthFloat (digit), font.getStringWidthFloat ("0"));
-    EXPECT_NEAR (getInk (font, "10:47 25.80%", true), getInk (font, "10:47 25.80%"), 10);
 }
 
 TEST_F (LookFonts, LinesBreakWhereChineseAndLatinMay)
