@@ -17,6 +17,19 @@ static bool isOfHelper (Window window)
     return status.fromLastOccurrenceOf (") ", false, false).substring (2).getIntValue() == getpid();
 }
 
+// As window managers do with dialogs: one of GTK 4 doesn't say that it is one, and comes up in a corner.
+static void moveToMiddle (Window window, Window owner)
+{
+    XWindowAttributes inner {}, outer {};                // x and y of the inner one: the frame around it
+    int x = 0, y = 0;
+    Window child {};
+    if (XGetWindowAttributes (getDisplay(), window, &inner) == 0 || XGetWindowAttributes (getDisplay(), owner, &outer) == 0
+        || ! XTranslateCoordinates (getDisplay(), owner, outer.root, (outer.width - inner.width) / 2, (outer.height - inner.height) / 2, &x, &y, &child))
+        return;
+    const int right = WidthOfScreen (outer.screen) - inner.width - inner.x, bottom = HeightOfScreen (outer.screen) - inner.height - inner.y;
+    XMoveWindow (getDisplay(), window, std::max (0, std::min (x, right)), std::max (0, std::min (y, bottom)));
+}
+
 bool putHelperAbove (const juce::Component& owner)
 {
     const auto* peer = owner.getPeer();
@@ -27,7 +40,9 @@ bool putHelperAbove (const juce::Component& owner)
     });
     if (peer == nullptr || helper == windows.end())
         return false;
-    setOwner (*helper, getWindow (*peer));
+    const auto window = getWindow (*peer);
+    setOwner (*helper, window);
+    moveToMiddle (*helper, window);
     XFlush (getDisplay());
     return true;
 }

@@ -17,7 +17,7 @@ FILE_DIALOG = """#!/bin/sh
 # In place of the desktop's file dialog, which opens in no locale that lacks Chinese.
 [ "$(locale charmap 2>&1)" = UTF-8 ] || exit 1
 until xprop -name files -f _NET_WM_PID 32c -set _NET_WM_PID $$; do sleep 0.1; done &
-exec xev -name files -geometry 700x500+300+200 > /dev/null
+exec xev -name files -geometry 700x500+20+200 > /dev/null
 """
 
 
@@ -110,9 +110,11 @@ class WatchLists(ProgramCase):
         self.desktop.click_in(ADD, 332, 66)              # 导入, 上传
         time.sleep(0.3)
         self.desktop.click_in(ADD, 199, 325)
-        files = self.expect_window("files")
+        self.expect_window("files")
         owner = ["xprop", "-name", "files", "WM_TRANSIENT_FOR"]
         self.expect(lambda: b"window id" in subprocess.run(owner, env=self.desktop.environment(), capture_output=True).stdout, "it belongs to no window")
+        self.expect(lambda: abs(self.desktop.window("files")[0] + 350 - self.width // 2) < 10, "it stays in the corner")
+        files = self.desktop.window("files")
         self.desktop.ctl("elsewhere", "login")
         x, y, *_ = self.expect_keys("提醒")
         title = self.desktop.colour(x + 200, y + 10)
