@@ -156,7 +156,7 @@ bool writeOwnFile (const juce::File& file, const std::string& content, const Fil
     }
     auto& unsaved = unsavedFiles[file.getFullPathName()];
     unsaved = { content, how, unsaved.isTold };
-    juce::MessageManager::callAsync (retryLater);
+    juce::MessageManager::callAsync (&retryLater);
     return false;
 }
 

@@ -26,7 +26,7 @@ WaitingCode::~WaitingCode()
 {
     std::erase (all, this);
     if (all.empty() && ! postponed.empty())
-        juce::MessageManager::callAsync (runPostponed);
+        juce::MessageManager::callAsync (&runPostponed);
 }
 
 void WaitingCode::cancelAll()
@@ -39,7 +39,7 @@ void WaitingCode::whenDone (std::function<void()> function)
 {
     postponed.push_back (std::move (function));
     if (all.empty())
-        juce::MessageManager::callAsync (runPostponed);
+        juce::MessageManager::callAsync (&runPostponed);
 }
 
 void WaitingCode::runPostponed()

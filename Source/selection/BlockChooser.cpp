@@ -60,7 +60,7 @@ private:
 using namespace block_chooser;
 
 blockChooseComponent::blockChooseComponent (const std::vector<v1::stBlock>& preselected)
-    : data (std::make_shared<Data> (preselected)),
+    : data (std::make_shared<block_chooser::Data> (preselected)),
       pageList (std::make_unique<pageSignComponent> ([this] (int chosen) { showPage (chosen); })),
       chosenArea (std::make_unique<AlterNativeAreaComponent> (data)),
       lookup (std::make_unique<CBlockLookComponent>()),

@@ -29,6 +29,30 @@ JUCE_IMPLEMENT_SINGLETON (KnownCharacters)
 
 static KnownCharacters::Face getFace (const juce::Font& font) { return { font.getTypefacePtr().get(), (int) font.getMetricsKind() }; }
 
+#if JUCE_MAJOR_VERSION >= 9
+
+static Character measure (juce::Font font, const juce::String& character)
+{
+    constexpr float height = 100;
+    font.setHeight (height);
+    font.setHorizontalScale (1);
+    font.setFallbackEnabled (false);
+    juce::GlyphArrangement line;
+    line.addLineOfText (font, character, 0, 0);
+    return line.getNumGlyphs() == 0 ? Character() : Character { line.getGlyph (0).getGlyphIndex(), juce::GlyphArrangement::getStringWidth (font, character) / height };
+}
+
+juce::Path getRegularOutline (const juce::Font& font, int glyph)
+{
+    juce::Path outline;
+    if (const auto face = font.getTypefacePtr())
+        face->getOutlineForGlyph (glyph, outline);       // in points
+    outline.applyTransform (juce::AffineTransform::scale (font.getHeightInPoints() / font.getHeight()));
+    return outline;
+}
+
+#else
+
 static Character measure (const juce::Font& font, const juce::String& character)
 {
     constexpr float height = 100;
@@ -46,6 +70,8 @@ juce::Path getRegularOutline (const juce::Font& font, int glyph)
         face->getOutlineForGlyph (font.getMetricsKind(), glyph, outline);
     return outline;
 }
+
+#endif
 
 void drawGlyph (juce::Graphics& g, int glyph, juce::Point<float> place)
 {

@@ -1,5 +1,6 @@
 #include "platform/crash_record/CrashRecord.h"
 
+#include <climits>
 #include <csignal>
 #include <cstring>
 #include <ctime>

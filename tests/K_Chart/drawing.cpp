@@ -11,6 +11,7 @@
 #include "QZ_Common/UserManager.h"
 #include "constants/Labels.h"
 #include "tests/support/FindChild.h"
+#include "widgets/Fonts.h"
 #include "widgets/LookAndFeelManager.h"
 #include "widgets/QuickRenderer.h"
 
@@ -483,7 +484,7 @@ TEST_F (DrawnLayer, PricesOfAnyLengthAreShownWhole)
 
     const auto picture = layer->createComponentSnapshot (layer->getLocalBounds());
     const auto& font = layer->getCurrentLines().at (0)->style.font;
-    const int end = 100 + static_cast<int> (font.getStringWidthFloat ("100.00%(15000.00)"));
+    const int end = 100 + static_cast<int> (getExactTextWidth (font, "100.00%(15000.00)"));
     int last = 0;
     for (int y = 204; y < 216; ++y)                      // below the line at that price
         for (int x = 0; x < 800; ++x)

@@ -82,13 +82,13 @@ TEST_F (LookFonts, DigitsHaveOneWidth)
 {
     const auto font = makeYaHeiFont (17.0f);
     for (auto digit : juce::StringArray { "0", "1", "2", "3", "4", "5", "6", "7", "8", "9" })
-        EXPECT_FLOAT_EQ (font.getStringWidthFloat (digit), font.getStringWidthFloat ("0"));
+        EXPECT_FLOAT_EQ (getExactTextWidth (font, digit), getExactTextWidth (font, "0"));
 }
 
 TEST_F (LookFonts, LinesBreakWhereChineseAndLatinMay)
 {
     const auto font = makeYaHeiFont (20.0f);
-    const float four = font.getStringWidthFloat ("股票股票"_s) + 1.0f;
+    const float four = getExactTextWidth (font, "股票股票"_s) + 1.0f;
     const struct { juce::String text; juce::StringArray lines; } cases[] = {
         { {}, { "" } },
         { "股票"_s, { "股票"_s } },
@@ -102,7 +102,7 @@ TEST_F (LookFonts, LinesBreakWhereChineseAndLatinMay)
         const auto lines = wrapText (font, test.text, four);
         EXPECT_EQ (lines.joinIntoString ("|"), test.lines.joinIntoString ("|"));
         for (auto& line : lines)
-            EXPECT_LE (font.getStringWidthFloat (line), four) << line;
+            EXPECT_LE (getExactTextWidth (font, line), four) << line;
     }
     EXPECT_GT (wrapText (font, "wwwwwwwwwwwwwwww", four).size(), 1);         // a word that fits nowhere is split
 }

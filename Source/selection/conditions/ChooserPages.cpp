@@ -41,7 +41,7 @@ void BlockButton::paintButton (juce::Graphics& g, bool over, bool)
 }
 
 //======================================================================================================================
-BX::BX (std::shared_ptr<Data> chooserData) : data (std::move (chooserData)), changes (data->changed.keep ([this] { showSelection(); })) {}
+BX::BX (std::shared_ptr<block_chooser::Data> chooserData) : data (std::move (chooserData)), changes (data->changed.keep ([this] { showSelection(); })) {}
 
 BX::Buttons BX::addButtons (const Blocks& blocks)
 {
@@ -104,7 +104,7 @@ bool BX::isAllChosen() const
 void BX::paint (juce::Graphics& g) { g.fillAll (ground); }
 
 //======================================================================================================================
-BX1::BX1 (std::shared_ptr<Data> chooserData) : BX (std::move (chooserData)), commonTitle ({}, "常用"_s), recentTitle ({}, "最近使用"_s)
+BX1::BX1 (std::shared_ptr<block_chooser::Data> chooserData) : BX (std::move (chooserData)), commonTitle ({}, "常用"_s), recentTitle ({}, "最近使用"_s)
 {
     showTitle (*this, commonTitle, textColour);
     showTitle (*this, recentTitle, textColour);
@@ -122,7 +122,7 @@ void BX1::place (int width, int leastHeight)
 }
 
 //======================================================================================================================
-Detail::Detail (std::shared_ptr<Data> chooserData, int family) : BX (std::move (chooserData))
+Detail::Detail (std::shared_ptr<block_chooser::Data> chooserData, int family) : BX (std::move (chooserData))
 {
     std::map<juce::String, Blocks> byKey;
     for (const auto& block : data->getFamily (family))
@@ -162,7 +162,7 @@ void Detail::place (int width, int leastHeight)
 }
 
 //======================================================================================================================
-BX3::BX3 (std::shared_ptr<Data> chooserData) : BX (std::move (chooserData)) { addButtons (data->getFamily (groups)); }
+BX3::BX3 (std::shared_ptr<block_chooser::Data> chooserData) : BX (std::move (chooserData)) { addButtons (data->getFamily (groups)); }
 
 void BX3::place (int width, int leastHeight)
 {

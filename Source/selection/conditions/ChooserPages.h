@@ -18,7 +18,7 @@ public:
 class BX : public juce::Component
 {
 public:
-    explicit BX (std::shared_ptr<Data> chooserData);
+    explicit BX (std::shared_ptr<block_chooser::Data> chooserData);
 
     virtual void place (int width, int leastHeight) = 0;
     void selectAll();
@@ -31,7 +31,7 @@ protected:
     Buttons addButtons (const Blocks& blocks);
     static int placeRows (const Buttons& buttons, int width, int y);             // returns the bottom
 
-    std::shared_ptr<Data> data;
+    std::shared_ptr<block_chooser::Data> data;
     std::vector<std::unique_ptr<BlockButton>> buttons;
 
 private:
@@ -43,7 +43,7 @@ private:
 class BX1 final : public BX                              // common blocks and those used last
 {
 public:
-    explicit BX1 (std::shared_ptr<Data> chooserData);
+    explicit BX1 (std::shared_ptr<block_chooser::Data> chooserData);
     void place (int width, int leastHeight) override;
 
 private:
@@ -54,7 +54,7 @@ private:
 class Detail final : public BX                           // a family of the library, by initial
 {
 public:
-    Detail (std::shared_ptr<Data> chooserData, int family);
+    Detail (std::shared_ptr<block_chooser::Data> chooserData, int family);
     void place (int width, int leastHeight) override;
 
 private:
@@ -65,7 +65,7 @@ private:
 class BX3 final : public BX                              // groups of the watch lists
 {
 public:
-    explicit BX3 (std::shared_ptr<Data> chooserData);
+    explicit BX3 (std::shared_ptr<block_chooser::Data> chooserData);
     void place (int width, int leastHeight) override;
 };
 

@@ -20,7 +20,7 @@ void ClearButton::paintButton (juce::Graphics& g, bool over, bool)
     g.fillRect (0, getHeight() - 1, getTextWidth (font, getButtonText()), 1);
 }
 
-AlterNativeAreaComponent::AlterNativeAreaComponent (std::shared_ptr<Data> chooserData)
+AlterNativeAreaComponent::AlterNativeAreaComponent (std::shared_ptr<block_chooser::Data> chooserData)
     : data (std::move (chooserData)), changes (data->changed.keep ([this] { showSelection(); }))
 {
     chips.setLast (&clearLink, linkWidth);

@@ -16,7 +16,7 @@ public:
 class AlterNativeAreaComponent : public juce::Component
 {
 public:
-    explicit AlterNativeAreaComponent (std::shared_ptr<Data> chooserData);
+    explicit AlterNativeAreaComponent (std::shared_ptr<block_chooser::Data> chooserData);
 
     void paint (juce::Graphics& g) override;
     void resized() override { chips.setBounds (getLocalBounds()); }
@@ -25,7 +25,7 @@ private:
     void showSelection();
     void askToClear();
 
-    std::shared_ptr<Data> data;
+    std::shared_ptr<block_chooser::Data> data;
     ClearButton clearLink;
     BlockChips chips { {} };
     CallbackHandle changes;
