@@ -125,9 +125,9 @@ void Browser::obey (const std::string& text)
         { "qzReload",       [] (Browser& self, const std::string&) { self.loadAgain(); } },
         { "qzNewDay",       [] (Browser& self, const std::string&) { self.carryOut (self.way.followDay (self.getAddress())); } },
         { "qzFetched=",     [] (Browser& self, const std::string& value) { self.requests.answerArrived (value); } },
-        { "qzUserInfo=",    [] (Browser& self, const std::string& value) { self.giveToPage ("qzUserInfo=" + value); self.userInfo = value; } },
-        { "qzUserEvent=",   [] (Browser& self, const std::string& value) { self.giveToPage ("qzUserEvent=" + value); self.userEvent = value; } },
-        { "qzClientData=",  [] (Browser& self, const std::string& value) { self.giveToPage ("qzClientData=" + value); self.myStocks = value; } },
+        { "qzUserInfo=",    [] (Browser& self, const std::string& value) { self.tellPages ("userInfo", value); } },
+        { "qzUserEvent=",   [] (Browser& self, const std::string& value) { self.tellPages ("userEvent", value); } },
+        { "qzClientData=",  [] (Browser& self, const std::string& value) { self.tellPages ("myStocks", value); } },
         { "qzQuotation=",   [] (Browser& self, const std::string& value) { self.runInPage ("getHQdata", value); } },
         { "qzKData=",       [] (Browser& self, const std::string& value) { self.runInPage ("pushKData", value); } },
         { "qzStyle=",       [] (Browser& self, const std::string& value) { self.setStyle (value); } },
@@ -187,9 +187,12 @@ void Browser::runInPage (const std::string& function, const std::string& argumen
     webkit_web_view_evaluate_javascript (view, script.c_str(), -1, nullptr, nullptr, nullptr, nullptr, nullptr);
 }
 
-void Browser::giveToPage (const std::string& text)
+void Browser::tellPages (const char* name, const std::string& value)
 {
-    webkit_web_view_send_message_to_page (view, webkit_user_message_new (dataMessage, g_variant_new ("(s)", text.c_str())), nullptr, nullptr, nullptr);
+    if (value.empty())
+        return;
+    told[name] = value;
+    webkit_web_view_send_message_to_page (view, webkit_user_message_new (dataMessage, g_variant_new ("(ss)", name, value.c_str())), nullptr, nullptr, nullptr);
 }
 
 //======================================================================================================================
@@ -293,8 +296,12 @@ void Browser::watchEngine()
 void Browser::pageProcessStarts()
 {
     webkit_web_context_set_web_extensions_directory (context, (settings.hostFolder + "/browser_page").c_str());
-    webkit_web_context_set_web_extensions_initialization_user_data (context, g_variant_new ("(ssssss)", settings.hosts.c_str(), (settings.folder + "/Page/html").c_str(),
-        (settings.folder + "/wb_storage.bin").c_str(), userInfo.c_str(), userEvent.c_str(), myStocks.c_str()));
+    GVariantBuilder data;
+    g_variant_builder_init (&data, G_VARIANT_TYPE ("a{ss}"));
+    for (const auto& [name, value] : told)
+        g_variant_builder_add (&data, "{ss}", name.c_str(), value.c_str());
+    webkit_web_context_set_web_extensions_initialization_user_data (context, g_variant_new ("(sssa{ss})", settings.hosts.c_str(), (settings.folder + "/Page/html").c_str(),
+        (settings.folder + "/wb_storage.bin").c_str(), &data));
 }
 
 bool Browser::decide (WebKitPolicyDecision* decision, WebKitPolicyDecisionType type)

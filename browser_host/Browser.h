@@ -8,8 +8,12 @@
 //
 // A click on an article: decide, loadChanged and loadEnded tell PageWay, and the program hears OnLoadStart, OnLoadShown and OnLoadEnd.
 // Escape, from PageKeys or from the program as qzGoBack: goBack asks PageWay, which leads to a former page or tells the program.
+//
+// What the program tells its pages begins with a row in obey. It runs a function of the page, or tellPages keeps it for a function of qzClient:
+// that one has a row in PageFunctions.h, and its answer in PageObject.cpp.
 #pragma once
 
+#include <map>
 #include <string>
 
 #include <webkit2/webkit2.h>
@@ -44,7 +48,7 @@ private:
     void copy();
     void close();
     void runInPage (const std::string& function, const std::string& argument);
-    void giveToPage (const std::string& text);
+    void tellPages (const char* name, const std::string& value);
 
     // What follows for the page
     void carryOut (const Orders& orders);
@@ -88,7 +92,7 @@ private:
     FilmScreen film;
 
     WebKitBackForwardListItem* wentBackTo = nullptr;     // the last time
-    std::string userInfo, userEvent, myStocks;           // what the program's own pages may know
+    std::map<std::string, std::string> told;             // what the program's own pages may know, by name
     uint32_t nextId = 0;                                 // of the browser, from the next page on
     bool closing = false;                                // the host ends once the page has heard of it
 };

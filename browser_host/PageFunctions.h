@@ -107,6 +107,6 @@ inline const PageFunction* findPageFunction (const char* name)
 
 // Names of the messages between the page's process and the host.
 constexpr const char* callMessage = "Browser_Message";           // (name, arguments)
-constexpr const char* dataMessage = "Render_Message";            // (text)
+constexpr const char* dataMessage = "Render_Message";            // (name, value)
 constexpr const char* typingMessage = "Typing_Message";          // answered by whether something can be typed
 }

@@ -4,6 +4,7 @@
 
 #include <charconv>
 #include <cmath>
+#include <map>
 #include <memory>
 #include <string>
 
@@ -15,14 +16,9 @@ namespace
 {
 using host::Answer;
 
-// What the program has sent for the page.
-struct PageData
-{
-    std::string userInfo, userEvent, myStocks, keptTexts;
-    std::unique_ptr<host::TrustedPlaces> places;
-};
-
-PageData data;
+std::map<std::string, std::string> told;                 // by the program, with the names that Browser::obey gives
+std::string keptTexts;                                   // the file of the texts that pages keep
+std::unique_ptr<host::TrustedPlaces> places;
 WebKitWebExtension* extension = nullptr;
 
 template <typename Value> struct Unref { void operator() (Value* value) const { g_object_unref (value); } };
@@ -38,9 +34,9 @@ std::string taken (char* text)
 // The value at a path of the user information, read by the page's own JSON reader.
 ScriptValue readUserInfo (JSCContext* context, std::initializer_list<const char*> path)
 {
-    if (data.userInfo.empty())
+    if (told["userInfo"].empty())
         return nullptr;
-    ScriptValue value (jsc_value_new_from_json (context, data.userInfo.c_str()));
+    ScriptValue value (jsc_value_new_from_json (context, told["userInfo"].c_str()));
     for (const auto* name : path)
     {
         if (value == nullptr || ! jsc_value_is_object (value.get()))
@@ -111,9 +107,9 @@ std::string answerText (const std::string& name, JSCContext* context, GPtrArray*
     const auto count = arguments->len;
     constexpr const char* messageKey = "qz_MessageInfo";
 
-    if (name == "getUserInfo")    return data.userInfo;
-    if (name == "getMyStocks")    return data.myStocks;
-    if (name == "getUserEvent")   return data.userEvent;
+    if (name == "getUserInfo")    return told["userInfo"];
+    if (name == "getMyStocks")    return told["myStocks"];
+    if (name == "getUserEvent")   return told["userEvent"];
     if (name == "getLoginDetail") return userText (context, "login_detail", "detail");
     if (name == "getToken")       return userText (context, "user", "token");
     if (name == "getUserId")      return userText (context, "user", "userId");
@@ -122,15 +118,15 @@ std::string answerText (const std::string& name, JSCContext* context, GPtrArray*
     if (name == "getProductName") return userText (context, "product", "productName");
     if (name == "getAppVersion")  return userText (context, "product", "version");
     if (name == "getBrowserInfoWithUser" && count == 1)
-        return host::findKeptText (data.keptTexts, argument (0), messageKey);
+        return host::findKeptText (keptTexts, argument (0), messageKey);
     if (name == "getTextWithKey" && count == 2)
-        return host::findKeptText (data.keptTexts, argument (0), argument (1));
+        return host::findKeptText (keptTexts, argument (0), argument (1));
 
     const bool message = name == "saveBrowserInfoWithUser" && count == 2;
     if (message || (name == "addTextWithKey" && count == 3))
     {
         const auto user = argument (0), key = message ? messageKey : argument (1), text = argument (message ? 1 : 2);
-        if (! user.empty() && ! key.empty() && ! text.empty() && ! host::keepText (data.keptTexts, user, key, text))
+        if (! user.empty() && ! key.empty() && ! text.empty() && ! host::keepText (keptTexts, user, key, text))
             g_warning ("A text of a page was not kept");
     }
     return {};
@@ -144,7 +140,7 @@ bool answerTruth (const std::string& name, JSCContext* context, GPtrArray* argum
         return visitor != nullptr && ! jsc_value_to_boolean (visitor.get());
     }
     const auto code = arguments->len == 1 ? taken (jsc_value_to_string (static_cast<JSCValue*> (arguments->pdata[0]))) : std::string();
-    return ! code.empty() && data.myStocks.find (code) != std::string::npos;
+    return ! code.empty() && told["myStocks"].find (code) != std::string::npos;
 }
 
 bool forward (const Call& call, GPtrArray* arguments)
@@ -182,7 +178,7 @@ void windowCleared (WebKitScriptWorld* world, WebKitWebPage* page, WebKitFrame* 
 {
     const std::unique_ptr<JSCContext, Unref<JSCContext>> context (webkit_frame_get_js_context_for_script_world (frame, world));
     const ScriptValue address (jsc_context_evaluate (context.get(), "location.href", -1));     // the frame may already name the page that comes next
-    const bool trusted = data.places->isTrusted (taken (jsc_value_to_string (address.get())));
+    const bool trusted = places->isTrusted (taken (jsc_value_to_string (address.get())));
     const ScriptValue object (jsc_value_new_object (context.get(), nullptr, nullptr));
     for (const auto& function : host::pageFunctions)
     {
@@ -193,14 +189,6 @@ void windowCleared (WebKitScriptWorld* world, WebKitWebPage* page, WebKitFrame* 
     }
     jsc_context_set_value (context.get(), "qzClient", object.get());
     const ScriptValue registration (jsc_context_evaluate (context.get(), "RegisterFunc = () => true", -1));    // pages may call it, nothing comes of it
-}
-
-void takeData (const std::string& text)
-{
-    const std::pair<const char*, std::string*> keys[] { { "qzUserInfo=", &data.userInfo }, { "qzClientData=", &data.myStocks }, { "qzUserEvent=", &data.userEvent } };
-    for (const auto& [key, value] : keys)
-        if (text.starts_with (key) && text.size() > std::strlen (key))
-            *value = text.substr (std::strlen (key));
 }
 
 bool canType (WebKitWebPage* page)
@@ -220,11 +208,11 @@ gboolean messageArrived (WebKitWebPage* page, WebKitUserMessage* message, gpoint
         webkit_user_message_send_reply (message, webkit_user_message_new (host::typingMessage, g_variant_new_boolean (canType (page))));
         return TRUE;
     }
-    const char* text = nullptr;
     if (std::strcmp (webkit_user_message_get_name (message), host::dataMessage) != 0)
         return FALSE;
-    g_variant_get (webkit_user_message_get_parameters (message), "(&s)", &text);
-    takeData (text);
+    const char *name, *value;
+    g_variant_get (webkit_user_message_get_parameters (message), "(&s&s)", &name, &value);
+    told[name] = value;
     return TRUE;
 }
 
@@ -233,10 +221,15 @@ void pageCreated (WebKitWebExtension*, WebKitWebPage* page, gpointer) { g_signal
 
 extern "C" G_MODULE_EXPORT void webkit_web_extension_initialize_with_user_data (WebKitWebExtension* itsExtension, GVariant* start)
 {
-    const char *hosts, *folder, *keptTexts, *userInfo, *userEvent, *myStocks;
-    g_variant_get (start, "(&s&s&s&s&s&s)", &hosts, &folder, &keptTexts, &userInfo, &userEvent, &myStocks);
+    const char *hosts, *folder, *file, *name, *value;
+    GVariantIter* data;
+    g_variant_get (start, "(&s&s&sa{ss})", &hosts, &folder, &file, &data);
+    while (g_variant_iter_next (data, "{&s&s}", &name, &value))
+        told[name] = value;
+    g_variant_iter_free (data);
     extension = itsExtension;
-    data = { userInfo, userEvent, myStocks, keptTexts, std::make_unique<host::TrustedPlaces> (hosts, folder) };
+    keptTexts = file;
+    places = std::make_unique<host::TrustedPlaces> (hosts, folder);
 
     g_signal_connect (webkit_script_world_get_default(), "window-object-cleared", G_CALLBACK (windowCleared), nullptr);
     g_signal_connect (extension, "page-created", G_CALLBACK (pageCreated), nullptr);
