@@ -22,7 +22,7 @@ juce::Path getGlyphOutline (const juce::Font& font, int glyph)
     const auto outline = getRegularOutline (font, glyph);
     if (! font.isBold())
         return outline;
-    constexpr float shift = 0.013f;                      // sideways only: in 停, the level lines would run together
+    constexpr float shift = 0.02f;                       // sideways only: in 停, the level lines would run together
     juce::Path thickened;
     for (auto x : { -shift, shift })
         thickened.addPath (outline, juce::AffineTransform::translation (x, 0));

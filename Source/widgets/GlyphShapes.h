@@ -22,8 +22,9 @@ public:
     // Kept for the next time. The scales are those of the picture.
     static std::shared_ptr<GlyphShapes> of (const juce::Font& font, float scaleX, float scaleY);
 
-    GlyphShapes (const juce::Font& font, juce::AffineTransform toPixels) : shownFont (font), transform (toPixels) {}
+    GlyphShapes (const juce::Font& font, juce::AffineTransform toPixels) : isBold (font.isBold()), shownFont (font), transform (toPixels) {}
     const Shape& get (int glyph);
+    const bool isBold;
 
 private:
     const juce::Font shownFont;

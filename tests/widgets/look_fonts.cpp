@@ -74,7 +74,10 @@ TEST_F (LookFonts, CharactersStandWhereTheToolkitFillsTheirOutlines)
                 }
             EXPECT_GT (ink, 100);
             EXPECT_LT (difference, 0.08f * ink) << "scale " << scale << ", style " << style;
-            EXPECT_GT (strengthened, 1.05f * ink) << "light letters would look thin";
+            if (style == juce::Font::plain)
+                EXPECT_GT (strengthened, 1.05f * ink) << "light letters would look thin";
+            else
+                EXPECT_NEAR (strengthened, ink, 0.05f * ink) << "gaps in 停 would be filled";
         }
 }
 
