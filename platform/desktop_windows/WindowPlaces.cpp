@@ -8,10 +8,14 @@
 namespace platform
 {
 
+// Where the scale divides no screen evenly, releases of the toolkit round its size differently.
 static bool fillsScreen (juce::Rectangle<int> bounds)
 {
     const auto& screens = juce::Desktop::getInstance().getDisplays().displays;
-    return std::any_of (screens.begin(), screens.end(), [area = fromPixels (bounds)] (const auto& screen) { return area == screen.totalArea; });
+    return std::any_of (screens.begin(), screens.end(), [area = fromPixels (bounds)] (const auto& screen)
+    {
+        return area.expanded (1).contains (screen.totalArea) && screen.totalArea.expanded (1).contains (area);
+    });
 }
 
 // What is to fill the screen is maximised instead: a plain window of the screen's size would pass for a film or a game, and cover

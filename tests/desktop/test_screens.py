@@ -7,7 +7,7 @@ from program_case import LOGIN, MAIN, VISITOR_LINK, ProgramCase
 
 
 class LargerTexts(ProgramCase):
-    width, height = 2560, 1440
+    width, height = 2400, 1350                           # the scale divides neither evenly
 
     def test_all_windows_grow_and_the_main_one_fills_the_screen(self):
         resources = Path(self.desktop.folder, "resources")
