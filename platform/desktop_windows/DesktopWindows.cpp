@@ -294,6 +294,8 @@ struct DesktopWindows::Watch
         instance->eventArrived (*event);
         if (event->type == EnterNotify)
             tellPlaceOfMouse (event->xcrossing);
+        if (event->type == ConfigureNotify)
+            event->xany.serial = NextRequest (display);  // release 9 of the toolkit leaves out what is older than its last move, also when that was held back
         if (instance->keys.isPressedAlready (*event) || instance->clicks.isIgnored (*event))
             *event = {};                                 // nobody handles that
         return result;
@@ -408,15 +410,23 @@ struct DesktopWindows::Watch
         const bool isMinimised = peer != nullptr && instance->minimised.contains (window) && ! peer->getComponent().isCurrentlyModal (false);
         if (peer != nullptr && *count > 0 && property == XInternAtom (display, "WM_STATE", False))
             *reinterpret_cast<long*> (*data) = isMinimised ? IconicState : NormalState;
-        else if (peer != nullptr && property == XInternAtom (display, "_NET_WM_STATE", False))       // of this, the toolkit reads nothing else
+        else if (peer != nullptr && property == XInternAtom (display, "_NET_WM_STATE", False))
         {
+            // The toolkit looks for these states only. Whether a window is maximised is asked by release 9 alone, often before the window
+            // manager has done it: so the answer is what the toolkit knows already, from the program or from WindowPlaces.
+            std::vector<Atom> states;
+            if (isMinimised)
+                states.push_back (XInternAtom (display, "_NET_WM_STATE_HIDDEN", False));
+            if (peer->isFullScreen())
+                for (const auto* name : { "_NET_WM_STATE_MAXIMIZED_HORZ", "_NET_WM_STATE_MAXIMIZED_VERT" })
+                    states.push_back (XInternAtom (display, name, False));
             if (*data != nullptr)
                 XFree (*data);
-            *data = static_cast<unsigned char*> (std::calloc (1, sizeof (long)));
-            *reinterpret_cast<Atom*> (*data) = isMinimised ? XInternAtom (display, "_NET_WM_STATE_HIDDEN", False) : 0;
+            *data = static_cast<unsigned char*> (std::calloc (states.size() + 1, sizeof (Atom)));
+            std::copy (states.begin(), states.end(), reinterpret_cast<Atom*> (*data));
             *type = XA_ATOM;
             *format = 32;
-            *count = 1;
+            *count = states.size();
         }
         return result;
     } };
