@@ -187,8 +187,7 @@ struct DesktopWindows::Watch
     {
         if (auto* peer = findPeer (entered.window))
         {
-            const auto onScreen = juce::Desktop::getInstance().getDisplays().physicalToLogical (juce::Point<int> (entered.x_root, entered.y_root).toFloat());
-            const auto place = (peer->globalToLocal (onScreen) * peer->getPlatformScaleFactor()).roundToInt();
+            const auto place = peer->globalToLocal (juce::Point (entered.x_root, entered.y_root));
             entered.x = place.x;
             entered.y = place.y;
         }

@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
 #include "platform/desktop_windows/DesktopWindows.h"
+#include "platform/desktop_windows/WindowManager.h"
+#include "tests/support/MessageLoop.h"
 
 TEST (DesktopWindows, OpensNoWindowThatIsStillHidden)
 {
@@ -11,4 +13,36 @@ TEST (DesktopWindows, OpensNoWindowThatIsStillHidden)
     EXPECT_FALSE (platform::DesktopWindows::isOpen (window));
     window.setVisible (true);
     EXPECT_TRUE (platform::DesktopWindows::isOpen (window));
+}
+
+TEST (DesktopWindows, TheMouseEntersWhereItIsOnTheScreen)
+{
+    struct Entered final : juce::Component
+    {
+        void mouseEnter (const juce::MouseEvent& event) override { place = event.getPosition(); }
+        juce::Point<int> place;
+    };
+
+    const platform::DesktopWindows windows;
+    constexpr float scale = 1.5f;                        // of larger texts
+    juce::Desktop::getInstance().setGlobalScaleFactor (scale);
+    {
+        Entered window;
+        window.setBounds (20, 10, 100, 80);
+        window.addToDesktop (0);
+        window.setVisible (true);
+        ASSERT_TRUE (waitUntil ([&] { return platform::DesktopWindows::isOpen (window); }));
+
+        XEvent event {};
+        event.xcrossing = { .type = EnterNotify, .window = platform::getWindow (*window.getPeer()) };
+        event.xcrossing.x_root = static_cast<int> (60 * scale);                  // x and y, in the window, may be of a moment before that moved
+        event.xcrossing.y_root = static_cast<int> (30 * scale);
+        EXPECT_TRUE (waitUntil ([&]
+        {
+            XSendEvent (platform::getDisplay(), event.xcrossing.window, False, NoEventMask, &event);         // again: a single one may wait for the next
+            XFlush (platform::getDisplay());
+            return window.place == juce::Point (40, 20);
+        }, 5000)) << window.place.toString();
+    }
+    juce::Desktop::getInstance().setGlobalScaleFactor (1);
 }
