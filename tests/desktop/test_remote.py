@@ -1,6 +1,7 @@
 """An adviser helps on the user's screen, and shows his own."""
 import hashlib
 import json
+import operator
 import os
 import signal
 import subprocess
@@ -42,11 +43,11 @@ class Remote(ProgramCase):
             return False
 
     def sees_the_screen(self):
-        picture, screen = self.desktop.folder / "seen.png", self.desktop.folder / "screen.png"
-        self.desktop.ctl("agent", "picture", picture)
-        self.desktop.shot(screen)
-        result = subprocess.run(["compare", "-metric", "AE", picture, screen, "null:"], capture_output=True, text=True)
-        return result.stderr.strip().isdigit() and int(result.stderr) < 600               # the mouse is only in his, the cursor blinks
+        file = self.desktop.folder / "seen.png"
+        self.desktop.ctl("agent", "picture", file)
+        seen = subprocess.run(["convert", file, "-depth", "8", "rgb:-"], check=True, capture_output=True).stdout
+        screen = self.desktop.picture(0, 0, self.width, self.height)
+        return len(seen) == len(screen) and sum(map(operator.ne, seen, screen)) < 1800     # the mouse is only in his, the cursor blinks
 
     def open_form(self):
         windows = self.desktop.find(f"^{LOGIN}$")
