@@ -3,10 +3,15 @@
 
 #include "platform/display/Display.h"
 
+#include <X11/Xlib.h>
+
 int main (int argc, char** argv)
 {
     setenv ("TZ", "Asia/Shanghai", 1);
     platform::prepareDisplay();
+
+    // A window that has just closed is an error to the display. In a whole program, the toolkit passes over those.
+    XSetErrorHandler ([] (Display*, XErrorEvent*) { return 0; });
 
     auto folder = juce::File::createTempFile ("tarnwick");
     folder.createDirectory();
