@@ -2,6 +2,7 @@
 
 #include <dvex/http.h>
 #include <gdk-pixbuf/gdk-pixbuf.h>
+#include <png.h>
 
 #include "QZ_Common/Files.h"
 #include "QZ_Common/MessageThread.h"
@@ -13,17 +14,80 @@ namespace
 constexpr juce::int64 mostPoints = 10'000'000;           // a 4K screen has 8 million
 constexpr juce::uint32 longestReading = 2000;            // milliseconds
 
-// A PNG or JPEG that was cut off is no error to its loader, so their end is looked for. All are read in pieces, until time is
-// up: some keep their loader busy for minutes. In a JPEG a few bytes are enough for that, so its pieces are small.
-constexpr struct { const char* name; std::string_view start, end; size_t piece; } formats[] {
-    { "png", "\x89PNG", "IEND", 65536 }, { "jpeg", "\xff\xd8\xff", "\xff\xd9", 1024 }, { "gif", "GIF8", {}, 65536 } };
+bool isTooLarge (juce::int64 width, juce::int64 height) { return width * height > mostPoints; }
 
-// Called before the loader takes memory for the picture.
-void refuseHugeImage (GdkPixbufLoader* loader, int width, int height)
+// Rows of red, green, blue and, with four channels, alpha.
+juce::Image makeImage (const juce::uint8* rows, int width, int height, int rowLength, int numChannels)
 {
-    if (juce::int64 { width } * height > mostPoints)
-        gdk_pixbuf_loader_set_size (loader, 0, 0);
+    juce::Image image (juce::Image::ARGB, width, height, false);
+    juce::Image::BitmapData target (image, juce::Image::BitmapData::writeOnly);
+    for (int y = 0; y < height; ++y)
+    {
+        const auto* point = rows + y * rowLength;
+        for (int x = 0; x < width; ++x, point += numChannels)
+            target.setPixelColour (x, y, juce::Colour (point[0], point[1], point[2], numChannels == 4 ? point[3] : juce::uint8 (255)));
+    }
+    return image;
 }
+
+juce::Image readPng (std::string_view content)
+{
+    png_image png {};
+    png.version = PNG_IMAGE_VERSION;
+    const std::unique_ptr<png_image, void (*) (png_image*)> end (&png, png_image_free);
+    if (! png_image_begin_read_from_memory (&png, content.data(), content.size()) || isTooLarge (png.width, png.height))
+        return {};
+    png.format = PNG_FORMAT_RGBA;
+    std::vector<juce::uint8> rows (PNG_IMAGE_SIZE (png));
+    if (! png_image_finish_read (&png, nullptr, rows.data(), 0, nullptr))
+        return {};
+    return makeImage (rows.data(), (int) png.width, (int) png.height, (int) PNG_IMAGE_ROW_STRIDE (png), 4);
+}
+
+// In pieces, until time is up: some pictures keep their loader busy for minutes. Their size must be known to be harmless: newer
+// loaders can't be stopped by it.
+juce::Image readInPieces (const char* format, std::string_view content, size_t piece)
+{
+    const std::unique_ptr<GdkPixbufLoader, void (*) (void*)> loader (gdk_pixbuf_loader_new_with_type (format, nullptr), g_object_unref);
+    if (loader == nullptr)
+        return {};
+    const auto start = juce::Time::getMillisecondCounter();
+    bool isWhole = true;
+    for (; isWhole && ! content.empty(); content.remove_prefix (std::min (piece, content.size())))
+        isWhole = juce::Time::getMillisecondCounter() - start < longestReading
+               && gdk_pixbuf_loader_write (loader.get(), reinterpret_cast<const guchar*> (content.data()), std::min (piece, content.size()), nullptr);
+    if (! gdk_pixbuf_loader_close (loader.get(), nullptr) || ! isWhole)
+        return {};
+    const auto* source = gdk_pixbuf_loader_get_pixbuf (loader.get());
+    if (source == nullptr)
+        return {};
+    return makeImage (gdk_pixbuf_read_pixels (source), gdk_pixbuf_get_width (source), gdk_pixbuf_get_height (source), gdk_pixbuf_get_rowstride (source),
+                      gdk_pixbuf_get_n_channels (source));
+}
+
+juce::Image readJpeg (std::string_view content)
+{
+    const auto number = [content] (size_t place) { return juce::ByteOrder::bigEndianShort (&content[place]); };
+    for (size_t place = 2; place + 9 <= content.size();)
+    {
+        const auto mark = static_cast<juce::uint8> (content[place + 1]);
+        const bool isSegment = content[place] == '\xff' && mark >= 0xc0 && mark != 0xff && (mark < 0xd0 || mark > 0xd9);
+        if (isSegment && mark < 0xd0 && mark != 0xc4 && mark != 0xc8 && mark != 0xcc)                       // the one with the size
+            return isTooLarge (number (place + 5), number (place + 7)) ? juce::Image() : readInPieces ("jpeg", content, 1024);       // a few bytes can take long
+        place += isSegment ? 2u + number (place + 2) : 1u;
+    }
+    return {};
+}
+
+juce::Image readGif (std::string_view content)
+{
+    const auto number = [content] (size_t place) { return juce::ByteOrder::littleEndianShort (&content[place]); };
+    return content.size() < 10 || isTooLarge (number (6), number (8)) ? juce::Image() : readInPieces ("gif", content, 65536);
+}
+
+// A PNG or JPEG that was cut off is no error to its reader, so their end is looked for.
+constexpr struct { std::string_view start, end; juce::Image (*read) (std::string_view content); } formats[] {
+    { "\x89PNG", "IEND", readPng }, { "\xff\xd8\xff", "\xff\xd9", readJpeg }, { "GIF8", {}, readGif } };
 
 juce::Image readKept (const juce::File& file)
 {
@@ -47,34 +111,7 @@ juce::Image readWebImage (const void* data, size_t size)
     {
         return content.starts_with (known.start) && content.find (known.end) != content.npos;
     });
-    if (format == std::end (formats))
-        return {};
-
-    const std::unique_ptr<GdkPixbufLoader, void (*) (void*)> loader (gdk_pixbuf_loader_new_with_type (format->name, nullptr), g_object_unref);
-    if (loader == nullptr)
-        return {};
-    g_signal_connect (loader.get(), "size-prepared", G_CALLBACK (refuseHugeImage), nullptr);
-    const auto start = juce::Time::getMillisecondCounter();
-    bool isWhole = true;
-    for (size_t done = 0; isWhole && done < size; done += format->piece)
-        isWhole = juce::Time::getMillisecondCounter() - start < longestReading
-               && gdk_pixbuf_loader_write (loader.get(), static_cast<const guchar*> (data) + done, std::min (format->piece, size - done), nullptr);
-    if (! gdk_pixbuf_loader_close (loader.get(), nullptr) || ! isWhole)
-        return {};
-    const auto* source = gdk_pixbuf_loader_get_pixbuf (loader.get());
-    if (source == nullptr)
-        return {};
-
-    juce::Image image (juce::Image::ARGB, gdk_pixbuf_get_width (source), gdk_pixbuf_get_height (source), false);
-    juce::Image::BitmapData target (image, juce::Image::BitmapData::writeOnly);
-    const int numChannels = gdk_pixbuf_get_n_channels (source);
-    for (int y = 0; y < target.height; ++y)
-    {
-        const auto* point = gdk_pixbuf_read_pixels (source) + y * gdk_pixbuf_get_rowstride (source);
-        for (int x = 0; x < target.width; ++x, point += numChannels)
-            target.setPixelColour (x, y, juce::Colour (point[0], point[1], point[2], numChannels == 4 ? point[3] : juce::uint8 (255)));
-    }
-    return image;
+    return format != std::end (formats) ? format->read (content) : juce::Image();
 }
 
 juce::Image readWebImage (const juce::File& file)

@@ -90,9 +90,16 @@ TEST_F (Pictures, CanBeAsLargeAsAScreen)
 {
     for (const auto& [width, height, isRead] : { std::tuple { 3840, 2160, true }, { 4000, 2600, false } })
     {
-        juce::MemoryOutputStream png;
-        juce::PNGImageFormat().writeImageToStream (juce::Image (juce::Image::RGB, width, height, true), png);
-        EXPECT_EQ (readWebImage (png.getData(), png.getDataSize()).isValid(), isRead) << width;
+        const juce::Image image (juce::Image::RGB, width, height, true);
+        juce::MemoryOutputStream png, jpeg, gif;
+        juce::PNGImageFormat().writeImageToStream (image, png);
+        juce::JPEGImageFormat().writeImageToStream (image, jpeg);
+        gif << "GIF89a";
+        gif.writeShort (static_cast<short> (width));
+        gif.writeShort (static_cast<short> (height));
+        juce::Base64::convertFromBase64 (gif, "8AAAZmZmmZmZLAAAAAAYABAAAAImjI8Jy5yPmoRUNgqtw0oD3mlg5I2H95kBqq6lysKvGdPziOYTVQAAOw==");     // one small frame
+        for (const auto* stream : { &png, &jpeg, &gif })
+            EXPECT_EQ (readWebImage (stream->getData(), stream->getDataSize()).isValid(), isRead) << width << ' ' << stream->getDataSize();
     }
 }
 
