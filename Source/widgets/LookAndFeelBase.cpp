@@ -236,6 +236,14 @@ void LookAndFeelBase::drawComboBox (juce::Graphics& g, int width, int height, bo
     g.strokePath (makeChevron (button.toFloat().withSizeKeepingCentre (9.0f, 4.5f)), juce::PathStrokeType (1.5f));
 }
 
+// When a list closes, release 9 of the toolkit gives the keyboard to its box if that is accessible, also where the user has clicked
+// into a text field meanwhile.
+juce::Label* LookAndFeelBase::createComboBoxTextBox (juce::ComboBox& box)
+{
+    box.setAccessible (false);
+    return LookAndFeel_V3::createComboBoxTextBox (box);
+}
+
 juce::Font LookAndFeelBase::getComboBoxFont (juce::ComboBox& box)
 {
     return makeYaHeiFont (std::min (labelHeight, (float) box.getHeight() * 0.8f));
