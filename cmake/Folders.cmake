@@ -6,6 +6,8 @@ target_compile_options (tarnwick_flags INTERFACE
     -Wno-missing-field-initializers -Wno-float-equal
     # GCC 12 warns of impossible sizes where it has inlined the joining of two std::string.
     $<$<CXX_COMPILER_ID:GNU>:-Wno-restrict -Wno-stringop-overflow -Wno-array-bounds>
+    # GCC 16 takes the list in "isEmpty ? Rows() : Rows { { ... } }" for gone while it is read.
+    $<$<AND:$<CXX_COMPILER_ID:GNU>,$<VERSION_GREATER_EQUAL:$<CXX_COMPILER_VERSION>,16>>:-Wno-dangling-pointer>
     # JUCE 8 wants names that JUCE 7 doesn't have.
     $<$<VERSION_GREATER_EQUAL:${JUCE_VERSION},8>:-Wno-deprecated-declarations>
     $<$<BOOL:${TARNWICK_STRICT}>:-Werror>)
