@@ -88,10 +88,11 @@ protected:
         runMessageLoop (30);
         return dynamic_cast<Stock_Detail&> (*area->getContent().findActiveComponent());
     }
-    static void switchTo (StockView view, const juce::String& code = {})
+    void switchTo (StockView view, const juce::String& code = {})
     {
         openStockDetail (view, code);
         runMessageLoop (30);
+        waitUntil ([this] { return area->getContent().findActiveComponent()->getStockCode().isNotEmpty(); });            // the first of a kind takes longer
     }
 
     Frame frame { PanelContext { .componentName = "MAINCOMPONENT" } };
