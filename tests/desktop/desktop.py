@@ -118,7 +118,7 @@ class Desktop:
 
     def key(self, *keys):
         """F1 to F10 go by their places on the keyboard: by name, xdotool holds Alt down with them on releases after Debian 13."""
-        self.xdotool("key", *(re.sub(r"\bF(\d+)$", lambda found: str(66 + int(found[1])), key) for key in keys))
+        self.xdotool("key", *(re.sub(r"\bF(\d|10)$", lambda found: str(66 + int(found[1])), key) for key in keys))
 
     def request_close(self, window):
         """As a taskbar does, whatever has the keyboard."""

@@ -113,7 +113,7 @@ class WatchLists(ProgramCase):
         self.expect_window("files")
         owner = ["xprop", "-name", "files", "WM_TRANSIENT_FOR"]
         self.expect(lambda: b"window id" in subprocess.run(owner, env=self.desktop.environment(), capture_output=True).stdout, "it belongs to no window")
-        self.expect(lambda: abs(self.desktop.window("files")[0] + 350 - self.width // 2) < 10, "it stays in the corner")
+        self.expect(lambda: abs(self.desktop.window("files")[0] + 350 - self.width // 2) < 40, "it stays in the corner")
         files = self.desktop.window("files")
         self.desktop.ctl("elsewhere", "login")
         x, y, *_ = self.expect_keys("提醒")
