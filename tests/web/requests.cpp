@@ -107,8 +107,7 @@ TEST_F (Requests, AnArticleMakesRoomForTheShareThatItLeadsToAndTheDailySpecialSt
             window.showUrl (address);
             window.handlePageRequest (request);
             EXPECT_EQ (window.isVisible(), address == DailySpecialPageTemplate) << address << request;
-            runMessageLoop (5);
-            EXPECT_EQ (mainContent.commands.size(), 1u);
+            EXPECT_TRUE (waitUntil ([this] { return mainContent.commands.size() == 1; }));
             mainContent.commands.clear();
         }
     window.closeWindow();
