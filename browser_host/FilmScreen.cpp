@@ -36,6 +36,10 @@ bool FilmScreen::open()
     connect<&FilmScreen::closeRequested> (screen, "delete-event", this);
     connect<&FilmScreen::keyPressed> (screen, "key-press-event", this);
     keepInFrontAfterClicks (screen);
+    // As large as it will be: on a busy machine, the engine takes seconds to follow a new size while its accelerated painting begins.
+    GdkRectangle place;
+    gdk_monitor_get_geometry (gdk_display_get_monitor_at_window (gtk_widget_get_display (window), gtk_widget_get_window (window)), &place);
+    gtk_window_set_default_size (GTK_WINDOW (screen), place.width, place.height);
     webkit_settings_set_hardware_acceleration_policy (webkit_web_view_get_settings (view), WEBKIT_HARDWARE_ACCELERATION_POLICY_ALWAYS);
     moveView (screen);
     gtk_widget_show (screen);
