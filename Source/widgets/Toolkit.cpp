@@ -10,7 +10,7 @@ struct Character
     float width = 0;                                     // in heights of the font
 };
 
-// The toolkit goes through all characters of a face to find one (release 7), or shapes each text as Arabic needs it (release 8).
+// The toolkit goes through all characters of a face to find one (release 7), or shapes each text as Arabic needs it (since release 8).
 class KnownCharacters : private juce::DeletedAtShutdown
 {
 public:
@@ -25,10 +25,6 @@ public:
 JUCE_IMPLEMENT_SINGLETON (KnownCharacters)
 }
 
-#if JUCE_MAJOR_VERSION >= 8
-
-static KnownCharacters::Face getFace (const juce::Font& font) { return { font.getTypefacePtr().get(), (int) font.getMetricsKind() }; }
-
 #if JUCE_MAJOR_VERSION >= 9
 
 static Character measure (juce::Font font, const juce::String& character)
@@ -42,16 +38,7 @@ static Character measure (juce::Font font, const juce::String& character)
     return line.getNumGlyphs() == 0 ? Character() : Character { line.getGlyph (0).getGlyphIndex(), juce::GlyphArrangement::getStringWidth (font, character) / height };
 }
 
-juce::Path getRegularOutline (const juce::Font& font, int glyph)
-{
-    juce::Path outline;
-    if (const auto face = font.getTypefacePtr())
-        face->getOutlineForGlyph (glyph, outline);       // in points
-    outline.applyTransform (juce::AffineTransform::scale (font.getHeightInPoints() / font.getHeight()));
-    return outline;
-}
-
-#else
+#elif JUCE_MAJOR_VERSION == 8
 
 static Character measure (const juce::Font& font, const juce::String& character)
 {
@@ -63,15 +50,21 @@ static Character measure (const juce::Font& font, const juce::String& character)
     return glyphs.isEmpty() ? Character() : Character { glyphs[0], places.getLast() / height };
 }
 
-juce::Path getRegularOutline (const juce::Font& font, int glyph)
+#else
+
+static Character measure (const juce::Font& font, const juce::String& character)
 {
-    juce::Path outline;
-    if (const auto face = font.getTypefacePtr())
-        face->getOutlineForGlyph (font.getMetricsKind(), glyph, outline);
-    return outline;
+    juce::Array<int> glyphs;
+    juce::Array<float> places;
+    font.getTypefacePtr()->getGlyphPositions (character, glyphs, places);
+    return { glyphs[0], places.getLast() };
 }
 
 #endif
+
+#if JUCE_MAJOR_VERSION >= 8
+
+static KnownCharacters::Face getFace (const juce::Font& font) { return { font.getTypefacePtr().get(), (int) font.getMetricsKind() }; }
 
 void drawGlyph (juce::Graphics& g, int glyph, juce::Point<float> place)
 {
@@ -96,27 +89,20 @@ void GlyphRenderer::drawGlyphs (juce::Span<const uint16_t> glyphs, juce::Span<co
 
 static KnownCharacters::Face getFace (const juce::Font& font) { return { font.getTypefacePtr().get(), 0 }; }
 
-static Character measure (const juce::Font& font, const juce::String& character)
-{
-    juce::Array<int> glyphs;
-    juce::Array<float> places;
-    font.getTypefacePtr()->getGlyphPositions (character, glyphs, places);
-    return { glyphs[0], places.getLast() };
-}
-
-juce::Path getRegularOutline (const juce::Font& font, int glyph)
-{
-    juce::Path outline;
-    font.getTypefacePtr()->getOutlineForGlyph (glyph, outline);
-    return outline;
-}
-
 void drawGlyph (juce::Graphics& g, int glyph, juce::Point<float> place)
 {
     g.getInternalContext().drawGlyph (glyph, juce::AffineTransform::translation (place));
 }
 
 #endif
+
+juce::Path getRegularOutline (const juce::Font& font, int glyph)
+{
+    juce::Path outline;
+    juce::PositionedGlyph (font, 0, glyph, 0, 0, 0, false).createPath (outline);
+    outline.applyTransform (juce::AffineTransform::scale (1 / (font.getHeight() * font.getHorizontalScale()), 1 / font.getHeight()));
+    return outline;
+}
 
 void getGlyphs (const juce::Font& font, const juce::String& text, juce::Array<int>& glyphs, juce::Array<float>& places)
 {

@@ -1,4 +1,4 @@
-// Where releases 7 and 8 of the toolkit differ: the rest of the program is written for both.
+// Where releases 7, 8 and 9 of the toolkit differ: the rest of the program is written for all of them.
 #pragma once
 
 #include <juce_gui_basics/juce_gui_basics.h>
