@@ -159,12 +159,15 @@ class Desktop:
     # --- what is to be seen
 
     def shot(self, file):
-        subprocess.run(["import", "-window", "root", str(file)], env=self.environment(), check=True)
+        self._take_picture(str(file))
 
     def picture(self, x, y, width, height):
         """The colours of a part of the screen, three bytes a point."""
-        return subprocess.run(["import", "-window", "root", "-crop", f"{width}x{height}+{x}+{y}", "-depth", "8", "rgb:-"], env=self.environment(),
-                              check=True, capture_output=True).stdout
+        return self._take_picture("-crop", f"{width}x{height}+{x}+{y}", "-depth", "8", "rgb:-")
+
+    def _take_picture(self, *arguments):
+        """Without -silent, each picture rings the bell. Metacity plays a sound then, and on Debian testing it hangs now and then where no sound server runs."""
+        return subprocess.run(["import", "-silent", "-window", "root", *arguments], env=self.environment(), check=True, capture_output=True).stdout
 
     def colour(self, x, y):
         """The colour of one point as RRGGBB."""

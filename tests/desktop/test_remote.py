@@ -217,8 +217,7 @@ class Remote(ProgramCase):
         """Something in the middle of the screen."""
         pictures = set()
         for _ in range(4):
-            pictures.add(subprocess.run(["import", "-window", "root", "-crop", "1200x600+360+200", "-depth", "8", "rgb:-"], env=self.desktop.environment(),
-                                        check=True, capture_output=True).stdout)
+            pictures.add(self.desktop.picture(360, 200, 1200, 600))
             time.sleep(0.2)
         return len(pictures) > 2
 
