@@ -7,6 +7,7 @@
 #include "widgets/Images.h"
 #include "widgets/QuickRenderer.h"
 #include "widgets/SkinColourIds.h"
+#include "widgets/Toolkit.h"
 
 namespace
 {
@@ -242,6 +243,12 @@ juce::Label* LookAndFeelBase::createComboBoxTextBox (juce::ComboBox& box)
 {
     box.setAccessible (false);
     return LookAndFeel_V3::createComboBoxTextBox (box);
+}
+
+juce::PopupMenu::Options LookAndFeelBase::getOptionsForComboBoxPopupMenu (juce::ComboBox& box, juce::Label& label)
+{
+    const auto options = LookAndFeel_V3::getOptionsForComboBoxPopupMenu (box, label);
+    return listsCoverTheirBox ? options.withItemThatMustBeVisible (0) : options;
 }
 
 juce::Font LookAndFeelBase::getComboBoxFont (juce::ComboBox& box)

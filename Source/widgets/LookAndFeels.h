@@ -57,6 +57,7 @@ public:
     void drawComboBox (juce::Graphics&, int width, int height, bool down, int buttonX, int buttonY, int buttonWidth, int buttonHeight,
                        juce::ComboBox&) override;
     juce::Label* createComboBoxTextBox (juce::ComboBox&) override;
+    juce::PopupMenu::Options getOptionsForComboBoxPopupMenu (juce::ComboBox&, juce::Label&) override;
     juce::Font getComboBoxFont (juce::ComboBox&) override;
     void positionComboBoxText (juce::ComboBox&, juce::Label&) override;
 

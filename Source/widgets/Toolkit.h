@@ -9,6 +9,9 @@
  #define CONST_SINCE_JUCE_8
 #endif
 
+// A list of choices covers its box where one of the entries must be visible, as the chosen one otherwise is.
+constexpr bool listsCoverTheirBox = JUCE_MAJOR_VERSION >= 9;
+
 // The glyphs of a line of text, one for each character, and where each begins; the last place is the line's end. Appended to what is
 // there. A glyph is 0 where the font lacks the character.
 void getGlyphs (const juce::Font& font, const juce::String& text, juce::Array<int>& glyphs, juce::Array<float>& places);

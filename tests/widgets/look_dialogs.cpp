@@ -172,6 +172,21 @@ TEST_F (LookDialogs, AMenuOpensBesideTheMouse)
     }
 }
 
+TEST_F (LookDialogs, AListOfChoicesOpensBelowItsBox)
+{
+    juce::ComboBox box;
+    box.addItemList ({ "a", "b", "c" }, 1);
+    box.setSelectedId (2, juce::dontSendNotification);
+    box.setBounds (300, 100, 120, 25);
+    box.addToDesktop (0);
+    box.setVisible (true);
+    box.showPopup();
+    const auto* list = juce::Component::getCurrentlyModalComponent();
+    ASSERT_NE (list, nullptr);
+    EXPECT_EQ (list->getScreenBounds().getTopLeft().toString(), box.getScreenBounds().getBottomLeft().toString());
+    juce::PopupMenu::dismissAllActiveMenus();
+}
+
 TEST_F (LookDialogs, BubbleIsAsWideAsItsTextAndGoesTwoSecondsAfterTheLast)
 {
     juce::Component owner;
