@@ -20,12 +20,16 @@ bool isTooLarge (juce::int64 width, juce::int64 height) { return width * height 
 juce::Image makeImage (const juce::uint8* rows, int width, int height, int rowLength, int numChannels)
 {
     juce::Image image (juce::Image::ARGB, width, height, false);
-    juce::Image::BitmapData target (image, juce::Image::BitmapData::writeOnly);
+    const juce::Image::BitmapData target (image, juce::Image::BitmapData::writeOnly);
     for (int y = 0; y < height; ++y)
     {
         const auto* point = rows + y * rowLength;
-        for (int x = 0; x < width; ++x, point += numChannels)
-            target.setPixelColour (x, y, juce::Colour (point[0], point[1], point[2], numChannels == 4 ? point[3] : juce::uint8 (255)));
+        auto* pixel = reinterpret_cast<juce::PixelARGB*> (target.getLinePointer (y));
+        for (int x = 0; x < width; ++x, point += numChannels, ++pixel)
+        {
+            *pixel = { numChannels == 4 ? point[3] : juce::uint8 (255), point[0], point[1], point[2] };
+            pixel->premultiply();
+        }
     }
     return image;
 }
