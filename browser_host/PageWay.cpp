@@ -110,6 +110,15 @@ Orders PageWay::bring (bool isHeldUp)
     return orders;
 }
 
+// The page that is being left can lead elsewhere at the last moment, and stop the wanted one by that. Only other servers redirect; otherwise
+// another address is another page, unless it comes a second time: then the engine writes the wanted one differently.
+bool PageWay::isOfFormer (const std::string& address)
+{
+    const auto mayRedirect = [] (const std::string& from) { return parseAddress (from).scheme.starts_with ("http"); };
+    return state == State::coming && unescaped (address) != unescaped (wanted.address) && ! (mayRedirect (wanted.address) && mayRedirect (address))
+        && std::exchange (wanted.instead, address) != address;
+}
+
 Orders PageWay::fail (const std::string& address)
 {
     state = State::failed;
@@ -154,15 +163,19 @@ Orders PageWay::appeared (const std::string& address)
         state = wanted.address == blankPage ? State::growing : State::asked;             // asked: for another page since the blank one was
         return {};
     }
+    if (isOfFormer (address))
+        return bring();
     state = State::growing;
     return { { Order::tell, "OnLoadShown" } };
 }
 
-// The page on show stays.
+// The page on show may just have led elsewhere, so the wanted one is asked for again. Refused twice, it is no page, and the one on show stays.
 Orders PageWay::refused()
 {
     if (state != State::coming || onShow == Owner::nobody)
         return {};
+    if (std::exchange (wanted.instead, wanted.address) != wanted.address)
+        return bring();
     state = State::complete;
     return { { Order::tell, "OnLoadEnd" } };
 }
@@ -208,8 +221,10 @@ Orders PageWay::ended (const std::string& address)
 
 Orders PageWay::failedToLoad (const std::string& address)
 {
-    const bool isOfFormer = state == State::asked && address != wanted.address;          // the page that is being left
-    return state == State::starting || state == State::failed || isOfFormer ? Orders() : fail (address);
+    if (isOfFormer (address))
+        return bring();
+    const bool isLate = state == State::asked && address != wanted.address;              // of the page that is being left
+    return state == State::starting || state == State::failed || isLate ? Orders() : fail (address);
 }
 
 Orders PageWay::heldUp()

@@ -48,7 +48,7 @@ public:
     void   answered (const std::string& address, bool isFrame);                          // a server, with the next page or a frame of the one on show
     Orders began();
     Orders appeared (const std::string& address);
-    Orders refused();                                    // what was on its way is no page, but a file, for instance
+    Orders refused();                                    // what was on its way doesn't come: it is a file, for instance, or the page on show has led elsewhere
     Orders ended (const std::string& address);           // nothing loads any more
     Orders failedToLoad (const std::string& address);
     Orders heldUp();                                     // a page loads, and the one on show hangs or asks something
@@ -71,6 +71,7 @@ private:
     enum class Owner { nobody, program, others, unknown };                               // nobody: a blank page; unknown: no server has answered yet
 
     bool isOnItsWay() const { return state == State::starting || state == State::asked || state == State::coming; }
+    bool isOfFormer (const std::string& address);
     std::string getPresent (const std::string& named) const;
     void want (const std::string& address);
     Orders bring (bool isHeldUp = false);
@@ -80,7 +81,7 @@ private:
     State state = State::starting;
     Owner onShow = Owner::nobody, next = Owner::nobody;  // of the page on show, and of the one on its way
     std::string base, baseContent;                       // the last page that the program asked for
-    struct { std::string address; Order order; } wanted; // the page that was asked for or gone back to last, and what brings it
+    struct { std::string address; Order order; std::string instead {}; } wanted;         // the page asked for or gone back to last, what brings it, and which one came instead
     std::string leftAddress;                             // where the reader was when he went back
     std::map<std::string, int> places;                   // by address: how far down the reader was
     int nextPlace = 0;

@@ -127,6 +127,7 @@ TEST (PageWay, LeadsToTheWantedPageWhateverHappensMeanwhile)
         { "asked again before the first page has begun, and twice in a row while the next one is on its way",
           "open first > load first, qzPlace=0; again > load first; began > OnLoadStart; again > load first; began > OnLoadStart; appeared first > OnLoadShown; ended > OnLoadEnd, scroll 0; "
           "open next > load next, qzPlace=0; began > OnLoadStart; again > load next; again > load next; ended; began > OnLoadStart; ended; again > load next; began > OnLoadStart; appeared next > OnLoadShown; ended > OnLoadEnd, scroll 0" },
+        { "an address that the engine writes with other signs", "open a%62 > load a%62, qzPlace=0; began > OnLoadStart; appeared ab > OnLoadShown; ended > OnLoadEnd" },
         { "back while a page hangs or asks something",
           openList + readList + openArticle + "heldup; back > go to list; back; heldup > end, go there again; heldup; " + returnToList },
         { "a page that hangs is loaded again", openList + "again > reload; heldup > end, load list; began > OnLoadStart; appeared list > OnLoadShown" },
@@ -156,11 +157,14 @@ TEST (PageWay, LeadsToTheWantedPageWhateverHappensMeanwhile)
         { "no page any more", openList + "open blank > load blank, qzPlace=0; began; appeared blank; ended; broke; open list > load list, qzPlace=0" },
         { "a page of others that comes just as the program leaves",
           openList + "began > OnLoadStart; open blank > load blank, qzPlace=0; appeared others > end, load blank; began; appeared blank; ended" },
+        { "the page that is being left leads elsewhere at the last moment, and the wanted one doesn't come by that",
+          openList + "open next > load next, qzPlace=0; began > OnLoadStart; refused > load next; began > OnLoadStart; appeared article > load next; ended; began > OnLoadStart; failed other > load next; "
+          "began > OnLoadStart; appeared next > OnLoadShown; ended > OnLoadEnd" },
         { "a page wanted while the blank one comes",
           openList + "open blank > load blank, qzPlace=0; open next > load next, qzPlace=0; began > OnLoadStart; appeared blank; ended; again > load next; began > OnLoadStart; appeared next > OnLoadShown" },
         { "back and back again, two articles deep",
           openList + openArticle + "began > OnLoadStart; appeared second > OnLoadShown; back > go to article; began > OnLoadStart; back > go to list" },
-        { "an address that leads to a file", openList + "open file > load file, qzPlace=0; began > OnLoadStart; refused > OnLoadEnd; ended" },
+        { "an address that leads to a file", openList + "open file > load file, qzPlace=0; began > OnLoadStart; refused > load file; ended; began > OnLoadStart; refused > OnLoadEnd; ended" },
         { "a page that opens further down",
           "place 700; open list > load list, qzPlace=700; began > OnLoadStart; appeared list > OnLoadShown; ended > OnLoadEnd, scroll 700" },
     };
