@@ -34,20 +34,6 @@ juce::Image makeImage (const juce::uint8* rows, int width, int height, int rowLe
     return image;
 }
 
-juce::Image readPng (std::string_view content)
-{
-    png_image png {};
-    png.version = PNG_IMAGE_VERSION;
-    const std::unique_ptr<png_image, void (*) (png_image*)> end (&png, png_image_free);
-    if (! png_image_begin_read_from_memory (&png, content.data(), content.size()) || isTooLarge (png.width, png.height))
-        return {};
-    png.format = PNG_FORMAT_RGBA;
-    std::vector<juce::uint8> rows (PNG_IMAGE_SIZE (png));
-    if (! png_image_finish_read (&png, nullptr, rows.data(), 0, nullptr))
-        return {};
-    return makeImage (rows.data(), (int) png.width, (int) png.height, (int) PNG_IMAGE_ROW_STRIDE (png), 4);
-}
-
 // In pieces, until time is up: some pictures keep their loader busy for minutes. Their size must be known to be harmless: newer
 // loaders can't be stopped by it.
 juce::Image readInPieces (const char* format, std::string_view content, size_t piece)
@@ -67,6 +53,37 @@ juce::Image readInPieces (const char* format, std::string_view content, size_t p
         return {};
     return makeImage (gdk_pixbuf_read_pixels (source), gdk_pixbuf_get_width (source), gdk_pixbuf_get_height (source), gdk_pixbuf_get_rowstride (source),
                       gdk_pixbuf_get_n_channels (source));
+}
+
+// Without texts and the like, which libpng would make room for: a short one can take gigabytes.
+std::string getPictureOnly (std::string_view png)
+{
+    std::string picture (png.substr (0, 8));
+    for (size_t place = 8; place + 12 <= png.size();)
+    {
+        const auto chunk = png.substr (place, size_t { 12 } + juce::ByteOrder::bigEndianInt (&png[place]));
+        if (std::string_view ("IHDR PLTE tRNS IDAT IEND").find (chunk.substr (4, 4)) != std::string_view::npos)
+            picture += chunk;
+        place += chunk.size();
+    }
+    return picture;
+}
+
+juce::Image readPng (std::string_view content)
+{
+    const auto picture = getPictureOnly (content);
+    png_image png {};
+    png.version = PNG_IMAGE_VERSION;
+    const std::unique_ptr<png_image, void (*) (png_image*)> end (&png, png_image_free);
+    if (! png_image_begin_read_from_memory (&png, picture.data(), picture.size()) || isTooLarge (png.width, png.height))
+        return {};
+    if ((png.format & PNG_FORMAT_FLAG_LINEAR) != 0)      // 16 bits for each colour: libpng makes them lighter, and mixes up interlaced ones
+        return readInPieces ("png", picture, 65536);
+    png.format = PNG_FORMAT_RGBA;
+    std::vector<juce::uint8> rows (PNG_IMAGE_SIZE (png));
+    if (! png_image_finish_read (&png, nullptr, rows.data(), 0, nullptr))
+        return {};
+    return makeImage (rows.data(), (int) png.width, (int) png.height, (int) PNG_IMAGE_ROW_STRIDE (png), 4);
 }
 
 juce::Image readJpeg (std::string_view content)

@@ -1,4 +1,6 @@
 // Pictures from servers, and the offers made of them.
+#include <sys/resource.h>
+
 #include "QZ_Common/WebImage.h"
 #include "info/Carousel.h"
 #include "tests/info/Info.h"
@@ -101,6 +103,26 @@ TEST_F (Pictures, CanBeAsLargeAsAScreen)
         for (const auto* stream : { &png, &jpeg, &gif })
             EXPECT_EQ (readWebImage (stream->getData(), stream->getDataSize()).isValid(), isRead) << width << ' ' << stream->getDataSize();
     }
+}
+
+TEST_F (Pictures, APngMayHaveSixteenBitsForEachColourButNoEndlessText)
+{
+    juce::MemoryOutputStream png;                        // 3 x 3 points, interlaced
+    juce::Base64::convertFromBase64 (png, "iVBORw0KGgoAAAANSUhEUgAAAAMAAAADEAIAAAH+3c49AAAAKElEQVR42h2IQQEAABDBFlUU0UQ7x2MGNDbJioqdPJH2SVtUbOmZPA9nWhaBLa76RgAAAABJRU5ErkJggg==");
+    const auto image = readWebImage (png.getData(), png.getDataSize());
+    for (int y = 0; y < 3; ++y)
+        for (int x = 0; x < 3; ++x)
+        {
+            EXPECT_NEAR (image.getPixelAt (x, y).getRed(), x * 0x60, 1) << x << ' ' << y;
+            EXPECT_NEAR (image.getPixelAt (x, y).getGreen(), y * 0x60, 1) << x << ' ' << y;
+        }
+
+    const auto getMostMemory = [] { rusage usage {}; getrusage (RUSAGE_SELF, &usage); return usage.ru_maxrss; };      // kilobytes
+    const auto before = getMostMemory();
+    auto content = png.getMemoryBlock();
+    content.insert ("\x7f\xff\xff\0tEXt", 8, 33);         // two gigabytes long, it says
+    EXPECT_TRUE (readWebImage (content.getData(), content.getSize()).isNull());
+    EXPECT_LT (getMostMemory() - before, 100'000);
 }
 
 TEST_F (Pictures, OneThatWouldTakeMinutesIsGivenUp)
