@@ -17,16 +17,16 @@ public:
 JUCE_IMPLEMENT_SINGLETON (KnownFonts)
 }
 
+// A bold character is drawn twice, a little aside. Not higher as well: in 停, the level lines would run together.
+static std::vector<float> getShifts (const juce::Font& font) { return font.isBold() ? std::vector { -0.02f, 0.02f } : std::vector { 0.0f }; }
+
 juce::Path getGlyphOutline (const juce::Font& font, int glyph)
 {
     const auto outline = getRegularOutline (font, glyph);
-    if (! font.isBold())
-        return outline;
-    constexpr float shift = 0.02f;                       // sideways only: in 停, the level lines would run together
-    juce::Path thickened;
-    for (auto x : { -shift, shift })
-        thickened.addPath (outline, juce::AffineTransform::translation (x, 0));
-    return thickened;
+    juce::Path copies;
+    for (const auto shift : getShifts (font))
+        copies.addPath (outline, juce::AffineTransform::translation (shift, 0));
+    return copies;
 }
 
 std::shared_ptr<GlyphShapes> GlyphShapes::of (const juce::Font& font, float scaleX, float scaleY)
@@ -55,10 +55,17 @@ const GlyphShapes::Shape& GlyphShapes::get (int glyph)
         return known->second;
 
     pixels = outline.getBoundsTransformed (transform).getSmallestIntegerContainer();
-    const juce::Image picture (juce::Image::SingleChannel, pixels.getWidth() * columns, pixels.getHeight(), true, juce::SoftwareImageType());
-    juce::Graphics (picture).fillPath (outline, transform.translated (-pixels.getPosition()).scaled (columns, 1));
-    const juce::Image::BitmapData data (picture, juce::Image::BitmapData::readOnly);
-    for (int y = 0; y < data.height; ++y)
-        levels.insert (levels.end(), data.getLinePointer (y), data.getLinePointer (y) + data.width);
+    levels.resize (static_cast<size_t> (pixels.getWidth() * columns * pixels.getHeight()));
+    const auto copy = getRegularOutline (shownFont, glyph);
+    for (const auto shift : getShifts (shownFont))
+    {
+        const juce::Image picture (juce::Image::SingleChannel, pixels.getWidth() * columns, pixels.getHeight(), true, juce::SoftwareImageType());
+        juce::Graphics (picture).fillPath (copy, juce::AffineTransform::translation (shift, 0).followedBy (transform.translated (-pixels.getPosition()).scaled (columns, 1)));
+        const juce::Image::BitmapData data (picture, juce::Image::BitmapData::readOnly);
+        auto level = levels.begin();
+        for (int y = 0; y < data.height; ++y)
+            for (int x = 0; x < data.width; ++x, ++level)
+                *level = std::max (*level, data.getLinePointer (y)[x]);          // their sum would fill the gaps between level lines
+    }
     return known->second;
 }

@@ -325,14 +325,14 @@ private:
     }
 
     // Light letters on dark ground would look thinner than dark ones on light ground, so that their soft edges are strengthened. In bold ones,
-    // which are thick enough, that would fill the gaps between the lines.
+    // which are thick enough, as much would fill the gaps between the lines.
     void draw (const GlyphShapes::Shape& shape, juce::Point<int> place, int firstColumn, juce::Rectangle<int> part) const
     {
         constexpr int columns = GlyphShapes::columns;
         const auto area = shape.pixels + place, drawn = area.withWidth (area.getWidth() + 1).getIntersection (part);
         const auto colour = spread (getColour());
-        const float brightness = now().letters->isBold ? 0 : now().fill.colour.getBrightness();
-        const int strength = juce::roundToInt (256 * (1 + 1.6f * std::max (0.0f, brightness - 0.5f)));
+        const float most = now().letters->isBold ? 0.4f : 0.8f;
+        const int strength = juce::roundToInt (256 * (1 + most * std::max (0.0f, 2 * now().fill.colour.getBrightness() - 1)));
         const int width = area.getWidth() * columns;
         for (int y = drawn.getY(); y < drawn.getBottom(); ++y)
         {
