@@ -38,8 +38,11 @@ bool FilmScreen::open()
     keepInFrontAfterClicks (screen);
     // As large as it will be: on a busy machine, the engine takes seconds to follow a new size while its accelerated painting begins.
     GdkRectangle place;
-    gdk_monitor_get_geometry (gdk_display_get_monitor_at_window (gtk_widget_get_display (window), gtk_widget_get_window (window)), &place);
+    int x, y;
+    gdk_window_get_origin (gtk_widget_get_window (window), &x, &y);              // the page's window lies inside another program's, so its own place is 0, 0
+    gdk_monitor_get_geometry (gdk_display_get_monitor_at_point (gtk_widget_get_display (window), x, y), &place);
     gtk_window_set_default_size (GTK_WINDOW (screen), place.width, place.height);
+    gtk_window_move (GTK_WINDOW (screen), place.x, place.y);
     webkit_settings_set_hardware_acceleration_policy (webkit_web_view_get_settings (view), WEBKIT_HARDWARE_ACCELERATION_POLICY_ALWAYS);
     moveView (screen);
     gtk_widget_show (screen);
