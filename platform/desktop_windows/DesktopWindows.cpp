@@ -182,14 +182,15 @@ struct DesktopWindows::Watch
         }
     }
 
-    // The mouse may come into an opening window before the window manager has put that where it stays. Its place on the screen still holds then.
-    static void tellPlaceOfMouse (XCrossingEvent& entered)
+    // The mouse may come into an opening window before the window manager has put that where it stays, or be ahead of a window whose edge it
+    // drags. Its place on the screen still holds then.
+    static void tellPlaceOfMouse (auto& event)
     {
-        if (auto* peer = findPeer (entered.window))
+        if (auto* peer = findPeer (event.window))
         {
-            const auto place = peer->globalToLocal (juce::Point (entered.x_root, entered.y_root));
-            entered.x = place.x;
-            entered.y = place.y;
+            const auto place = peer->globalToLocal (juce::Point (event.x_root, event.y_root));
+            event.x = place.x;
+            event.y = place.y;
         }
     }
 
@@ -293,6 +294,8 @@ struct DesktopWindows::Watch
         instance->eventArrived (*event);
         if (event->type == EnterNotify)
             tellPlaceOfMouse (event->xcrossing);
+        if (event->type == MotionNotify && (event->xmotion.state & Button1Mask) != 0)
+            tellPlaceOfMouse (event->xmotion);
         if (event->type == ConfigureNotify)
             event->xany.serial = NextRequest (display);  // release 9 of the toolkit leaves out what is older than its last move, also when that was held back
         if (instance->keys.isPressedAlready (*event) || instance->clicks.isIgnored (*event))

@@ -104,10 +104,9 @@ class Desktop:
         self.wait_for(self._buttons_are_up)              # a busy window manager passes it on late, and the next keys would overtake it
 
     def drag(self, x1, y1, x2, y2):
-        self.xdotool("mousemove", x1, y1, "mousedown", 1)
-        for step in range(1, 11):
-            self.xdotool("mousemove", round(x1 + (x2 - x1) * step / 10), round(y1 + (y2 - y1) * step / 10), "sleep", 0.02)
-        self.xdotool("mouseup", 1)
+        """As quickly as a hand does it, with as many steps as a mouse reports."""
+        steps = [("mousemove", round(x1 + (x2 - x1) * step / 25), round(y1 + (y2 - y1) * step / 25), "sleep", 0.008) for step in range(1, 26)]
+        self.xdotool("mousemove", x1, y1, "mousedown", 1, *(word for step in steps for word in step), "mouseup", 1)
 
     def scroll(self, x, y, steps):
         """steps above 0: down."""

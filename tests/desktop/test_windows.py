@@ -153,6 +153,9 @@ class Windows(ProgramCase):
             self.desktop.xdotool("windowsize", main, *wanted)
             self.expect_equal(lambda: self.desktop.place_of(main)[2:], size)
         x, y, width, height = self.desktop.place_of(main)
+        self.desktop.drag(x + 1, y + 200, x - 59, y + 200)
+        self.expect_equal(lambda: self.desktop.place_of(main), (x - 60, y, width + 60, height), "its left edge follows the mouse")
+        x, width = x - 60, width + 60
         right, bottom = x + width - 2, y + height - 2
         self.desktop.drag(right, bottom, right + 40, bottom + 30)
         time.sleep(0.5)
