@@ -103,10 +103,18 @@ class Desktop:
         self.xdotool("mousemove", x, y, "sleep", 0.05, "click", "--repeat", times, "--delay", 80, button)
         self.wait_for(self._buttons_are_up)              # a busy window manager passes it on late, and the next keys would overtake it
 
+    def glide(self, x1, y1, x2, y2):
+        """As a hand moves: over all that lies between, in small steps."""
+        self.xdotool("mousemove", x1, y1, *self._steps(x1, y1, x2, y2, 100, 0.004))
+
     def drag(self, x1, y1, x2, y2):
         """As quickly as a hand does it, with as many steps as a mouse reports."""
-        steps = [("mousemove", round(x1 + (x2 - x1) * step / 25), round(y1 + (y2 - y1) * step / 25), "sleep", 0.008) for step in range(1, 26)]
-        self.xdotool("mousemove", x1, y1, "mousedown", 1, *(word for step in steps for word in step), "mouseup", 1)
+        self.xdotool("mousemove", x1, y1, "mousedown", 1, *self._steps(x1, y1, x2, y2, 25, 0.008), "mouseup", 1)
+
+    @staticmethod
+    def _steps(x1, y1, x2, y2, number, seconds):
+        steps = [("mousemove", round(x1 + (x2 - x1) * step / number), round(y1 + (y2 - y1) * step / number), "sleep", seconds) for step in range(1, number + 1)]
+        return [word for step in steps for word in step]
 
     def scroll(self, x, y, steps):
         """steps above 0: down."""

@@ -112,6 +112,17 @@ class Pages(ProgramCase):
         self.desktop.move(300, 45)
         self.expect(lambda: self.desktop.colour(262, 40) == MENU_ENTRY, "the entry under the mouse")
 
+        self.desktop.move(220, 15)
+        self.expect(lambda: (self.desktop.window(MENU) or (0,))[0] == left, "the former menu")
+        for entry in (76, 104, 132):                                             # those with a submenu: 沪深排名, 涨幅排名, 综合排名
+            self.desktop.move(240, entry)
+            menus = self.expect(lambda: len(found := self.desktop.find(f"^{MENU}$")) == 2 and found, "the submenu")
+            self.desktop.glide(240, entry, 400, entry + 150)                     # over other entries
+            time.sleep(0.3)
+            self.assertEqual(self.desktop.find(f"^{MENU}$"), menus, "the submenu closed on the way to it")
+            self.desktop.move(240, 46)                                           # 自选股
+            self.expect(lambda: len(self.desktop.find(f"^{MENU}$")) == 1, "the submenu stays")
+
     def place(self):
         return self.desktop.place_of(self.desktop.find("塔恩维克（")[0])
 
