@@ -194,6 +194,16 @@ struct DesktopWindows::Watch
         }
     }
 
+    // The mouse reports its next place before the main window has its new size. If each place counted, the window would follow for seconds.
+    static bool isOutdated (::Display* display, const XEvent& event)
+    {
+        if (event.type != MotionNotify || XEventsQueued (display, QueuedAfterReading) == 0)
+            return false;
+        XEvent next;
+        XPeekEvent (display, &next);
+        return next.type == MotionNotify && next.xmotion.window == event.xmotion.window && next.xmotion.state == event.xmotion.state;
+    }
+
     void windowOpened (Window window)
     {
         auto* peer = findPeer (window);
@@ -298,7 +308,7 @@ struct DesktopWindows::Watch
             tellPlaceOfMouse (event->xmotion);
         if (event->type == ConfigureNotify)
             event->xany.serial = NextRequest (display);  // release 9 of the toolkit leaves out what is older than its last move, also when that was held back
-        if (instance->keys.isPressedAlready (*event) || instance->clicks.isIgnored (*event))
+        if (instance->keys.isPressedAlready (*event) || instance->clicks.isIgnored (*event) || isOutdated (display, *event))
             *event = {};                                 // nobody handles that
         return result;
     } };

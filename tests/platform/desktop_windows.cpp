@@ -46,3 +46,36 @@ TEST (DesktopWindows, TheMouseEntersWhereItIsOnTheScreen)
     }
     juce::Desktop::getInstance().setGlobalScaleFactor (1);
 }
+
+TEST (DesktopWindows, ABusyWindowGoesOnWithTheLatestPlaceOfTheMouse)
+{
+    struct Moved final : juce::Component
+    {
+        void mouseMove (const juce::MouseEvent& event) override { places.push_back (event.x); }
+        std::vector<int> places;
+    };
+
+    const platform::DesktopWindows windows;
+    Moved window;
+    window.setBounds (20, 10, 100, 80);
+    window.addToDesktop (0);
+    window.setVisible (true);
+    ASSERT_TRUE (waitUntil ([&] { return platform::DesktopWindows::isOpen (window); }));
+
+    constexpr int last = 60;
+    const auto report = [&] (int x)
+    {
+        XEvent event {};
+        event.xmotion = { .type = MotionNotify, .window = platform::getWindow (*window.getPeer()), .x = x, .y = 5, .x_root = 20 + x, .y_root = 15 };
+        XSendEvent (platform::getDisplay(), event.xmotion.window, False, NoEventMask, &event);
+    };
+    for (int x = 1; x <= last; ++x)
+        report (x);
+    EXPECT_TRUE (waitUntil ([&]
+    {
+        report (last);                                   // again: a single one may wait for the next
+        XFlush (platform::getDisplay());
+        return ! window.places.empty() && window.places.back() == last;
+    }, 5000));
+    EXPECT_LT (window.places.size(), last / 2u);
+}
