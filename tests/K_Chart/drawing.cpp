@@ -726,6 +726,10 @@ TEST_F (DrawnLayer, RegressionStaysOnTheBarsAndThreePointsNeedThree)
     drag (*layer, { 100, 300 }, { 100, 300 });           // no stroke
     drag (*layer, { 900, 300 }, { 950, 300 });           // right of the newest bar
     EXPECT_TRUE (layer->getCurrentLines().empty());
+    drag (*layer, { 100, 300 }, { 900, 300 });           // past it, too quickly for a report from there
+    ASSERT_EQ (layer->getCurrentLines().size(), 1u);
+    EXPECT_EQ (layer->getCurrentLines()[0]->keyPoints[1].time, Scale::bars * Scale::day);
+    layer->onToolCommand (deleteOne);
 
     choose (5);
     drag (*layer, { 100, 300 }, { 300, 300 });

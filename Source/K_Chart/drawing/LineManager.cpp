@@ -390,6 +390,7 @@ void CLine_Manager::mouseMove (const juce::MouseEvent& event)
 
 void CLine_Manager::mouseDown (const juce::MouseEvent& event)
 {
+    lastPlace = event.position;
     if (const auto* tool = getActiveTool())
     {
         if (event.mods.isLeftButtonDown() && ! draft)
@@ -419,12 +420,17 @@ void CLine_Manager::mouseDown (const juce::MouseEvent& event)
     moved = false;
 }
 
+// A drawing that stays on the bars stops at the last place that it may have. A quick mouse reports only places before and behind that.
 void CLine_Manager::mouseDrag (const juce::MouseEvent& event)
 {
-    if (draft)
-        moveDraft (event.position);
-    else if (! dragPoints.empty() && (moved || event.getDistanceFromDragStart() > 2))
-        dragSelected (event.position);
+    const auto from = std::exchange (lastPlace, event.position), way = event.position - from;
+    const auto* tool = draft ? draft->tool : selected != nullptr ? findTool (selected->id) : nullptr;
+    const int steps = tool != nullptr && tool->bars != BarRule::never ? 1 + (int) way.getDistanceFromOrigin() / 4 : 1;
+    for (int step = 1; step <= steps; ++step)
+        if (const auto place = from + way * ((float) step / (float) steps); draft)
+            moveDraft (place);
+        else if (! dragPoints.empty() && (moved || event.getDistanceFromDragStart() > 2))
+            dragSelected (place);
 }
 
 void CLine_Manager::dragSelected (juce::Point<float> place)

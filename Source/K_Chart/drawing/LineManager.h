@@ -106,7 +106,7 @@ private:
     std::optional<Draft> draft;
     std::shared_ptr<Line_Data> selected;
 
-    juce::Point<float> dragStart;
+    juce::Point<float> dragStart, lastPlace;             // of the mouse
     std::vector<KeyPoint> dragPoints;                    // as they were at the press; empty: nothing is dragged
     int draggedPoint = -1;                               // -1: all points
     bool moved = false;
