@@ -29,7 +29,8 @@ public:
         if (event.type != ButtonPress)
             return false;
         const auto& next = event.xbutton;
-        isDone = isDone && next.button == first.button && isNear (next.x_root, first.x_root) && isNear (next.y_root, first.y_root)
+        const bool hasOtherTarget = next.window != first.window && next.button <= Button3;       // a window has opened there, or closed
+        isDone = (isDone || hasOtherTarget) && next.button == first.button && isNear (next.x_root, first.x_root) && isNear (next.y_root, first.y_root)
                  && static_cast<uint32_t> (next.time - first.time) < static_cast<uint32_t> (juce::MouseEvent::getDoubleClickTimeout());
         if (! isDone)
             first = next;

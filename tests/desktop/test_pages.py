@@ -160,6 +160,18 @@ class Pages(ProgramCase):
         time.sleep(0.5)
         self.assertTrue(self.registered("ITick"), "its second half folded the trades")
 
+        self.desktop.type("1")                                                   # 沪深A股
+        self.desktop.key("Return")
+        self.expect(lambda: not self.registered("ITick"), "the ranking")
+        ranking = self.selected_tab()
+        self.desktop.click(176, 15)                                              # 系统
+        self.choose(198, 130)                                                    # 网络检测
+        self.expect_window("提示")
+        self.desktop.click(929, 522, times=3)                                    # 取消
+        self.expect_gone("提示")
+        time.sleep(0.5)
+        self.assertEqual(self.selected_tab(), ranking, "further clicks opened the share behind the dialog")
+
     def test_window_is_restored_moved_and_resized(self):
         def expect(*wanted):
             self.expect_equal(self.place, wanted)
