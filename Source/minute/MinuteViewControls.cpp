@@ -2,6 +2,7 @@
 #include "minute/MinuteView.h"
 
 #include "QZ_Common/UsageRecords.h"
+#include "platform/desktop_windows/DesktopWindows.h"
 #include "shell/framework/BaseContent.h"
 #include "shell/framework/PageCommands.h"
 #include "widgets/Dialogs.h"
@@ -165,8 +166,10 @@ void MinuteView::hideHover()
 
 void MinuteView::mouseDoubleClick (const juce::MouseEvent& event)
 {
-    if (event.mods.isLeftButtonDown())
-        showCrossHair (! isCrossHairOn());
+    if (! event.mods.isLeftButtonDown())
+        return;
+    platform::DesktopWindows::ignoreRestOfDoubleClick(); // a third click would undo what the second does
+    showCrossHair (! isCrossHairOn());
 }
 
 void MinuteView::mouseUp (const juce::MouseEvent& event)

@@ -3,6 +3,7 @@
 #include "constants/Labels.h"
 #include "mystock/MyStockManager.h"
 #include "mystock/SearchHistory.h"
+#include "platform/desktop_windows/DesktopWindows.h"
 #include "shell/framework/WatchListActions.h"
 #include "widgets/Fonts.h"
 
@@ -84,8 +85,10 @@ void CCodeList::listBoxItemClicked (int row, const juce::MouseEvent& event)
 
 void CCodeList::listBoxItemDoubleClicked (int row, const juce::MouseEvent& event)
 {
-    if (event.x <= actionX)
-        toggle (row);
+    if (event.x > actionX)
+        return;
+    platform::DesktopWindows::ignoreRestOfDoubleClick(); // a third click would undo what the second does
+    toggle (row);
 }
 
 void CCodeList::paintListBoxItem (int row, juce::Graphics& g, int width, int height, bool selected)

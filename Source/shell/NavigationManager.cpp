@@ -1,6 +1,7 @@
 #include "shell/NavigationManager.h"
 
 #include "QZ_Common/FunctionRights.h"
+#include "platform/desktop_windows/DesktopWindows.h"
 #include "shell/NavigationData.h"
 #include "widgets/Bubble.h"
 #include "widgets/Buttons.h"
@@ -30,7 +31,11 @@ public:
         drawText (g, entries[static_cast<size_t> (row)].menu_name, 28, 0, width - 28, height, juce::Justification::centredLeft, true);
     }
 
-    void listBoxItemDoubleClicked (int, const juce::MouseEvent&) override { doubleClicked(); }
+    void listBoxItemDoubleClicked (int, const juce::MouseEvent&) override
+    {
+        platform::DesktopWindows::ignoreRestOfDoubleClick(); // a third click would move the next entry, too
+        doubleClicked();
+    }
 
     MenuItems entries;
 

@@ -152,6 +152,17 @@ class Pages(ProgramCase):
         time.sleep(0.5)
         self.assertEqual(self.selected_tab(), places[0], "its second half closed the other page, too")
 
+        self.desktop.type("1")                                                   # 沪深A股
+        self.desktop.key("Return")
+        self.expect_tab(lambda tab: tab > places[0], "the ranking")
+        ranking = self.selected_tab()
+        self.expect(lambda: len(set(self.desktop.picture(*LIST))) > 50, "its shares")
+        self.desktop.click(600, 300, times=3)
+        self.expect(lambda: self.registered("ITick"), "the share's page")
+        time.sleep(0.5)
+        self.desktop.key("Escape")
+        self.expect_tab(lambda tab: tab == ranking, "a third click showed the cross-hair, and Escape hid that")
+
         self.desktop.click(602, 41)
         self.desktop.click(60, 137)                                              # 涨停复盘, a web page
         self.expect(lambda: self.desktop.colour(3, 137) == ENTRY_ON and len(set(self.desktop.picture(1000, 455, 400, 30))) > 20, "涨停复盘")

@@ -3,6 +3,7 @@
 #include "QZ_Common/Json.h"
 #include "QZ_Common/UserChange.h"
 #include "constants/Product.h"
+#include "platform/desktop_windows/DesktopWindows.h"
 #include "shell/framework/ComponentMgr.h"
 #include "shell/framework/WatchLists.h"
 
@@ -31,6 +32,7 @@ void postOpenStockCommand (const SelectStockRequest& request)
 
 void postOpenPageCommand (const OpenPageRequest& request)
 {
+    platform::DesktopWindows::ignoreRestOfDoubleClick(); // a third click would fall into the new page
     auto command = toMainContent (HubCommand::openPage).from (request.sender)
                        .set ("Page", request.page)
                        .set ("Code", request.params.code)
