@@ -127,7 +127,13 @@ void WindowKeys::readModifiers (const XKeyEvent& press)
     using Keys = juce::ModifierKeys;
     const auto flag = [&press] (unsigned mask, int modifier) { return (press.state & mask) != 0 ? modifier : 0; };
     const int held = flag (ShiftMask, Keys::shiftModifier) | flag (ControlMask, Keys::ctrlModifier) | flag (Mod1Mask, Keys::altModifier);
-    Keys::currentModifiers = Keys::currentModifiers.withOnlyMouseButtons().withFlags (held);
+
+    // In a text, Return and Escape mean the same with all of them: a quick hand still holds Shift after a capital letter, and Ctrl after Ctrl+V.
+    auto key = press;
+    const auto symbol = XLookupKeysym (&key, 0);
+    const bool endsText = (symbol == XK_Return || symbol == XK_KP_Enter || symbol == XK_Escape)
+                       && dynamic_cast<const juce::TextInputTarget*> (juce::Component::getCurrentlyFocusedComponent()) != nullptr;
+    Keys::currentModifiers = Keys::currentModifiers.withOnlyMouseButtons().withFlags (endsText ? 0 : held);
 }
 
 // Return and Space press buttons, where they aren't text. They do so once, however long they are held, and Escape closes one thing:

@@ -76,9 +76,9 @@ class Pages(ProgramCase):
 
     def test_typed_codes_open_pages_and_name_their_tabs(self):
         captions = set()
-        for code in ("600000", "000001"):
+        for code, end in (("600519", "shift+Return"), ("000001", "ctrl+Return")):          # a quick hand still holds them
             self.desktop.type(code)
-            self.desktop.key("Return")
+            self.desktop.key(end)
             self.expect_tab(lambda tab: tab > 0, code)
             self.expect(lambda: self.registered("IMinStock")[0].endswith(code), code)
             self.expect(lambda: (caption := self.desktop.picture(self.selected_tab(), 70, 90, 20)) not in captions and not captions.add(caption),
