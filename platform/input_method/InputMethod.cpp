@@ -1,6 +1,7 @@
 #include "platform/input_method/InputMethod.h"
 
 #include <clocale>
+#include <map>
 #include <mutex>
 
 #include "platform/desktop_windows/WindowKeys.h"
@@ -189,6 +190,7 @@ struct InputMethod::Bridge : private juce::Timer
     {
         method = nullptr;
         context = nullptr;
+        contexts.clear();
         window = told = noWindow;
     }
 
@@ -302,24 +304,27 @@ struct InputMethod::Bridge : private juce::Timer
         ask ([&] { XSetIMValues (method, XNDestroyCallback, &ended, nullptr); });
     }
 
-    // One context, for the window that has the focus.
+    // One context for each window: there, fcitx remembers whether Chinese is typed.
     void openContext (Window focusedWindow)
     {
         if (window == focusedWindow && context != nullptr)
             return;
-        closeContext();
-        const Utf8Locale locale;
-        context = XCreateIC (method, XNInputStyle, XIMPreeditNothing | XIMStatusNothing, XNClientWindow, focusedWindow, XNFocusWindow, focusedWindow, nullptr);
-        window = focusedWindow;
-        caret = {};
-    }
-
-    void closeContext()
-    {
         if (context != nullptr)
-            XDestroyIC (context);
-        context = nullptr;
-        window = noWindow;
+            XUnsetICFocus (context);
+        std::erase_if (contexts, [] (const auto& each)
+        {
+            const bool isClosed = findPeer (each.first) == nullptr;
+            if (isClosed && each.second != nullptr)
+                XDestroyIC (each.second);
+            return isClosed;
+        });
+        window = focusedWindow;
+        context = contexts[window];
+        caret = {};
+        if (context != nullptr)
+            return;
+        const Utf8Locale locale;
+        context = contexts[window] = XCreateIC (method, XNInputStyle, XIMPreeditNothing | XIMStatusNothing, XNClientWindow, window, XNFocusWindow, window, nullptr);
     }
 
     // Called before each key, too: the timer waits until all events that have come are handled.
@@ -375,6 +380,7 @@ struct InputMethod::Bridge : private juce::Timer
     AnswerLimit limit { mailbox };
     XIM method = nullptr;
     XIC context = nullptr;
+    std::map<Window, XIC> contexts;
     Window window = noWindow, asked = noWindow;          // asked: the input method's own, which was asked whether it is there
     Window told = noWindow;                              // the input method was told that a field in this window has the focus
     bool isNewField = false;                             // no key has come since

@@ -101,9 +101,12 @@ public:
         xcb_disconnect (display);
     }
 
+    static inline std::atomic<int> contexts = 0;         // each remembers whether Chinese is typed
+
 private:
     static void answer (xcb_im_t* method, xcb_im_client_t*, xcb_im_input_context_t* context, const xcb_im_packet_header_fr_t* question, void*, void* event, void*)
     {
+        contexts += question->major_opcode == XCB_XIM_CREATE_IC ? 1 : 0;
         if (question->major_opcode != XCB_XIM_FORWARD_EVENT)
             return;
         constexpr int escape = 9, enter = 36;
@@ -248,6 +251,15 @@ TEST (InputMethod, GetsTheKeysOfAFieldAlsoTheOneThatOpensIt)
         window.type (key);
     EXPECT_TRUE (waitUntil ([&] { return window.editor.getText() == "****"; })) << window.editor.getText();
     EXPECT_FALSE (juce::ModifierKeys::currentModifiers.isShiftDown());
+
+    TextWindow other;
+    for (auto* next : { &other, &window })
+    {
+        ASSERT_TRUE (waitUntil ([&] { return next->hasKeys(); }));
+        next->type (XK_a);
+        EXPECT_TRUE (waitUntil ([&] { return next->editor.getText() == (next == &window ? "*****" : "*"); })) << next->editor.getText();
+    }
+    EXPECT_EQ (stars.contexts, 2) << "one for each window";
 
     window.setMouseClickGrabsKeyboardFocus (false);
     int returns = 0;
