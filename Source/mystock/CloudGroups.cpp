@@ -403,9 +403,13 @@ void CloudGroups::answered (bool accepted)
     storeUnsent();
 }
 
+// A group whose request got no answer may be on the server: the next list tells.
 void CloudGroups::forgetDeleted()
 {
-    std::erase_if (known, [this] (const Known& entry) { return entry.name.isEmpty() && entry.there.name.isEmpty() && entry.id != sending; });
+    std::erase_if (known, [this] (const Known& entry)
+    {
+        return entry.name.isEmpty() && entry.there.name.isEmpty() && entry.sent.name.isEmpty() && entry.id != sending;
+    });
 }
 
 //==============================================================================

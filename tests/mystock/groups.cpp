@@ -225,12 +225,15 @@ TEST_F (WatchLists_, WhatIsAddedBeforeTheFirstAnswerJoinsTheServersCodes)
     EXPECT_TRUE (waitUntil ([] { return onServer ("10016").startsWith ("自选股=SZ000002,SH600000,SZ000001,SH600519;"_s); }));
 }
 
-TEST_F (WatchLists_, WhatAnotherDeviceDeletesWhileTheListIsReadStaysDeleted)
+TEST_F (WatchLists_, WhatIsDeletedWhileTheListIsReadStaysDeleted)
 {
     manager().createGroup (GroupName ("甲"_s));
     ASSERT_TRUE (waitUntil ([] { return onServer ("10004") == "自选股=;甲="_s; }));
+    runMessageLoop (100);                                // the answer has come, too
     control ("next zxg::get delay=500");
+    manager().createGroup (GroupName ("乙"_s));          // the server makes it, but its answer comes to nobody
     manager().reload();
+    manager().deleteGroup (GroupName ("乙"_s));
     ASSERT_EQ (control ("elsewhere group 甲").exitCode, 0);
     manager().addStock ("SH600000", own);                // sent once the list is there
     EXPECT_TRUE (waitUntil ([] { return onServer ("10004").contains ("SH600000"); }));
