@@ -137,6 +137,9 @@ void LookAndFeelBase::preparePopupMenuWindow (juce::Component& menuWindow)
     const auto mouse = juce::Desktop::getMousePosition();
     if (const auto area = menuWindow.getBounds(); area.expanded (1, 0).contains (mouse))
         menuWindow.setTopLeftPosition (area.getX() + (mouse.x < area.getCentreX() ? distance : -distance), area.getY());
+    else if (mouse.x > area.getRight() && area.getVerticalRange().contains (mouse.y))
+        // A submenu at the left. Over the column that touches it, the toolkit closes it.
+        menuWindow.setTopLeftPosition (area.getX() - 1, area.getY());
 
     struct ReturnKey final : juce::KeyListener           // chooses an entry, or opens its submenu
     {

@@ -115,13 +115,25 @@ class Pages(ProgramCase):
         self.desktop.move(220, 15)
         self.expect(lambda: (self.desktop.window(MENU) or (0,))[0] == left, "the former menu")
         for entry in (76, 104, 132):                                             # those with a submenu: 沪深排名, 涨幅排名, 综合排名
-            self.desktop.move(240, entry)
-            menus = self.expect(lambda: len(found := self.desktop.find(f"^{MENU}$")) == 2 and found, "the submenu")
-            self.desktop.glide(240, entry, 400, entry + 150)                     # over other entries
-            time.sleep(0.3)
-            self.assertEqual(self.desktop.find(f"^{MENU}$"), menus, "the submenu closed on the way to it")
+            self.glide_to_submenu(240, entry, 400, entry + 150)
             self.desktop.move(240, 46)                                           # 自选股
             self.expect(lambda: len(self.desktop.find(f"^{MENU}$")) == 1, "the submenu stays")
+        self.desktop.key("Escape")
+
+        self.desktop.type("1")
+        self.desktop.key("Return")
+        self.expect_tab(lambda tab: tab > 0, "the list's page")
+        self.desktop.click(WIDTH - 28, 640, button=3)                            # in its chart, at the edge of the screen
+        left, top, *_ = self.expect_window(MENU)
+        self.glide_to_submenu(left + 20, top + 110, left - 80, top - 110)        # 周期选择: 1分钟 is up at the left
+        self.desktop.key("Escape")
+
+    def glide_to_submenu(self, x, y, to_x, to_y):
+        self.desktop.move(x, y)
+        menus = self.expect(lambda: len(found := self.desktop.find(f"^{MENU}$")) == 2 and found, "the submenu")
+        self.desktop.glide(x, y, to_x, to_y)                                     # over other entries
+        time.sleep(0.3)
+        self.assertEqual(self.desktop.find(f"^{MENU}$"), menus, "the submenu closed on the way to it")
 
     def place(self):
         return self.desktop.place_of(self.desktop.find("塔恩维克（")[0])
