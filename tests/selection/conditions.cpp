@@ -411,6 +411,37 @@ TEST_F (Selections, WhoChoosesAComparisonGoesOnWithItsValue)
     EXPECT_TRUE (value.hasKeyboardFocus (true));
 }
 
+TEST_F (Selections, ARefusedPointDoesntMakeAValueTenTimesAsLarge)
+{
+    struct Case { int decimals; const char* before; int caret; std::vector<const char*> inputs; const char* after; };
+    const Case cases[] { { 0, "", 0, { "8", "0", ".", "5", "5" }, "80" },
+                         { 0, "", 0, { "80.5" }, "80" },
+                         { 0, "1200", 2, { ".", "5" }, "1200" },
+                         { 0, "80", 2, { ".", "5", "", "5" }, "85" },            // "": Backspace
+                         { 1, "100", 1, { ".", "5" }, "100" },
+                         { 1, "", 0, { "8", "0", ".", "5" }, "80.5" } };
+    for (const auto& [decimals, before, caret, inputs, after] : cases)
+    {
+        CParameterSetBox box (makeCondition ("00x", "EPS", Comparison::above, 1, 0, decimals));
+        auto& value = getChild<juce::TextEditor> (box);
+        value.setText (before);
+        value.setCaretPosition (caret);
+        for (const juce::String input : inputs)
+            if (input.isEmpty())
+                value.deleteBackwards (false);
+            else
+                value.insertTextAtCaret (input);
+        EXPECT_EQ (value.getText(), juce::String (after)) << decimals << " decimals, " << before;
+    }
+    CParameterSetBox box (makeCondition ("00x", "EPS", Comparison::above, 1, 0, 0));
+    auto& value = getChild<juce::TextEditor> (box);
+    value.setText ("15");
+    value.selectAll();
+    for (const auto* input : { ".", "5" })
+        value.insertTextAtCaret (input);
+    EXPECT_EQ (value.getText(), "15") << "the marked text";
+}
+
 TEST_F (Selections, WhoSavesACombinationTypesItsName)
 {
     const auto callOut = CFixDockCallOutBox::launch (std::make_unique<CCombinNameSetBox>(), {});

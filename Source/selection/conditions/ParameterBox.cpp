@@ -11,7 +11,8 @@ namespace
 constexpr int margin = 14, fieldHeight = 30, labelHeight = 20;
 constexpr int longestName = 10;
 
-// What a number is made of, with no more decimals than the figure has.
+// What a number is made of, with no more decimals than the figure has. Where a typed point is refused, so are the digits behind it:
+// 80.5 becomes 80, not 805.
 struct CParamBoxCharacterRestriction : juce::TextEditor::InputFilter
 {
     explicit CParamBoxCharacterRestriction (int decimalDigits) : decimals (decimalDigits) {}
@@ -21,14 +22,23 @@ struct CParamBoxCharacterRestriction : juce::TextEditor::InputFilter
         constexpr int maxLength = 20;
         const auto text = editor.getText();
         const auto selected = editor.getHighlightedRegion();
-        const auto typed = input.retainCharacters (decimals > 0 ? "-0123456789." : "-0123456789").substring (0, maxLength - text.length() + selected.getLength());
+        const bool followsPoint = std::exchange (refusedPoint, -1) == selected.getStart();
+        if (input.isEmpty())
+            return {};                                   // a deletion
+        const auto number = input.retainCharacters ("-0123456789.");
+        const auto typed = (decimals > 0 ? number : number.upToFirstOccurrenceOf (".", false, false)).substring (0, maxLength - text.length() + selected.getLength());
         const auto result = text.replaceSection (selected.getStart(), selected.getLength(), typed);
         const int point = result.indexOfChar ('.');
         const bool isNumber = result.lastIndexOfChar ('-') <= 0 && point == result.lastIndexOfChar ('.') && (point < 0 || result.length() - point - 1 <= decimals);
-        return isNumber ? typed : juce::String();
+        if (isNumber && typed.isNotEmpty() && ! followsPoint)
+            return typed;
+        if (followsPoint || input == ".")
+            refusedPoint = selected.getEnd();
+        return editor.getHighlightedText();              // which the editor replaces in any case
     }
 
     const int decimals;
+    int refusedPoint = -1;                               // the place of the caret since then
 };
 
 // Lets through what a file name may contain and GBK, the encoding of these files, can express.
