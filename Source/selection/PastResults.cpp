@@ -138,7 +138,6 @@ CFormulaHistoryRecord::CFormulaHistoryRecord (const PastResultsSource& itsSource
             question.forget();                           // a page asked for before would turn up later
             return showPage (page);
         }
-        pages.showCurrentPage (shownPage);               // until the rows of `page` are there
         turnTo (page);
     };
     addChildComponent (pages);
@@ -289,6 +288,7 @@ void CFormulaHistoryRecord::request()
 void CFormulaHistoryRecord::turnTo (int page)
 {
     wantedPage = page;
+    pages.showCurrentPage (page);                        // at once, so that a click on the page still on show counts, too
     isFailureTold = false;
     askedPeriod = getPeriod();
     const auto& header = table.getHeader();

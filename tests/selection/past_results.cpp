@@ -13,6 +13,13 @@ using PastResults = ListTest;
 namespace
 {
 juce::TableListBox& tableOf (CFormulaHistoryRecord& record) { return getChild<juce::TableListBox> (record); }
+
+// Other rows take the mark away.
+bool othersCome (CFormulaHistoryRecord& record, int milliseconds = 5000)
+{
+    tableOf (record).selectRow (0);
+    return waitUntil ([&] { return tableOf (record).getNumSelectedRows() == 0; }, milliseconds);
+}
 }
 
 TEST_F (PastResults, PagesComeFromOneAnswerUntilItIsUsedUp)
@@ -29,8 +36,7 @@ TEST_F (PastResults, PagesComeFromOneAnswerUntilItIsUsedUp)
     EXPECT_EQ (pages.getCurrentPage(), 13);
     EXPECT_EQ (calls(), before);
     pages.setCurrentPage (14);
-    EXPECT_EQ (pages.getCurrentPage(), 13) << "its rows aren't there yet";
-    EXPECT_TRUE (waitUntil ([&] { return pages.getCurrentPage() == 14; }));
+    EXPECT_TRUE (othersCome (record));
     EXPECT_EQ (calls(), before + 1);
 }
 
@@ -40,11 +46,14 @@ TEST_F (PastResults, ALatePageDoesntPushAwayTheOneOnShow)
     CFormulaHistoryRecord record (PastResultsSource { .indicator = "趋势共振"_s });
     auto& pages = getChild<CPageNumberBar> (record);
     ASSERT_TRUE (waitUntil ([&] { return pages.getPageCount() > 14; }));
-    library_test::control ("next qzxg::QZdata_getLiShiZhanJi delay=300");
-    pages.setCurrentPage (14);
-    pages.setCurrentPage (2);
-    EXPECT_EQ (pages.getCurrentPage(), 2);
-    EXPECT_FALSE (waitUntil ([&] { return pages.getCurrentPage() != 2; }, 600));
+    for (const int last : { 2, 2 })                      // the second time it is still on show
+    {
+        library_test::control ("next qzxg::QZdata_getLiShiZhanJi delay=300");
+        pages.setCurrentPage (14);
+        pages.setCurrentPage (last);
+        EXPECT_FALSE (othersCome (record, 600));
+        EXPECT_EQ (pages.getCurrentPage(), last);
+    }
 }
 
 TEST_F (PastResults, AFailureIsToldOnceHoweverOftenItIsRepeated)
@@ -65,7 +74,7 @@ TEST_F (PastResults, AFailureIsToldOnceHoweverOftenItIsRepeated)
     ASSERT_TRUE (waitUntil (isTold));
     hideBubble();
     EXPECT_FALSE (waitUntil (isTold, 1800)) << "by the second failure, a second later";
-    EXPECT_TRUE (waitUntil ([&] { return pages.getCurrentPage() == 14; }));
+    EXPECT_TRUE (othersCome (record));
 }
 
 TEST_F (PastResults, OnlyAConfirmedRangeCounts)
