@@ -330,12 +330,20 @@ void CCodeEditorCtrl::mouseDown (const juce::MouseEvent& event)
     CodeEditorComponent::mouseDown (toToolkit (event));
 }
 
-void CCodeEditorCtrl::mouseDrag (const juce::MouseEvent& event) { CodeEditorComponent::mouseDrag (toToolkit (event)); }
+void CCodeEditorCtrl::mouseDrag (const juce::MouseEvent& event)
+{
+    lastMousePlace = event.getScreenPosition();          // no tip over what has just been marked
+    CodeEditorComponent::mouseDrag (toToolkit (event));
+}
+
 void CCodeEditorCtrl::mouseDoubleClick (const juce::MouseEvent& event) { CodeEditorComponent::mouseDoubleClick (toToolkit (event)); }
 
 void CCodeEditorCtrl::mouseWheelMove (const juce::MouseEvent& event, const juce::MouseWheelDetails& wheel)
 {
-    CodeEditorComponent::mouseWheelMove (event, wheel);
+    if (event.mods.isAnyMouseButtonDown())               // the toolkit's scroll bars move later, and the drag sets them back before
+        scrollToLine (juce::jlimit (0, std::max (0, getDocument().getNumLines() - getNumLinesOnScreen()), getFirstLineOnScreen() - juce::roundToInt (wheel.deltaY * 10)));
+    else
+        CodeEditorComponent::mouseWheelMove (event, wheel);
     hideKeywordTip();
 }
 

@@ -125,6 +125,22 @@ TEST (Source, PlacesChineseText)
     EXPECT_GT (cursor.getX(), 0);
 }
 
+TEST (Source, IsMarkedBeyondTheScreenByTheWheel)
+{
+    Editor editor;
+    editor.document.replaceAllContent (juce::String::repeatedString ("C;\n", 60));
+    editor.code.moveCaretTo ({ editor.document, 0, 0 }, false);
+    const auto event = makeMouseEvent (editor.code, editor.code.getCharacterArea ({ editor.document, 2, 1 }).getCentre(), {}, juce::ModifierKeys::leftButtonModifier);
+    editor.code.mouseDown (event);
+    editor.code.mouseWheelMove (event, { 0.0f, -1.0f, false, false, false });
+    editor.code.mouseDrag (event);                       // the toolkit reports the resting mouse after each step
+    runMessageLoop (20);
+    EXPECT_EQ (editor.code.getFirstLineOnScreen(), 10);
+    EXPECT_EQ (editor.code.getHighlightedRegion().getLength(), 30);
+    editor.code.mouseWheelMove (event, { 0.0f, -10.0f, false, false, false });
+    EXPECT_EQ (editor.code.getFirstLineOnScreen() + editor.code.getNumLinesOnScreen(), editor.document.getNumLines());
+}
+
 // What is painted after a change is what would be painted anew.
 TEST (Source, RepaintsAcrossLines)
 {
