@@ -172,10 +172,13 @@ bool SectorMenu::keyPressed (const juce::KeyPress& key)
     return true;
 }
 
-void SectorMenu::mouseWheelMove (const juce::MouseEvent&, const juce::MouseWheelDetails& wheel)
+// One turn by the finger is several steps, and yet one page.
+void SectorMenu::mouseWheelMove (const juce::MouseEvent& event, const juce::MouseWheelDetails& wheel)
 {
-    if (wheel.deltaY != 0)
-        setPage (page + (wheel.deltaY < 0 ? 1 : -1));
+    if (wheel.deltaY == 0 || event.eventTime < nextTurn)
+        return;
+    nextTurn = event.eventTime + juce::RelativeTime::milliseconds (150);
+    setPage (page + (wheel.deltaY < 0 ? 1 : -1));
 }
 
 void showSectorMenu (const std::vector<v1::stBlock>& blocks, juce::Point<int> bottomLeft, std::function<void (const juce::String& code)> onChosen)

@@ -12,6 +12,7 @@
 #include "RankList/StockLists.h"
 #include "RankList/TopLists.h"
 #include "shell/framework/PageCommands.h"
+#include "tests/widgets/Mouse.h"
 #include "widgets/TabBars.h"
 
 class Views : public ListTest
@@ -269,6 +270,15 @@ TEST (SectorMenus, PagesAndLetters)
     EXPECT_EQ (std::ranges::count_if (menu.getChildren(), isName), 250 - 3 * 69) << "none of the page before";
     menu.chooseLetter ("B");
     EXPECT_EQ (menu.getPage(), 0);
+
+    // The steps of one turn of the wheel count once.
+    const auto event = makeMouseEvent (menu, {}, {}, {});
+    for (int i = 0; i < 3; ++i)
+        menu.mouseWheelMove (event, { 0.0f, -0.2f, false, false, false });
+    EXPECT_EQ (menu.getPage(), 1);
+    runMessageLoop (200);
+    menu.mouseWheelMove (makeMouseEvent (menu, {}, {}, {}), { 0.0f, -0.2f, false, false, false });
+    EXPECT_EQ (menu.getPage(), 2);
 }
 
 TEST_F (Views, MemberListsFollowSectorsAndIndices)
