@@ -14,16 +14,18 @@ DayPanel::DayPanel (const PanelContext& context, DayData& shownData, OpenPage op
 void DayPanel::resized() { data.window.setRoom (getRoom()); }
 
 //======================================================================================================================
-void DayPanel::turnPage (bool up)
+bool DayPanel::turnPage (bool up)
 {
-    if (up ? data.window.pageUp() : data.window.pageDown())
+    const bool turns = up ? data.window.pageUp() : data.window.pageDown();
+    if (turns)
         repaint();
+    return turns;
 }
 
-void DayPanel::mouseWheelMove (const juce::MouseEvent&, const juce::MouseWheelDetails& wheel)
+void DayPanel::mouseWheelMove (const juce::MouseEvent& event, const juce::MouseWheelDetails& wheel)
 {
-    if (wheel.deltaY != 0)
-        turnPage (wheel.deltaY > 0);
+    if (wheel.deltaY == 0 || ! turnPage (wheel.deltaY > 0))
+        StockPanel::mouseWheelMove (event, wheel);       // the column around it scrolls
 }
 
 void DayPanel::mouseDoubleClick (const juce::MouseEvent&) { openPage(); }

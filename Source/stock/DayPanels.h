@@ -35,7 +35,7 @@ protected:
 
 private:
     void openPage();
-    void turnPage (bool up);
+    bool turnPage (bool up);                             // false: it is at its end
 
     DayData& data;
     const OpenPage openFullPage;

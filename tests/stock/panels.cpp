@@ -137,6 +137,15 @@ TEST_F (StockPanels, ViewsOfTheStockPage)
     EXPECT_TRUE (CComponentMgr::getInstance()->postToComponent (ComponentCommand (1).to ("MinuteView")));
 }
 
+TEST_F (StockPanels, TheWheelOverTheNewestTradesScrollsTheColumn)
+{
+    auto& trades = getChild<CFenBi> (openPage ("SH600000"));
+    const auto* column = trades.findParentComponentOfClass<juce::Viewport>();
+    ASSERT_NE (column, nullptr);
+    trades.mouseWheelMove (makeMouseEvent (trades, {}, {}, {}), { 0.0f, -0.2f, false, false, false });
+    EXPECT_GT (column->getViewPositionY(), 0);
+}
+
 TEST_F (StockPanels, AVisitorDoesNotSeeManyPeriods)
 {
     CUserMgr::getInstance()->signOut();
