@@ -3,7 +3,6 @@
 #include "QZ_Common/CustomArchive.h"
 #include "QZ_Common/Json.h"
 #include "QZ_Common/Securities.h"
-#include "stock/DayPanels.h"
 #include "widgets/TabBars.h"
 
 namespace
@@ -172,11 +171,11 @@ void SingleVarietyInformation::resized()
     placeContent();
 }
 
-// Lists of the day end where the column is cut off: their newest rows are the last ones.
+// What scrolls by itself ends where the column is cut off: its last rows would stay out of sight.
 void SingleVarietyInformation::placeContent()
 {
     auto area = contentArea;
-    if (dynamic_cast<DayPanel*> (content.get()) != nullptr)
+    if (const auto kind = content ? PanelFactory::kindOf (content->getComponentName()) : juce::String(); kind != "MinuteView" && kind != "KChart")
         area.setBottom (juce::jlimit (area.getY(), area.getBottom(), viewport.getViewArea().getBottom()));
     content.setBounds (area);
 }

@@ -251,6 +251,8 @@ TEST_F (StockPanels, TheColumnBesideTheChart)
     column.tabBar->setCurrentIndex (3);
     EXPECT_EQ (PanelFactory::kindOf (column.getContent()->getComponentName()), "FinancialView");
     EXPECT_EQ (column.getContent()->getStockCode(), "SH600000");
+    scrolled.setViewPosition (0, 0);
+    EXPECT_EQ (column.getContent()->getBottom(), scrolled.getViewArea().getBottom()) << "the list leads to its last figure";
 
     // An index has no company: the tab and its panel go together.
     column.setStockCode ("SH000001");
