@@ -113,8 +113,7 @@ void CBlockListComponent::commandArrived (const ComponentCommand& command)
         const auto chosen = selectedCode;                // the sector stays chosen, and its members follow to the other day
         setDay (command.getInt64 ("Time"));
         setBlock (juce::String (model->getBlock().blockId), chosen);
-        if (day == 0 && chosen.isNotEmpty())
-            announceStock (chosen);
+        announceStock (chosen);
     }
     else if (const auto sector = command.getText ("BlockPath"); command.getFunctionNo() == HubCommand::selectSector && sector.isNotEmpty())
     {

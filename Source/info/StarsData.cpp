@@ -14,9 +14,11 @@ void CStarsData::setBlock (const juce::String& newBlock, const juce::String& new
 {
     if (newBlock.isEmpty())
         return;
-    isFormer = isFormer || newBlock != blockId || newDate != date;
+    const bool isAnother = newBlock != blockId || newDate != date;
     blockId = newBlock;
     date = newDate;
+    if (isAnother)
+        finish ({});
     request.next();                                      // what is on its way belongs to the former day or list
     pastDay.forget();
     retry.cancel();
@@ -88,7 +90,6 @@ void CStarsData::showPastDay (const juce::var& answer)
 // All zero means that there is nothing yet.
 void CStarsData::finish (Values newValues)
 {
-    isFormer = false;
     values = std::move (newValues);
     range = {};
     if (! values.empty())
@@ -112,8 +113,6 @@ void CStarsData::finish (Values newValues)
 
 void CStarsData::fail()
 {
-    if (isFormer)
-        finish ({});
     if (listener != nullptr)
         listener->onDataFailed();
 }

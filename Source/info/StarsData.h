@@ -18,16 +18,17 @@ public:
     {
         virtual ~CListener() = default;
         virtual void onDataReady() = 0;
-        virtual void onDataFailed() = 0;                 // what there was of the same list and day stays
+        virtual void onDataFailed() = 0;                 // what there was stays
     };
 
-    void setBlock (const juce::String& blockId, const juce::String& date);       // date: "2024-05-10"; empty: live. No block: changes nothing
+    // Drops the values of another list or day. date: "2024-05-10"; empty: live. No block: changes nothing.
+    void setBlock (const juce::String& blockId, const juce::String& date);
     void refresh();                                      // asks again; nothing for a past day, whose question repeats itself
     void clear();                                        // a new day: drops the values and asks again
 
     const juce::String& getBlock() const { return blockId; }
     const juce::String& getDate() const { return date; }
-    const Values& getValues() const { return values; }   // complete, or empty
+    const Values& getValues() const { return values; }   // of this block and date: complete, or empty
     const stRange& getRange() const { return range; }
 
     CListener* listener = nullptr;
@@ -44,7 +45,6 @@ private:
     juce::String blockId, date;
     Values values;
     stRange range;
-    bool isFormer = false;                               // the values are of another list or day than the one asked for
 
     RequestNumber request;                               // both live lists share a number
     std::array<std::optional<Rows>, 2> lists;

@@ -13,7 +13,7 @@
 namespace
 {
 constexpr const char* allSectorsIndex = "QZ885520";
-constexpr int titleHeight = 26, strengthWidth = 70, forceHeight = 40, patience = 5000;
+constexpr int titleHeight = 26, strengthWidth = 70, forceHeight = 40;
 
 int64_t midnightOf (Day day) { return juce::Time (day.year(), day.month() - 1, day.day(), 0, 0).toMilliseconds() / 1000; }
 }
@@ -90,28 +90,19 @@ void CStarsView::commandArrived (const ComponentCommand& command)
     title.setBlocks (block, selected);
     plot.select (selected);
     if (block != data.getBlock() || date != data.getDate())
-    {
-        stopTimer();                                     // the list has followed; the answer says which day is on show
-        title.dateBar.setDay (date.isEmpty() ? currentDay : toDay (time));
         data.setBlock (block, date);
-    }
-    else if (date == shownDate)
-        showDay();
+    showDay();
     const auto value = data.getValues().find (selected);
     title.setValue (value != data.getValues().end() ? std::optional (value->second) : std::nullopt);
 }
 
 void CStarsView::showDay()
 {
-    stopTimer();
-    title.dateBar.setDay (shownDate.isEmpty() ? currentDay : toDay (shownDate));
+    title.dateBar.setDay (data.getDate().isEmpty() ? currentDay : toDay (data.getDate()));
 }
 
 void CStarsView::onDataReady()
 {
-    shownDate = data.getDate();
-    if (! isTimerRunning())
-        showDay();
     const auto& range = data.getRange();
     const auto& values = data.getValues();
     xAxis.setRange (range.forceMax, range.forceMin);
@@ -119,12 +110,6 @@ void CStarsView::onDataReady()
     plot.setData (title.getSelectedCode(), values);
     const auto value = values.find (title.getSelectedCode());
     title.setValue (value != values.end() ? std::optional (value->second) : std::nullopt);
-}
-
-void CStarsView::onDataFailed()
-{
-    showDay();
-    plot.showFailure();
 }
 
 void CStarsView::quoteChanged()
@@ -142,7 +127,7 @@ void CStarsView::quoteChanged()
         data.clear();
     else if (traded)
         data.refresh();
-    if (isNew && ! isTimerRunning())
+    if (isNew)
         showDay();
 }
 
@@ -167,7 +152,6 @@ void CStarsView::pickDay()
     CComponentMgr::getInstance()->postToComponent (toMainContent (HubCommand::changeDay).from (getComponentName())
                                                        .set ("Time", static_cast<juce::int64> (day == currentDay ? 0 : midnightOf (day)))
                                                        .set ("TypeLinkage", 0).set ("SourceLinkage", juce::String()));
-    startTimer (patience);
 }
 
 void CStarsView::resized()

@@ -27,7 +27,7 @@ private:
     std::optional<CStarsData::stValue> value;            // of the chosen sector
 };
 
-class CStarsView final : public BaseComponent, private CStarsData::CListener, private CStockInfoData::Listener, private juce::Timer
+class CStarsView final : public BaseComponent, private CStarsData::CListener, private CStockInfoData::Listener
 {
 public:
     explicit CStarsView (const PanelContext& context);
@@ -38,10 +38,9 @@ public:
 
 private:
     void onDataReady() override;
-    void onDataFailed() override;
+    void onDataFailed() override { plot.showFailure(); }
     void quoteChanged() override;
-    void timerCallback() override { showDay(); }         // the list did not follow to the picked day
-    void showDay();                                      // in the date field: the day that the bubbles are of
+    void showDay();                                      // in the date field
     void pickDay();
     void updateCalendar();
 
@@ -52,6 +51,5 @@ private:
     CStarsData data;
     CStockInfoData indexQuote;                           // its day is the present one
     Day currentDay;
-    juce::String shownDate;                              // of the bubbles; empty: live
     bool isCalendarComplete = false, waitsForTrade = false;
 };

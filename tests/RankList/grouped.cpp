@@ -243,11 +243,9 @@ TEST_F (GroupedLists, APastDayIsAskedForOnceAndAloneIsShown)
     runMessageLoop (20);
 
     // A day without trading has no rows; the members are emptied with the sectors.
-    const int told = announced().size();
     tell (*list, "1715443200");
-    ASSERT_TRUE (waitUntil ([&] { return announced().size() > told; }));
+    EXPECT_TRUE (waitUntil ([&] { return announced()[announced().size() - 1].isEmpty(); }));
     EXPECT_EQ (list->getModel().getNumRows(), 0);
-    EXPECT_EQ (announced()[announced().size() - 1], "");
 
     tell (*list, "0");
     EXPECT_TRUE (waitUntil ([&] { return countQuotes() > 0; }));

@@ -674,10 +674,13 @@ TEST_F (Views, SectorsOfAPastDayAreAskedForAgainByTheMarkedTab)
     auto list = makePanel<CBlockListComponent> (R"({"defaultBlock":"hangye","QuotationViewType":6,"TabBar":{"item":[{"id":"hangye","text":"A"},{"id":"diyu","text":"B"}]}})");
     ASSERT_TRUE (waitUntil ([&] { return list->getStockCode().isNotEmpty(); }));
     library_test::control ("next hisdyna::getDynaWithBlockId fail");
+    const auto chosen = list->getStockCode();
+    runMessageLoop (20);
+    mainContent.commands.clear();
     list->postToSelf (ComponentCommand (412).from ("StarsGraph").set ("Time", juce::Time (2024, 4, 8, 0, 0).toMilliseconds() / 1000));
     ASSERT_TRUE (waitUntil ([&] { return list->hasFailed(); }));
     runMessageLoop (20);
-    EXPECT_EQ (announced()[announced().size() - 1], "") << "the linked panels are emptied";
+    EXPECT_EQ (announced().joinIntoString (","), chosen + ",") << "the linked panels go to that day at once, and are emptied after the failure";
 
     const auto click = [&] { list->tabBar->setCurrentIndex (0); };
     click();

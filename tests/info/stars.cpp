@@ -95,13 +95,13 @@ TEST_F (HotSpots, ALateAnswerOfAnotherDayIsDropped)
     EXPECT_FALSE (data.getValues().empty());
 }
 
-TEST_F (HotSpots, BubblesOfAnotherDayGoWhenTheChosenOneFails)
+TEST_F (HotSpots, BubblesOfAnotherDayGoAsSoonAsOneIsChosen)
 {
     CStarsData data;
     data.setBlock (concepts, {});
     ASSERT_TRUE (waitUntil ([&] { return ! data.getValues().empty(); }));
     control ("next hisdyna::getDynaWithBlockId fail");
     data.setBlock (concepts, "2024-05-08");
-    EXPECT_TRUE (waitUntil ([&] { return data.getValues().empty(); }));
-    EXPECT_TRUE (waitUntil ([&] { return ! data.getValues().empty(); })) << "the question repeats itself";
+    EXPECT_TRUE (data.getValues().empty());
+    EXPECT_TRUE (waitUntil ([&] { return ! data.getValues().empty(); })) << "a question that failed repeats itself";
 }
