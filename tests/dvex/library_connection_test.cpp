@@ -138,6 +138,7 @@ TEST_F (LibraryConnection, StatusCountsRegistrationsAndHidesSecrets)
 
 TEST_F (LibraryConnection, ANewDayClearsAndEndsLongPeriods)
 {
+    ASSERT_EQ (control ("clock 2024-05-13 09:31:00 0").exitCode, 0);        // the clock stands: no trade comes between the snapshots and the new day
     const Received<bool> quotes, ticks;
     const Received<Status> weeks, days;
     const auto quote = IFullQuoteStock::get ("SH600000");
