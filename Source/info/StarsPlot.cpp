@@ -159,6 +159,7 @@ void CStarsMainBlock::layout()
 {
     for (auto& bubble : bubbles)
         bubble.centre = { xAxis.valueToX (bubble.value.force), yAxis.valueToY (bubble.value.strength) };
+    hover (isMouseOver() ? bubbleAt (getMouseXYRelative()) : nullptr);           // another one may have come under the mouse
     repaint();
 }
 
@@ -190,9 +191,9 @@ void CStarsMainBlock::hover (const Bubble* bubble)
 
 void CStarsMainBlock::mouseUp (const juce::MouseEvent& event)
 {
-    const auto* bubble = bubbleAt (event.getPosition());
-    if (bubble != nullptr && bubble == bubbleAt (event.getMouseDownPosition()) && event.mods.isLeftButtonDown() && onBlockClicked)
-        onBlockClicked (juce::String (bubble->code));
+    const bool isClick = event.mouseWasClicked() || hoveredCode == pressedCode;   // a hand slips off a small bubble, or new data move it
+    if (isClick && findBubble (pressedCode) != nullptr && event.mods.isLeftButtonDown() && onBlockClicked)
+        onBlockClicked (juce::String (pressedCode));
 }
 
 void CStarsMainBlock::showFailure()

@@ -81,6 +81,8 @@ public:
     void paint (juce::Graphics& g) override;
     void resized() override { layout(); }
     void mouseMove (const juce::MouseEvent& event) override { hover (bubbleAt (event.getPosition())); }
+    void mouseDown (const juce::MouseEvent& event) override { mouseMove (event); pressedCode = hoveredCode; }
+    void mouseDrag (const juce::MouseEvent& event) override { mouseMove (event); }
     void mouseExit (const juce::MouseEvent&) override { hover (nullptr); }
     void mouseUp (const juce::MouseEvent& event) override;
 
@@ -93,6 +95,6 @@ private:
     const CStarsXCoord& xAxis;
     const CStarsYCoord& yAxis;
     std::vector<Bubble> bubbles;                         // by code; later ones lie in front
-    juce::String selectedCode, hoveredCode;
+    juce::String selectedCode, hoveredCode, pressedCode;
     bool hasFailed = false;
 };

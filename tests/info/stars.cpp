@@ -2,6 +2,7 @@
 #include "constants/Blocks.h"
 #include "info/StarsView.h"
 #include "tests/info/Info.h"
+#include "tests/widgets/Mouse.h"
 
 using namespace library_test;
 
@@ -63,7 +64,7 @@ TEST_F (HotSpots, TheHighestBubbleIsTheStrongestSectorAndAClickAsksForIt)
             higher += other->centre.y < bubble->centre.y - 2;
     EXPECT_EQ (higher, 0);
     EXPECT_EQ (plot.bubbleAt (bubble->centre), bubble);
-    plot.onBlockClicked (code);
+    click (plot, bubble->centre);
     ASSERT_TRUE (waitUntil ([&] { return ! frame.commands.empty() && frame.commands.back().getFunctionNo() == 402; }));
     EXPECT_EQ (frame.commands.back().getText ("BlockPath"), code);
 }
