@@ -314,8 +314,10 @@ void MultiStockComponent::mouseDown (const juce::MouseEvent& event)
     BaseComponent::mouseDown (event);
 }
 
-void MultiStockComponent::mouseWheelMove (const juce::MouseEvent&, const juce::MouseWheelDetails& wheel)
+void MultiStockComponent::mouseWheelMove (const juce::MouseEvent& event, const juce::MouseWheelDetails& wheel)
 {
+    if (event.mods.isAnyMouseButtonDown())               // something is being marked in a chart
+        return;
     if (wheel.deltaY < 0)
         nextPage();
     else if (wheel.deltaY > 0)

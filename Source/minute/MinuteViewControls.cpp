@@ -180,6 +180,8 @@ void MinuteView::mouseUp (const juce::MouseEvent& event)
 
 void MinuteView::mouseWheelMove (const juce::MouseEvent& event, const juce::MouseWheelDetails& wheel)
 {
+    if (event.mods.isAnyMouseButtonDown())
+        return;                                          // a finger slipped onto the wheel
     if (isInColumn)
         BaseComponent::mouseWheelMove (event, wheel);
     else if (! isLite && wheel.deltaY != 0 && ! wheel.isInertial)

@@ -11,6 +11,7 @@
 #include "formula/FormulaStore.h"
 #include "shell/framework/PageCommands.h"
 #include "tests/support/FindChild.h"
+#include "tests/widgets/Mouse.h"
 #include "widgets/Bubble.h"
 
 TEST (PaneLayoutTest, keepsWhatTheUserDraggedUntilAPaneComesOrGoes)
@@ -449,6 +450,18 @@ TEST_F (KChartTest, sharesTheMouseWithItsDrawings)
         next();
         EXPECT_FALSE (own.isLineSelected()) << "its menu, and Delete, would still be meant for it";
     }
+
+    const auto turnWheel = [&] (int held)
+    {
+        chart->mouseWheelMove (makeMouseEvent (*chart, inLower, inLower, held), { .deltaX = 0, .deltaY = -1 });
+        return chart->getStockCode();
+    };
+    EXPECT_EQ (turnWheel (left), "SH600009") << "something is being marked";
+    palette.pressTool (5);
+    click (onLine, left);
+    EXPECT_EQ (turnWheel (0), "SH600009") << "the drawing lacks a point";
+    chart->getPricePane().getDrawings()->deselect();
+    EXPECT_NE (turnWheel (0), "SH600009");
 }
 
 TEST_F (KChartTest, statisticsReachBackBeyondTheBarsHeld)

@@ -169,9 +169,10 @@ TEST_F (GroupedLists, SmallChartsGoThroughTheirListAndComeBack)
         page->handleMessage (CallsMessage (ComponentCommand (200).set ("Code", codes[0]).set ("StockList", codes).set ("TypeLinkage", kindOfList).toJson()));
         return page;
     };
-    const auto turnWheel = [] (MultiStockComponent& page, float up) { page.mouseWheelMove (makeMouseEvent (page, {}, {}, {}), { .deltaX = 0, .deltaY = up }); };
+    const auto turnWheel = [] (MultiStockComponent& page, float up, int held = 0) { page.mouseWheelMove (makeMouseEvent (page, {}, {}, held), { .deltaX = 0, .deltaY = up }); };
     const auto page = open ({});
     page->keyPressed (juce::KeyPress (juce::KeyPress::rightKey));
+    turnWheel (*page, -1, juce::ModifierKeys::leftButtonModifier);
     EXPECT_EQ (page->getStockCode(), codes[1]);
     turnWheel (*page, -1);
     EXPECT_EQ (page->getStockCode(), codes[5]);

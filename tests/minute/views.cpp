@@ -6,6 +6,7 @@
 #include "minute/MinuteView.h"
 #include "shell/framework/WatchLists.h"
 #include "tests/shell/framework/Probe.h"
+#include "tests/widgets/Mouse.h"
 
 namespace
 {
@@ -74,6 +75,8 @@ TEST_F (MinuteViews, KeysStepDaysSecuritiesAndMinutes)
     press (*chart, juce::KeyPress::downKey);
     press (*chart, juce::KeyPress::downKey);             // before the first day has come
     EXPECT_TRUE (waitUntil ([&] { return chart->getNumShownDays() == 3; }));
+    chart->mouseWheelMove (makeMouseEvent (*chart, {}, {}, juce::ModifierKeys::leftButtonModifier), { .deltaX = 0, .deltaY = -1 });
+    EXPECT_EQ (chart->getStockCode(), "SH600000") << "a finger slipped onto the wheel";
     press (*chart, juce::KeyPress::pageDownKey);
     EXPECT_EQ (chart->getStockCode(), "SZ000001") << "from the last one of the list to the first";
     EXPECT_TRUE (waitUntil ([&] { return chart->getNumShownDays() == 3; }));

@@ -33,6 +33,7 @@ public:
     void relayoutLines();                                // after a change of the chart's scale
 
     bool hasSelectedLine() const { return selected != nullptr; }
+    bool isPlacingLine() const { return draft.has_value(); }                     // also between its clicks
     bool isEditingLine() const;                          // also with a tool pressed: the drawings take the mouse then
     void deselect();                                     // gives up an object that is being placed, too
     void showContextMenu();                              // of the selected object

@@ -380,6 +380,9 @@ bool QZ_KChart::hasDrawingTools() const
 
 void QZ_KChart::mouseWheelMove (const juce::MouseEvent& event, const juce::MouseWheelDetails& wheel)
 {
+    const auto* drawings = pricePane.getDrawings();
+    if (event.mods.isAnyMouseButtonDown() || (drawings != nullptr && drawings->isPlacingLine()))
+        return;                                          // what is being marked or drawn belongs to this security
     const bool followsPage = minimizeMode > 0;           // the web page above steps, and the chart with it
     if (isInColumn && ! followsPage)
         return BaseComponent::mouseWheelMove (event, wheel);
