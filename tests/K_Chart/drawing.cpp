@@ -633,14 +633,18 @@ TEST_F (DrawnLayer, TheMenuOfAToolLeavesItInSightAlsoAtTheBottomOfTheScreen)
     auto& palette = *CDrawLineTools::getInstance();
     palette.openOver (page, *layer, { 0, 200 });
 
-    auto& tool = *palette.getChildComponent (0);
-    const juce::Point<float> arrow { static_cast<float> (tool.getWidth()) - 2, 3 };
-    tool.mouseDown ({ juce::Desktop::getInstance().getMainMouseSource(), arrow, juce::ModifierKeys::leftButtonModifier, 0, 0, 0, 0, 0, &tool, &tool,
-                      juce::Time::getCurrentTime(), arrow, juce::Time::getCurrentTime(), 1, false });
-    const auto* menu = juce::Component::getCurrentlyModalComponent();
-    ASSERT_TRUE (menu != nullptr);
-    EXPECT_FALSE (menu->getScreenBounds().intersects (tool.getScreenBounds())) << menu->getScreenBounds().toString();
-    juce::PopupMenu::dismissAllActiveMenus();
+    for (const int x : { 31, 43 })                       // its arrow begins at 33 and ends at 39
+    {
+        auto& tool = *palette.getComponentAt (x, 50);
+        const auto place = tool.getLocalPoint (&palette, juce::Point (x, 50)).toFloat();
+        tool.mouseDown ({ juce::Desktop::getInstance().getMainMouseSource(), place, juce::ModifierKeys::leftButtonModifier, 0, 0, 0, 0, 0, &tool, &tool,
+                          juce::Time::getCurrentTime(), place, juce::Time::getCurrentTime(), 1, false });
+        const auto* menu = juce::Component::getCurrentlyModalComponent();
+        ASSERT_TRUE (menu != nullptr) << "a hand doesn't hit the arrow itself";
+        EXPECT_FALSE (menu->getScreenBounds().intersects (tool.getScreenBounds())) << menu->getScreenBounds().toString();
+        juce::PopupMenu::dismissAllActiveMenus();
+        runMessageLoop (50);
+    }
     page.removeAllChildren();
 }
 

@@ -13,7 +13,7 @@
 
 namespace
 {
-constexpr int titleHeight = 30, iconSize = 24, arrowWidth = 8;
+constexpr int titleHeight = 30, iconSize = 24, arrowWidth = 8, gap = 6;
 constexpr int strip = 8, litStrip = 9, arrowPicture = 10, litArrowPicture = 11, closePicture = 12, litClosePicture = 13;
 
 juce::Image iconOf (const PaletteEntry& entry, int picture)
@@ -59,7 +59,7 @@ public:
     void mouseExit (const juce::MouseEvent&) override { repaint(); }
     void mouseDown (const juce::MouseEvent& event) override
     {
-        if (event.x >= iconSize && hasOthers())
+        if (event.x >= iconSize - 2 && hasOthers())      // the arrow is narrow: the room around it counts, too
             return showMenu();
         platform::DesktopWindows::ignoreRestOfDoubleClick();                     // the second click would release the tool
         setPressed (! isPressed);
@@ -349,7 +349,7 @@ int CDrawLineTools::getPreferredWidth() const
         return 2 * iconSize + 32;
     int width = 10;
     for (const auto& item : items)
-        width += item->getPreferredWidth() + 6;
+        width += item->getPreferredWidth() + gap;
     return width;
 }
 
@@ -361,11 +361,12 @@ void CDrawLineTools::resized()
     for (size_t i = 0; i < items.size(); ++i)
     {
         auto& item = *items[i];
+        const int width = item.getPreferredWidth() + gap;
         if (isUpright)
-            item.setBounds (i % 2 == 0 ? 6 : 45, titleHeight + 40 * (int) (i / 2) + 8, item.getPreferredWidth(), iconSize);
+            item.setBounds (i % 2 == 0 ? 6 : 45, titleHeight + 40 * (int) (i / 2) + 8, width, iconSize);
         else
-            item.setBounds (x, titleHeight + 8, item.getPreferredWidth(), iconSize);
-        x += item.getPreferredWidth() + 6;
+            item.setBounds (x, titleHeight + 8, width, iconSize);
+        x += width;
     }
     const int side = getEmbeddedImage (closePicture).getWidth();
     closeButton.setBounds (getWidth() - side - 1, 1, side, side);
