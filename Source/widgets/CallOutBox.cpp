@@ -184,12 +184,13 @@ bool CFixDockCallOutBox::keyPressed (const juce::KeyPress& key)
 
 void CFixDockCallOutBox::inputAttemptWhenModal()
 {
-    // A click on the target only closes the box, else it would open it again. Any other click also does its own work.
+    // A click on the target only closes the box. It does so after the release: what follows the press would open the box again.
+    // Any other click also does its own work.
     // The second half of a double click belongs to the first, which opened the box.
     if (options.target.contains (juce::Desktop::getMousePosition()))
     {
         if (juce::Desktop::getInstance().getMainMouseSource().getNumberOfMultipleClicks() < 2)
-            dismiss();
+            closesOnRelease = true;
     }
     else
         close();
@@ -197,6 +198,9 @@ void CFixDockCallOutBox::inputAttemptWhenModal()
 
 void CFixDockCallOutBox::timerCallback()
 {
+    if (closesOnRelease && ! isMouseButtonDownAnywhere())
+        return close();
+
     // The window manager may only now give the focus to the window whose click opened the box, unnoticed by the toolkit.
     if (auto* peer = getPeer(); takesKeyboard && focusChecks > 0 && --focusChecks > 0 && peer != nullptr && ! peer->isFocused()
                                 && juce::Process::isForegroundProcess())

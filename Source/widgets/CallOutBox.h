@@ -47,7 +47,7 @@ private:
     CallOut options;
     juce::Rectangle<float> frame;                        // the body without the arrow
     juce::Path outline;
-    bool hadFocus = false, takesKeyboard = false;
+    bool hadFocus = false, takesKeyboard = false, closesOnRelease = false;
     int focusChecks = 10;
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR (CFixDockCallOutBox)

@@ -74,3 +74,30 @@ TEST (CallOutBox, SurvivesTheOwnerOfItsContent)
     bar = nullptr;
     EXPECT_TRUE (waitUntil ([&box] { return box == nullptr; }));
 }
+
+TEST (CallOutBox, AClickOnWhatOpenedItClosesItAlsoWhenTheHandMoves)
+{
+    if (juce::Desktop::getInstance().getDisplays().displays.isEmpty())
+        GTEST_SKIP() << "needs a display";
+
+    juce::TextButton button;
+    juce::Component::SafePointer<juce::Component> box;
+    button.onClick = [&] { box = CFixDockCallOutBox::launch (std::make_unique<juce::Component>(), { .target = button.getScreenBounds() }); };
+    button.setBounds (juce::Rectangle (40, 40).withCentre (juce::Desktop::getMousePosition()));
+    button.addToDesktop (0);
+    button.setVisible (true);
+    auto time = juce::Time::currentTimeMillis();
+    const auto click = [&]
+    {
+        time += 2000;                                    // no double click
+        for (const auto& [x, held] : { std::pair (20.0f, 1), { 21.0f, 1 }, { 21.0f, 0 } })
+        {
+            button.getPeer()->handleMouseEvent (juce::MouseInputSource::InputSourceType::mouse, { x, 20 }, held != 0 ? juce::ModifierKeys::leftButtonModifier : 0, 0, 0, time);
+            runMessageLoop (20);
+        }
+    };
+    click();
+    ASSERT_TRUE (box != nullptr);
+    click();
+    EXPECT_TRUE (waitUntil ([&] { return box == nullptr; }));
+}
