@@ -316,6 +316,7 @@ TEST_F (DrawnLayer, ALineStaysOnItsBarsIsSharedAndComesBack)
     ASSERT_EQ (layer->getCurrentLines().size(), 1u);
     EXPECT_EQ (other->getCurrentLines().size(), 1u) << "both charts have it";
     EXPECT_TRUE (fileOf ("SH600000").existsAsFile()) << "kept at once";
+    EXPECT_TRUE (layer->hitTest (94, 294)) << "a hand may miss the corner of its handle by a pixel";
 
     // A click changes nothing, however far the chart is scrolled.
     const auto before = fileOf ("SH600000").loadFileAsString();

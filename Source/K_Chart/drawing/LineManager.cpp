@@ -243,8 +243,9 @@ CLine_Manager::Shown* CLine_Manager::findShown (const Line_Data* line)
 
 int CLine_Manager::findPointAt (const std::vector<KeyPoint>& points, juce::Point<float> place)
 {
+    constexpr int tolerance = 2;                         // around the square of the handle: a hand isn't exact
     for (size_t i = 0; i < points.size(); ++i)
-        if (place.getDistanceFrom ({ points[i].x, points[i].y }) <= (float) points[i].radius)
+        if (std::max (std::abs (place.x - points[i].x), std::abs (place.y - points[i].y)) <= (float) (points[i].radius + tolerance))
             return (int) i;
     return -1;
 }
