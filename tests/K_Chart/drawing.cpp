@@ -568,6 +568,24 @@ TEST_F (DrawnLayer, AShortStrokeOfTheBrushStays)
     EXPECT_FALSE (picture.getPixelAt (51, 50).isTransparent());
 }
 
+TEST_F (DrawnLayer, ANoteTakesWhatIsTypedRightAfterItsRelease)
+{
+    const auto layer = makeLayer ("SH600011");
+    bool isOpen = false;
+    juce::MessageManager::callAsync ([&]
+    {
+        auto* settings = juce::Component::getCurrentlyModalComponent();
+        isOpen = settings != nullptr;
+        if (isOpen)
+            settings->exitModalState (0);
+    });
+    choose (textNote);
+    drag (*layer, { 100, 300 }, { 300, 200 });
+    EXPECT_TRUE (isOpen) << "the next keys would be the chart's";
+    ASSERT_EQ (layer->getCurrentLines().size(), 1u);
+    EXPECT_EQ (layer->getCurrentLines()[0]->text, "输入文字"_s);
+}
+
 TEST_F (DrawnLayer, AnItalicFontStaysItalic)
 {
     const UserRecord user { .userName = "demo4", .userId = "10004", .loginType = LoginType::password, .level = 4 };

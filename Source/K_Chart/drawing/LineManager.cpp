@@ -371,7 +371,7 @@ void CLine_Manager::fixDraftPoint (juce::Point<float> place)
     CDrawLineTools::getInstance()->releaseTool (line->id);
     lines->add (line);
     if (line->id == textNote)
-        callLater (*this, [this] { showSettings(); });   // where its text is typed
+        showSettings();                                  // at once: it gets what is typed next
 }
 
 //======================================================================================================================
