@@ -98,7 +98,8 @@ int TableHeader::getDropPosition (int x) const
     int position = 0;
     const bool isFrozenPart = x < table.columns.getFrozenWidth();                // columns scrolled away below it don't count
     for (const auto& place : table.columns.getPlaces())
-        if (place.column->id != activeColumn && (place.frozen || ! isFrozenPart) && place.x + place.column->width / 2 < x)
+        if (place.column->id != activeColumn && (place.frozen || ! isFrozenPart) && place.x + place.column->width / 2 < x
+            && place.getRight() <= table.body->getWidth())                       // behind one that is cut, the column would be out of sight
             ++position;
     return position;
 }

@@ -341,6 +341,9 @@ TEST_F (TableFixture, HeaderMovesAndResizesColumns)
     press (table, { { 180, 10 }, { 90, 10 } });          // 名称 before 代码
     EXPECT_THAT (takeEvents(), ElementsAre ("columns 0 0"));
     EXPECT_EQ (view.getColumnKeys().joinIntoString (" "), "XuHao MingCheng DaiMa ZhangFu ZuiXin JieduanZiJiLiJingE");
+    press (table, { { 90, 10 }, { 2000, 10 } });
+    EXPECT_THAT (takeEvents(), ElementsAre ("columns 0 0"));
+    EXPECT_EQ (view.getColumnKeys().joinIntoString (" "), "XuHao DaiMa ZhangFu MingCheng ZuiXin JieduanZiJiLiJingE") << "not out of sight";
 
     const int edge = view.getCellBounds (0, 3).getRight();
     press (table, { { edge, 10 }, { edge + 25, 10 } });
