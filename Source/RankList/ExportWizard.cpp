@@ -10,6 +10,7 @@
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
 #include "widgets/LookAndFeels.h"
+#include "widgets/TextEditors.h"
 
 bool exportsAllRows (const juce::StringArray& columnKeys)
 {
@@ -63,7 +64,6 @@ public:
     CSelectFile()
     {
         path.setEscapeAndReturnKeysConsumed (false);       // Escape closes the dialog
-        path.setFont (makeYaHeiFont (18.0f));
         path.setText (juce::File::getSpecialLocation (juce::File::userDesktopDirectory).getChildFile ("table").getFullPathName());
         browse.onClick = [this] { chooseFile(); };
         type.setLookAndFeel (&look);
@@ -78,12 +78,13 @@ public:
     // The file, once the user agrees to create or replace it. None: he stays on this page.
     juce::File askForFile() const
     {
-        if (! juce::File::isAbsolutePath (path.getText()) || path.getText().endsWithChar ('/'))
+        const auto name = withoutEnding (path.getText().trim());
+        if (! juce::File::isAbsolutePath (name) || name.endsWithChar ('/'))
         {
             showQZMessageBox ("提示"_s, "请输入完整的文件路径"_s);
             return {};
         }
-        const juce::File file (path.getText() + (type.getSelectedId() == 1 ? ".csv" : ".txt"));
+        const juce::File file (name + (type.getSelectedId() == 1 ? ".csv" : ".txt"));
         const auto question = file.exists() ? "文件已存在，是否覆盖？"_s : "路径文件不存在，是否创建？"_s;
         return showQZMessageBox ("提示"_s, question, true) == dialogOk ? file : juce::File();
     }
@@ -106,19 +107,25 @@ public:
     }
 
 private:
+    // The chosen type decides on the file's ending.
+    static juce::String withoutEnding (const juce::String& path)
+    {
+        return path.endsWithIgnoreCase (".csv") || path.endsWithIgnoreCase (".txt") ? path.dropLastCharacters (4) : path;
+    }
+
     void chooseFile()
     {
         const platform::FileQuestion question { .title = "导出到文件"_s, .start = juce::File (path.getText()),
                                                 .kinds = { { "表格和文本"_s, "*.txt;*.csv" } }, .toSave = true };
         fileDialog = std::make_unique<platform::FileDialog> (*this, question, [this] (const juce::File& chosen)
         {
-            path.setText (chosen.hasFileExtension ("txt;csv") ? chosen.withFileExtension ({}).getFullPathName() : chosen.getFullPathName());
+            path.setText (withoutEnding (chosen.getFullPathName()));
         });
     }
 
     LoginLookAndFeel look;
     std::unique_ptr<platform::FileDialog> fileDialog;
-    juce::TextEditor path;
+    CCustomTextEditor path;
     CHvButton browse { "浏览"_s };
     juce::ComboBox type;
 };
