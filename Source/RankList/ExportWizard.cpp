@@ -66,10 +66,12 @@ public:
         path.setEscapeAndReturnKeysConsumed (false);       // Escape closes the dialog
         path.setText (juce::File::getSpecialLocation (juce::File::userDesktopDirectory).getChildFile ("table").getFullPathName());
         browse.onClick = [this] { chooseFile(); };
+        browse.setMouseClickGrabsKeyboardFocus (false);    // with the file chosen, Return goes on
         type.setLookAndFeel (&look);
         type.addItem ("Excel文件"_s, 1);
         type.addItem ("txt文件"_s, 2);
         type.setSelectedId (1, juce::dontSendNotification);
+        type.onChange = [this] { path.grabKeyboardFocus(); };    // Return goes on after this choice, too
         for (auto* child : std::initializer_list<juce::Component*> { &path, &browse, &type })
             addAndMakeVisible (child);
     }
@@ -148,6 +150,7 @@ public:
             toggle.setColour (juce::ToggleButton::textColourId, dark);
             toggle.setToggleState (key == "DaiMa" || key == "MingCheng", juce::dontSendNotification);
             toggle.onClick = [this] { repaint(); };
+            toggle.setMouseClickGrabsKeyboardFocus (false);    // Return goes on after a click, instead of taking the choice back
             list.addAndMakeVisible (toggle);
         }
         viewport.setWantsKeyboardFocus (false);          // the list in it has the keyboard
@@ -163,6 +166,7 @@ public:
                     toggle->setToggleState (on, juce::dontSendNotification);
                 repaint();
             };
+            button->setMouseClickGrabsKeyboardFocus (false);
             addAndMakeVisible (button);
         }
     }
@@ -297,8 +301,8 @@ private:
             step->setVisible (step == steps[page]);
         previous.setEnabled (page == columns);
         next.setButtonText (page == done ? "完成"_s : "下一步"_s);
-        if (page != file && isShowing())
-            next.grabKeyboardFocus();
+        if (isShowing())
+            (page == file ? static_cast<juce::Component&> (fileChoice) : next).grabKeyboardFocus();
     }
 
     void goOn()

@@ -9,7 +9,7 @@ import unittest.mock
 from desktop import Desktop
 from program_case import ProgramCase
 
-USER_ID, ADD = "10016", "添加股票"
+USER_ID, ADD, EXPORT = "10016", "添加股票", "自选股导出"
 NEW_GROUP, ADD_STOCK = (266, 103), (800, 103)            # on 自选股 at 1280 pixels, with the sample user's groups
 NEXT_GROUP = (341, 103)                                  # once one was made
 PLUS = "FFFFFF"
@@ -93,6 +93,33 @@ class WatchLists(ProgramCase):
         time.sleep(0.3)
         self.program.send_signal(signal.SIGCONT)
         self.expect(lambda: any("SZ300750" in codes for codes in self.groups().values()), "the last typed one in the watch list")
+
+    def test_return_leads_through_the_export_of_a_list(self):
+        self.open_program()
+        self.desktop.type("demo16")
+        self.desktop.key("Tab")
+        self.enter()
+        self.expect(lambda: self.desktop.colour(*NEW_GROUP) == PLUS, "the list")
+        time.sleep(1)                                    # its rows
+        self.desktop.click(300, 152, button=3)
+        self.choose(375, 278)                            # 导出股票数据
+        self.expect_keys(EXPORT)
+        file = self.desktop.folder / "list.csv"
+        for name in (file.with_name("other"), file):
+            self.desktop.key("ctrl+a")
+            self.desktop.type(name)
+            self.desktop.key("Return")
+            self.expect_keys("提示")
+            self.desktop.key("Return")                   # to create it
+            self.expect_keys(EXPORT)
+            if name != file:
+                self.desktop.click_in(EXPORT, 235, 426)  # 上一步
+        self.desktop.click_in(EXPORT, 51, 165)           # 最新
+        self.desktop.key("Return")
+        self.expect(file.exists, "the file with the typed name")
+        self.assertEqual(file.read_text(encoding="gbk").splitlines()[0], "代码,名称,最新,")
+        self.desktop.key("Return")
+        self.expect_gone(EXPORT)
 
     def test_a_notice_stays_above_an_open_file_dialog(self):
         program = self.desktop.folder / "zenity"
