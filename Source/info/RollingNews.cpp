@@ -171,12 +171,7 @@ void RollingNewsComponent::timerCallback()
 void RollingNewsComponent::moveTo (double x)
 {
     position = x;
-    // When something moves that takes the mouse, the toolkit reports a mouse move to everything. That closed a submenu while the mouse
-    // was on its way there.
-    const auto mouse = juce::Desktop::getMousePosition();
-    row->setInterceptsMouseClicks (std::exchange (lastMouse, mouse) == mouse, false);
     row->setTopLeftPosition (juce::roundToInt (x), 0);
-    row->setInterceptsMouseClicks (true, true);
 }
 
 void RollingNewsComponent::mouseOverRow (bool isOver)

@@ -34,7 +34,6 @@ private:
     std::vector<Item> waiting;                           // comes in when the row has passed
     double position = 0;
     juce::uint32 lastStep = 0;
-    juce::Point<int> lastMouse;                          // at the latest step
     bool paused = false, underMouse = false;
 
     JsonFeed feed;
