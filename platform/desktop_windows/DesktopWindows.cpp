@@ -195,9 +195,12 @@ struct DesktopWindows::Watch
     }
 
     // The mouse reports its next place before the main window has its new size. If each place counted, the window would follow for seconds.
+    // Elsewhere each one counts: a line drawn by hand goes through all of them.
     static bool isOutdated (::Display* display, const XEvent& event)
     {
-        if (event.type != MotionNotify || XEventsQueued (display, QueuedAfterReading) == 0)
+        const auto* part = juce::Desktop::getInstance().getMainMouseSource().getComponentUnderMouse();
+        const bool isEdge = dynamic_cast<const juce::ResizableBorderComponent*> (part) != nullptr || dynamic_cast<const juce::ResizableCornerComponent*> (part) != nullptr;
+        if (event.type != MotionNotify || ! isEdge || XEventsQueued (display, QueuedAfterReading) == 0)
             return false;
         XEvent next;
         XPeekEvent (display, &next);

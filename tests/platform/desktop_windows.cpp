@@ -47,7 +47,7 @@ TEST (DesktopWindows, TheMouseEntersWhereItIsOnTheScreen)
     juce::Desktop::getInstance().setGlobalScaleFactor (1);
 }
 
-TEST (DesktopWindows, ABusyWindowGoesOnWithTheLatestPlaceOfTheMouse)
+TEST (DesktopWindows, ABusyEdgeGoesOnWithTheLatestPlaceOfTheMouseAndALineWithEach)
 {
     struct Moved final : juce::Component
     {
@@ -57,25 +57,39 @@ TEST (DesktopWindows, ABusyWindowGoesOnWithTheLatestPlaceOfTheMouse)
 
     const platform::DesktopWindows windows;
     Moved window;
+    juce::ResizableBorderComponent edge (&window, nullptr);
+    edge.addMouseListener (&window, false);
+    edge.setBounds (0, 0, 100, 80);
+    window.addAndMakeVisible (edge);
     window.setBounds (20, 10, 100, 80);
     window.addToDesktop (0);
     window.setVisible (true);
     ASSERT_TRUE (waitUntil ([&] { return platform::DesktopWindows::isOpen (window); }));
 
     constexpr int last = 60;
-    const auto report = [&] (int x)
+    for (const bool isOnEdge : { true, false })
     {
-        XEvent event {};
-        event.xmotion = { .type = MotionNotify, .window = platform::getWindow (*window.getPeer()), .x = x, .y = 5, .x_root = 20 + x, .y_root = 15 };
-        XSendEvent (platform::getDisplay(), event.xmotion.window, False, NoEventMask, &event);
-    };
-    for (int x = 1; x <= last; ++x)
-        report (x);
-    EXPECT_TRUE (waitUntil ([&]
-    {
-        report (last);                                   // again: a single one may wait for the next
-        XFlush (platform::getDisplay());
-        return ! window.places.empty() && window.places.back() == last;
-    }, 5000));
-    EXPECT_LT (window.places.size(), last / 2u);
+        const auto report = [&] (int x)
+        {
+            const int y = isOnEdge ? 2 : 40;
+            XEvent event {};
+            event.xmotion = { .type = MotionNotify, .window = platform::getWindow (*window.getPeer()), .x = x, .y = y, .x_root = 20 + x, .y_root = 10 + y };
+            XSendEvent (platform::getDisplay(), event.xmotion.window, False, NoEventMask, &event);
+        };
+        const auto reach = [&] (int x)
+        {
+            return waitUntil ([&]
+            {
+                report (x);                              // again: a single one may wait for the next
+                XFlush (platform::getDisplay());
+                return ! window.places.empty() && window.places.back() == x;
+            }, 5000);
+        };
+        ASSERT_TRUE (reach (10));
+        window.places.clear();
+        for (int x = 11; x < last; ++x)
+            report (x);
+        EXPECT_TRUE (reach (last));
+        EXPECT_EQ (window.places.size() < last / 2, isOnEdge) << window.places.size();
+    }
 }
