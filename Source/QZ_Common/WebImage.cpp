@@ -62,7 +62,7 @@ std::string getPictureOnly (std::string_view png)
     for (size_t place = 8; place + 12 <= png.size();)
     {
         const auto chunk = png.substr (place, size_t { 12 } + juce::ByteOrder::bigEndianInt (&png[place]));
-        if (std::string_view ("IHDR PLTE tRNS IDAT IEND").find (chunk.substr (4, 4)) != std::string_view::npos)
+        if (std::string_view ("IHDR gAMA PLTE tRNS IDAT IEND").find (chunk.substr (4, 4)) != std::string_view::npos)
             picture += chunk;
         place += chunk.size();
     }

@@ -117,6 +117,10 @@ TEST_F (Pictures, APngMayHaveSixteenBitsForEachColourButNoEndlessText)
             EXPECT_NEAR (image.getPixelAt (x, y).getGreen(), y * 0x60, 1) << x << ' ' << y;
         }
 
+    juce::MemoryOutputStream linear;                     // 0x40, 0x80 and 0xc0 of the light, as its gAMA says
+    juce::Base64::convertFromBase64 (linear, "iVBORw0KGgoAAAANSUhEUgAAAAIAAAACCAIAAAD91JpzAAAABGdBTUEAAYagMeiWXwAAABBJREFUeJxjcGg4AEQMEAoAKA4GAUM6Y9oAAAAASUVORK5CYII=");
+    EXPECT_EQ (readWebImage (linear.getData(), linear.getDataSize()).getPixelAt (0, 0), juce::Colour (0xff88bae0));
+
     const auto getMostMemory = [] { rusage usage {}; getrusage (RUSAGE_SELF, &usage); return usage.ru_maxrss; };      // kilobytes
     const auto before = getMostMemory();
     auto content = png.getMemoryBlock();
