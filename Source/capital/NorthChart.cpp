@@ -180,7 +180,7 @@ void NorthChart::mouseExit (const juce::MouseEvent&)
 
 void NorthChart::mouseDoubleClick (const juce::MouseEvent& event)
 {
-    if (event.mods.isLeftButtonDown())
+    if (event.mods.isLeftButtonDown() && event.getNumberOfClicks() != 3)         // a third click would undo what the second does
         showCross (! cross.isVisible());
 }
 

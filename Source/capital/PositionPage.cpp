@@ -191,7 +191,7 @@ void Position_K::mouseDoubleClick (const juce::MouseEvent& event)
     const auto inChart = (event.getPosition() - chart.getPosition() - chart.getChartArea().getPosition()).toFloat();
     if (! event.mods.isLeftButtonDown() || ! chart.getBounds().contains (event.getPosition()) || chart.getView().indexAt (inChart, true) < 0)
         return;
-    if (hideCursor())
+    if (event.getNumberOfClicks() == 3 || hideCursor())  // a third click would undo what the second does
         return;
     cursor.setVisible (true);
     cursor.toFront (false);

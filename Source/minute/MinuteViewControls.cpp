@@ -2,7 +2,6 @@
 #include "minute/MinuteView.h"
 
 #include "QZ_Common/UsageRecords.h"
-#include "platform/desktop_windows/DesktopWindows.h"
 #include "shell/framework/BaseContent.h"
 #include "shell/framework/PageCommands.h"
 #include "widgets/Dialogs.h"
@@ -166,10 +165,8 @@ void MinuteView::hideHover()
 
 void MinuteView::mouseDoubleClick (const juce::MouseEvent& event)
 {
-    if (! event.mods.isLeftButtonDown())
-        return;
-    platform::DesktopWindows::ignoreRestOfDoubleClick(); // a third click would undo what the second does
-    showCrossHair (! isCrossHairOn());
+    if (event.mods.isLeftButtonDown() && event.getNumberOfClicks() != 3)         // a third click would undo what the second does
+        showCrossHair (! isCrossHairOn());
 }
 
 void MinuteView::mouseUp (const juce::MouseEvent& event)

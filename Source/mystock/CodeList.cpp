@@ -3,7 +3,6 @@
 #include "constants/Labels.h"
 #include "mystock/MyStockManager.h"
 #include "mystock/SearchHistory.h"
-#include "platform/desktop_windows/DesktopWindows.h"
 #include "shell/framework/WatchListActions.h"
 #include "widgets/Fonts.h"
 
@@ -85,10 +84,8 @@ void CCodeList::listBoxItemClicked (int row, const juce::MouseEvent& event)
 
 void CCodeList::listBoxItemDoubleClicked (int row, const juce::MouseEvent& event)
 {
-    if (event.x > actionX)
-        return;
-    platform::DesktopWindows::ignoreRestOfDoubleClick(); // a third click would undo what the second does
-    toggle (row);
+    if (event.x <= actionX && event.getNumberOfClicks() != 3)                    // a third click would undo what the second does
+        toggle (row);
 }
 
 void CCodeList::paintListBoxItem (int row, juce::Graphics& g, int width, int height, bool selected)

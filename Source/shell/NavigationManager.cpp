@@ -1,7 +1,6 @@
 #include "shell/NavigationManager.h"
 
 #include "QZ_Common/FunctionRights.h"
-#include "platform/desktop_windows/DesktopWindows.h"
 #include "shell/NavigationData.h"
 #include "widgets/Bubble.h"
 #include "widgets/Buttons.h"
@@ -31,10 +30,10 @@ public:
         drawText (g, entries[static_cast<size_t> (row)].menu_name, 28, 0, width - 28, height, juce::Justification::centredLeft, true);
     }
 
-    void listBoxItemDoubleClicked (int, const juce::MouseEvent&) override
+    void listBoxItemDoubleClicked (int, const juce::MouseEvent& event) override
     {
-        platform::DesktopWindows::ignoreRestOfDoubleClick(); // a third click would move the next entry, too
-        doubleClicked();
+        if (event.getNumberOfClicks() != 3)              // a third click would move the next entry, too
+            doubleClicked();
     }
 
     MenuItems entries;

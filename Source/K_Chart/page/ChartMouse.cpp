@@ -2,7 +2,6 @@
 
 #include "K_Chart/drawing/LineManager.h"
 #include "K_Chart/page/KChart.h"
-#include "platform/desktop_windows/DesktopWindows.h"
 
 ChartMouse::ChartMouse (QZ_KChart& owner, ChartMenus& chartMenus) : chart (owner), menus (chartMenus)
 {
@@ -110,7 +109,8 @@ void ChartMouse::mouseDoubleClick (const juce::MouseEvent& event)
     const auto position = event.getEventRelativeTo (&chart).position;
     if (isForDrawings (event) || ! event.mods.isLeftButtonDown() || ! chart.getCursor().getArea().toFloat().contains (position))
         return;
-    platform::DesktopWindows::ignoreRestOfDoubleClick(); // a third click would undo what the second does
+    if (event.getNumberOfClicks() == 3)                  // it would undo what the second one has done
+        return;
     if (chart.getForm() == QZ_KChart::Form::indices)
         return toggleCrossHair();
     if (chart.getForm() == QZ_KChart::Form::small)
