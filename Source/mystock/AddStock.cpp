@@ -185,6 +185,8 @@ bool CodeListComponent::keyPressed (const juce::KeyPress& key, juce::Component*)
 {
     textEditorTextChanged (editor);                      // the toolkit tells new text a moment later: these keys mean its matches
     const int code = key.getKeyCode();
+    if (code == juce::KeyPress::returnKey)
+        editor.selectAll();                              // the next code is typed over this one, also when that found nothing or can't be added
     return (code == juce::KeyPress::upKey || code == juce::KeyPress::downKey || code == juce::KeyPress::returnKey) && list.isVisible() && list.keyPressed (key);
 }
 

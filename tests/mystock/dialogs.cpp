@@ -162,14 +162,17 @@ TEST_F (Dialogs, AddingAllAddsWhatFits)
     EXPECT_EQ (KeyboardSpiritHistory::getInstance()->getRecords (2, 0).size(), 1u);
 }
 
-TEST_F (Dialogs, TheNextCodeIsTypedOverTheOneThatWasAdded)
+TEST_F (Dialogs, TheNextCodeIsTypedOverTheFormerOne)
 {
     CodeListComponent panel (own);
+    panel.addToDesktop (0);
+    panel.setVisible (true);
     auto& field = getChild<juce::TextEditor> (panel);
-    for (const auto* code : { "000002", "600036" })
+    EXPECT_TRUE (waitUntil ([&] { return field.hasKeyboardFocus (false); }));
+    for (const auto* code : { "000002", "699999", "600036" })                   // nobody has the second
     {
         field.insertTextAtCaret (code);                  // the keys of a fast typist come before the toolkit tells the new text
-        panel.keyPressed (juce::KeyPress (juce::KeyPress::returnKey));
+        panel.getPeer()->handleKeyPress (juce::KeyPress (juce::KeyPress::returnKey));
     }
     EXPECT_EQ (manager().getGroupCodes (own), "SH600036,SZ000002");
 
