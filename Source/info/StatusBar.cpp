@@ -67,7 +67,8 @@ void StatusComponent::lookAndFeelChanged()
 bool StatusComponent::offerKey (const juce::KeyPress& key)
 {
     const auto character = key.getTextCharacter();
-    if (editor.hasKeyboardFocus (true) || ! editor.grabFocusOnKey || character >= 128 || ! juce::CharacterFunctions::isLetterOrDigit (character))
+    const bool beginsName = character == '*' || (character < 128 && juce::CharacterFunctions::isLetterOrDigit (character));      // as that of *ST shares
+    if (editor.hasKeyboardFocus (true) || ! editor.grabFocusOnKey || ! beginsName)
         return false;
     editor.typedFrom = getCurrentlyFocusedComponent();
     editor.grabKeyboardFocus();

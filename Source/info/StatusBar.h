@@ -17,7 +17,7 @@ public:
 
     void pauseRollingNews (bool paused) { news.setPaused (paused); }             // while the window is minimised
     void setConnected (bool isConnected);                // else all prices stand still, and the clock makes room for a text that says so
-    bool offerKey (const juce::KeyPress& key);           // a letter or digit typed elsewhere goes into the field
+    bool offerKey (const juce::KeyPress& key);           // a letter, digit or * typed elsewhere goes into the field
     std::function<void (int minute)> onMinuteTick;       // 0 ... 10080 (a week), then again
     std::function<void (const juce::String& name)> onIndicatorChosen;
 

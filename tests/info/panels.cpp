@@ -28,10 +28,10 @@ TEST_F (InfoPanels, TheSearchFieldKeepsWhatIsTypedRightAfterTheFirstKey)
     bar.addToDesktop (0);
     bar.setVisible (true);
     runMessageLoop (50);
-    EXPECT_TRUE (bar.offerKey (juce::KeyPress ('6', {}, '6')));
-    MyEditor::statusSearchEditor->insertTextAtCaret ("0");
+    EXPECT_TRUE (bar.offerKey (juce::KeyPress ('*', juce::ModifierKeys::shiftModifier, '*')));
+    MyEditor::statusSearchEditor->insertTextAtCaret ("ST");
     runMessageLoop (50);
-    EXPECT_EQ (MyEditor::statusSearchEditor->getText(), "60");
+    EXPECT_EQ (MyEditor::statusSearchEditor->getText(), "*ST");
 
     juce::TextButton former;                             // where one was, and goes on after the search
     bar.addAndMakeVisible (former);
