@@ -34,7 +34,7 @@ const std::vector<Search::Row>& Search::securities() const
         {
             Row row;
             row.keys = { upperCase (security.code), upperCase (security.shortCode), upperCase (security.name), std::string (exchange.initialsOf (security.code)),
-                         otherInitials (security.name) };
+                         otherInitials (security.name), security.name.starts_with ('*') ? '*' + std::string (exchange.initialsOf (security.code)) : std::string() };
             row.order = security.shortCode;
             row.maskBits = security.type == 0 ? indices : security.type == 1 ? blocks : stocks;
             row.rank = security.type == 0 ? 1 : security.type == 1 ? 2 : 0;

@@ -22,7 +22,7 @@ public:
 private:
     struct Row
     {
-        std::array<std::string, 5> keys;                 // what the text is compared with, in capitals
+        std::array<std::string, 6> keys;                 // what the text is compared with, in capitals
         std::string order;                               // among rows of one kind
         int maskBits = 0;                                // a search whose mask has one of them finds the row
         int rank = 0;                                    // stocks, indices, blocks, functions, indicators

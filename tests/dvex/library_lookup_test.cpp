@@ -44,6 +44,7 @@ TEST_F (LibrarySearch, ExactMatchesComeFirst)
     v1::ObjInfo share;
     v1::QZdata_GetGoodsinfo (share, search ("*ST")[0], 0);
     EXPECT_EQ (search (share.name.substr (1))[0], share.code) << share.name << " without its *";
+    EXPECT_EQ (search ("*" + market::initialsOfText (share.name)), std::vector<std::string> { share.code });
     EXPECT_TRUE (search ("600000\n").empty());
     EXPECT_TRUE (search (" 600000").empty());
     EXPECT_TRUE (search ("").empty());
