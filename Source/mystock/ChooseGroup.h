@@ -4,6 +4,7 @@
 #include "shell/framework/WatchLists.h"
 #include "widgets/Buttons.h"
 #include "widgets/ClickedOnce.h"
+#include "widgets/TextEditors.h"
 
 class ChooseBlockPanel : public juce::Component, private juce::TextEditor::Listener
 {
@@ -51,6 +52,6 @@ private:
     juce::String selectedName;                           // the mark follows the name
     int editedRow = -1;
     bool groupWasFull = false;
-    juce::TextEditor editor;
+    CCustomTextEditor editor;
     ClickedOnce<CHvButton> newButton, renameButton, deleteButton, okButton, cancelButton;
 };

@@ -4,6 +4,7 @@
 #include "shell/framework/WatchLists.h"
 #include "widgets/Buttons.h"
 #include "widgets/Placeholders.h"
+#include "widgets/TextEditors.h"
 
 // At most four characters; no blanks, and no slashes, which separate names on the server.
 class CInputMyStockBlockFilter : public juce::TextEditor::InputFilter
@@ -37,7 +38,7 @@ private:
     bool keyPressed (const juce::KeyPress& key, juce::Component*) override;
 
     std::function<bool (const juce::String&)> isNameTaken;
-    juce::TextEditor editor;
+    CCustomTextEditor editor;
     CHvButton okButton, cancelButton;
     TipComponent tip;
 };

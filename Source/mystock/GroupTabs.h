@@ -52,7 +52,7 @@ private:
     void textEditorFocusLost (juce::TextEditor&) override;
 
     std::unique_ptr<juce::Button> addGroupButton, addStockButton;
-    juce::TextEditor nameEditor;
+    CCustomTextEditor nameEditor;
     CInputMyStockBlockTip nameTip;
     GroupName namedGroup;                                // whose name is being typed
     RightClicks rightClicks { *this };

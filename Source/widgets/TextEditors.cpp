@@ -3,12 +3,26 @@
 #include "constants/Literals.h"
 #include "widgets/Fonts.h"
 
+namespace
+{
+// For the toolkit, all that lies below a line means the end of the text: a drag to the left that ends a little lower would mark the right part.
+juce::MouseEvent moveOntoLine (const juce::TextEditor& editor, const juce::MouseEvent& event)
+{
+    return editor.isMultiLine() ? event : event.withNewPosition (juce::Point<float> (event.position.x, (float) editor.getHeight() / 2));
+}
+}
+
 CCustomTextEditor::CCustomTextEditor (const juce::String& name, juce::juce_wchar hiddenBy)
     : juce::TextEditor (name, hiddenBy)
 {
     setFont (makeYaHeiFont (18.0f));
     setJustification (juce::Justification::centredLeft);
 }
+
+void CCustomTextEditor::mouseDown (const juce::MouseEvent& event)        { TextEditor::mouseDown (moveOntoLine (*this, event)); }
+void CCustomTextEditor::mouseDrag (const juce::MouseEvent& event)        { TextEditor::mouseDrag (moveOntoLine (*this, event)); }
+void CCustomTextEditor::mouseUp (const juce::MouseEvent& event)          { TextEditor::mouseUp (moveOntoLine (*this, event)); }
+void CCustomTextEditor::mouseDoubleClick (const juce::MouseEvent& event) { TextEditor::mouseDoubleClick (moveOntoLine (*this, event)); }
 
 // Leaves out what nobody sees in a password, or can type: line ends and tabs around the copied text, and characters without a width.
 void CCustomTextEditor::insertTextAtCaret (const juce::String& text)

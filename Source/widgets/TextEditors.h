@@ -12,6 +12,10 @@ public:
     bool contextMenuEnabled = true;
     bool keepsHint = false;                              // the text for an empty field also stands there while it has the focus
 
+    void mouseDown (const juce::MouseEvent&) override;
+    void mouseDrag (const juce::MouseEvent&) override;
+    void mouseUp (const juce::MouseEvent&) override;
+    void mouseDoubleClick (const juce::MouseEvent&) override;
     void insertTextAtCaret (const juce::String&) override;
     void addPopupMenuItems (juce::PopupMenu&, const juce::MouseEvent*) override;
     void paintOverChildren (juce::Graphics&) override;

@@ -53,6 +53,26 @@ TEST (TextEditors, ACopiedLineComesWithoutWhatNobodySees)
     EXPECT_EQ (password.getText(), " secret \n");
 }
 
+TEST (TextEditors, ADragMarksWhatItPassedAlsoWhenItEndsBesideTheLine)
+{
+    CCustomTextEditor editor;
+    editor.setSize (200, 40);
+    editor.setText ("600000 600036");
+    editor.addToDesktop (0);
+    editor.setVisible (true);
+    for (const float endY : { -30.0f, 20.0f, 38.0f, 90.0f })
+    {
+        const auto send = [&] (float x, float y, int button)
+        {
+            editor.getPeer()->handleMouseEvent (juce::MouseInputSource::InputSourceType::mouse, { x, y }, button, 0, 0, juce::Time::currentTimeMillis());
+        };
+        send (190, 20, juce::ModifierKeys::leftButtonModifier);
+        send (-20, endY, juce::ModifierKeys::leftButtonModifier);
+        send (-20, endY, 0);
+        EXPECT_EQ (editor.getHighlightedText(), editor.getText()) << endY;
+    }
+}
+
 TEST (TextEditors, SearchListenerSeesKeysBeforeTheEditor)
 {
     struct Listener : CSearchEditor::CListener

@@ -6,6 +6,7 @@
 #include "widgets/Fonts.h"
 #include "widgets/Images.h"
 #include "widgets/SkinColourIds.h"
+#include "widgets/TextEditors.h"
 
 namespace
 {
@@ -132,7 +133,7 @@ private:
     }
 
     const FormulaParam param;
-    juce::TextEditor editor;
+    CCustomTextEditor editor;
     ArrowButton up { true }, down { false };
 };
 }
