@@ -66,15 +66,13 @@ void StatusComponent::lookAndFeelChanged()
 
 bool StatusComponent::offerKey (const juce::KeyPress& key)
 {
-    const auto character = key.getTextCharacter();
-    const bool beginsName = character == '*' || (character < 128 && juce::CharacterFunctions::isLetterOrDigit (character));      // as that of *ST shares
-    if (editor.hasKeyboardFocus (true) || ! editor.grabFocusOnKey || ! beginsName)
+    if (editor.hasKeyboardFocus (true) || ! editor.grabFocusOnKey || ! MyEditor::beginsSearch (key))
         return false;
     editor.typedFrom = getCurrentlyFocusedComponent();
     editor.grabKeyboardFocus();
     editor.selectAll();
     if (! platform::InputMethod::repeatKey())
-        editor.insertTextAtCaret (juce::String::charToString (character));       // setText would be repeated later, over what is typed next
+        editor.insertTextAtCaret (juce::String::charToString (key.getTextCharacter()));      // setText would be repeated later, over what is typed next
     return true;
 }
 

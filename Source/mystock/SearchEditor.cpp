@@ -42,6 +42,12 @@ MyEditor::~MyEditor()
         statusSearchEditor = nullptr;
 }
 
+bool MyEditor::beginsSearch (const juce::KeyPress& key)
+{
+    const auto character = key.getTextCharacter();
+    return character == '*' || (character < 128 && juce::CharacterFunctions::isLetterOrDigit (character));                      // the names of some shares begin with *ST
+}
+
 void MyEditor::setKeyboardSpirit (keyboardspirit* newList) { list = newList; }
 
 void MyEditor::hideList()

@@ -29,6 +29,7 @@ public:
     bool keepFocusWhenEmpty = false;
     bool grabFocusOnKey = true;                          // takes keys typed anywhere in the window
     SafePointer<juce::Component> typedFrom;              // where the first of them was typed
+    static bool beginsSearch (const juce::KeyPress& key);                        // when it is typed elsewhere
     static MyEditor* statusSearchEditor;                 // the status bar's; null before it exists
     Listener* listener = nullptr;
 

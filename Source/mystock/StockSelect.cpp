@@ -202,7 +202,7 @@ void CStockSelect::accept (const v1::ObjInfo& security)
 // A code may be typed anywhere in the dialog.
 bool CStockSelect::keyPressed (const juce::KeyPress& key)
 {
-    if (editor.hasKeyboardFocus (true) || ! juce::CharacterFunctions::isLetterOrDigit (key.getTextCharacter()))
+    if (editor.hasKeyboardFocus (true) || ! MyEditor::beginsSearch (key))
         return false;
     editor.grabKeyboardFocus();
     return editor.keyPressed (key);
