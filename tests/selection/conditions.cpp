@@ -364,9 +364,11 @@ TEST_F (Selections, TheChooserRemembersWhatWasUsed)
         EXPECT_FALSE (all.getToggleState()) << "only one is chosen";
 
         auto& search = getChild<CSearchEditor> (chooser);
-        search.setText (juce::String (industries.back().name));
-        runMessageLoop (50);
-        search.keyPressed (juce::KeyPress (juce::KeyPress::returnKey));
+        for (const auto& name : { "不存在"_s, juce::String (industries.back().name) })
+        {
+            search.insertTextAtCaret (name);             // a fast typist is ahead of the toolkit, which tells new text a moment later
+            search.keyPressed (juce::KeyPress (juce::KeyPress::returnKey));
+        }
         EXPECT_EQ (chooser.getChosenBlocks().back().id, industries.back().id);
 
         all.setToggleState (true, juce::sendNotificationSync);

@@ -69,6 +69,8 @@ void CBlockLookComponent::resized() { editor.setBounds (getLocalBounds()); }
 
 void CBlockLookComponent::search()
 {
+    if (std::exchange (searchedText, editor.getText()) == editor.getText())
+        return;
     matches.clear();
     if (const auto text = toSearchText (editor.getText()); text.isNotEmpty())
         v1::QZdata_SpiritChange (text.toStdString(), maxMatches, [this] (const std::vector<v1::ObjInfo>& found) { matches = found; }, blocksOnly);
@@ -120,6 +122,9 @@ void CBlockLookComponent::editorFocusLost()
 
 void CBlockLookComponent::editorKeyPressed (const juce::KeyPress& key)
 {
+    search();                                            // the toolkit tells new text a moment later: the key means its matches
+    if (matches.empty() && key.isKeyCode (juce::KeyPress::returnKey))
+        editor.selectAll();                              // the next name is typed over this one
     const int count = getNumRows(), row = list.getSelectedRow();
     editor.setEscapeAndReturnKeysConsumed (list.isVisible());                    // then Escape closes no more than the list
     if (! list.isVisible() || count == 0)

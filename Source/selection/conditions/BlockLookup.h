@@ -43,6 +43,7 @@ private:
     SrchEditor editor;
     juce::ListBox list;
     juce::Label note;
+    juce::String searchedText;
     std::vector<v1::ObjInfo> matches;
 };
 }
