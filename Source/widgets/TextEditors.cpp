@@ -5,6 +5,13 @@
 
 namespace
 {
+// The toolkit keeps the text in a value, too, and a moment after setText puts it from there into the editor again, over what was typed meanwhile.
+struct NoValue final : juce::Value::ValueSource
+{
+    juce::var getValue() const override { return {}; }
+    void setValue (const juce::var&) override {}
+};
+
 // For the toolkit, all that lies below a line means the end of the text: a drag to the left that ends a little lower would mark the right part.
 juce::MouseEvent moveOntoLine (const juce::TextEditor& editor, const juce::MouseEvent& event)
 {
@@ -15,6 +22,7 @@ juce::MouseEvent moveOntoLine (const juce::TextEditor& editor, const juce::Mouse
 CCustomTextEditor::CCustomTextEditor (const juce::String& name, juce::juce_wchar hiddenBy)
     : juce::TextEditor (name, hiddenBy)
 {
+    getTextValue().referTo (juce::Value (new NoValue));
     setFont (makeYaHeiFont (18.0f));
     setJustification (juce::Justification::centredLeft);
 }

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "tests/support/FindChild.h"
+#include "tests/support/MessageLoop.h"
 #include "widgets/PageNumberBar.h"
 #include "widgets/TextEditors.h"
 
@@ -71,6 +72,17 @@ TEST (TextEditors, ADragMarksWhatItPassedAlsoWhenItEndsBesideTheLine)
         send (-20, endY, 0);
         EXPECT_EQ (editor.getHighlightedText(), editor.getText()) << endY;
     }
+}
+
+TEST (TextEditors, WhatIsTypedRightAfterTheFieldWasEmptiedStays)
+{
+    CCustomTextEditor editor;
+    editor.setText ("600000");
+    runMessageLoop (20);
+    editor.setText ({});
+    editor.insertTextAtCaret ("6");
+    runMessageLoop (20);
+    EXPECT_EQ (editor.getText(), "6");
 }
 
 TEST (TextEditors, SearchListenerSeesKeysBeforeTheEditor)
