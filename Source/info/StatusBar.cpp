@@ -72,7 +72,7 @@ bool StatusComponent::offerKey (const juce::KeyPress& key)
     editor.grabKeyboardFocus();
     editor.selectAll();
     if (! platform::InputMethod::repeatKey())
-        editor.insertTextAtCaret (juce::String::charToString (key.getTextCharacter()));      // setText would be repeated later, over what is typed next
+        editor.insertTextAtCaret (juce::String::charToString (key.getTextCharacter()));
     return true;
 }
 
