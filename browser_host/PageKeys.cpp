@@ -32,12 +32,17 @@ bool PageKeys::offerToPage (GdkEventKey& key)
     return true;
 }
 
-// Letters and digits begin a search in the program.
+// Letters and digits begin a search in the program. Taking back what was typed in a page is left to this host by the engine.
 bool PageKeys::passOn (const GdkEventKey& key)
 {
     if (key.keyval == GDK_KEY_Escape)
     {
         onWayBack();
+        return true;
+    }
+    if ((key.state & GDK_CONTROL_MASK) != 0 && gdk_keyval_to_lower (key.keyval) == GDK_KEY_z)
+    {
+        webkit_web_view_execute_editing_command (view, (key.state & GDK_SHIFT_MASK) != 0 ? WEBKIT_EDITING_COMMAND_REDO : WEBKIT_EDITING_COMMAND_UNDO);
         return true;
     }
     const auto isWithin = [&key] (guint first, guint last) { return key.keyval >= first && key.keyval <= last; };

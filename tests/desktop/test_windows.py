@@ -344,6 +344,10 @@ class Windows(ProgramCase):
         empty = self.desktop.picture(*hint)
         self.desktop.type("Abc1")
         self.expect(lambda: self.desktop.picture(*hint) != empty, "the page didn't get it")
+        self.desktop.key("ctrl+z")
+        self.expect_equal(lambda: self.desktop.picture(*hint), empty, "it isn't taken back")
+        self.desktop.key("ctrl+shift+z")
+        self.expect(lambda: self.desktop.picture(*hint) != empty, "it doesn't come back")
         self.use_main_window()                           # with the mouse over the page then
         self.desktop.move(x + 200, y + 120)
         time.sleep(0.7)                                  # the caret goes
