@@ -12,9 +12,12 @@ FilmScreen::FilmScreen (WebKitWebView* pageView, GtkWidget* pageWindow, Program&
     keepInFrontAfterClicks (GTK_WIDGET (view));
     keepInFrontAfterClicks (window);
 
-    // On a busy machine, both clicks of a double click may come before the film fills the screen: see isRestOfDoubleClick.
+    // The first script: on a busy machine, both clicks of a double click may come before the film fills the screen, see isRestOfDoubleClick.
+    // The second one: when the knob of a playing film is dragged to the end, the engine never finishes that, and the next click on the
+    // time line would leave the knob there.
     auto* script = webkit_user_script_new_for_world ("let before; addEventListener ('click', event => { const film = document.webkitFullscreenElement;"
-                                                     "if (event.detail > 1 && film != before) event.stopImmediatePropagation(); before = film }, true)",
+                                                     "if (event.detail > 1 && film != before) event.stopImmediatePropagation(); before = film }, true);"
+                                                     "addEventListener ('ended', event => { if (event.target.seeking) event.target.currentTime -= 0.1 }, true)",
                                                      WEBKIT_USER_CONTENT_INJECT_TOP_FRAME, WEBKIT_USER_SCRIPT_INJECT_AT_DOCUMENT_START, "film", nullptr, nullptr);
     webkit_user_content_manager_add_script (webkit_web_view_get_user_content_manager (view), script);
     webkit_user_script_unref (script);

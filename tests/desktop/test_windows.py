@@ -445,12 +445,15 @@ class Lessons(ProgramCase):
             self.desktop.xdotool("sleep", 1, "mousemove", left + 42, top + 196, "sleep", 1, "mousedown", 1, "sleep", 0.1,
                                  "mousemove", left + 43, top + 196, "mouseup", 1, *more)   # no hand holds it quite still
 
-        def fill_screen():
+        def play():
             self.expect(lambda: colour(250, 60) != colour(250, 500), "no lessons")
             before = self.desktop.picture(*title)
             self.desktop.click(left + 60, top + next(lessons))
             self.expect(lambda: self.desktop.picture(*title) != before, "the other title")
             self.expect(lambda: colour(100, 230) == "12121A", "no film")
+
+        def fill_screen():
+            play()
             press_button("sleep", 0.1, "click", 1)       # by a double click
             self.expect_keys(full_screen)
 
@@ -459,6 +462,13 @@ class Lessons(ProgramCase):
             subprocess.run(["pkill", signal, "-P", host, "WebKitWebProc"], check=True)
             return host
 
+        play()
+        self.expect(lambda: self.desktop.picture(left + 24, top + 586, 1, 1)[2] > 200, "it doesn't play")
+        self.desktop.glide(left + 300, top + 300, left + 300, top + 567)         # to the time line
+        self.desktop.drag(left + 300, top + 567, left + 700, top + 567)          # past its end
+        time.sleep(1)
+        self.desktop.click(left + 400, top + 567)
+        self.expect(lambda: max(self.desktop.picture(left + 394, top + 560, 30, 1)) > 200, "the knob stays at the end")
         fill_screen()
         signal_page("-KILL")                             # the page breaks down
         self.expect_keys(recorded)
