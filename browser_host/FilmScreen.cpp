@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include <gdk/gdkx.h>
+
 #include "browser_host/Signals.h"
 
 namespace host
@@ -16,7 +18,7 @@ FilmScreen::FilmScreen (WebKitWebView* pageView, GtkWidget* pageWindow, Program&
     // The second one: when the knob of a playing film is dragged to the end, the engine never finishes that, and the next click on the
     // time line would leave the knob there.
     auto* script = webkit_user_script_new_for_world ("let before; addEventListener ('click', event => { const film = document.webkitFullscreenElement;"
-                                                     "if (event.detail > 1 && film != before) event.stopImmediatePropagation(); before = film }, true);"
+                                                     "if (event.detail > 1 && film != before) event.stopImmediatePropagation(); else before = film }, true);"
                                                      "addEventListener ('ended', event => { if (event.target.seeking) event.target.currentTime -= 0.1 }, true)",
                                                      WEBKIT_USER_CONTENT_INJECT_TOP_FRAME, WEBKIT_USER_SCRIPT_INJECT_AT_DOCUMENT_START, "film", nullptr, nullptr);
     webkit_user_content_manager_add_script (webkit_web_view_get_user_content_manager (view), script);
@@ -38,6 +40,8 @@ bool FilmScreen::open()
     connect<&FilmScreen::stateChanged> (screen, "window-state-event", this);
     connect<&FilmScreen::closeRequested> (screen, "delete-event", this);
     connect<&FilmScreen::keyPressed> (screen, "key-press-event", this);
+    connect<&FilmScreen::appeared> (screen, "map-event", this);
+    connect<&FilmScreen::keysLost> (screen, "focus-out-event", this);
     keepInFrontAfterClicks (screen);
     // As large as it will be: on a busy machine, the engine takes seconds to follow a new size while its accelerated painting begins.
     GdkRectangle place;
@@ -57,16 +61,32 @@ bool FilmScreen::open()
 void FilmScreen::comeForward()
 {
     if (screen != nullptr)
-        gtk_window_present (GTK_WINDOW (screen));
+        gtk_window_present_with_time (GTK_WINDOW (screen), gdk_x11_get_server_time (gtk_widget_get_window (screen)));
 }
 
-// Who comes back to the page's window while the film fills the screen would find it empty. But just after the film has come, it is the second
-// half of a double click on its button that has brought that window forward.
+// Who comes back to the page's window while the film fills the screen would find it empty. But just after the film has come, it is the rest
+// of a double or triple click on its button that has brought that window forward.
 void FilmScreen::windowInFront()
 {
-    if (g_get_monotonic_time() - openedAt > G_TIME_SPAN_SECOND / 2)
+    if (! hasJustCome())
         leave();
 }
+
+bool FilmScreen::appeared (GdkEvent*)
+{
+    openedAt = g_get_monotonic_time();
+    comeForward();                                       // a busy window manager may have put it behind the window that was clicked meanwhile
+    return false;
+}
+
+bool FilmScreen::keysLost (GdkEventFocus*)
+{
+    if (hasJustCome())
+        comeForward();
+    return false;
+}
+
+bool FilmScreen::hasJustCome() const { return g_get_monotonic_time() - openedAt < G_TIME_SPAN_SECOND / 2; }
 
 // The page may hang, so nothing waits for it. When a film leaves before the engine has quite finished letting it fill the screen, the engine
 // goes on waiting for that, and the film's button does nothing any more. Only a pause ends that waiting.
@@ -147,13 +167,16 @@ bool FilmScreen::released (GdkEventButton* release)
     return false;
 }
 
-// The click that lets a film fill the screen brings something else under the mouse, where a second one would stop the film.
+// The click that lets a film fill the screen brings something else under the mouse, where a second or third one would stop the film.
 bool FilmScreen::isRestOfDoubleClick (const GdkEventButton& press)
 {
     guint longest = 0;
     g_object_get (gtk_settings_get_default(), "gtk-double-click-time", &longest, nullptr);
     const bool isSoon = press.time - std::exchange (lastPress, press.time) < longest;
     auto* place = gtk_widget_get_parent (GTK_WIDGET (view));
-    return std::exchange (pressedIn, place) != place && isSoon;
+    if (pressedIn != place && isSoon)
+        return true;                                     // and so is the next one, if that is soon, too
+    pressedIn = place;
+    return false;
 }
 }

@@ -26,6 +26,9 @@ private:
     void leave();                                        // the page goes back to its place, and its film out of the full screen
     bool stateChanged (GdkEventWindowState* event);
     bool keyPressed (GdkEventKey* key);
+    bool appeared (GdkEvent* event);
+    bool keysLost (GdkEventFocus* event);
+    bool hasJustCome() const;
     bool closeRequested (GdkEvent* event);
     bool released (GdkEventButton* release);
     void keepInFrontAfterClicks (GtkWidget* widget);
@@ -36,7 +39,7 @@ private:
     Program& program;
     GtkWidget* screen = nullptr;                         // the film's window, while it fills the screen,
     gint64 openedAt = 0;                                 // and since when, in microseconds
-    const GtkWidget* pressedIn = nullptr;                // the view's window at the latest press of a mouse button,
-    guint32 lastPress = 0;                               // and when that was
+    const GtkWidget* pressedIn = nullptr;                // the view's window at the latest press that counted,
+    guint32 lastPress = 0;                               // and when the latest of all was
 };
 }

@@ -439,6 +439,7 @@ class Lessons(ProgramCase):
 
         lessons = itertools.cycle((60, 110))             # in turn: the film before would pass for the chosen one until that is there
         title = (left + 20, top + 150, 100, 20)
+        more_clicks = itertools.cycle((1, 2))
 
         def press_button(*more):
             self.desktop.move(left + 300, top + 300)     # which brings the buttons in sight
@@ -454,7 +455,7 @@ class Lessons(ProgramCase):
 
         def fill_screen():
             play()
-            press_button("sleep", 0.1, "click", 1)       # by a double click
+            press_button("sleep", 0.1, "click", "--repeat", next(more_clicks), "--delay", 130, 1)    # by a double or triple click
             self.expect_keys(full_screen)
 
         def signal_page(signal, host=None):
