@@ -6,6 +6,7 @@
 #include "QZ_Common/Securities.h"
 #include "QZ_Common/UserManager.h"
 #include "constants/Product.h"
+#include "platform/desktop_windows/DesktopWindows.h"
 #include "shell/framework/Analysis.h"
 #include "shell/framework/MainContent.h"
 #include "shell/framework/PageCommands.h"
@@ -148,7 +149,10 @@ void Web_Component::hostMessageArrived (const HostMessage& message)
         market.forget();
     }
     else if (message.text == "OnLoadShown")
+    {
         pageShown();
+        platform::DesktopWindows::pageShown (*this);
+    }
     else if (message.text == "juceBack")
         leave();
     else if (! message.text.startsWith ("OnLoad") && message.text != "HWND")

@@ -31,7 +31,7 @@ public:
     static void raise (juce::Component& window);         // a window that the window manager leaves alone; it gets no keys
     static void keepUncovered (juce::Component& window); // by the program's other windows, also when they are clicked
     static void pageClicked (const juce::Component& page, juce::uint32 time);    // a web page in one of the windows, whose clicks aren't heard here
-    static void pageShown (const juce::Component& page);                         // one that has the keyboard
+    static void pageShown (const juce::Component& page);                         // in a window that may have the keyboard
     static void letFilmCover (const juce::Component& page, bool isRunning);      // while a film of the page fills the screen, its window isn't kept on top
     static void ignoreRestOfDoubleClick();               // after a click that has done all, or has brought something else under the mouse
     static bool isOpen (const juce::Component& component);       // its window is on the screen; isVisible() is true a moment earlier
