@@ -30,11 +30,11 @@ private:
     void tellNothingFound();
     void closeLists();
 
+    juce::Label notFound;                                // first: the field gives the keyboard away when it goes, and that hides this note
     CSearchEditor editor;
     CFormulaDrawButton button;
     juce::StringArray matches;
     juce::String lastText;
     std::unique_ptr<Matches> model;
     juce::ListBox list;
-    juce::Label notFound;
 };
