@@ -6,7 +6,7 @@ from program_case import MENU, ProgramCase
 
 WIDTH, HEIGHT = ProgramCase.width, ProgramCase.height
 TABS, LIST, CLOCK = 75, (0, 120, 600, 500), (WIDTH - 122, HEIGHT - 24, 110, 24)
-SELECTED_TAB, MENU_ENTRY, ENTRY_ON, UNDERLINE = "1D1F23", "169DFF", "1478C8", "169DFF"
+SELECTED_TAB, MENU_ENTRY, ENTRY_ON, UNDERLINE, MARKED_ROW = "1D1F23", "169DFF", "1478C8", "169DFF", "15354B"
 WARNING = (0xFF, 0x2D, 0x4B)
 
 
@@ -222,7 +222,7 @@ class Strategies(ProgramCase):
         self.expect(lambda: bytes.fromhex(UNDERLINE) in self.desktop.picture(WIDTH // 2, HEIGHT // 2, 1, row_height), "another row is underlined")
         self.desktop.click(1316, 41)                     # 策略精选, whose first button shows an introduction
         self.expect(lambda: not self.registered("IMinStock"), "the home page is still there")
-        self.expect(lambda: len(set(self.desktop.picture(200, 220, 300, 250))) > 50, "no shares below the titles")
+        self.expect(lambda: self.desktop.colour(1200, 201) == MARKED_ROW, "no marked share below the titles")
         self.desktop.key("Return")
         self.expect(lambda: any(not code.startswith(("SH000", "SZ399")) for code in self.registered("IMinStock")), "no share")
         self.assertIsNone(self.desktop.window("策略介绍"))
