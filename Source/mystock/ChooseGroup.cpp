@@ -40,7 +40,6 @@ ChooseBlockPanel::ChooseBlockPanel()
 
     editor.setInputFilter (new CInputMyStockBlockFilter, true);          // the editor owns it
     editor.setFont (makeYaHeiFont (16.0f));
-    editor.setJustification (juce::Justification::centredLeft);
     editor.setColour (juce::TextEditor::backgroundColourId, juce::Colours::white);
     editor.setColour (juce::TextEditor::textColourId, juce::Colour (textColour));
     editor.setColour (juce::CaretComponent::caretColourId, juce::Colour (textColour));

@@ -44,7 +44,6 @@ CRenameMyStockBlock::CRenameMyStockBlock (const juce::String& oldName, std::func
     editor.setColour (juce::TextEditor::outlineColourId, juce::Colour (outline));
     editor.setColour (juce::TextEditor::focusedOutlineColourId, juce::Colour (focusedOutline));
     editor.setFont (makeYaHeiFont (16.0f));
-    editor.setJustification (juce::Justification::centredLeft);
     editor.setText (oldName, false);
     editor.setInputFilter (new CInputMyStockBlockFilter, true);          // the editor owns it
     editor.setEscapeAndReturnKeysConsumed (false);       // Escape closes the dialog

@@ -62,7 +62,6 @@ CMyStockTabBarComponent::CMyStockTabBarComponent (TabBarListener* pageListener, 
     addStockButton->setVisible (withAddButton);
 
     nameEditor.setInputFilter (new CInputMyStockBlockFilter, true);      // the editor owns it
-    nameEditor.setFont (makeYaHeiFont (18.0f));
     nameEditor.setJustification (juce::Justification::centred);
     nameEditor.setBorder ({});
     nameEditor.setIndents (2, 0);

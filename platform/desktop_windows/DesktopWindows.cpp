@@ -198,9 +198,11 @@ struct DesktopWindows::Watch
     // Elsewhere each one counts: a line drawn by hand goes through all of them.
     static bool isOutdated (::Display* display, const XEvent& event)
     {
+        if (event.type != MotionNotify)
+            return false;
         const auto* part = juce::Desktop::getInstance().getMainMouseSource().getComponentUnderMouse();
         const bool isEdge = dynamic_cast<const juce::ResizableBorderComponent*> (part) != nullptr || dynamic_cast<const juce::ResizableCornerComponent*> (part) != nullptr;
-        if (event.type != MotionNotify || ! isEdge || XEventsQueued (display, QueuedAfterReading) == 0)
+        if (! isEdge || XEventsQueued (display, QueuedAfterReading) == 0)
             return false;
         XEvent next;
         XPeekEvent (display, &next);
