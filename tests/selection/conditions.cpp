@@ -455,6 +455,32 @@ TEST_F (Selections, WhoSavesACombinationTypesItsName)
     EXPECT_TRUE (waitUntil ([&] { return callOut == nullptr; }));
 }
 
+TEST_F (Selections, TheBoxOfAConditionStandsBesideItsRow)
+{
+    CConditionStock panel (store);
+    panel.setBounds (50, 50, 200, 600);
+    panel.addToDesktop (0);
+    panel.setVisible (true);
+    panel.restoreSelection ({ "盈利"_s, true, "每股收益"_s });
+    runMessageLoop (50);                                 // until the rows have their places
+    auto& tree = getChild<CTreeList> (panel);
+    const auto row = panel.getLocalArea (&tree, tree.getSelectedItem (0)->getItemPosition (true)).getCentre();
+    auto time = juce::Time::currentTimeMillis();
+    const auto click = [&]
+    {
+        time += 2000;                                    // no double click
+        juce::Desktop::setMousePosition (panel.localPointToGlobal (row));
+        for (const int held : { 1, 0 })
+            panel.getPeer()->handleMouseEvent (juce::MouseInputSource::InputSourceType::mouse, row.toFloat(), held != 0 ? juce::ModifierKeys::leftButtonModifier : 0, 0, 0, time);
+        return juce::ModalComponentManager::getInstance()->getModalComponent (0);
+    };
+    const auto* box = click();
+    ASSERT_NE (box, nullptr);
+    EXPECT_NEAR (box->getScreenY() + box->getHeight() / 5, panel.localPointToGlobal (row).y, 10);
+    click();
+    EXPECT_TRUE (waitUntil ([] { return juce::ModalComponentManager::getInstance()->getNumModalComponents() == 0; })) << "as a click on what opened it does";
+}
+
 TEST_F (Selections, ReturnOpensTheMarkedCondition)
 {
     auto panel = std::make_unique<CConditionStock> (store);

@@ -99,7 +99,7 @@ void CConditionStock::select (const juce::String& group, const juce::String& ent
 }
 
 //======================================================================================================================
-void CConditionStock::itemClicked (const juce::MouseEvent& event, CTreeListItem& item) { choose (item, event.getScreenY(), event.mods.isPopupMenu()); }
+void CConditionStock::itemClicked (const juce::MouseEvent& event, CTreeListItem& item) { choose (item, event.mods.isPopupMenu()); }
 
 // Return opens the marked condition; on a group, the tree itself has taken the key.
 bool CConditionStock::keyPressed (const juce::KeyPress& key)
@@ -107,11 +107,11 @@ bool CConditionStock::keyPressed (const juce::KeyPress& key)
     auto* item = dynamic_cast<CTreeListItem*> (tree.getSelectedItem (0));
     if (item == nullptr || key != juce::KeyPress (juce::KeyPress::returnKey))
         return false;
-    choose (*item, tree.getScreenY() + item->getItemPosition (true).getCentreY(), false);
+    choose (*item, false);
     return true;
 }
 
-void CConditionStock::choose (const CTreeListItem& item, int screenY, bool wantsMenu)
+void CConditionStock::choose (const CTreeListItem& item, bool wantsMenu)
 {
     tip = nullptr;
     const auto key = item.getExtra().toString();
@@ -130,7 +130,7 @@ void CConditionStock::choose (const CTreeListItem& item, int screenY, bool wants
         else if (isCombinationGroup (groupKey))
             runCallback (onCombinationChosen, entry->second);
         else if (! entry->second.conditions.empty())
-            showParameterBox (entry->second.conditions.front(), screenY);
+            showParameterBox (entry->second.conditions.front(), tree.getScreenY() + item.getItemPosition (true).getY());
         return;
     }
 }
@@ -155,7 +155,7 @@ void CConditionStock::showEntryMenu (const juce::String& key)
     });
 }
 
-void CConditionStock::showParameterBox (const st_condition& condition, int screenY)
+void CConditionStock::showParameterBox (const st_condition& condition, int rowTop)
 {
     auto box = std::make_unique<CParameterSetBox> (condition);
     box->onResult = [self = SafePointer (this)] (bool confirmed, const st_condition& edited)
@@ -168,8 +168,6 @@ void CConditionStock::showParameterBox (const st_condition& condition, int scree
             runCallback (self->onConditionChosen, edited);
     };
     const auto area = tree.getScreenBounds();
-    const int scrolled = tree.getViewport()->getViewPositionY();
-    const int rowTop = screenY - (screenY - area.getY() + scrolled) % tree.rowHeight;
     parameterCallOut = CFixDockCallOutBox::launch (std::move (box), { .target = area.withTop (rowTop).withHeight (tree.rowHeight), .placement = rowTop >= area.getCentreY() ? 1 : 0,
                                                                      .fill = findColour (skin::selection::dialog), .outline = findColour (skin::selection::dialogOutline), .inset = 16 });
 }

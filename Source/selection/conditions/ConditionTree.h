@@ -31,8 +31,8 @@ public:
 private:
     void build();
     void select (const juce::String& group, const juce::String& entry, bool open);           // empty entry: the group itself
-    void choose (const CTreeListItem& item, int screenY, bool wantsMenu);
-    void showParameterBox (const st_condition& condition, int screenY);
+    void choose (const CTreeListItem& item, bool wantsMenu);
+    void showParameterBox (const st_condition& condition, int rowTop);           // on the screen
     void showEntryMenu (const juce::String& key);
     void itemClicked (const juce::MouseEvent& event, CTreeListItem& item) override;
     void itemUnderMouseChanged() override;
