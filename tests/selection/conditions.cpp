@@ -396,6 +396,10 @@ TEST_F (Selections, MatchesOfTheChooserGoWhenTheUserGoesOn)
     EXPECT_TRUE (matches.isVisible());
     getChild<juce::Button> (chooser, [] (auto& button) { return button.getButtonText() == "地区板块"_s; }).grabKeyboardFocus();
     EXPECT_FALSE (matches.isVisible()) << "it lies over the names of the pages";
+    editor.grabKeyboardFocus();
+    editor.selectAll();
+    editor.insertTextAtCaret ("yh");
+    EXPECT_TRUE (waitUntil ([&] { return matches.isVisible(); })) << "the same text, typed once more";
 }
 
 TEST_F (Selections, WhoChoosesAComparisonGoesOnWithItsValue)

@@ -41,7 +41,11 @@ CBlockLookComponent::CBlockLookComponent()
     editor.setTextToShowWhenEmpty ("搜索板块"_s, juce::Colour (0xffcccccc));
     editor.keepsHint = true;
     editor.listener = this;
-    editor.onTextChange = [this] { search(); };
+    editor.onTextChange = [this]
+    {
+        if (editor.getText() != searchedText || ! list.isVisible())              // the same text may be typed once more
+            search();
+    };
     addAndMakeVisible (editor);
 
     note.setColour (juce::Label::backgroundColourId, juce::Colours::white);
@@ -69,10 +73,9 @@ void CBlockLookComponent::resized() { editor.setBounds (getLocalBounds()); }
 
 void CBlockLookComponent::search()
 {
-    if (std::exchange (searchedText, editor.getText()) == editor.getText())
-        return;
+    searchedText = editor.getText();
     matches.clear();
-    if (const auto text = toSearchText (editor.getText()); text.isNotEmpty())
+    if (const auto text = toSearchText (searchedText); text.isNotEmpty())
         v1::QZdata_SpiritChange (text.toStdString(), maxMatches, [this] (const std::vector<v1::ObjInfo>& found) { matches = found; }, blocksOnly);
     showMatches();
 }
@@ -122,7 +125,8 @@ void CBlockLookComponent::editorFocusLost()
 
 void CBlockLookComponent::editorKeyPressed (const juce::KeyPress& key)
 {
-    search();                                            // the toolkit tells new text a moment later: the key means its matches
+    if (editor.getText() != searchedText)
+        search();                                        // the toolkit tells new text a moment later: the key means its matches
     if (matches.empty() && key.isKeyCode (juce::KeyPress::returnKey))
         editor.selectAll();                              // the next name is typed over this one
     const int count = getNumRows(), row = list.getSelectedRow();
