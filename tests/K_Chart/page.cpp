@@ -457,10 +457,11 @@ TEST_F (KChartTest, sharesTheMouseWithItsDrawings)
         return chart->getStockCode();
     };
     EXPECT_EQ (turnWheel (left), "SH600009") << "something is being marked";
+    palette.setVisible (true);
     palette.pressTool (5);
     click (onLine, left);
     EXPECT_EQ (turnWheel (0), "SH600009") << "the drawing lacks a point";
-    chart->getPricePane().getDrawings()->deselect();
+    palette.setVisible (false);                          // as by Escape
     EXPECT_NE (turnWheel (0), "SH600009");
 }
 

@@ -329,6 +329,8 @@ void CDrawLineTools::visibilityChanged()
 {
     if (isVisible())
         return;
+    if (target != nullptr && target->isPlacingLine())
+        target->deselect();                              // the wheel would go on waiting for the next point
     releaseTool();
     closeBrush();
 }
