@@ -5,6 +5,7 @@
 #include "QZ_Common/BeijingTime.h"
 #include "QZ_Common/Text.h"
 #include "constants/Literals.h"
+#include "widgets/ClickedOnce.h"
 #include "widgets/Fonts.h"
 #include "widgets/LookAndFeels.h"
 #include "widgets/SkinColourIds.h"
@@ -180,7 +181,7 @@ void NorthChart::mouseExit (const juce::MouseEvent&)
 
 void NorthChart::mouseDoubleClick (const juce::MouseEvent& event)
 {
-    if (event.mods.isLeftButtonDown() && event.getNumberOfClicks() != 3)         // a third click would undo what the second does
+    if (event.mods.isLeftButtonDown() && ! isThirdClick (event))
         showCross (! cross.isVisible());
 }
 

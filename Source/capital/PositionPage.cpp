@@ -3,6 +3,7 @@
 #include "QZ_Common/Json.h"
 #include "constants/Literals.h"
 #include "widgets/Calendar.h"
+#include "widgets/ClickedOnce.h"
 #include "widgets/Fonts.h"
 #include "widgets/Placeholders.h"
 #include "widgets/SkinColourIds.h"
@@ -191,7 +192,7 @@ void Position_K::mouseDoubleClick (const juce::MouseEvent& event)
     const auto inChart = (event.getPosition() - chart.getPosition() - chart.getChartArea().getPosition()).toFloat();
     if (! event.mods.isLeftButtonDown() || ! chart.getBounds().contains (event.getPosition()) || chart.getView().indexAt (inChart, true) < 0)
         return;
-    if (event.getNumberOfClicks() == 3 || hideCursor())  // a third click would undo what the second does
+    if (isThirdClick (event) || hideCursor())
         return;
     cursor.setVisible (true);
     cursor.toFront (false);

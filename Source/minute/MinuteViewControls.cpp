@@ -4,6 +4,7 @@
 #include "QZ_Common/UsageRecords.h"
 #include "shell/framework/BaseContent.h"
 #include "shell/framework/PageCommands.h"
+#include "widgets/ClickedOnce.h"
 #include "widgets/Dialogs.h"
 
 namespace
@@ -165,7 +166,7 @@ void MinuteView::hideHover()
 
 void MinuteView::mouseDoubleClick (const juce::MouseEvent& event)
 {
-    if (event.mods.isLeftButtonDown() && event.getNumberOfClicks() != 3)         // a third click would undo what the second does
+    if (event.mods.isLeftButtonDown() && ! isThirdClick (event))
         showCrossHair (! isCrossHairOn());
 }
 

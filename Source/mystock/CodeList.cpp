@@ -4,6 +4,7 @@
 #include "mystock/MyStockManager.h"
 #include "mystock/SearchHistory.h"
 #include "shell/framework/WatchListActions.h"
+#include "widgets/ClickedOnce.h"
 #include "widgets/Fonts.h"
 
 namespace
@@ -84,7 +85,7 @@ void CCodeList::listBoxItemClicked (int row, const juce::MouseEvent& event)
 
 void CCodeList::listBoxItemDoubleClicked (int row, const juce::MouseEvent& event)
 {
-    if (event.x <= actionX && event.getNumberOfClicks() != 3)                    // a third click would undo what the second does
+    if (event.x <= actionX && ! isThirdClick (event))
         toggle (row);
 }
 

@@ -4,6 +4,7 @@
 #include "shell/NavigationData.h"
 #include "widgets/Bubble.h"
 #include "widgets/Buttons.h"
+#include "widgets/ClickedOnce.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
@@ -32,7 +33,7 @@ public:
 
     void listBoxItemDoubleClicked (int, const juce::MouseEvent& event) override
     {
-        if (event.getNumberOfClicks() != 3)              // a third click would move the next entry, too
+        if (! isThirdClick (event))
             doubleClicked();
     }
 

@@ -185,6 +185,28 @@ TEST_F (LookButtons, TheCrossOfACaptionShowsRightUnderTheMouse)
     EXPECT_TRUE (cross->isVisible());
 }
 
+TEST_F (LookButtons, EachOfSeveralDoubleClicksCountsButNoThirdClick)
+{
+    struct Part final : juce::Component
+    {
+        void mouseDoubleClick (const juce::MouseEvent& event) override { done += isThirdClick (event) ? 0 : 1; }
+        int done = 0;
+    };
+    const platform::DesktopWindows windows;
+    for (const auto& [gap, pause] : { std::pair (120, 120), { 240, 370 }, { 120, 580 } })    // milliseconds within a double click, and to the next one
+    {
+        Part part;
+        part.setSize (60, 20);
+        part.addToDesktop (0);
+        part.setVisible (true);
+        for (int click = 1; click <= 6; ++click)
+        {
+            sendClick (part, { 5, 5 }, (click - 1) / 2 * (gap + pause) + (click - 1) % 2 * gap);
+            EXPECT_EQ (part.done, click / 2) << gap << " ms, click " << click;
+        }
+    }
+}
+
 TEST_F (LookButtons, ADoubleClickIsOneClick)
 {
     const platform::DesktopWindows windows;

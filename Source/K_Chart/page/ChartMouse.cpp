@@ -2,6 +2,7 @@
 
 #include "K_Chart/drawing/LineManager.h"
 #include "K_Chart/page/KChart.h"
+#include "widgets/ClickedOnce.h"
 
 ChartMouse::ChartMouse (QZ_KChart& owner, ChartMenus& chartMenus) : chart (owner), menus (chartMenus)
 {
@@ -109,7 +110,7 @@ void ChartMouse::mouseDoubleClick (const juce::MouseEvent& event)
     const auto position = event.getEventRelativeTo (&chart).position;
     if (isForDrawings (event) || ! event.mods.isLeftButtonDown() || ! chart.getCursor().getArea().toFloat().contains (position))
         return;
-    if (event.getNumberOfClicks() == 3)                  // it would undo what the second one has done
+    if (isThirdClick (event))
         return;
     if (chart.getForm() == QZ_KChart::Form::indices)
         return toggleCrossHair();
