@@ -157,6 +157,8 @@ public:
         viewport.setViewedComponent (&list, false);
         viewport.setScrollBarsShown (true, false);
         viewport.setScrollBarThickness (12);
+        for (auto* part : std::initializer_list<juce::Component*> { this, &viewport, &viewport.getVerticalScrollBar(), &list })
+            part->setMouseClickGrabsKeyboardFocus (false);         // it would go to a choice out of sight
         addAndMakeVisible (viewport);
         for (auto [button, on] : { std::pair { &all, true }, { &none, false } })
         {

@@ -114,6 +114,8 @@ class WatchLists(ProgramCase):
             self.expect_keys(EXPORT)
             if name != file:
                 self.desktop.click_in(EXPORT, 235, 426)  # 上一步
+        for y in (340, 120):                             # the columns' scroll bar: down, and up again
+            self.desktop.click_in(EXPORT, 375, y)
         self.desktop.click_in(EXPORT, 51, 165)           # 最新
         self.desktop.key("Return")
         self.expect(file.exists, "the file with the typed name")
