@@ -71,7 +71,6 @@ public:
         type.addItem ("Excel文件"_s, 1);
         type.addItem ("txt文件"_s, 2);
         type.setSelectedId (1, juce::dontSendNotification);
-        type.onChange = [this] { path.grabKeyboardFocus(); };    // Return goes on after this choice, too
         for (auto* child : std::initializer_list<juce::Component*> { &path, &browse, &type })
             addAndMakeVisible (child);
     }
@@ -109,6 +108,12 @@ public:
     }
 
 private:
+    struct FileType final : juce::ComboBox
+    {
+        // Return goes on instead of opening the choice once more.
+        bool keyPressed (const juce::KeyPress& key) override { return key != juce::KeyPress::returnKey && ComboBox::keyPressed (key); }
+    };
+
     // The chosen type decides on the file's ending.
     static juce::String withoutEnding (const juce::String& path)
     {
@@ -129,7 +134,7 @@ private:
     std::unique_ptr<platform::FileDialog> fileDialog;
     CCustomTextEditor path;
     CHvButton browse { "浏览"_s };
-    juce::ComboBox type;
+    FileType type;
 };
 
 //======================================================================================================================

@@ -108,6 +108,10 @@ class WatchLists(ProgramCase):
         for name in (file.with_name("other"), file):
             self.desktop.key("ctrl+a")
             self.desktop.type(name)
+            left, top, *_ = self.desktop.window(EXPORT)
+            self.desktop.click(left + 200, top + 230)    # the file's type,
+            self.choose(left + 200, top + 260)           # which stays as it was
+            self.expect_keys(EXPORT)
             self.desktop.key("Return")
             self.expect_keys("提示")
             self.desktop.key("Return")                   # to create it
