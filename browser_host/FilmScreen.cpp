@@ -54,6 +54,7 @@ bool FilmScreen::open()
     moveView (screen);
     gtk_widget_show (screen);
     openedAt = g_get_monotonic_time();
+    isExpected = true;
     program.tell ("qzFilm=1");
     return false;
 }
@@ -74,6 +75,8 @@ void FilmScreen::windowInFront()
 
 bool FilmScreen::appeared (GdkEvent*)
 {
+    if (! std::exchange (isExpected, false))
+        return false;                                    // the user comes past it again, on the way from one virtual desktop to another
     openedAt = g_get_monotonic_time();
     comeForward();                                       // a busy window manager may have put it behind the window that was clicked meanwhile
     return false;

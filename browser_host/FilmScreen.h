@@ -38,7 +38,8 @@ private:
     GtkWidget* const window;
     Program& program;
     GtkWidget* screen = nullptr;                         // the film's window, while it fills the screen,
-    gint64 openedAt = 0;                                 // and since when, in microseconds
+    gint64 openedAt = 0;                                 // and since when, in microseconds,
+    bool isExpected = false;                             // or whether it is still to appear
     const GtkWidget* pressedIn = nullptr;                // the view's window at the latest press that counted,
     guint32 lastPress = 0;                               // and when the latest of all was
 };

@@ -488,6 +488,13 @@ class Lessons(ProgramCase):
         self.expect(lambda: b"_ABOVE" in subprocess.run(state, env=self.desktop.environment(), capture_output=True).stdout, "it is no longer pinned")
 
         fill_screen()
+        film = self.desktop.xdotool("getactivewindow")
+        for desktop, seconds in ((1, 1), (0, 0.2), (1, 0.5)):    # past it, on the way to another virtual desktop
+            self.desktop.xdotool("set_desktop", desktop)
+            time.sleep(seconds)
+        state[2] = film
+        self.assertNotIn(b"ATTENTION", subprocess.run(state, env=self.desktop.environment(), capture_output=True).stdout, "it wants to come along")
+        self.desktop.xdotool("set_desktop", 0)
         window = self.minimise(recorded)
         self.desktop.key("Escape")
         self.expect_gone(full_screen)
