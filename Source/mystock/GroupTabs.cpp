@@ -250,6 +250,8 @@ void CMyStockTabBarComponent::RightClicks::mouseUp (const juce::MouseEvent& even
     isPressed = false;                                   // the clicked tab has heard of it before
     if (! event.mods.isPopupMenu() || event.source.hasMovedSignificantlySincePressed())          // however long it was held
         return;
+    if (event.eventComponent == &owner.nameEditor)
+        return;                                          // it has a menu of its own
     const auto place = event.getEventRelativeTo (&owner).getPosition();
     for (int i = 0; i < owner.getNumTabs(); ++i)
         if (owner.isGroupTab (i) && owner.getTabBounds (i).contains (place))

@@ -103,6 +103,23 @@ TEST_F (Page, ComesBackAsItWasLeft)
     page->removeFromDesktop();
 }
 
+TEST_F (Page, ANameBeingTypedHasNoMenuButThatOfItsField)
+{
+    open();
+    page->addToDesktop (0);
+    getChild<juce::Button> (tabs(), [] (auto& button) { return button.isVisible() && button.getButtonText().isEmpty(); }).onClick();             // +
+    clickOnScreen (getChild<juce::TextEditor> (tabs(), [] (auto& name) { return name.isVisible(); }), juce::ModifierKeys::rightButtonModifier);
+    int menus = 0;
+    juce::MessageManager::callAsync ([&]
+    {
+        menus = juce::ModalComponentManager::getInstance()->getNumModalComponents();
+        juce::PopupMenu::dismissAllActiveMenus();
+    });
+    EXPECT_TRUE (waitUntil ([&] { return menus > 0; }));
+    EXPECT_EQ (menus, 1);
+    page->removeFromDesktop();
+}
+
 TEST_F (Page, TabsAndListChangeTogether)
 {
     open();
