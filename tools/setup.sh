@@ -4,7 +4,7 @@ packages=(build-essential cmake ninja-build pkg-config python3
     libfreetype-dev libfontconfig-dev libpng-dev libjpeg-dev libgdk-pixbuf-2.0-dev libx11-dev libxext-dev libxtst-dev libxdamage-dev libxfixes-dev libxrender-dev libvncserver-dev libxrandr-dev libxinerama-dev libxcursor-dev libasound2-dev libwebkit2gtk-4.1-dev
     libtesseract-dev tesseract-ocr-chi-sim libfreexl-dev
     fonts-wqy-microhei fonts-arphic-uming fonts-arphic-ukai)
-test_packages=(libgtest-dev libgmock-dev libxcb-imdkit-dev xvfb xauth openbox metacity xdotool imagemagick x11-utils)
+test_packages=(libgtest-dev libgmock-dev libxcb-imdkit-dev xvfb xauth openbox metacity xdotool imagemagick x11-utils x11-xserver-utils)
 
 install_packages()
 {

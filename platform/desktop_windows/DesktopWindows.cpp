@@ -427,7 +427,7 @@ struct DesktopWindows::Watch
         auto* peer = findPeer (window);
         if (peer == nullptr || (hints->flags & USPosition) == 0)
             return;
-        addLimits (*peer, *hints);
+        instance->places.addLimits (*peer, *hints);
         XSetWMNormalHints (display, window, hints);
     } };
 

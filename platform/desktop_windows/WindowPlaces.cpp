@@ -80,14 +80,18 @@ static bool leavesRoom (const juce::ComponentBoundsConstrainer& limits)
     });
 }
 
-// The toolkit takes each window whose title bar it paints for one of fixed size.
-void addLimits (juce::ComponentPeer& peer, XSizeHints& place)
+// The toolkit takes each window whose title bar it paints for one of fixed size. A maximised one has no limits: some window managers would leave
+// it larger than a smaller screen that comes.
+void WindowPlaces::addLimits (juce::ComponentPeer& peer, XSizeHints& place)
 {
     const auto* window = dynamic_cast<const juce::ResizableWindow*> (&peer.getComponent());
     if (window != nullptr && window->isResizable())
     {
         const auto* limits = peer.getConstrainer();
-        if (limits == nullptr || ! leavesRoom (*limits))
+        const auto& known = places[getWindow (peer)];
+        const bool keepsSize = isFollowing || known.ignoresNextMove;             // `place` has the size from before
+        const bool isMaximised = keepsSize ? known.isMaximised : fillsScreen ({ place.x, place.y, place.width, place.height });
+        if (limits == nullptr || isMaximised || ! leavesRoom (*limits))
             return;
         const auto scale = peer.getComponent().getDesktopScaleFactor();
         place.flags |= PMinSize;

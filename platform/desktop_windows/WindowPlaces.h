@@ -12,6 +12,7 @@ namespace platform
 class WindowPlaces
 {
 public:
+    void addLimits (juce::ComponentPeer& peer, XSizeHints& place);               // the sizes between which the user may resize the window
     bool willMove (Window window, juce::Rectangle<int> bounds);                  // false: the window manager sees to it
     void willMaximise (Window window, bool maximised);
     void willOpen (Window window);
@@ -34,7 +35,6 @@ private:
     bool isFollowing = false;
 };
 
-void addLimits (juce::ComponentPeer& peer, XSizeHints& place);                    // the sizes between which the user may resize the window
 void returnToScreens();                                  // after a screen has changed
 
 }

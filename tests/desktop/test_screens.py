@@ -1,5 +1,8 @@
-"""The program on a desktop with larger texts."""
+"""The program on a desktop with larger texts, and on a screen that changes."""
 import os
+import re
+import subprocess
+import time
 from pathlib import Path
 from unittest import mock
 
@@ -21,3 +24,23 @@ class LargerTexts(ProgramCase):
             left, top, *_ = self.desktop.window(MAIN)
             self.desktop.click(left + round(1.75 * 740), top + 26, times=2)
             self.expect_equal(lambda: self.desktop.window(MAIN)[2:], size, "by a double click")
+
+
+class Projectors(ProgramCase):
+    def test_the_main_window_fits_one_that_takes_the_place_of_a_larger_screen(self):
+        self.open_program()
+        self.enter_as_visitor()
+        xrandr = lambda *arguments: subprocess.run(["xrandr", *map(str, arguments)], env=self.desktop.environment(), check=True)
+        xrandr("--newmode", "projector", 40, 1024, 1030, 1040, 1100, 720, 725, 730, 750)
+        xrandr("--addmode", "screen", "projector")
+        main = self.desktop.find(f"^{re.escape(MAIN)}$")[-1]
+        screen = f"{self.width}x{self.height}"
+        for maximise in (lambda x, y: self.desktop.maximise(main), lambda x, y: self.desktop.click(x + 740, y + 15, times=2)):
+            self.desktop.maximise(main, False)
+            self.expect_equal(lambda: self.desktop.place_of(main)[2:], (1280, 768))
+            time.sleep(0.5)                              # the program hears of it a little later
+            maximise(*self.desktop.place_of(main)[:2])
+            for mode, size in ((screen, (self.width, self.height)), ("projector", (1024, 720)), (screen, (self.width, self.height))):
+                xrandr("--output", "screen", "--mode", mode)
+                self.expect_equal(lambda: self.desktop.place_of(main), (0, 0, *size), mode)
+                time.sleep(0.5)
