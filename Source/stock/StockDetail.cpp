@@ -285,7 +285,7 @@ juce::var Stock_Detail::getPageState() const
 // Clicks beside the lists at the left and right of the view give the page the keyboard, which is for the view.
 void Stock_Detail::focusGained (FocusChangeType)
 {
-    if (auto* panel = getSpeaker())
+    if (auto* panel = getSpeaker(); panel != nullptr && panel->isShowing())      // not while the view is being replaced
         panel->grabKeyboardFocus();
 }
 

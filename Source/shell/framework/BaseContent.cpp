@@ -266,8 +266,8 @@ void BaseContent::takeKeyboard()
         return;
     if (panel == nullptr || hasKeyboardFocus (true))
         grabKeyboardFocus();
-    else
-        panel->findInnermostSpeaker().grabKeyboardFocus();
+    else if (auto& speaker = panel->findInnermostSpeaker(); speaker.isShowing()) // not while it is being replaced
+        speaker.grabKeyboardFocus();
 }
 
 bool BaseContent::dispatchToActive (const juce::KeyPress& key)
