@@ -12,7 +12,7 @@ constexpr int margin = 14, fieldHeight = 30, labelHeight = 20;
 constexpr int longestName = 10;
 
 // What a number is made of, with no more decimals than the figure has. Where a typed point is refused, so are the digits behind it:
-// 80.5 becomes 80, not 805.
+// 80.5 becomes 80, not 805. A point typed twice counts once.
 struct CParamBoxCharacterRestriction : juce::TextEditor::InputFilter
 {
     explicit CParamBoxCharacterRestriction (int decimalDigits) : decimals (decimalDigits) {}
@@ -32,7 +32,7 @@ struct CParamBoxCharacterRestriction : juce::TextEditor::InputFilter
         const bool isNumber = result.lastIndexOfChar ('-') <= 0 && point == result.lastIndexOfChar ('.') && (point < 0 || result.length() - point - 1 <= decimals);
         if (isNumber && typed.isNotEmpty() && ! followsPoint)
             return typed;
-        if (followsPoint || input == ".")
+        if (followsPoint || (input == "." && ! text.substring (0, selected.getStart()).endsWithChar ('.')))
             refusedPoint = selected.getEnd();
         return editor.getHighlightedText();              // which the editor replaces in any case
     }
