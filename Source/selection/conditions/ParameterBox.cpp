@@ -12,7 +12,7 @@ constexpr int margin = 14, fieldHeight = 30, labelHeight = 20;
 constexpr int longestName = 10;
 
 // What a number is made of, with no more decimals than the figure has. Where a typed point is refused, so are the digits behind it:
-// 80.5 becomes 80, not 805. A point typed twice counts once.
+// 80.5 becomes 80, not 805. Who types on after a pause has seen the 80, and means the digits. A point typed twice counts once.
 struct CParamBoxCharacterRestriction : juce::TextEditor::InputFilter
 {
     explicit CParamBoxCharacterRestriction (int decimalDigits) : decimals (decimalDigits) {}
@@ -20,9 +20,11 @@ struct CParamBoxCharacterRestriction : juce::TextEditor::InputFilter
     juce::String filterNewText (juce::TextEditor& editor, const juce::String& input) override
     {
         constexpr int maxLength = 20;
+        constexpr juce::uint32 pause = 1500;             // milliseconds
         const auto text = editor.getText();
         const auto selected = editor.getHighlightedRegion();
-        const bool followsPoint = std::exchange (refusedPoint, -1) == selected.getStart();
+        const auto now = juce::Time::getMillisecondCounter();
+        const bool followsPoint = std::exchange (refusedPoint, -1) == selected.getStart() && now - refusedAt < pause;
         if (input.isEmpty())
             return {};                                   // a deletion
         const auto number = input.retainCharacters ("-0123456789.");
@@ -33,12 +35,16 @@ struct CParamBoxCharacterRestriction : juce::TextEditor::InputFilter
         if (isNumber && typed.isNotEmpty() && ! followsPoint)
             return typed;
         if (followsPoint || (input == "." && ! text.substring (0, selected.getStart()).endsWithChar ('.')))
+        {
             refusedPoint = selected.getEnd();
+            refusedAt = now;
+        }
         return editor.getHighlightedText();              // which the editor replaces in any case
     }
 
     const int decimals;
     int refusedPoint = -1;                               // the place of the caret since then
+    juce::uint32 refusedAt = 0;                          // the point or the last digit behind it
 };
 
 // Lets through what a file name may contain and GBK, the encoding of these files, can express.
