@@ -22,7 +22,8 @@ install_packages()
     fi
     echo "Installing ${missing[*]}"
     "${root[@]}" apt-get update -qq || true              # one of the machine's sources may be broken, as long as the others have all
-    "${root[@]}" env DEBIAN_FRONTEND=noninteractive apt-get install -y -qq --no-install-recommends "${missing[@]}" > /dev/null ||
+    # Debian may be updating itself, as it does after a start: that takes some minutes.
+    "${root[@]}" env DEBIAN_FRONTEND=noninteractive apt-get install -y -qq --no-install-recommends -o DPkg::Lock::Timeout=600 "${missing[@]}" > /dev/null ||
         { echo "$advice" >&2; exit 1; }
 }
 
