@@ -4,7 +4,7 @@ set -eu
 cd "$(dirname "$(readlink -f "$0")")"
 
 if [ -z "${DISPLAY:-}" ]; then
-    echo "Tarnwick needs a display: start it from a desktop session, or set DISPLAY." >&2
+    echo "Tarnwick needs a display: start it from a desktop session, or set DISPLAY. CONTRIBUTING.md tells how to see it without one." >&2
     exit 1
 fi
 
