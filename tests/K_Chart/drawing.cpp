@@ -159,6 +159,10 @@ TEST (Drawing, RegressionPassesThroughAStraightMarket)
     EXPECT_NEAR (points[0].price, 11.0, 0.001);
     EXPECT_NEAR (points[1].price, 10.2, 0.001);
     EXPECT_GT (points[0].x, points[1].x) << "the stroke's direction stays";
+
+    // A channel goes on to the edge of the chart, also when the chart was zoomed in and its points are out of view.
+    const auto channel = figures::regressionChannel ({ { at (10, -4000), at (10.5, -2000) }, {}, scale.getChart() }).pieces;
+    EXPECT_NEAR (channel.back().points.back().x, 800, 1);
 }
 
 // Also when the fence's points are out of view, or its lines hardly apart.

@@ -163,11 +163,10 @@ Figure regressionBand (const FigureInput& input)
 Figure regressionChannel (const FigureInput& input)
 {
     auto figure = regressionBand (input);
-    const float diagonal = std::hypot (input.chart.width, input.chart.height);
     const auto pieces = figure.pieces;
     for (const auto& piece : pieces)
         if (const Line line (piece.points[0], piece.points[1]); piece.stroke == Figure::Stroke::styled && line.getLength() > 0)
-            figure.add ({ line.getEnd(), line.getPointAlongLine (std::max (diagonal, line.getLength())) }, Figure::Stroke::dashed);
+            figure.add ({ line.getEnd(), extendRay (line, input.chart).getEnd() }, Figure::Stroke::dashed);
     return figure;
 }
 
