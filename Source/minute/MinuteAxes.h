@@ -25,6 +25,7 @@ class AxisLabel : public juce::Component
 public:
     AxisLabel();
     void setText (const juce::String& newText);
+    const juce::String& getText() const { return text; }
     void paint (juce::Graphics&) override;
 
 private:

@@ -89,6 +89,7 @@ private:
     void stepSecurity (int step);
     void stepCrossHair (int step);
     void showHoverAt (juce::Point<int> position, int64_t time);
+    void showPoint (const MainBlock::LinePoint& point);
     void hideHover();
     void refreshHover();                                                         // after the chart changed under the cross-hair
     void showContextMenu();

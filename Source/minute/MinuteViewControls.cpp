@@ -126,7 +126,7 @@ void MinuteView::showHoverAt (juce::Point<int> position, int64_t time)
     hover = position;
     timeAxis.showHoverAt (position.x - timeAxis.getX(), time);
     if (pricePane.getBounds().contains (position))
-        pricePane.showValuesAt (position - pricePane.getPosition());
+        pricePane.showValuesAt (position.y - pricePane.getY());
     else
         pricePane.hideValues();
     for (auto& pane : subPanes)
@@ -135,6 +135,12 @@ void MinuteView::showHoverAt (juce::Point<int> position, int64_t time)
         else
             pane->hideValue();
     crossStar.setPosition ((position - crossStar.getPosition()).toFloat());
+}
+
+void MinuteView::showPoint (const MainBlock::LinePoint& point)
+{
+    showHoverAt (point.position + pricePane.getPosition(), point.time);
+    pricePane.showPrice (point.price);
 }
 
 // After a change of the chart: a point set by keys stays on its minute, and so does the cross-hair that the mouse has left;
@@ -148,7 +154,7 @@ void MinuteView::refreshHover()
         return;
     }
     if (const auto point = followsLine ? pricePane.stepCursor (timeAxis.getHoverTime(), 0) : std::nullopt)
-        showHoverAt (point->position + pricePane.getPosition(), point->time);
+        showPoint (*point);
     else
         showHoverAt (*hover, timeAxis.timeAtX (hover->x - timeAxis.getX()));
 }
@@ -195,7 +201,7 @@ void MinuteView::stepCrossHair (int step)
     if (! point)
         return;
     followsLine = true;
-    showHoverAt (point->position + pricePane.getPosition(), point->time);
+    showPoint (*point);
     if (! isCrossHairOn())
         showCrossHair (true);
 }

@@ -239,11 +239,13 @@ std::vector<LegendEntry> MainBlock::priceLegend (int64_t time) const
     return { { "现价:"_s, skin::minute::legendText }, { text, colour } };
 }
 
-void MainBlock::showValuesAt (juce::Point<int> position)
+void MainBlock::showValuesAt (double y)
 {
-    priceAxis.showValueAt (position.y);
-    percentAxis.showValueAt (position.y);
+    priceAxis.showValueAt (y);
+    percentAxis.showValueAt (y);
 }
+
+void MainBlock::showPrice (double price) { showValuesAt (priceAxis.yOfValue (price)); }
 
 void MainBlock::hideValues()
 {
@@ -269,7 +271,7 @@ std::optional<MainBlock::LinePoint> MainBlock::edgeCursor (bool last) const
 MainBlock::LinePoint MainBlock::pointAt (size_t index) const
 {
     const auto& [x, y] = points[index];
-    return { juce::Point<double> (x + axisWidth, y == noPoint ? 0.0 : y).roundToInt(), prices[index].time };
+    return { juce::Point<double> (x + axisWidth, y == noPoint ? 0.0 : y).roundToInt(), prices[index].time, prices[index].price };
 }
 
 void MainFormulaBlock::layoutLines (const XCoordinate& timeAxis, const MainPercentY& percentAxis)

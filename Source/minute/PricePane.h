@@ -54,11 +54,12 @@ public:
     void setOverlaysActive (bool areActive);
 
     std::vector<LegendEntry> buildLegend (int64_t time) const;                   // -1: the latest
-    void showValuesAt (juce::Point<int> position);       // at both axes
+    void showValuesAt (double y);                        // at both axes
+    void showPrice (double price);                       // there, too; a pixel stands for several prices
     void hideValues();
 
     // The point of the price line at the cursor, one before or after it, or at an end. None without a line.
-    struct LinePoint { juce::Point<int> position; int64_t time = 0; };           // in the pane
+    struct LinePoint { juce::Point<int> position; int64_t time = 0; double price = 0; };     // in the pane
     std::optional<LinePoint> stepCursor (int64_t time, int step) const;
     std::optional<LinePoint> edgeCursor (bool last) const;
 

@@ -119,10 +119,11 @@ TEST_F (MinuteViews, CrossHairMeetsEveryMinute)
 {
     auto chart = makeChart();
     chart->setSize (700, 500);
-    chart->setStockCode ("SH600000");
+    chart->setStockCode ("SH600519");
     press (*chart, '5', true);
     ASSERT_TRUE (waitUntil ([&] { return chart->getNumShownDays() == 5; }));
     press (*chart, juce::KeyPress::rightKey);            // begins at the first minute
+    EXPECT_EQ (getChild<AxisLabel> (getChild<MainNumberY> (*chart)).getText(), chart->getPricePane().buildLegend (chart->getCrossHairTime())[1].text);
     int steps = 0;
     for (int64_t before = -1; chart->getCrossHairTime() > before; ++steps)
     {
