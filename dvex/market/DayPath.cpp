@@ -92,8 +92,8 @@ void DayPath::draw (const DayBar& bar, uint64_t key, const IntradayShape& shape,
         // Busy minutes move more, and each price lies a little beside the walk.
         walk += m == 0 ? 0 : step * (0.5 + 1.2 * burst);
         path[at (m)] = walk + 0.8 * shape[at (m)] + 2.6 * (static_cast<double> (bits >> 48) / 65536 - 0.5);
-        if (weights != nullptr)
-            (*weights)[at (m)] = usual[at (m)] * (0.3 + 1.6 * burst * burst);
+        if (weights != nullptr)                          // many shares together trade more evenly than one
+            (*weights)[at (m)] = usual[at (m)] * (kind == Kind::index ? 0.8 + 0.4 * burst : 0.3 + 1.6 * burst * burst);
     }
     const double start = path[0], slope = (path[lastMinute] - start) / lastMinute;
     for (int m = 0; m < minutesPerDay; ++m)              // a loop of its own, so that the compiler does several minutes at once
@@ -202,15 +202,15 @@ void DayPath::holdLimit (const DayBar& bar, uint64_t key, Levels& path, Levels* 
 }
 
 void DayPath::placeVolumes (const DayBar& bar, const std::array<double, minutesPerDay>& path,
-                            std::array<double, minutesPerDay>& weights, bool balance)
+                            std::array<double, minutesPerDay>& weights, bool share)
 {
-    // Minutes in which the price moves see more trade.
+    // Minutes in which the price of a share moves see more trade.
     const double range = std::max (1, bar.high - bar.low);
     double sum = weights[0];
     for (int m = 1; m < minutesPerDay; ++m)
-        sum += weights[at (m)] *= 0.6 + 12 * std::abs (path[at (m)] - path[at (m - 1)]) / range;
+        sum += weights[at (m)] *= share ? 0.6 + 12 * std::abs (path[at (m)] - path[at (m - 1)]) / range : 1;
 
-    if (balance)
+    if (share)
     {
         // The day's average price is given: shift volume between the dear and the cheap minutes until it comes out.
         const double wanted = static_cast<double> (bar.amount) / static_cast<double> (bar.lots);

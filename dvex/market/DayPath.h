@@ -105,7 +105,7 @@ private:
     static void holdLimit (const DayBar& bar, uint64_t key, Levels& path, Levels* weights);
     void sumUp (DayBar& bar) const;
     void placeVolumes (const DayBar& bar, const std::array<double, minutesPerDay>& path,
-                       std::array<double, minutesPerDay>& weights, bool balance);
+                       std::array<double, minutesPerDay>& weights, bool share);
     void placePrices (const DayBar& bar, const std::array<double, minutesPerDay>& path);
     void placeAmounts (const DayBar& bar, bool share);
     void shiftLots (int64_t missing);

@@ -620,6 +620,18 @@ TEST (MarketClock, TheSameSeedAndTimeGiveTheSameMarket)
         EXPECT_EQ (before[i].close, after[i].close);
 }
 
+TEST (MarketClock, AnIndexTradesEvenlyAlsoOnOlderDays)
+{
+    const Exchange exchange (settingsAt ("2024-05-10 10:30:00"));
+    for (const auto* day : { "2024-05-09", "2024-04-19" })
+    {
+        const auto minutes = exchange.minutes ("SH000001", parseTime (day)).minutes;
+        ASSERT_EQ (minutes.size(), 241u);
+        for (size_t i = 2; i <= 120; ++i)
+            EXPECT_LT (minutes[i].volume, 2 * minutes[i - 1].volume) << day << ", minute " << i;
+    }
+}
+
 TEST (MarketThreads, AskAtOnce)
 {
     auto settings = settingsAt ("2024-05-10 10:29:00");
