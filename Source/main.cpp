@@ -32,6 +32,7 @@ int main (int argc, char* argv[])
         setenv ("LC_ALL", "C.UTF-8", 1);                 // the locale isn't installed: file dialogs would take no title at all
     else if (std::strcmp (nl_langinfo (CODESET), "UTF-8") != 0)
         setenv ("LC_CTYPE", "C.UTF-8", 1);
+    setenv ("_XKB_CHARSET", "UTF-8", 1);                 // of what keys type: the toolkit would take each sign beyond ASCII for another one, £ for #
     std::setlocale (LC_ALL, "C");
 
     std::signal (SIGPIPE, SIG_IGN);                      // a server that hangs up is no reason to end

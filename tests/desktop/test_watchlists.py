@@ -104,7 +104,7 @@ class WatchLists(ProgramCase):
         self.desktop.click(300, 152, button=3)
         self.choose(375, 278)                            # 导出股票数据
         self.expect_keys(EXPORT)
-        file = self.desktop.folder / "list.csv"
+        file = self.desktop.folder / "£.csv"
         for name in (file.with_name("other"), file):
             self.desktop.key("ctrl+a")
             self.desktop.type(name)
