@@ -62,6 +62,7 @@ struct DesktopWindows::Watch
         instance = this;
         constexpr long chosenByToolkit = SubstructureNotifyMask;
         XSelectInput (getDisplay(), DefaultRootWindow (getDisplay()), chosenByToolkit | StructureNotifyMask | PropertyChangeMask);
+        DoubleClicks::followDesktop();
     }
 
     ~Watch() { instance = nullptr; }

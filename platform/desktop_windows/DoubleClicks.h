@@ -9,6 +9,15 @@ namespace platform
 class DoubleClicks
 {
 public:
+    // A slow hand has chosen a longer time in the desktop's settings. The toolkit has one of its own.
+    static void followDesktop()
+    {
+        const auto* settings = juce::XWindowSystem::getInstance()->getXSettings();
+        const int milliseconds = settings != nullptr ? settings->getSetting ("Net/DoubleClickTime").integerValue : 0;
+        if (milliseconds > 0)
+            juce::MouseEvent::setDoubleClickTimeout (milliseconds);
+    }
+
     void ignoreRest() { isDone = first.button <= Button3; }      // of the double click that the last click may begin
 
     // The toolkit gets the second click of a double click only when the first one has brought something else in the page's place.
