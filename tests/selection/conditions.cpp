@@ -426,7 +426,8 @@ TEST_F (Selections, ARefusedPointDoesntMakeAValueTenTimesAsLarge)
                          { 0, "80", 2, { ".", "5", "", "5" }, "85" },            // "": Backspace
                          { 1, "100", 1, { ".", "5" }, "100" },
                          { 1, "", 0, { "8", "0", ".", "5" }, "80.5" },
-                         { 1, "", 0, { "8", "0", ".", ".", "5" }, "80.5" } };
+                         { 1, "", 0, { "8", "0", ".", ".", "5" }, "80.5" },
+                         { 1, "", 0, { "8", "0", ",", "5" }, "80.5" } };
     for (const auto& [decimals, before, caret, inputs, after] : cases)
     {
         CParameterSetBox box (makeCondition ("00x", "EPS", Comparison::above, 1, 0, decimals));

@@ -17,8 +17,9 @@ struct CParamBoxCharacterRestriction : juce::TextEditor::InputFilter
 {
     explicit CParamBoxCharacterRestriction (int decimalDigits) : decimals (decimalDigits) {}
 
-    juce::String filterNewText (juce::TextEditor& editor, const juce::String& input) override
+    juce::String filterNewText (juce::TextEditor& editor, const juce::String& typedText) override
     {
+        const auto input = typedText == "," || typedText == "。"_s ? juce::String (".") : typedText;      // some number pads and Chinese punctuation
         constexpr int maxLength = 20;
         constexpr juce::uint32 pause = 1500;             // milliseconds
         const auto text = editor.getText();
