@@ -438,30 +438,33 @@ struct DesktopWindows::Watch
         [] (::Display* display, Window window, Atom property, long offset, long length, Bool remove, Atom wanted,
             Atom* type, int* format, unsigned long* count, unsigned long* left, unsigned char** data)
     {
-        const auto result = XGetWindowProperty (display, window, property, offset, length, remove, wanted, type, format, count, left, data);
-        auto* peer = result == Success ? findPeer (window) : nullptr;
-        const bool isMinimised = peer != nullptr && instance->minimised.contains (window) && ! peer->getComponent().isCurrentlyModal (false);
-        if (peer != nullptr && *count > 0 && property == XInternAtom (display, "WM_STATE", False))
-            *reinterpret_cast<long*> (*data) = isMinimised ? IconicState : NormalState;
-        else if (peer != nullptr && property == XInternAtom (display, "_NET_WM_STATE", False))
+        // The answer is known here, so the server isn't asked: over a network, each mouse move would wait for it several times.
+        const bool isState = property == XInternAtom (display, "WM_STATE", False);
+        auto* peer = isState || property == XInternAtom (display, "_NET_WM_STATE", False) ? findPeer (window) : nullptr;
+        if (peer == nullptr)
+            return XGetWindowProperty (display, window, property, offset, length, remove, wanted, type, format, count, left, data);
+
+        const bool isMinimised = instance->minimised.contains (window) && ! peer->getComponent().isCurrentlyModal (false);
+        std::vector<long> states;
+        if (isState)
+            states.push_back (isMinimised ? IconicState : NormalState);
+        else
         {
             // The toolkit looks for these states only. Whether a window is maximised is asked by release 9 alone, often before the window
             // manager has done it: so the answer is what the toolkit knows already, from the program or from WindowPlaces.
-            std::vector<Atom> states;
             if (isMinimised)
-                states.push_back (XInternAtom (display, "_NET_WM_STATE_HIDDEN", False));
+                states.push_back (static_cast<long> (XInternAtom (display, "_NET_WM_STATE_HIDDEN", False)));
             if (peer->isFullScreen())
                 for (const auto* name : { "_NET_WM_STATE_MAXIMIZED_HORZ", "_NET_WM_STATE_MAXIMIZED_VERT" })
-                    states.push_back (XInternAtom (display, name, False));
-            if (*data != nullptr)
-                XFree (*data);
-            *data = static_cast<unsigned char*> (std::calloc (states.size() + 1, sizeof (Atom)));
-            std::copy (states.begin(), states.end(), reinterpret_cast<Atom*> (*data));
-            *type = XA_ATOM;
-            *format = 32;
-            *count = states.size();
+                    states.push_back (static_cast<long> (XInternAtom (display, name, False)));
         }
-        return result;
+        *data = static_cast<unsigned char*> (std::calloc (states.size() + 1, sizeof (long)));
+        std::copy (states.begin(), states.end(), reinterpret_cast<long*> (*data));
+        *type = isState ? property : XA_ATOM;
+        *format = 32;
+        *count = states.size();
+        *left = 0;
+        return Success;
     } };
 
     // The desktop's panels show this name. That of the toolkit is Chinese, which they would show as odd Latin letters.

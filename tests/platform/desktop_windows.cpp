@@ -13,6 +13,10 @@ TEST (DesktopWindows, OpensNoWindowThatIsStillHidden)
     EXPECT_FALSE (platform::DesktopWindows::isOpen (window));
     window.setVisible (true);
     EXPECT_TRUE (platform::DesktopWindows::isOpen (window));
+
+    const auto next = XNextRequest (platform::getDisplay());
+    EXPECT_FALSE (window.isMinimised());
+    EXPECT_EQ (XNextRequest (platform::getDisplay()), next) << "each mouse move would wait for a far display";
 }
 
 TEST (DesktopWindows, TheMouseEntersWhereItIsOnTheScreen)
