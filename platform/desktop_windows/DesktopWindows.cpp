@@ -6,6 +6,7 @@
 
 #include "platform/desktop_windows/DialogOwners.h"
 #include "platform/desktop_windows/DoubleClicks.h"
+#include "platform/desktop_windows/MenuMouse.h"
 #include "platform/desktop_windows/MinimisedWindows.h"
 #include "platform/desktop_windows/Screens.h"
 #include "platform/desktop_windows/WindowKeys.h"
@@ -159,6 +160,8 @@ struct DesktopWindows::Watch
     {
         const auto window = event.xany.window;
         shown = 0;                                       // the toolkit asks for the keyboard right after showing a window, or not at all
+        if (event.type == ButtonPress || event.type == ButtonRelease)
+            MenuMouse::buttonChanged (window);
         if (event.type == ButtonPress || event.type == keyPress)
         {
             minimised.windowUsed();
@@ -208,20 +211,6 @@ struct DesktopWindows::Watch
         XEvent next;
         XPeekEvent (display, &next);
         return next.type == MotionNotify && next.xmotion.window == event.xmotion.window && next.xmotion.state == event.xmotion.state;
-    }
-
-    // A menu takes a mouse that comes on in steps of one or two pixels for one that rests, as soon as anything moves on the page, and closes the
-    // submenu that the mouse is on its way to. Most mice report such steps.
-    bool isTinyStepInMenu (const XEvent& event)
-    {
-        auto* peer = event.type == MotionNotify ? findPeer (event.xmotion.window) : nullptr;
-        if (peer == nullptr || peer->getComponent().getName() != "menu")
-            return false;
-        const juce::Point place (event.xmotion.x_root, event.xmotion.y_root);
-        if (place.getDistanceFrom (placeInMenu) < 4 * juce::Desktop::getInstance().getGlobalScaleFactor())
-            return true;
-        placeInMenu = place;
-        return false;
     }
 
     void windowOpened (Window window)
@@ -310,7 +299,6 @@ struct DesktopWindows::Watch
     WindowKeys keys;
     DoubleClicks clicks;
     juce::Image icon;
-    juce::Point<int> placeInMenu;                        // of the mouse, as the toolkit knows it
     Window shown = 0;                                    // the window that the toolkit has shown just now
     Window heir = 0;                                     // the window that is about to get the keyboard of one that has closed
     std::set<Window> covered;                            // not kept on top while their film fills the screen
@@ -329,7 +317,7 @@ struct DesktopWindows::Watch
             tellPlaceOfMouse (event->xmotion);
         if (event->type == ConfigureNotify)
             event->xany.serial = NextRequest (display);  // release 9 of the toolkit leaves out what is older than its last move, also when that was held back
-        if (instance->keys.isPressedAlready (*event) || instance->clicks.isIgnored (*event) || isOutdated (display, *event) || instance->isTinyStepInMenu (*event))
+        if (instance->keys.isPressedAlready (*event) || instance->clicks.isIgnored (*event) || isOutdated (display, *event))
             *event = {};                                 // nobody handles that
         return result;
     } };
@@ -401,6 +389,8 @@ struct DesktopWindows::Watch
             *newX += beyondScreens;
         return result;
     } };
+
+    Replaced<juce::X11Symbols::XQueryPointer> findMouse { table.xQueryPointer, MenuMouse::find };
 
     Replaced<juce::X11Symbols::XSetInputFocus> giveFocus { table.xSetInputFocus, [] (::Display*, Window window, int revert, Time time)
     {

@@ -103,9 +103,9 @@ class Desktop:
         self.xdotool("mousemove", x, y, "sleep", 0.05, "click", "--repeat", times, "--delay", 80, button)
         self.wait_for(self._buttons_are_up)              # a busy window manager passes it on late, and the next keys would overtake it
 
-    def glide(self, x1, y1, x2, y2):
+    def glide(self, x1, y1, x2, y2, seconds=0.4):
         """As a hand moves: over all that lies between, in steps of a pixel or two."""
-        self.xdotool("mousemove", x1, y1, *self._steps(x1, y1, x2, y2, 200, 0.002))
+        self.xdotool("mousemove", x1, y1, *self._steps(x1, y1, x2, y2, 200, seconds / 200))
 
     def drag(self, x1, y1, x2, y2):
         """As quickly as a hand does it, with as many steps as a mouse reports."""

@@ -114,8 +114,8 @@ class Pages(ProgramCase):
 
         self.desktop.move(220, 15)
         self.expect(lambda: (self.desktop.window(MENU) or (0,))[0] == left, "the former menu")
-        for entry in (76, 104, 132):                                             # those with a submenu: 沪深排名, 涨幅排名, 综合排名
-            self.glide_to_submenu(240, entry, 400, entry + 150)
+        for entry, seconds in ((76, 0.4), (104, 0.4), (132, 4)):                 # those with a submenu: 沪深排名, 涨幅排名, 综合排名
+            self.glide_to_submenu(240, entry, 400, entry + 150, seconds)
             self.desktop.move(240, 46)                                           # 自选股
             self.expect(lambda: len(self.desktop.find(f"^{MENU}$")) == 1, "the submenu stays")
         self.desktop.key("Escape")
@@ -128,12 +128,20 @@ class Pages(ProgramCase):
         self.glide_to_submenu(left + 20, top + 110, left - 80, top - 110)        # 周期选择: 1分钟 is up at the left
         self.desktop.key("Escape")
 
-    def glide_to_submenu(self, x, y, to_x, to_y):
+    def glide_to_submenu(self, x, y, to_x, to_y, seconds=0.4):
         self.desktop.move(x, y)
         menus = self.expect(lambda: len(found := self.desktop.find(f"^{MENU}$")) == 2 and found, "the submenu")
-        self.desktop.glide(x, y, to_x, to_y)                                     # over other entries
+        self.desktop.glide(x, y, to_x, to_y, seconds)                            # over other entries
         time.sleep(0.3)
         self.assertEqual(self.desktop.find(f"^{MENU}$"), menus, "the submenu closed on the way to it")
+
+    def test_a_click_counts_on_the_way_to_a_submenu(self):
+        self.desktop.click(220, 15)                                              # 报价
+        self.expect_window(MENU)
+        self.desktop.move(240, 132)                                              # 综合排名
+        self.expect(lambda: len(self.desktop.find(f"^{MENU}$")) == 2, "the submenu")
+        self.desktop.click(280, 160)                                             # 沪深指数
+        self.expect_gone(MENU)
 
     def place(self):
         return self.desktop.place_of(self.desktop.find("塔恩维克（")[0])
