@@ -1,5 +1,6 @@
 #include "browser_host/FilmScreen.h"
 
+#include <cmath>
 #include <utility>
 
 #include <gdk/gdkx.h>
@@ -170,11 +171,30 @@ bool FilmScreen::released (GdkEventButton* release)
     return false;
 }
 
+// The first click has closed a menu or a dialog of the program above the page.
+static bool hasBegunInProgram (const GdkEventButton& press, guint longest)
+{
+    guchar* data = nullptr;
+    gint size = 0;
+    gdk_property_get (gdk_get_default_root_window(), gdk_atom_intern_static_string (platform::pressProperty), GDK_NONE, 0, 12, FALSE, nullptr, nullptr,
+                      &size, &data);
+    const auto* first = reinterpret_cast<const long*> (data);
+    const bool hasBegun = size == sizeof (long[3]) && press.time - static_cast<guint32> (first[0]) < longest
+                          && std::abs (press.x_root - first[1]) < 8 && std::abs (press.y_root - first[2]) < 8;
+    g_free (data);
+    return hasBegun;
+}
+
 // The click that lets a film fill the screen brings something else under the mouse, where a second or third one would stop the film.
 bool FilmScreen::isRestOfDoubleClick (const GdkEventButton& press)
 {
     guint longest = 0;
     g_object_get (gtk_settings_get_default(), "gtk-double-click-time", &longest, nullptr);
+    if (hasBegunInProgram (press, longest))
+    {
+        pressedIn = nullptr;
+        lastPress = press.time;
+    }
     const bool isSoon = press.time - std::exchange (lastPress, press.time) < longest;
     auto* place = gtk_widget_get_parent (GTK_WIDGET (view));
     if (pressedIn != place && isSoon)

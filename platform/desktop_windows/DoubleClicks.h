@@ -2,6 +2,7 @@
 #pragma once
 
 #include "platform/desktop_windows/WindowManager.h"
+#include "platform/host_channel/HostChannel.h"
 
 namespace platform
 {
@@ -42,11 +43,22 @@ public:
         isDone = (isDone || hasOtherTarget) && next.button == first.button && isNear (next.x_root, first.x_root) && isNear (next.y_root, first.y_root)
                  && static_cast<uint32_t> (next.time - first.time) < static_cast<uint32_t> (juce::MouseEvent::getDoubleClickTimeout());
         if (! isDone)
+        {
             first = next;
+            tellPages();
+        }
         return isDone;
     }
 
 private:
+    // The click may close a menu or dialog above a web page, which would get the rest of the double click. A message could come later than that.
+    void tellPages() const
+    {
+        const long press[] { static_cast<long> (first.time), first.x_root, first.y_root };
+        XChangeProperty (getDisplay(), DefaultRootWindow (getDisplay()), XInternAtom (getDisplay(), pressProperty, False), XA_CARDINAL, 32,
+                         PropModeReplace, reinterpret_cast<const unsigned char*> (press), 3);
+    }
+
     static bool isNear (int one, int other) { return std::abs (one - other) < 8; }           // as the toolkit counts
 
     XButtonEvent first {};

@@ -36,6 +36,7 @@ private:
 };
 
 constexpr int hostDescriptor = 3;                        // the host's end of the channel
+constexpr auto pressProperty = "_TARNWICK_PRESS";        // of the screen: time and place of the latest press in the program's own windows
 
 // A host, with the program's end of the channel. Destroying this closes the line, which ends the host.
 class HostProcess

@@ -102,12 +102,12 @@ class ProgramCase(unittest.TestCase):
         self.expect_gone(title)
         return window
 
-    def choose(self, x, y):
+    def choose(self, x, y, times=1):
         """An entry of the menu that opens."""
         self.expect_window(MENU)
         self.desktop.move(x, y)
         time.sleep(0.4)                                  # a menu that has just opened ignores clicks
-        self.desktop.click(x, y)
+        self.desktop.click(x, y, times=times)
 
     # --- what the program has, and keeps
 

@@ -146,6 +146,16 @@ class Pages(ProgramCase):
     def place(self):
         return self.desktop.place_of(self.desktop.find("塔恩维克（")[0])
 
+    def cancel_question(self):
+        shown = self.selected_tab()
+        self.desktop.click(176, 15)                                              # 系统
+        self.choose(198, 130, times=2)                                           # 网络检测
+        self.expect_window("提示")
+        self.desktop.click(929, 522, times=3)                                    # 取消
+        self.expect_gone("提示")
+        time.sleep(0.5)
+        self.assertEqual(self.selected_tab(), shown, "further clicks opened a share behind the menu or the dialog")
+
     def test_a_double_click_is_one_click(self):
         self.desktop.click(176, 15, times=2)                                     # 系统
         self.expect_window(MENU)
@@ -186,6 +196,7 @@ class Pages(ProgramCase):
         self.desktop.click(602, 41)
         self.desktop.click(60, 137)                                              # 涨停复盘, a web page
         self.expect(lambda: self.desktop.colour(3, 137) == ENTRY_ON and len(set(self.desktop.picture(1000, 455, 400, 30))) > 20, "涨停复盘")
+        self.cancel_question()
         self.desktop.xdotool("mousemove", 1232, 470, "click", "--repeat", 2, "--delay", 200, 1)  # a share, where the arrow that folds its trades comes then
         self.expect(lambda: self.registered("IMinStock"), "the share's page")
         time.sleep(0.5)
@@ -193,15 +204,8 @@ class Pages(ProgramCase):
 
         self.desktop.type("1")                                                   # 沪深A股
         self.desktop.key("Return")
-        self.expect(lambda: not self.registered("ITick"), "the ranking")
-        ranking = self.selected_tab()
-        self.desktop.click(176, 15)                                              # 系统
-        self.choose(198, 130)                                                    # 网络检测
-        self.expect_window("提示")
-        self.desktop.click(929, 522, times=3)                                    # 取消
-        self.expect_gone("提示")
-        time.sleep(0.5)
-        self.assertEqual(self.selected_tab(), ranking, "further clicks opened the share behind the dialog")
+        self.expect_tab(lambda tab: tab == ranking, "the ranking again")
+        self.cancel_question()
 
     def test_window_is_restored_moved_and_resized(self):
         def expect(*wanted):
