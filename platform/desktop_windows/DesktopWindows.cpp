@@ -182,7 +182,7 @@ struct DesktopWindows::Watch
         else if (event.type == FocusIn)
         {
             heir = 0;
-            keys.arrived (window);
+            keys.arrived (window, owners.getLastUsed());
         }
     }
 

@@ -66,18 +66,22 @@ void WindowKeys::foundIn (Window window)
         former->handleFocusLoss();
 }
 
-void WindowKeys::arrived (Window window)
+void WindowKeys::arrived (Window window, Window lastUsed)
 {
     keepFromPages (window);
-    juce::MessageManager::callAsync ([window]
+    juce::MessageManager::callAsync ([window, lastUsed]
     {
         auto* peer = findPeer (window);
         if (peer == nullptr)
             return;
-        // A busy window manager may give the clicked window the keyboard only after the dialog that the click opens is there.
+        // A busy window manager may give the clicked window the keyboard only after the dialog that the click opens is there. And when all windows
+        // were minimised and came back in a busy moment, their user goes on where he was: perhaps in one that belongs to the dialog.
         if (peer->getComponent().isCurrentlyBlockedByAnotherModalComponent() && peer->isFocused())
             if (auto* waiting = juce::Component::getCurrentlyModalComponent()->getPeer(); waiting != nullptr && isManaged (*waiting))
-                return waiting->grabFocus();
+            {
+                auto* used = findPeer (lastUsed);
+                return (used != nullptr && belongsTo (lastUsed, getWindow (*waiting)) ? used : waiting)->grabFocus();
+            }
         pass (*peer);
     });
 }

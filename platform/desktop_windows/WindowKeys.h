@@ -13,7 +13,7 @@ public:
     void give (Window window, int revert, Time time);
     void giveBack (Window callOut, Window window);       // before it closes, to the one that it was opened from
     void giveAnew (Window window);                       // to the call-out that was opened from this one, when the desktop has overlooked it
-    void arrived (Window window);                        // the window manager tells that this window has the keyboard
+    void arrived (Window window, Window lastUsed);       // the window manager tells that this window has the keyboard
     void pageShown (Window window);                      // which may have asked for the keyboard in vain
     static void foundIn (Window window);                 // the toolkit sees that it has the keyboard, perhaps before that
     static void pass (juce::ComponentPeer& peer);        // on to its component, when the toolkit has overlooked them

@@ -282,9 +282,14 @@ class Windows(ProgramCase):
         self.desktop.key("Tab")
         self.desktop.click_in("账号注册", 261, 299)
         self.expect_keys("用户协议")
-        main = self.minimise()                           # nor does that change which one is in front
-        self.expect_gone("用户协议")
-        self.desktop.restore(main)
+        for moment in (signal.SIGCONT, signal.SIGSTOP):  # the second time, the program is busy
+            self.program.send_signal(moment)
+            main = self.minimise()                       # nor does that change which one is in front
+            self.expect_gone("用户协议")
+            self.desktop.restore(main)
+            self.expect_window("用户协议")
+            self.program.send_signal(signal.SIGCONT)
+            self.expect_keys("用户协议")
         for title, below in (("用户协议", "账号注册"), ("账号注册", LOGIN), (LOGIN, MAIN)):
             self.expect_keys(title)
             self.close(title)
