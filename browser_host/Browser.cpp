@@ -70,6 +70,15 @@ GtkWidget* makeWindow (WebKitWebView* view)
     return window;
 }
 
+// Ten seconds after painting, the engine gives up its picture of a page whose window hasn't the keyboard. When a part of the page changes just
+// then, the next picture is black around that part, and so is what a menu uncovers. So the engine hears that this window has the keyboard.
+void keepPicture (GtkWidget* window)
+{
+    GdkEventFocus event { GDK_FOCUS_CHANGE, gtk_widget_get_window (window), FALSE, TRUE };
+    gboolean isUsed = FALSE;
+    g_signal_emit_by_name (window, "focus-in-event", &event, &isUsed);
+}
+
 // Until the program takes the window into one of its own, it is out of sight, and no window manager may put a frame around it: taken
 // out of a frame, it might stay hidden.
 void showOutOfSight (GtkWidget* window)
@@ -92,6 +101,7 @@ Browser::Browser (Settings chosen)
     gtk_style_context_add_provider_for_screen (gdk_screen_get_default(), GTK_STYLE_PROVIDER (ground), GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
     setStyle (settings.style);
     showOutOfSight (window);
+    keepPicture (window);
     webkit_web_view_load_uri (view, blankPage);          // so that the first page finds its process running
 
     program.setWindow (gtk_plug_get_id (GTK_PLUG (window)));
