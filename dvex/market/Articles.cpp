@@ -248,11 +248,14 @@ Article Articles::write (const Entry& entry) const
                                                                "关于完成工商变更登记的公告" }, bits >> 16);
             break;
         case Subject::research:
-            article.source = choose (houses, bits);
-            article.author = choose (analysts, bits >> 8);
+        {
+            const auto who = static_cast<size_t> ((bits >> 8) % analysts.size());
+            article.author = analysts[who];
+            article.source = houses[who % houses.size()];        // each works for one
             article.title = name + "（" + about.shortCode + "）：" + choose (std::array { "聚焦主业，关注业绩兑现", "经营效率提升，费用率改善", "行业回暖，盈利修复可期",
                                                                                          "竞争格局优化，份额提升", "短期承压，长期逻辑不变" }, bits >> 16);
             break;
+        }
         case Subject::focus:
         {
             article.source = choose (papers, bits);

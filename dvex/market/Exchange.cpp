@@ -42,6 +42,13 @@ struct Exchange::Inside
         model.settle (*share, std::move (settled));
     }
 
+    Dividend dividendOf (const Share& share, const ExRights& event) const
+    {
+        const auto before = model.days (share, event.day - 1, event.day - 1);
+        const double cash = before.empty() ? 0 : before[0].scale.price (event.cash (before[0].traded ? before[0].close : before[0].previousClose));
+        return { midnightOf (event.day), cash, event.bonusTenths };
+    }
+
     const v1::stBlock* block (int number) const { return number < 0 ? nullptr : &directory.block (number); }
     std::vector<const v1::stBlock*> blocksOf (const std::vector<int>& numbers) const
     {
@@ -267,12 +274,37 @@ std::vector<Dividend> Exchange::dividends (const std::string& code, size_t count
         return list;
     const auto events = inside->model.exRights (*share, std::max (1, today - 2500), today);
     for (auto event = events.rbegin(); event != events.rend() && list.size() < count; ++event)
+        if (const auto dividend = inside->dividendOf (*share, *event); dividend.pays())
+            list.push_back (dividend);
+    return list;
+}
+
+std::vector<CompanyEvent> Exchange::events (int64_t firstDay, int64_t lastDay) const
+{
+    using Kind = CompanyEvent::Kind;
+    constexpr int daysAhead = 10;
+    const auto& model = inside->model;
+    const int today = inside->clock.present().day, first = std::max (1, dayNumber (firstDay - 1) + 1), last = dayNumber (lastDay);
+    std::vector<CompanyEvent> list;
+    for (const auto& share : inside->directory.shares())
     {
-        const auto before = inside->model.days (*share, event->day - 1, event->day - 1);
-        const double cash = before.empty() ? 0 : before[0].scale.price (event->cash (before[0].traded ? before[0].close : before[0].previousClose));
-        if (cash > 0 || event->bonusTenths > 0)              // at low prices, less than a step is nothing
-            list.push_back ({ midnightOf (event->day), cash, event->bonusTenths });
+        const auto& code = share.info->code;
+        for (const auto& event : model.exRights (share, first, std::min (last, today + daysAhead)))
+            if (const auto dividend = inside->dividendOf (share, event); dividend.pays())
+                list.push_back ({ Kind::exRights, code, dividend.day, dividend });
+        const int listed = model.listedDay (share);
+        if (listed > 0 && listed >= first && listed <= last)
+            list.push_back ({ Kind::listing, code, midnightOf (listed) });
+        if (inside->fixed.daysOf (code) == nullptr)
+            for (int day = std::max (first, listed + 1); day <= std::min (last, today); ++day)
+                if (const int rested = day - 1 - model.latestTradingDay (share, day - 1); (rested > 0) == (model.latestTradingDay (share, day) == day))
+                    list.push_back ({ .kind = rested > 0 ? Kind::resumption : Kind::suspension, .code = code, .day = midnightOf (day), .rested = rested });
+        for (int year = yearOf (firstDay) - 1; year <= yearOf (lastDay) && share.story != Story::newcomer; ++year)
+            for (int quarter = 1; quarter <= 4; ++quarter)
+                if (const auto day = beijingMidnight (inside->company.publishedOn (share, year, quarter)); day >= firstDay && day <= lastDay)
+                    list.push_back ({ Kind::report, code, day, {}, year, quarter });
     }
+    std::ranges::stable_sort (list, {}, &CompanyEvent::kind);
     return list;
 }
 

@@ -37,7 +37,25 @@ struct Moment
 struct MinuteDay { v1::MinHead head; std::vector<v1::HisQuote> minutes; };
 
 struct AnnualReport { int year = 0; double income = 0, profit = 0, equity = 0; };            // yuan
-struct Dividend     { int64_t day = 0; double cash = 0; int bonusTenths = 0; };              // cash a share; new shares for ten old ones
+struct Dividend                                                                              // cash a share; new shares for ten old ones
+{
+    int64_t day = 0;
+    double  cash = 0;
+    int     bonusTenths = 0;
+    bool    pays() const { return cash > 0 || bonusTenths > 0; }                             // at low prices, less than a step is nothing
+};
+
+// What happens to companies on certain days. Ex-rights days are known two weeks before, and a year's reports from its beginning.
+struct CompanyEvent
+{
+    enum class Kind { exRights, listing, suspension, resumption, report };
+    Kind kind {};
+    std::string code;
+    int64_t day = 0;                      // Beijing midnight; reports also appear on days without trade
+    Dividend dividend {};                 // of an ex-rights day
+    int year = 0, quarter = 0;            // of a report
+    int rested = 0;                       // trading days, before a resumption
+};
 
 enum class Adjustment { none, forward, backward };
 constexpr int dayPeriod = 5;                                                                 // for Exchange::bars; LabelExK lists the others
@@ -93,6 +111,7 @@ public:
     std::shared_ptr<v1::Financial> financial (const std::string& code) const;   // null: nothing published
     std::vector<AnnualReport> annualReports (const std::string& code, int count) const;     // published ones, newest first
     std::vector<Dividend>     dividends (const std::string& code, size_t count) const;      // newest first
+    std::vector<CompanyEvent> events (int64_t firstDay, int64_t lastDay) const;             // both included; by kind and share
     double  capitalOn (const std::string& code, int64_t time) const;      // circulating shares
     bool    wasListed (const std::string& code, int64_t time) const;
     const Signals& signals() const;                                       // Signals.h

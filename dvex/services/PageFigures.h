@@ -11,7 +11,9 @@ std::string answerFigures (Library& library, const std::string& name, const runt
 // A table that pages show as it is: a row belongs to a security, or opens a link.
 struct FigureTable
 {
-    enum class Kind { text, price, percent, money, number, share };              // percent and money are signed and coloured; share: of a whole, in percent
+    // percent and money are signed and coloured; share: of a whole, in percent. Cells of the others are lists: closes, which for minutes begin
+    // with the one before; money of some days; how many shares rise, fall and are there; cards of shares.
+    enum class Kind { text, price, percent, money, number, share, minutes, curve, flows, breadth, stocks };
     struct Column { std::string title; Kind kind = Kind::text; };
     struct Row { std::string code, name, link; std::vector<json::Value> cells; };
 
@@ -24,8 +26,17 @@ struct FigureTable
 
 FigureTable makeRanking (Library& library, const std::string& kind);
 json::Value makeCompany (Library& library, const std::string& code);
-json::Value makeAnalysis (Library& library, const std::string& code);            // trend, support, volume; a score in five parts
+json::Value makeAnalysis (Library& library, const std::string& code);            // trend, support, volume; a score in five parts, each with its evidence
+json::Value makeCalendar (Library& library, const std::string& month);           // "2026-12"; none: this one
+FigureTable makeDay (Library& library, const std::string& date);                 // what happened then, or will
+json::Value makeAdvisers (Library& library);                                     // who writes papers, and how their shares did since
 json::Value makeLesson (Library& library, const std::string& userLevel);         // of the live room
 json::Value makeSignal (Library& library, const std::string& indicator);         // how its picks of the latest month did
-json::Value makeStrategies (Library& library, const std::string& kind);
+json::Value makeRotation (const market::Exchange& exchange, const std::string& kind);                // the strongest sectors of the latest days; kind as below
+void        makeSectors (const market::Exchange& exchange, const std::string& kind, FigureTable& table);         // theme, or hot: industries
+
+// For several of them.
+json::Value        stockCard (const market::Exchange& exchange, const std::string& code);
+const v1::stBlock* industryOf (const market::Exchange& exchange, const std::string& code);           // null: none
+std::string        titleWithoutName (const market::Article& article);                                // where the name stands beside it
 }

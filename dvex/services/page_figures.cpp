@@ -14,6 +14,13 @@ static json::Object articleRecord (const market::Article& article)
              { "source", article.source }, { "author", article.author }, { "link", article.link } };
 }
 
+std::string titleWithoutName (const market::Article& article)
+{
+    constexpr std::string_view colon = "：";
+    const auto place = article.title.find (colon);
+    return place == std::string::npos ? article.title : article.title.substr (place + colon.size());
+}
+
 // The lists of articles by their names. The flash list tells of the market, not of companies, which have a list of their own.
 struct ArticleList
 {
@@ -70,22 +77,6 @@ static json::Value makeArticle (Library& library, const Fields& fields)
     return record;
 }
 
-// Days around today: whether the exchange is open, and how many announcements there were.
-static json::Value makeCalendar (Library& library, const Fields&)
-{
-    const auto& exchange = library.exchange;
-    const auto today = market::beijingMidnight (exchange.now());
-    json::Array list;
-    for (int i = -7; i < 35; ++i)
-    {
-        const auto day = today + i * market::secondsPerDay;
-        const bool open = market::isTradingDay (day);    // the calendar knows next year's days, too
-        const auto announcements = i > 0 ? 0 : library.articles.countOfDay (market::Subject::announcement, day);
-        list.add (json::Object { { "date", market::dateText (day) }, { "open", open }, { "today", i == 0 }, { "announcements", announcements } });
-    }
-    return json::Object { { "days", list } };
-}
-
 // Who may sign in by WeChat, with codes for it.
 static json::Value makeWeChatUsers (Library& library)
 {
@@ -131,13 +122,15 @@ std::string answerFigures (Library& library, const std::string& name, const Fiel
     if (name == "articles")   return makeArticles (library, fields).text;
     if (name == "article")    return makeArticle (library, fields).text;
     if (name == "clock")      return makeClock (library.exchange).text;
-    if (name == "calendar")   return makeCalendar (library, fields).text;
+    if (name == "calendar")   return makeCalendar (library, fieldOf (fields, "month")).text;
+    if (name == "day")        return makeDay (library, fieldOf (fields, "date")).toJson().text;
+    if (name == "advisers")   return makeAdvisers (library).text;
     if (name == "rank")       return makeRanking (library, fieldOf (fields, "kind")).toJson().text;
     if (name == "signal")     return makeSignal (library, fieldOf (fields, "name")).text;
     if (name == "company")    return makeCompany (library, fieldOf (fields, "code")).text;
     if (name == "analysis")   return makeAnalysis (library, fieldOf (fields, "code")).text;
     if (name == "lesson")     return makeLesson (library, fieldOf (fields, "level")).text;
-    if (name == "strategies") return makeStrategies (library, fieldOf (fields, "kind")).text;
+    if (name == "rotation")   return makeRotation (library.exchange, fieldOf (fields, "kind")).text;
     if (name == "agreement")  return makeAgreement (library, fields).text;
     if (name == "unread")     return keepUnread (library, fields).text;
     if (name == "wechat")     return makeWeChatUsers (library).text;
@@ -146,7 +139,7 @@ std::string answerFigures (Library& library, const std::string& name, const Fiel
 
 json::Value FigureTable::toJson() const
 {
-    constexpr const char* kinds[] { "text", "price", "percent", "money", "number", "share" };
+    constexpr const char* kinds[] { "text", "price", "percent", "money", "number", "share", "minutes", "curve", "flows", "breadth", "stocks" };
     json::Array titles, lines;
     for (const auto& column : columns)
         titles.add (json::Object { { "title", column.title }, { "kind", kinds[static_cast<size_t> (column.kind)] } });

@@ -280,6 +280,7 @@ FigureTable makeRanking (Library& library, const std::string& kind)
         { "gg_buy", [&] { executiveTrades (library.exchange, kind, table); } },     { "gg_sell", [&] { executiveTrades (library.exchange, kind, table); } },
         { "dy_new", [&] { visits (library, kind, table); } },  { "dy_rank", [&] { visits (library, kind, table); } },
         { "yq_up", [&] { forecasts (library, kind, table); } }, { "yq_growth", [&] { forecasts (library, kind, table); } },
+        { "theme", [&] { makeSectors (library.exchange, kind, table); } }, { "hot", [&] { makeSectors (library.exchange, kind, table); } },
         { "jz_pool", [&] { valuePool (library, today, table); } }, { "sd_reports", [&] { reports (library, table, false, library.exchange.now()); } },
         { "yb_new", [&] { reports (library, table, false, strategyTime()); } }, { "yb_first", [&] { reports (library, table, true, strategyTime()); } } };
     for (const auto& [name, make] : makers)

@@ -258,3 +258,30 @@ TEST (MarketDay, SuspensionsKeepWhatWasBefore)
     for (const auto& payment : exchange.dividends ("SH600065", 8))               // in 2022, the day before had no trade
         EXPECT_GT (payment.cash, 0) << dateText (payment.day);
 }
+
+// 投资日历 tells of the same days as the charts.
+TEST (MarketDay, EventsStandWhereTheBarsHaveThem)
+{
+    const Exchange exchange (settingsAt ("2024-06-07 10:30:00"));
+    std::array<int, 5> checked {};
+    for (const auto& event : exchange.events (parseTime ("2024-05-06"), parseTime ("2024-06-07")))
+    {
+        using Kind = CompanyEvent::Kind;
+        if (checked[static_cast<size_t> (event.kind)]++ > 20 || event.kind == Kind::report)
+            continue;
+        const auto bars = exchange.bars (event.code, 5, 2, event.day + secondsPerDay, Adjustment::none);
+        const bool traded = ! bars.empty() && bars.back().time == event.day;
+        EXPECT_TRUE (event.kind == Kind::exRights || traded == (event.kind != Kind::suspension)) << event.code << " " << dateText (event.day);
+        if (event.kind == Kind::resumption)
+        {
+            EXPECT_EQ (dayNumber (event.day) - dayNumber (bars.front().time) - 1, event.rested) << event.code;
+        }
+        else if (event.kind == Kind::exRights)
+        {
+            EXPECT_EQ (exchange.dividends (event.code, 1).at (0).day, event.day) << event.code;
+        }
+    }
+    EXPECT_GT (checked[0], 20);
+    EXPECT_GT (checked[2], 5);
+    EXPECT_GT (checked[3], 5);
+}

@@ -25,8 +25,16 @@ function make (tag, settings, ...children)
     return element
 }
 
-// Opens once, also by a double click.
-function opens (open) { return click => { if (click.detail < 2) open() } }
+// Opens once, also by a double click, and nothing that lies around it.
+function opens (open)
+{
+    return click =>
+    {
+        click.stopPropagation()
+        if (click.detail < 2)
+            open()
+    }
+}
 
 function show (...nodes) { document.body.append (...nodes.filter (node => node)) }
 function empty (text) { return make ('div', { class: 'empty' }, text || '暂无数据') }
@@ -65,9 +73,14 @@ async function figures (name, fields)
 function address (path, fields) { return path + '?' + new URLSearchParams ({ ...fields, style }) }
 
 // A page ends when a security opens. On the way back the terminal opens its panel's first page again and gives it this: the order of a
-// ranking, and the article that was being read.
-const left = JSON.parse (query.get ('state')) || {}
-function keep (change) { client.setStateWithBack?.(JSON.stringify (Object.assign (left, change))) }
+// ranking, and the article that was being read. On the way back from an article the page itself remembers it; an address that the terminal
+// opens afresh may still have the memory of another user.
+const left = performance.navigation.type && history.state || JSON.parse (query.get ('state')) || {}
+function keep (change)
+{
+    history.replaceState (Object.assign (left, change), '')
+    client.setStateWithBack?.(JSON.stringify (left))
+}
 function go (path, fields)
 {
     const article = address (path, fields)
@@ -103,7 +116,18 @@ function cellOf (value, kind)
     if (kind == 'price')   return make ('td', {}, fixed (value, 2))
     if (kind == 'share')   return make ('td', {}, fixed (value, 2) + '%')
     if (kind == 'number')  return make ('td', {}, amount (value))
+    if (kind == 'minutes') return make ('td', { class: 'drawn' }, spark ([{ values: value.slice (1), tone: value.at (-1) - value[0], filled: true }], { level: value[0], length: 49 }))
+    if (kind == 'curve')   return make ('td', { class: 'drawn' }, spark ([{ values: value, colour: '--link', marked: true }]))
+    if (kind == 'flows')   return make ('td', { class: 'drawn' }, spark ([{ values: value, bars: true }]))
+    if (kind == 'breadth') return make ('td', {}, breadth (...value))
+    if (kind == 'stocks')  return make ('td', { class: 'text' }, make ('div', { class: 'stocks' }, ...stockLinks (value)))
     return make ('td', { class: 'text' }, String (value))
+}
+
+// What a column is sorted by: a curve by its rise, flows by their sum, breadth by the part that rises, shares by the first one.
+function comparable (value, kind)
+{
+    return ! Array.isArray (value) ? value : ! value.length ? null : kind == 'breadth' ? value[0] / value[2] : kind == 'flows' ? value.reduce ((a, b) => a + b) : kind == 'stocks' ? value[0].change : value.at (-1) / value[0]
 }
 
 // A ranking: a click on a title sorts, one on a row opens the security or the row's article. Equal rows stay in the order chosen before.
@@ -112,21 +136,27 @@ function table (data, openArticle, order)
     if (! data.rows || ! data.rows.length)
         return empty()
     const columns = [{ title: '代码', kind: 'text' }, { title: '名称', kind: 'text' }, ...data.columns]
-    const valueOf = (row, index) => index == 0 ? row.code : index == 1 ? row.name : row.cells[index - 2]
+    const valueOf = (row, index) => index == 0 ? row.code : index == 1 ? row.name : comparable (row.cells[index - 2], columns[index].kind)
     const body = make ('tbody')
 
+    const rowHeight = 26
+    let drawn                                            // rows further down follow when one comes there
     function fill()
     {
-        body.replaceChildren (...data.rows.map (row =>
+        drawn = data.rows.length <= 100 ? data.rows.length : Math.ceil ((scrollY + 2 * innerHeight) / rowHeight)
+        body.replaceChildren (...data.rows.slice (0, drawn).map (row =>
         {
-            const line = make ('tr', { class: 'open' }, make ('td', { class: 'text faint' }, row.code.slice (2)), make ('td', { class: 'text strong' }, row.name),
+            const line = make ('tr', { class: row.code == data.own ? 'open own' : 'open' }, make ('td', { class: 'text faint' }, row.code.slice (2)), make ('td', { class: 'text strong' }, row.name),
                                ...row.cells.map ((cell, index) => cellOf (cell, data.columns[index].kind)))
             line.onclick = opens (() => row.link ? openArticle (row) : client.toTimePage2 (row.code, [...new Set (data.rows.map (other => other.code))]))
             return line
-        }))
+        }), make ('tr', { style: `height: ${Math.max (0, data.rows.length - drawn) * rowHeight}px` }))
     }
+    onscroll = () => drawn < data.rows.length && drawn * rowHeight < scrollY + 1.5 * innerHeight && fill()
     function sort()
     {
+        const latest = order.at (-1)
+        titles.forEach ((title, i) => title.textContent = columns[i].title + (latest?.column != i ? '' : latest.descending ? '↓' : '↑'))
         for (const { column, descending } of order)
             data.rows.sort ((a, b) =>
             {
@@ -141,27 +171,20 @@ function table (data, openArticle, order)
         const latest = order.at (-1), descending = latest?.column == column ? ! latest.descending : columns[column].kind != 'text'
         order.splice (0, order.length, ...order.filter (each => each.column != column), { column, descending })
         sort()
-        history.replaceState (order, '')                 // for the way back from an article
-        keep ({ order })                                 // and for that from a security
+        keep ({ order })
     }
+    const titles = columns.map ((column, index) => make ('th', { class: 'sortable ' + (['text', 'stocks'].includes (column.kind) ? 'text' : column.kind), onclick: () => choose (index) }))
     sort()
-    const titles = columns.map ((column, index) => make ('th', { class: 'sortable ' + (column.kind == 'text' ? 'text' : ''), onclick: () => choose (index) }, column.title))
     return make ('table', {}, make ('thead', {}, make ('tr', {}, ...titles)), body)
 }
 
 // The same while it is open: what is newer takes its place, in the order that the reader chose.
-async function ranking (kind)
+function ranking (kind, firstOrder = [])
 {
-    // An address that the terminal opens afresh may still have the state of another user.
-    const order = left.order = performance.navigation.type && history.state || left.order || [], place = make ('div')
+    const order = left.order = left.order || firstOrder, place = make ('div')
     show (place)
-    for (let shown; ; await new Promise (done => setTimeout (done, 10000)))
-    {
-        const data = await figures ('rank', { kind }), text = JSON.stringify (data)
-        if (text != shown)
-            place.replaceChildren (data.note ? make ('p', { class: 'faint' }, data.note) : '', table (data, row => go ('/info_detail/2', { url: row.link }), order))
-        shown = text
-    }
+    follow ('rank', { kind }, data =>
+        place.replaceChildren (data.note ? make ('p', { class: 'faint' }, data.note) : '', table (data, row => go ('/info_detail/2', { url: row.link }), order)))
 }
 
 function articleList (articles, open)
@@ -269,4 +292,59 @@ function stockLinks (stocks)
     const codes = stocks.map (stock => stock.code)
     return stocks.map (stock => make ('div', { class: 'row' }, make ('a', { style: 'flex:1', onclick: opens (() => client.toTimePage2 (stock.code, codes)) }, stock.name),
                                       make ('span', {}, stock.last ? priceText (stock.last, stock.code) : '--'), make ('span', { class: toneOf (stock.change), style: 'min-width:60px; text-align:right' }, percent (stock.change))))
+}
+
+// Draws figures, and again when they have changed.
+async function follow (name, fields, draw, seconds = 10)
+{
+    for (let shown; ; await new Promise (done => setTimeout (done, seconds * 1000)))
+    {
+        const data = await figures (name, fields), text = JSON.stringify (data)
+        if (text != shown)
+            draw (data)
+        shown = text
+    }
+}
+
+// Like make(), for what is drawn.
+function draw (tag, settings, ...children)
+{
+    const shape = document.createElementNS ('http://www.w3.org/2000/svg', tag)
+    for (const [name, value] of Object.entries (settings))
+        shape.setAttribute (name, value)
+    shape.append (...children)
+    return shape
+}
+
+// Lines and bars over one scale, as wide as their place. Each has `values` and a `colour` of the skin, or a `tone`: above 0 it rises. Bars
+// without either go by their own signs. level: a dashed line; length: how many values a full chart has.
+function spark (series, { level, length = Math.max (...series.map (each => each.values.length)) } = {})
+{
+    const all = series.flatMap (each => each.bars ? [0, ...each.values] : each.values).concat (level ?? []), low = Math.min (...all), range = Math.max (...all) - low || 1
+    const x = i => fixed ((i + 0.5) / length * 100, 2), y = value => fixed (97 - (value - low) / range * 94, 2)
+    const drawing = draw ('svg', { class: 'spark', viewBox: '0 0 100 100', preserveAspectRatio: 'none' }), add = (d, style) => drawing.append (draw ('path', { d, style }))
+    if (level != null)
+        add (`M0 ${y (level)}H100`, 'stroke: var(--faint); stroke-dasharray: 2 3')
+    for (const { values, colour, tone, bars, filled, marked } of series.filter (each => each.values.length))
+    {
+        const paint = sign => `var(${colour || '--' + toneOf (tone ?? sign)})`, line = 'M' + values.map ((value, i) => x (i) + ' ' + y (value)).join ('L')
+        if (bars)
+            for (const sign of [1, -1])
+                add (values.map ((value, i) => value * sign > 0 ? `M${x (i - 0.35)} ${y (0)}V${y (value)}H${x (i + 0.35)}V${y (0)}Z` : '').join (''), `fill: ${paint (sign)}; stroke: none`)
+        else
+            add (line, 'stroke: ' + paint (0))
+        if (filled)
+            add (`${line}V${y (level ?? low)}H${x (0)}Z`, `fill: ${paint (0)}; fill-opacity: 0.15; stroke: none`)
+        if (marked)                                      // its lowest point
+            add (`M${x (values.indexOf (Math.min (...values)))} ${y (Math.min (...values))}h0`, 'stroke: var(--strong); stroke-width: 4; stroke-linecap: round')
+    }
+    return drawing
+}
+
+// How many rise, fall, and are there.
+function breadth (rising, falling, count)
+{
+    const part = (number, tone) => make ('i', { class: tone, style: 'flex:' + number })
+    return make ('div', { class: 'balance' }, make ('span', { class: 'up' }, String (rising)),
+                 make ('div', { class: 'parts' }, part (rising, 'up'), part (count - rising - falling, ''), part (falling, 'down')), make ('span', { class: 'down' }, String (falling)))
 }

@@ -1,0 +1,90 @@
+// The calendar of the web pages: a month at a glance, and what one of its days brings.
+#include <array>
+#include <map>
+
+#include "market/NumberText.h"
+#include "services/PageFigures.h"
+
+namespace service
+{
+using market::CompanyEvent, market::Exchange, market::fixedText;
+using Event = CompanyEvent::Kind;
+
+static const char* nameOf (Event kind)
+{
+    constexpr std::array names { "除权除息", "新股上市", "停牌", "复牌", "定期报告" };
+    return names[static_cast<size_t> (kind)];
+}
+
+static std::string describe (const Exchange& exchange, const CompanyEvent& event)
+{
+    if (event.kind == Event::exRights)
+        return "每10股" + (event.dividend.cash > 0 ? "派" + fixedText (10 * event.dividend.cash, 2) + "元" : std::string())
+             + (event.dividend.bonusTenths > 0 ? "送转" + std::to_string (event.dividend.bonusTenths) + "股" : "");
+    if (event.kind == Event::resumption)
+        return "停牌" + std::to_string (event.rested) + "个交易日";
+    if (event.kind != Event::report)
+        return {};
+    constexpr std::array names { "一季报", "半年报", "三季报", "年报" };
+    constexpr std::array ends { "-03-31", "-06-30", "-09-30", "-12-31" };
+    const auto quarter = static_cast<size_t> (event.quarter - 1);
+    const auto year = std::to_string (event.year);
+    const auto f = event.day <= exchange.now() ? exchange.financial (event.code) : nullptr;
+    const bool isLatest = f != nullptr && f->supplement() != nullptr && f->supplement()->period == year + ends[quarter];
+    return year + names[quarter] + (isLatest ? "，净利润同比" + fixedText (f->profitGrowth, 2) + "%" : "");
+}
+
+json::Value makeCalendar (Library& library, const std::string& month)
+{
+    const auto& exchange = library.exchange;
+    const auto today = market::beijingMidnight (exchange.now()), asked = market::parseTime (month + "-01");
+    const auto monthStart = [] (int64_t time) { return market::parseTime (market::dateText (time).substr (0, 8) + "01"); };
+    const auto first = monthStart (asked != 0 ? asked : today), end = monthStart (first + 31 * market::secondsPerDay);
+
+    std::map<int64_t, v1::HisQuote> market;              // how the Shanghai index did
+    for (const auto& bar : exchange.bars ("SH000001", market::dayPeriod, 25, end, market::Adjustment::none, nullptr, 0))
+        market[bar.time] = bar;
+    std::map<int64_t, std::map<Event, int>> events;
+    for (const auto& event : exchange.events (first, end - 1))
+        ++events[event.day][event.kind];
+
+    json::Array days;
+    for (auto day = first; day < end; day += market::secondsPerDay)
+    {
+        json::Array list;
+        for (const auto& [kind, count] : events[day])
+            list.add (json::Object { { "name", nameOf (kind) }, { "count", count } });
+        json::Object record { { "date", market::dateText (day) }, { "open", market::isTradingDay (day) }, { "today", day == today }, { "events", list },
+                              { "announcements", day > today ? 0 : library.articles.countOfDay (market::Subject::announcement, day) } };
+        if (const auto bar = market.find (day); bar != market.end())
+            record.add ("change", 100 * (bar->second.close / bar->second.previousClose - 1)).add ("amount", bar->second.amount);
+        days.add (record);
+    }
+    return json::Object { { "days", days } };
+}
+
+FigureTable makeDay (Library& library, const std::string& date)
+{
+    const auto& exchange = library.exchange;
+    const auto day = market::parseTime (date);
+    const auto events = exchange.events (day, day);
+    auto notices = library.articles.latest (market::Subject::announcement, 0, 50000).articles;
+    std::erase_if (notices, [day] (const market::Article& notice) { return market::beijingMidnight (notice.time) != day; });
+
+    std::vector<std::string> codes;
+    for (const auto& event : events)
+        codes.push_back (event.code);
+    for (const auto& notice : notices)
+        codes.push_back (notice.code);
+    const auto quotes = exchange.quotesOn (codes, day);
+    const auto change = [&] (size_t i) { return quotes[i].last > 0 ? json::Value (quotes[i].changePercent) : json::raw ("null"); };
+
+    FigureTable table;
+    table.columns = { { "事项" }, { "内容" }, { "当日涨跌", FigureTable::Kind::percent } };
+    for (size_t i = 0; i < events.size(); ++i)
+        table.rows.push_back ({ events[i].code, exchange.find (events[i].code)->name, {}, { nameOf (events[i].kind), describe (exchange, events[i]), change (i) } });
+    for (size_t i = 0; i < notices.size(); ++i)
+        table.rows.push_back ({ notices[i].code, notices[i].name, notices[i].link, { "公告", titleWithoutName (notices[i]), change (events.size() + i) } });
+    return table;
+}
+}
