@@ -76,7 +76,7 @@ int main()
     dvx_init ("[net]\ndelay=1-3\n");
     CLookAndFeelMgr::getInstance();
 
-    constexpr const char* address = "https://web.tarnwick.test/help?style=black";
+    constexpr const char* address = "https://web.tarnwick.test/agreement?style=black";
     constexpr int runs = 7;
     std::vector<double> waiting, fresh;
     for (int i = 0; i < runs; ++i)
@@ -94,7 +94,7 @@ int main()
         page.load (address);
         juce::MessageManager::getInstance()->runDispatchLoopUntil (2000);
         const auto file = juce::File::createTempFile ("html");
-        file.replaceWithText (textOf (runFolder.getChildFile ("market/www/web.tarnwick.test/help.html")));
+        file.replaceWithText (textOf (runFolder.getChildFile ("market/www/web.tarnwick.test/agreement.html")));
         juce::ChildProcess bare;
         bare.start (juce::StringArray { platform::runFolder().getChildFile ("bench_bare_page").getFullPathName(), "file://" + file.getFullPathName() });
         juce::MessageManager::getInstance()->runDispatchLoopUntil (4000);
