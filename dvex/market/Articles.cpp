@@ -4,9 +4,10 @@
 #include <array>
 #include <cmath>
 
-#include "ChartRecords.h"
-#include "NumberText.h"
+#include "ArticleFacts.h"
+#include "ArticleTexts.h"
 #include "Random.h"
+#include "TradeAt.h"
 
 namespace market
 {
@@ -48,11 +49,6 @@ constexpr std::array analysts { "陈知远", "林以安", "周克明", "许听�
 
 template <typename List> auto choose (const List& list, uint64_t bits) { return list[static_cast<size_t> (bits % list.size())]; }
 
-std::string money (double yuan)
-{
-    return std::abs (yuan) >= 1e8 ? fixedText (yuan / 1e8, 2) + "亿元" : fixedText (yuan / 1e4, 0) + "万元";
-}
-
 std::string idOf (int64_t day, const std::string& code, int number)
 {
     const auto date = dateText (day);
@@ -60,75 +56,6 @@ std::string idOf (int64_t day, const std::string& code, int number)
     return date.substr (2, 2) + date.substr (5, 2) + date.substr (8, 2) + market + code.substr (2) + std::to_string (number);
 }
 } // namespace
-
-// How trade went when an article was written: so far, on the day that has closed, or on the trading day before.
-struct Articles::Writer
-{
-    Writer (const Exchange& exchange, const Article& article)
-    {
-        const auto& about = *exchange.find (article.code);
-        const auto day = beijingMidnight (article.time), second = article.time - day;
-        const bool begun = isTradingDay (day) && second >= clock_times::open;
-        state = ! begun ? State::before : second >= clock_times::close ? State::closed : about.type == 9 ? State::running : State::opened;
-        if (state == State::running)
-            readMinutes (exchange.minutes (about.code, day), article.time);
-        else
-            readBars (exchange.bars (about.code, dayPeriod, 1, begun ? day + secondsPerDay : day, Adjustment::none, nullptr, 0), dayNumber (begun ? day : day - 1));
-    }
-
-    std::string move() const
-    {
-        const auto percent = fixedText (std::abs (change), 2) + "%";
-        if (state == State::opened)
-            return percent == "0.00%" ? "平开" : (change > 0 ? "高开" : "低开") + percent;
-        return percent == "0.00%" ? "平盘" : (change > 0 ? "涨" : "跌") + percent;
-    }
-    std::string moveOfItsTime() const
-    {
-        constexpr const char* times[] { "前一交易日", "", "盘中", "收" };
-        return known ? times[static_cast<size_t> (state)] + move() : "受关注";
-    }
-    std::string flow() const { return std::string (mainNet > 0 ? "流入" : "流出") + money (std::abs (mainNet)); }
-    bool hasLargeFlow() const { return std::abs (mainNet) >= 5e7; }
-
-    enum class State { before, opened, running, closed } state;      // opened: only the first price is looked at
-    bool known = false;
-    double change = 0, price = 0, amount = 0, mainNet = 0;
-    std::string when;
-
-private:
-    // Nothing is known of a security that wasn't traded on that day.
-    void readBars (const std::vector<v1::HisQuote>& bars, int day)
-    {
-        if (bars.empty() || bars[0].previousClose <= 0 || dayNumber (bars[0].time) != day)
-            return;
-        const auto& bar = bars[0];
-        known = true;
-        price = state == State::opened ? bar.open : bar.close;
-        change = 100 * (price / bar.previousClose - 1);
-        when = dateText (bar.time);
-        if (state == State::opened)
-            return;
-        amount = bar.amount;
-        mainNet = mainNetOf (bar);
-    }
-
-    void readMinutes (const MinuteDay& day, int64_t time)
-    {
-        if (day.head.time != beijingMidnight (time))     // when a file has ended, its last day stays the present one
-            return;
-        for (const auto& minute : day.minutes)
-            if (minute.time <= time)
-            {
-                known = true;
-                price = minute.close;
-                amount += minute.amount;
-                mainNet = mainNetOf (minute);
-                when = timeText (minute.time).substr (0, 16);
-            }
-        change = known ? 100 * (price / day.head.previousClose - 1) : 0;
-    }
-};
 
 Articles::Articles (const Exchange& itsExchange, uint64_t itsSeed) : exchange (itsExchange), seed (itsSeed)
 {
@@ -206,16 +133,6 @@ void Articles::collect (const v1::ObjInfo& about, uint64_t key, int64_t day, uns
         add (researchNumber);
 }
 
-// Some concepts are called like an industry, which moves otherwise.
-static std::string nameInText (const Exchange& exchange, const v1::ObjInfo& about)
-{
-    if (about.isBlock())
-        for (const auto* industry : exchange.blocksOfType (v1::eBlockType::industry))
-            if (industry->name == about.name && industry->code != about.code)
-                return about.name + "概念";
-    return about.name;
-}
-
 Article Articles::write (const Entry& entry) const
 {
     const auto& about = *entry.about;
@@ -231,11 +148,11 @@ Article Articles::write (const Entry& entry) const
         case Subject::news:
         {
             article.source = choose (papers, bits);
-            const Writer trade (exchange, article);
+            const TradeAt trade (exchange, about, article.time);
             if (std::abs (trade.change) >= 3)
-                article.title = name + trade.moveOfItsTime() + "，成交" + money (trade.amount);
+                article.title = name + trade.moveOfItsTime() + "，成交" + moneyText (trade.amount);
             else if (trade.hasLargeFlow())
-                article.title = name + (trade.state == Writer::State::before ? "前一交易日" : "") + (trade.mainNet > 0 ? "获" : "遭") + "主力资金净" + trade.flow();
+                article.title = name + (trade.state == TradeAt::State::before ? "前一交易日" : "") + (trade.mainNet > 0 ? "获" : "遭") + "主力资金净" + trade.flow();
             else
                 article.title = name + choose (std::array { "发布社会责任报告", "推进数字化转型", "签署战略合作协议", "设立全资子公司", "取得两项发明专利",
                                                             "高管参加业绩说明会" }, bits >> 16);
@@ -259,15 +176,15 @@ Article Articles::write (const Entry& entry) const
         case Subject::focus:
         {
             article.source = choose (papers, bits);
-            const Writer trade (exchange, article);
+            const TradeAt trade (exchange, about, article.time);
             article.title = name + "板块" + trade.moveOfItsTime();
             break;
         }
         case Subject::markets:
         {
             article.source = choose (papers, bits);
-            const Writer trade (exchange, article);
-            article.title = name + trade.moveOfItsTime() + (trade.amount > 0 ? "，成交" + money (trade.amount) : "");
+            const TradeAt trade (exchange, about, article.time);
+            article.title = name + trade.moveOfItsTime() + (trade.amount > 0 ? "，成交" + moneyText (trade.amount) : "");
             break;
         }
     }
@@ -361,27 +278,22 @@ std::optional<Article> Articles::find (const std::string& idOrLink) const
     return {};
 }
 
-std::vector<std::string> Articles::paragraphs (const Article& article) const
+std::vector<Passage> Articles::passages (const Article& article) const
 {
-    const auto* about = exchange.find (article.code);
-    if (about == nullptr)
+    if (exchange.find (article.code) == nullptr)
         return {};
+    const auto bits = mix (hashText (article.id.substr (0, article.id.size() - 1)), seed);           // the same for all articles about it on that day
+    auto facts = findFacts (exchange, article, bits);
 
-    std::vector<std::string> text;
-    if (article.subject == Subject::announcement)
-        text.push_back ("本公司董事会及全体董事保证本公告内容不存在虚假记载、误导性陈述或者重大遗漏。");
-    if (const Writer trade (exchange, article); trade.known)
-        text.push_back (trade.when + "，" + article.name + "报" + fixedText (trade.price, about->decimals) + "，" + trade.move()
-                        + (trade.amount > 0 ? "，成交额" + money (trade.amount) : "") + (trade.hasLargeFlow() ? "，主力资金净" + trade.flow() : "") + "。");
-    std::string blocks;
-    if (! about->isIndex())
-        for (const auto* block : exchange.blocksOf (about->code))
-            blocks += (blocks.empty() ? "" : "、") + nameInText (exchange, *exchange.find (block->code));
-    if (! blocks.empty())
-        text.push_back (article.name + "所属板块：" + blocks + "。");
-    if (article.subject == Subject::research)
-        text.push_back ("风险提示：宏观经济波动，政策变化，行业竞争加剧。");
-    return text;
+    std::vector<Passage> passages;
+    for (auto& paragraph : say (sentencesOf (article.subject), facts, bits, static_cast<unsigned> (article.id.back() - '0')))
+        if (paragraph[0] == '#')
+            passages.push_back ({ .heading = paragraph.substr (1) });
+        else if (paragraph[0] != '@')
+            passages.push_back ({ .text = std::move (paragraph) });
+        else if (const auto exhibit = facts.exhibits.find (paragraph.substr (1)); exhibit != facts.exhibits.end())
+            passages.push_back ({ .exhibit = std::move (exhibit->second) });
+    return passages;
 }
 
 } // namespace market

@@ -21,6 +21,31 @@ struct Article
     std::string link;                     // "10/xw/<id>.html" for news, "10/gg/..." announcements, "10/yb/...", "10/rd/..."
 };
 
+// A table or a line chart that goes with a text.
+struct Exhibit
+{
+    struct Cell { std::string text {}; double tone = 0; bool operator== (const Cell&) const = default; };                // tone: above 0 a gain, below a loss
+    struct Row { std::string code; std::vector<Cell> cells; bool operator== (const Row&) const = default; };          // code: the security that the first cell names
+    struct Line { std::string name; std::vector<double> values; bool operator== (const Line&) const = default; };
+
+    std::string title {};
+    std::vector<std::string> columns {};
+    std::vector<Row> rows {};
+    bool hasBars = false;                 // the tones of a row are also drawn
+    std::vector<Line> lines {};
+    std::string from {}, to {};           // days of the lines' ends
+    int decimals = 2;                     // of the lines' values
+    bool operator== (const Exhibit&) const = default;
+};
+
+// A part of what an article says: a heading, a paragraph or an exhibit.
+struct Passage
+{
+    std::string heading {}, text {};
+    std::optional<Exhibit> exhibit {};
+    bool operator== (const Passage&) const = default;
+};
+
 class Articles
 {
 public:
@@ -37,11 +62,10 @@ public:
     std::vector<std::string> codesSince (Subject subject, int64_t time) const;
 
     std::optional<Article>   find (const std::string& idOrLink) const;      // none: nothing of that name has appeared yet
-    std::vector<std::string> paragraphs (const Article& article) const;     // what it says
+    std::vector<Passage>     passages (const Article& article) const;       // what it says, the same at any later time
 
 private:
     struct Entry { int64_t time; const v1::ObjInfo* about; int number; };   // number: which article of the day
-    struct Writer;
 
     void     collect (const v1::ObjInfo& about, uint64_t key, int64_t day, unsigned subjects, std::vector<Entry>& out) const;
     Article  write (const Entry& entry) const;

@@ -62,7 +62,7 @@ static std::string withSharedParts (std::string page)
             page.replace (place, tag.size(), before + *content + after);
     };
     put ("<link rel=\"stylesheet\" href=\"/common.css\">", "common.css", "<style>", "</style>");
-    for (const std::string script : { "common.js", "film.js" })
+    for (const std::string script : { "common.js", "film.js", "article.js" })
         put ("<script src=\"/" + script + "\"></script>", script, "<script>", "</script>");
     return page;
 }

@@ -34,18 +34,17 @@ static const ArticleList& findList (std::string_view kind)
     using market::Subject;
     static const ArticleList lists[] { { "news", { Subject::news } }, { "notice", { Subject::announcement } }, { "report", { Subject::research } }, { "focus", { Subject::focus } },
                                        { "markets", { Subject::markets } }, { "flash", { Subject::focus, Subject::markets } },
-                                       { "industries", { Subject::focus }, v1::eBlockType::industry }, { "concepts", { Subject::focus }, v1::eBlockType::conceptBlock } };
+                                       { "industries", { Subject::focus }, v1::eBlockType::industry }, { "concepts", { Subject::focus }, v1::eBlockType::conceptBlock },
+                                       { "all", { Subject::news, Subject::announcement, Subject::research, Subject::focus, Subject::markets } } };
     const auto found = std::find_if (std::begin (lists), std::end (lists), [&] (const ArticleList& list) { return kind == list.kind; });
     return found != std::end (lists) ? *found : lists[0];
 }
 
-// ?kind=news&codes=SH600000,...&first=0&count=50
-static json::Value makeArticles (Library& library, const Fields& fields)
+// ?kind=news&codes=SH600000,...
+static market::Articles::Part newestArticles (Library& library, const Fields& fields, size_t count)
 {
     const auto& wanted = findList (fieldOf (fields, "kind"));
     auto codes = runtime::split (fieldOf (fields, "codes"), ",");
-    const auto number = [&] (const char* name, size_t missing) { const auto text = fieldOf (fields, name); return text.empty() ? missing : std::strtoul (text.c_str(), nullptr, 10); };
-    const size_t first = std::min<size_t> (number ("first", 0), 1'000'000), count = std::min<size_t> (number ("count", 50), 200);
     const bool noCodes = fields.find ("codes") != fields.end() && codes.empty();                 // an empty list of codes has no articles
     if (wanted.blocks != v1::eBlockType {})
         for (const auto* block : library.exchange.blocksOfType (wanted.blocks))
@@ -55,25 +54,63 @@ static json::Value makeArticles (Library& library, const Fields& fields)
     if (! noCodes)
         for (const auto subject : wanted.subjects)
         {
-            const auto more = library.articles.latest (subject, 0, first + count, codes);
+            const auto more = library.articles.latest (subject, 0, count, codes);
             part.total += more.total;
             part.articles.insert (part.articles.end(), more.articles.begin(), more.articles.end());
         }
     std::stable_sort (part.articles.begin(), part.articles.end(), [] (const auto& a, const auto& b) { return a.time > b.time; });
+    part.articles.resize (std::min (part.articles.size(), count));
+    return part;
+}
 
+// ?first=0&count=50, and what newestArticles reads
+static json::Value makeArticles (Library& library, const Fields& fields)
+{
+    const auto number = [&] (const char* name, size_t missing) { const auto text = fieldOf (fields, name); return text.empty() ? missing : std::strtoul (text.c_str(), nullptr, 10); };
+    const size_t first = std::min<size_t> (number ("first", 0), 1'000'000), count = std::min<size_t> (number ("count", 50), 200);
+    const auto part = newestArticles (library, fields, first + count);
     json::Array list;
-    for (size_t i = first; i < std::min (part.articles.size(), first + count); ++i)
+    for (size_t i = first; i < part.articles.size(); ++i)
         list.add (articleRecord (part.articles[i]));
     return json::Object { { "total", part.total }, { "list", list } };
 }
 
+static json::Value exhibitRecord (const market::Exhibit& exhibit)
+{
+    json::Array columns (exhibit.columns), rows, lines;
+    for (const auto& row : exhibit.rows)
+    {
+        json::Array cells;
+        for (const auto& [text, tone] : row.cells)
+            cells.add (json::Object { { "text", text }, { "tone", tone } });
+        rows.add (json::Object { { "code", row.code }, { "cells", cells } });
+    }
+    for (const auto& line : exhibit.lines)
+        lines.add (json::Object { { "name", line.name }, { "values", json::Array (line.values) } });
+    return json::Object { { "title", exhibit.title }, { "columns", columns }, { "rows", rows }, { "hasBars", exhibit.hasBars }, { "lines", lines },
+                          { "from", exhibit.from }, { "to", exhibit.to }, { "decimals", exhibit.decimals } };
+}
+
+// ?id=..., or the fields of a list, whose newest article is meant
 static json::Value makeArticle (Library& library, const Fields& fields)
 {
-    const auto article = library.articles.find (fieldOf (fields, "id"));
+    auto article = library.articles.find (fieldOf (fields, "id"));
+    if (fieldOf (fields, "id").empty())
+        for (auto& newest : newestArticles (library, fields, 1).articles)
+            article = std::move (newest);
     if (! article)
         return json::Object();
     auto record = articleRecord (*article);
-    record.add ("paragraphs", json::Array (library.articles.paragraphs (*article)));
+    json::Array passages;
+    for (const auto& passage : library.articles.passages (*article))
+        passages.add (json::Object { { "heading", passage.heading }, { "text", passage.text }, { "exhibit", passage.exhibit ? exhibitRecord (*passage.exhibit) : json::Value() } });
+    record.add ("passages", passages);
+
+    json::Array more;
+    for (const auto& other : newestArticles (library, { { "kind", "all" }, { "codes", article->code } }, 9).articles)
+        if (other.id != article->id)
+            more.add (articleRecord (other));
+    record.add ("more", more);
     return record;
 }
 

@@ -56,8 +56,6 @@ Pool whiteHorse { "MuBiao_BM", [] (Library& library, int64_t)
     return itemsOf (codes);
 } };
 
-const char* ratingOf (double growth) { return growth > 0.4 ? "买入" : growth > 0.1 ? "增持" : "中性"; }
-
 Pool forecast { "MuBiao_YQ", [] (Library& library, int64_t time)
 {
     std::vector<PoolItem> items;
@@ -69,7 +67,7 @@ Pool forecast { "MuBiao_YQ", [] (Library& library, int64_t time)
         const auto bars = library.exchange.bars (code, market::dayPeriod, 1, time, market::Adjustment::forward);
         const double close = bars.empty() ? 0 : bars.back().close;
         items.push_back ({ code, json::Object { { "marketCode", code }, { "erevenue", fixedText (expected.income, 0) }, { "enet", fixedText (expected.profit, 0) },
-                                                { "eps", fixedText (expected.eps, 4) }, { "epe", fixedText (close / expected.eps, 2) }, { "compreRatingCn", ratingOf (expected.growth) } } });
+                                                { "eps", fixedText (expected.eps, 4) }, { "epe", fixedText (close / expected.eps, 2) }, { "compreRatingCn", market::ratingOf (expected.growth) } } });
     }
     return items;
 } };
@@ -108,7 +106,7 @@ Pool combined { "MuBiao_ZH", [] (Library& library, int64_t)
         if (std::popcount (static_cast<unsigned> (flags & ~basicFlag)) >= 2)
         {
             const auto expected = expectedOf (library.exchange, code);
-            items.push_back ({ code, json::Object { { "marketCode", code }, { "eps", std::round (expected.eps * 10000) / 10000 }, { "compreRatingCn", ratingOf (expected.growth) } } });
+            items.push_back ({ code, json::Object { { "marketCode", code }, { "eps", std::round (expected.eps * 10000) / 10000 }, { "compreRatingCn", market::ratingOf (expected.growth) } } });
         }
     return items;
 } };

@@ -9,6 +9,8 @@
 using namespace market;
 using namespace market_test;
 
+constexpr auto allSubjects = { Subject::news, Subject::announcement, Subject::research, Subject::focus, Subject::markets };
+
 class MarketArticles : public ::testing::Test
 {
 protected:
@@ -18,7 +20,7 @@ protected:
 
 TEST_F (MarketArticles, EachIsFoundAgainByItsLink)
 {
-    for (const auto subject : { Subject::news, Subject::announcement, Subject::research, Subject::focus, Subject::markets })
+    for (const auto subject : allSubjects)
     {
         const auto part = articles.latest (subject, 10, 40);
         ASSERT_EQ (part.articles.size(), 40u);
@@ -32,7 +34,7 @@ TEST_F (MarketArticles, EachIsFoundAgainByItsLink)
             ASSERT_TRUE (found) << article.link;
             EXPECT_EQ (found->title, article.title);
             EXPECT_EQ (found->time, article.time);
-            EXPECT_FALSE (articles.paragraphs (article).empty());
+            EXPECT_FALSE (articles.passages (article).empty());
         }
     }
     for (const auto* wrong : { "", "x", "10/xw/24051116000001.html", "24051000000000", "99999999999999", "10/xw/123.html" })
@@ -85,12 +87,17 @@ TEST_F (MarketArticles, ATitleSaysWhichSectorItIsAbout)
 
 TEST_F (MarketArticles, StayAsTheyWereWritten)
 {
-    std::map<std::string, std::vector<std::string>> texts;
-    for (const auto& article : articles.latest (Subject::announcement, 0, 300).articles)
-        texts[article.id] = articles.paragraphs (article);
+    std::map<std::string, std::vector<Passage>> texts;
+    for (const auto* time : { "2024-05-10 10:30:00", "2024-05-10 18:00:00" })
+    {
+        exchange.moveClock (parseTime (time));
+        for (const auto subject : allSubjects)
+            for (const auto& article : articles.latest (subject, 0, 30).articles)
+                texts[article.id] = articles.passages (article);
+    }
     exchange.moveClock (parseTime ("2024-07-22 10:30:00"));                      // most shares went ex-rights meanwhile
     for (const auto& [id, text] : texts)
-        EXPECT_EQ (articles.paragraphs (*articles.find (id)), text);
+        EXPECT_EQ (articles.passages (*articles.find (id)), text) << articles.find (id)->title;
 }
 
 TEST_F (MarketArticles, TheFirstBankHasNewsOnTenOfSixtyDays)

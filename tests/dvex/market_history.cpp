@@ -402,8 +402,8 @@ TEST_F (MarketFiles, AreNoNewsOfLaterDays)
     const Articles articles (exchange, 1);
     const auto news = articles.latest (Subject::news, 0, 1, { code }).articles[0];
     EXPECT_EQ (news.title.find ("盘中"), std::string::npos) << news.title;
-    for (const auto& text : articles.paragraphs (news))
-        EXPECT_EQ (text.find ("2024-04-30"), std::string::npos) << text;
+    for (const auto& passage : articles.passages (news))
+        EXPECT_EQ (passage.text.find ("4月30日"), std::string::npos) << passage.text;
     EXPECT_EQ (articles.latest (Subject::markets, 0, 1, { "SH000001" }).articles[0].title, "上证指数受关注");
 }
 

@@ -115,6 +115,23 @@ TEST (Panel, ListsLeftOpenFollowTheExchange)
     }
 }
 
+TEST (Panel, ArrowKeysReadTheNewsAndReturnOpensWhatTheArticleIsAbout)
+{
+    Probe mainContent ({ .componentName = "MAINCOMPONENT" });
+    PageWindow window;
+    Web_Component panel ({ .componentName = "WebBrowser" });
+    window.addAndMakeVisible (panel);
+    panel.setSize (1000, 400);
+    panel.setUrlTemplate ("#newsAddr#/list?kind=company");
+    const auto getChosen = [&] { return juce::JSON::parse (panel.getPageState()["WebState"].toString())["chosen"].toString(); };
+    ASSERT_TRUE (waitUntil ([&] { return panel.keyPressed (juce::KeyPress (juce::KeyPress::downKey)) && getChosen().isNotEmpty(); }, 90'000));
+    runMessageLoop (500);                                // of several keys, the last one counts
+    const auto id = getChosen();                         // "26123106000011": the day, the market, the code
+    panel.keyPressed (juce::KeyPress (juce::KeyPress::returnKey));
+    ASSERT_TRUE (waitUntil ([&] { return ! mainContent.commands.empty(); }));
+    EXPECT_EQ (mainContent.commands.back().getText ("Code"), (id[6] == '0' ? "SZ" : "SH") + id.substring (7, 13));
+}
+
 TEST (Panel, AListThatIsReadOnLaterGoesOnWhereItEnded)
 {
     for (const auto* kind : { "concepts", "notice" })    // some ten new articles a day, and more than are loaded at once

@@ -200,7 +200,7 @@ function articleList (articles, open)
 
 // Lists grow as they are read: each time their end comes into sight. That also brings back the place of a reader who returns.
 // Who is at their beginning sees what is new.
-async function endlessArticles (fields, open)
+async function endlessArticles (fields, open, listOf = articleList)
 {
     const size = 50, lists = make ('div'), end = make ('div', { class: 'empty' }, '加载中')
     const watcher = new IntersectionObserver (([seen]) => seen.isIntersecting && next())
@@ -213,7 +213,7 @@ async function endlessArticles (fields, open)
         if (! last)
             newest = part.list[0]?.id
         if (more.length || ! last)
-            lists.append (articleList (more, open))
+            lists.append (listOf (more, open))
         last = more.at (-1) || last
         place += size - 1
         end.hidden = place + 1 >= part.total
@@ -239,22 +239,28 @@ async function endlessArticles (fields, open)
         }
         setTimeout (renew, 20000)
     }
-    show (lists, end)
+    show (make ('div', { class: 'articles' }, lists, end))
     await next()
     setTimeout (renew, 20000)
 }
 
-async function showArticle (id)
+// Calls back with each new quote of a security, until it is left.
+const quoteFollowers = new Map()
+window.getHQdata = text =>
 {
-    const article = await figures ('article', { id })
-    if (! article.title)
-        return show (empty ('文章不存在或已删除'))
-    document.title = article.title
-    show (make ('div', { class: 'article' }, make ('h1', {}, article.title),
-                make ('p', { class: 'faint' }, article.time + '　' + article.source + (article.author ? '　' + article.author : '')),
-                ...article.paragraphs.map (text => make ('p', {}, text)),
-                make ('p', {}, article.code.startsWith ('QZ') ? make ('a', { onclick: () => client.toKPage (article.code) }, '查看板块走势')
-                                                              : make ('a', { onclick: () => client.toTimePage (article.code) }, '查看 ' + article.name))))
+    const quote = JSON.parse (text)
+    quoteFollowers.get (quote.StockCode)?.forEach (tell => tell (quote))
+}
+function followQuote (code, tell)
+{
+    quoteFollowers.set (code, (quoteFollowers.get (code) || new Set()).add (tell))
+    client.registerQuotation?.(code)
+}
+function leaveQuote (code, tell)
+{
+    const followers = quoteFollowers.get (code)
+    if (followers?.delete (tell) && ! followers.size)
+        client.cancelQuotation?.(code)
 }
 
 // The price of one security, live, also for what goes by it. Without one it is suspended, or the day's trading has yet to begin.
@@ -271,19 +277,15 @@ function livePrice (code, follow)
         clearTimeout (later)
         later = setTimeout (explain, 20000)
     }
-    window.getHQdata = text =>
+    followQuote (code, quote =>
     {
-        const quote = JSON.parse (text)
-        if (quote.StockCode != code)
-            return
         price = quote.ZuiXinJia
         last.className = 'big ' + toneOf (quote.ZhangDie)
         change.className = toneOf (quote.ZhangDie)
         change.textContent = price ? (quote.ZhangDie > 0 ? '+' : '') + priceText (quote.ZhangDie, code) + '　' + percent (quote.ZhangFu) : ''
         price ? last.textContent = priceText (price, code) : explain()
         price && follow && follow (price)
-    }
-    client.registerQuotation && client.registerQuotation (code)
+    })
     return make ('div', { class: 'row' }, last, change)
 }
 
