@@ -344,7 +344,7 @@ std::vector<Signals::Outcome> Signals::outcomes (const std::vector<Pick>& picks,
                 continue;
             // Later prices in the terms of the day.
             const double base = bars[0].traded ? bars[0].close : bars[0].previousClose;
-            double high = base, low = base, factor = 1;
+            double high = base, low = base, close = base, factor = 1;
             for (auto bar = bars.begin() + 1; bar != bars.end(); ++bar)
             {
                 factor /= bar->exFactor;
@@ -352,12 +352,14 @@ std::vector<Signals::Outcome> Signals::outcomes (const std::vector<Pick>& picks,
                 {
                     high = std::max (high, bar->high * factor);
                     low = std::min (low, bar->low * factor);
+                    close = bar->close * factor;
                 }
                 for (size_t k = 0; k < 3; ++k)
                     if (bar->day - day <= periods[k])
                     {
                         outcomes[i].gain[k] = 100 * (high / base - 1);
                         outcomes[i].amplitude[k] = 100 * (high - low) / base;
+                        outcomes[i].change[k] = 100 * (close / base - 1);
                     }
             }
         }

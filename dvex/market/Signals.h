@@ -35,9 +35,9 @@ public:
     struct Pick { std::string code; int64_t day = 0; };
     std::vector<Pick> firstDays (std::span<const std::string> codes, const std::vector<std::string>& texts, int64_t first, int64_t last, int quiet = 10, int within = 1) const;
 
-    // What became of picks: the highest gain and range within 3, 10 and 20 trading days afterwards, in percent of the close of
-    // the day. Days after `newest` don't count.
-    struct Outcome { double gain[3] {}, amplitude[3] {}; };
+    // What became of picks: the highest gain and range within 3, 10 and 20 trading days afterwards, and the change up to the last
+    // close of these days, in percent of the close of the day. Days after `newest` don't count.
+    struct Outcome { double gain[3] {}, amplitude[3] {}, change[3] {}; };
     std::vector<Outcome> outcomes (const std::vector<Pick>& picks, int64_t newest) const;
 
     // What one share gave on each of the last `days` trading days up to `time`, the newest last.

@@ -39,4 +39,11 @@ void        makeSectors (const market::Exchange& exchange, const std::string& ki
 json::Value        stockCard (const market::Exchange& exchange, const std::string& code);
 const v1::stBlock* industryOf (const market::Exchange& exchange, const std::string& code);           // null: none
 std::string        titleWithoutName (const market::Article& article);                                // where the name stands beside it
+
+// What lessons and introductions show of the market: days that are over.
+json::Value makeRecord (Library& library, const std::string& signals);           // what became of a month's picks in 20 trading days, and two of them
+json::Value makeBars (Library& library, const std::string& code, int64_t day, int after);            // 60 day bars up to then, and those after it
+json::Value makeMinutes (Library& library, const std::string& code);             // empty: the share that was traded most
+json::Value makeIndustryDays (Library& library);
+json::Value makeDaySummary (Library& library);                                   // 每日特刊
 }

@@ -61,8 +61,9 @@ static std::string withSharedParts (std::string page)
         if (const auto content = place == std::string::npos ? std::nullopt : readWebFile ("shared", { file }))
             page.replace (place, tag.size(), before + *content + after);
     };
-    put ("<link rel=\"stylesheet\" href=\"/common.css\">", "common.css", "<style>", "</style>");
-    for (const std::string script : { "common.js", "film.js", "article.js" })
+    for (const std::string sheet : { "common.css", "lesson.css" })
+        put ("<link rel=\"stylesheet\" href=\"/" + sheet + "\">", sheet, "<style>", "</style>");
+    for (const std::string script : { "common.js", "film.js", "article.js", "charts.js", "lesson.js", "signals.js" })
         put ("<script src=\"/" + script + "\"></script>", script, "<script>", "</script>");
     return page;
 }

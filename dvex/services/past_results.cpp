@@ -204,7 +204,7 @@ void answerPast (const std::string& call, const std::string& source, const Quest
         for (size_t place = begin; place < order.size() && place < begin + static_cast<size_t> (question.pageSize); ++place)
         {
             const auto i = order[place].second;
-            const auto& [gain, amplitude] = results->outcomes[i];
+            const auto& [gain, amplitude, change] = results->outcomes[i];
             list.add (json::Object { { "marketCode", results->picks[i].code }, { "currentDates", market::timeText (results->picks[i].day + market::clock_times::close) },
                                      { "zhangfu", rounded (gain[2]) }, { "zhenfu", rounded (amplitude[2]) }, { "zhangfu10", rounded (gain[1]) }, { "zhenfu10", rounded (amplitude[1]) },
                                      { "zhangfu3", rounded (gain[0]) }, { "zhenfu3", rounded (amplitude[0]) } });
@@ -232,6 +232,52 @@ json::Value makeSignal (Library& library, const std::string& indicator)
         for (size_t i = 0; i < 3; ++i)
             gains[i] += outcome.gain[i] / static_cast<double> (results->outcomes.size());
     return json::Object { { "count", results->picks.size() }, { "gain3", gains[0] }, { "gain10", gains[1] }, { "gain20", gains[2] } };
+}
+
+json::Value makeRecord (Library& library, const std::string& text)
+{
+    constexpr int followed = 20;                         // trading days
+    const auto signals = runtime::split (text, ",");
+    const auto newest = daysOf (library, {}).newest, last = daysBefore (library, newest, followed);
+    const auto days = daysOf (library, { .start = market::dateText (market::monthsBefore (last, 1)), .end = market::dateText (last) });
+    const auto results = resultsOf (library, "record " + text, days, [&] (Library& l, const Days& range)
+                                    { return l.exchange.signals().firstDays (allShares (l.exchange), signals, range.first, range.last, quietDays, signals.size() > 1 ? recentDays : 1); });
+
+    const auto index = library.exchange.bars ("SH000001", market::dayPeriod, 2 * followed + 30, newest + market::secondsPerDay, market::Adjustment::none, nullptr, 0);
+    std::vector<std::pair<double, size_t>> order;
+    double better = 0, ofIndex = 0;
+    for (size_t i = 0; i < results->picks.size(); ++i)
+    {
+        const auto change = results->outcomes[i].change[2];
+        const auto day = std::ranges::lower_bound (index, results->picks[i].day, {}, &v1::HisQuote::time);
+        const auto market = index.end() - day > followed ? 100 * (day[followed].close / day->close - 1) : 0;
+        order.emplace_back (change, i);
+        ofIndex += market;
+        better += change > market ? 1 : 0;
+    }
+    std::ranges::sort (order);
+
+    json::Array changes, examples;
+    for (const auto& [change, i] : order)
+        changes.add (std::round (10 * change) / 10);
+    const auto count = static_cast<double> (order.size());
+    const auto wasSuspended = [&] (const Signals::Pick& pick)
+    {
+        const auto end = market::midnightOf (market::dayNumber (pick.day) + followed) + market::secondsPerDay;
+        return library.exchange.bars (pick.code, market::dayPeriod, followed + 1, end, market::Adjustment::none)[0].time != pick.day;
+    };
+    for (const double place : { 0.5, 0.1 })              // one as they mostly are, and a bad one
+        if (! order.empty())
+        {
+            auto example = order.begin() + static_cast<std::ptrdiff_t> (place * count);
+            while (example + 1 != order.end() && wasSuspended (results->picks[example->second]))
+                ++example;
+            const auto& [change, i] = *example;
+            const auto& pick = results->picks[i];
+            examples.add (json::Object { { "day", market::dateText (pick.day) }, { "change", change }, { "highest", results->outcomes[i].gain[2] }, { "share", makeBars (library, pick.code, pick.day, followed) } });
+        }
+    return json::Object { { "first", market::dateText (days.first) }, { "last", market::dateText (days.last) }, { "changes", changes },
+                          { "index", ofIndex / count }, { "better", 100 * better / count }, { "examples", examples } };
 }
 }
 

@@ -160,7 +160,10 @@ TEST_F (LibraryHttp, PagesKnowTheDayAndWhetherItHasPrices)
     startMarket ("2024-05-10 09:20:00");
     EXPECT_FALSE (static_cast<bool> (figures ("clock")["traded"])) << "during the opening auction nobody has a price, and nobody is suspended";
     EXPECT_EQ (figures ("analysis?code=SH600000")["volume"].toString(), juce::String::fromUTF8 ("当日暂无成交。"));
+    EXPECT_EQ (figures ("summary")["state"].toString(), "before");
     control ("clock 2024-05-11 10:00:00");               // a Saturday
+    EXPECT_EQ (figures ("summary")["date"].toString(), "2024-05-10");
+    EXPECT_EQ (figures ("summary")["state"].toString(), "closed");
     EXPECT_TRUE (static_cast<bool> (figures ("clock")["traded"]));
     EXPECT_EQ (figures ("analysis?code=SH900950")["parts"][1]["reason"].toString(), juce::String::fromUTF8 ("暂无资金流向数据。")) << "of B shares, only trades are known";
     const auto days = rowsOf (figures ("calendar")["days"]);

@@ -1,5 +1,6 @@
 // What earlier picks did.
 #include <dvex/bxzj.h>
+#include <dvex/http.h>
 #include <dvex/lrcl.h>
 #include <dvex/yjsd.h>
 
@@ -40,6 +41,21 @@ TEST_F (PastResultsTest, agreeWithTheBarsThatFollowed)
             high = std::max (high, bar->high);
         EXPECT_NEAR (gain, 100 * (high / picked->close - 1), 0.2) << row["marketCode"].toString();
     }
+}
+
+// The pages that explain a signal count the same picks, and their example is one of them.
+TEST_F (PastResultsTest, introductionsTellOfTheSamePicks)
+{
+    const auto record = parsed (answerOf ([] (auto callback) { dvex::QZdata_get ("https://web.tarnwick.test", 443, "/figures/record?signals=%E8%B6%8B%E5%8A%BF%E5%85%B1%E6%8C%AF", callback); }).text);
+    const auto data = ask ([&] (JsonCallback callback)
+                           { qzxg::QZdata_getLiShiZhanJi ("%E8%B6%8B%E5%8A%BF%E5%85%B1%E6%8C%AF", record["first"].toString().toStdString(), record["last"].toString().toStdString(), qzxg::TitleTech::gain20, true, std::move (callback), 1, 1); });
+    EXPECT_EQ (static_cast<int> (data["total"]), static_cast<int> (rowsOf (record["changes"]).size()));
+
+    const auto example = record["examples"][0];
+    const auto bars = rowsOf (example["share"]["bars"]);
+    const auto picked = std::ranges::find_if (bars, [&] (const juce::var& bar) { return bar["date"] == example["day"]; });
+    ASSERT_EQ (bars.end() - picked, 21) << "the 20 days that followed are shown, too";
+    EXPECT_NEAR (static_cast<double> (example["change"]), 100 * (static_cast<double> (bars.back()["close"]) / static_cast<double> ((*picked)["close"]) - 1), 0.2);
 }
 
 TEST_F (PastResultsTest, everySourceHasSome)
