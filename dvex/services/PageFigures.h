@@ -2,6 +2,8 @@
 // ranking or an article agrees with the program's lists whatever the seed and the day.
 #pragma once
 
+#include <optional>
+
 #include "services/Service.h"
 
 namespace service
@@ -15,17 +17,25 @@ struct FigureTable
     // with the one before; money of some days; how many shares rise, fall and are there; cards of shares.
     enum class Kind { text, price, percent, money, number, share, minutes, curve, flows, breadth, stocks };
     struct Column { std::string title; Kind kind = Kind::text; };
-    struct Row { std::string code, name, link; std::vector<json::Value> cells; };
+    struct Row { std::string code, name, link; std::vector<json::Value> cells; std::string reason {}; };         // reason: why the share is in the table
+
+    // What the table tells today: a few figures above it. tone: above 0 a gain, below a loss; none: neither.
+    struct Fact { std::string title, text, note {}; std::optional<double> tone {}; };
 
     std::vector<Column> columns;
     std::vector<Row> rows;
-    std::string note;
+    std::string note;                                    // of which time the figures are
+    std::string guide;                                   // how to read them
+    std::vector<Fact> facts;
 
     json::Value toJson() const;
 };
 
+json::Value toJson (const std::vector<FigureTable::Fact>& facts);
+
 FigureTable makeRanking (Library& library, const std::string& kind);
 json::Value makeCompany (Library& library, const std::string& code);
+json::Value makeGlance (Library& library, const std::string& code);              // beside lists: its last months, where it stands, what was written
 json::Value makeAnalysis (Library& library, const std::string& code);            // trend, support, volume; a score in five parts, each with its evidence
 json::Value makeCalendar (Library& library, const std::string& month);           // "2026-12"; none: this one
 FigureTable makeDay (Library& library, const std::string& date);                 // what happened then, or will
@@ -36,7 +46,9 @@ json::Value makeRotation (const market::Exchange& exchange, const std::string& k
 void        makeSectors (const market::Exchange& exchange, const std::string& kind, FigureTable& table);         // theme, or hot: industries
 
 // For several of them.
+json::Object       articleCard (const market::Article& article);
 json::Value        stockCard (const market::Exchange& exchange, const std::string& code);
+json::Value        dayRecord (const v1::HisQuote& bar, const v1::ObjInfo& info);                     // a bar as charts take it, the volume in lots
 const v1::stBlock* industryOf (const market::Exchange& exchange, const std::string& code);           // null: none
 std::string        titleWithoutName (const market::Article& article);                                // where the name stands beside it
 

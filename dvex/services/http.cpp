@@ -52,19 +52,19 @@ static std::optional<std::string> readWebFile (const std::string& host, const st
     return runtime::readFile (file + ending, 20'000'000);
 }
 
-// A page and what all pages share go out as one.
+// A page and what it shares with others go out as one: <script src="/charts.js"></script> becomes the script itself.
 static std::string withSharedParts (std::string page)
 {
-    const auto put = [&] (const std::string& tag, const std::string& file, const std::string& before, const std::string& after)
-    {
-        const auto place = page.find (tag);
-        if (const auto content = place == std::string::npos ? std::nullopt : readWebFile ("shared", { file }))
-            page.replace (place, tag.size(), before + *content + after);
-    };
-    for (const std::string sheet : { "common.css", "lesson.css" })
-        put ("<link rel=\"stylesheet\" href=\"/" + sheet + "\">", sheet, "<style>", "</style>");
-    for (const std::string script : { "common.js", "film.js", "article.js", "charts.js", "lesson.js", "signals.js" })
-        put ("<script src=\"/" + script + "\"></script>", script, "<script>", "</script>");
+    struct Tag { std::string_view before, after, opens, closes; };
+    for (const auto& tag : { Tag { "<link rel=\"stylesheet\" href=\"/", "\">", "<style>", "</style>" }, { "<script src=\"/", "\"></script>", "<script>", "</script>" } })
+        for (size_t place = 0; (place = page.find (tag.before, place)) != std::string::npos;)
+        {
+            const auto name = place + tag.before.size(), end = page.find (tag.after, name);
+            const auto content = end == std::string::npos ? std::nullopt : readWebFile ("shared", { page.substr (name, end - name) });
+            if (content)
+                page.replace (place, end + tag.after.size() - place, std::string (tag.opens) + *content + std::string (tag.closes));
+            place += content ? tag.opens.size() + content->size() : 1;
+        }
     return page;
 }
 

@@ -8,7 +8,7 @@ namespace service
 {
 using runtime::Fields, runtime::fieldOf;
 
-static json::Object articleRecord (const market::Article& article)
+json::Object articleCard (const market::Article& article)
 {
     return { { "id", article.id }, { "code", article.code }, { "name", article.name }, { "title", article.title }, { "time", market::timeText (article.time).substr (0, 16) },
              { "source", article.source }, { "author", article.author }, { "link", article.link } };
@@ -71,7 +71,7 @@ static json::Value makeArticles (Library& library, const Fields& fields)
     const auto part = newestArticles (library, fields, first + count);
     json::Array list;
     for (size_t i = first; i < part.articles.size(); ++i)
-        list.add (articleRecord (part.articles[i]));
+        list.add (articleCard (part.articles[i]));
     return json::Object { { "total", part.total }, { "list", list } };
 }
 
@@ -100,7 +100,7 @@ static json::Value makeArticle (Library& library, const Fields& fields)
             article = std::move (newest);
     if (! article)
         return json::Object();
-    auto record = articleRecord (*article);
+    auto record = articleCard (*article);
     json::Array passages;
     for (const auto& passage : library.articles.passages (*article))
         passages.add (json::Object { { "heading", passage.heading }, { "text", passage.text }, { "exhibit", passage.exhibit ? exhibitRecord (*passage.exhibit) : json::Value() } });
@@ -109,7 +109,7 @@ static json::Value makeArticle (Library& library, const Fields& fields)
     json::Array more;
     for (const auto& other : newestArticles (library, { { "kind", "all" }, { "codes", article->code } }, 9).articles)
         if (other.id != article->id)
-            more.add (articleRecord (other));
+            more.add (articleCard (other));
     record.add ("more", more);
     return record;
 }
@@ -165,6 +165,7 @@ std::string answerFigures (Library& library, const std::string& name, const Fiel
     if (name == "rank")       return makeRanking (library, fieldOf (fields, "kind")).toJson().text;
     if (name == "signal")     return makeSignal (library, fieldOf (fields, "name")).text;
     if (name == "company")    return makeCompany (library, fieldOf (fields, "code")).text;
+    if (name == "glance")     return makeGlance (library, fieldOf (fields, "code")).text;
     if (name == "analysis")   return makeAnalysis (library, fieldOf (fields, "code")).text;
     if (name == "lesson")     return makeLesson (library, fieldOf (fields, "level")).text;
     if (name == "rotation")   return makeRotation (library.exchange, fieldOf (fields, "kind")).text;
@@ -178,6 +179,14 @@ std::string answerFigures (Library& library, const std::string& name, const Fiel
     throw std::runtime_error ("no such figures");
 }
 
+json::Value toJson (const std::vector<FigureTable::Fact>& facts)
+{
+    json::Array list;
+    for (const auto& fact : facts)
+        list.add (json::Object { { "title", fact.title }, { "text", fact.text }, { "note", fact.note }, { "tone", fact.tone ? json::Value (*fact.tone) : json::raw ("null") } });
+    return list;
+}
+
 json::Value FigureTable::toJson() const
 {
     constexpr const char* kinds[] { "text", "price", "percent", "money", "number", "share", "minutes", "curve", "flows", "breadth", "stocks" };
@@ -185,7 +194,7 @@ json::Value FigureTable::toJson() const
     for (const auto& column : columns)
         titles.add (json::Object { { "title", column.title }, { "kind", kinds[static_cast<size_t> (column.kind)] } });
     for (const auto& row : rows)
-        lines.add (json::Object { { "code", row.code }, { "name", row.name }, { "link", row.link }, { "cells", json::Array (row.cells) } });
-    return json::Object { { "columns", titles }, { "rows", lines }, { "note", note } };
+        lines.add (json::Object { { "code", row.code }, { "name", row.name }, { "link", row.link }, { "cells", json::Array (row.cells) }, { "reason", row.reason } });
+    return json::Object { { "columns", titles }, { "rows", lines }, { "note", note }, { "guide", guide }, { "facts", service::toJson (facts) } };
 }
 }

@@ -18,6 +18,12 @@ int64_t newestClosedDay (const market::Exchange& exchange)
 json::Object nameOf (const v1::ObjInfo& info) { return { { "code", info.code }, { "name", info.name } }; }
 }
 
+json::Value dayRecord (const v1::HisQuote& bar, const v1::ObjInfo& info)
+{
+    return json::Object { { "date", market::dateText (bar.time) }, { "open", bar.open }, { "high", bar.high }, { "low", bar.low }, { "close", bar.close },
+                          { "volume", bar.volume / info.volUnit }, { "amount", bar.amount }, { "net", market::mainNetOf (bar) } };
+}
+
 json::Value makeBars (Library& library, const std::string& code, int64_t day, int after)
 {
     const auto* info = library.exchange.find (code);
@@ -30,8 +36,7 @@ json::Value makeBars (Library& library, const std::string& code, int64_t day, in
     json::Array rows;
     for (const auto& bar : bars)
         if (market::dayNumber (bar.time) <= last)
-            rows.add (json::Object { { "date", market::dateText (bar.time) }, { "open", bar.open }, { "high", bar.high }, { "low", bar.low }, { "close", bar.close },
-                                     { "volume", bar.volume / info->volUnit }, { "amount", bar.amount }, { "net", market::mainNetOf (bar) } });
+            rows.add (dayRecord (bar, *info));
     return nameOf (*info).add ("bars", rows);
 }
 

@@ -1,24 +1,5 @@
 // An article with its tables and charts, wherever it is shown.
 
-// Lines over the same days, the first one with its area filled. They fill their place, so that texts beside them keep their size.
-function lineChart ({ lines, from, to, decimals })
-{
-    const all = lines.flatMap (line => line.values), low = Math.min (...all), high = Math.max (...all), range = high - low || 1
-    const pathOf = values => values.map ((value, i) => (i ? 'L' : 'M') + (100 * i / (values.length - 1)).toFixed (2) + ' ' + (100 - 100 * (value - low) / range).toFixed (2)).join ('')
-    const draw = (tag, settings) =>
-    {
-        const shape = document.createElementNS ('http://www.w3.org/2000/svg', tag)
-        Object.entries (settings).forEach (([name, value]) => shape.setAttribute (name, value))
-        return shape
-    }
-    const picture = draw ('svg', { viewBox: '0 0 100 100', preserveAspectRatio: 'none' })
-    picture.append (draw ('path', { class: 'area', d: pathOf (lines[0].values) + 'V100H0Z' }), ...lines.map (line => draw ('path', { d: pathOf (line.values) })))
-    const levels = [high, (high + low) / 2, low].map (level => make ('span', {}, fixed (level, decimals)))
-    const names = lines.map (line => make ('span', {}, make ('i'), line.name + ' ' + fixed (line.values.at (-1), decimals)))
-    return make ('div', { class: 'chart' }, make ('div', { class: 'names' }, ...names), make ('div', { class: 'plot' }, picture, ...levels),
-                 make ('div', { class: 'ends' }, make ('span', {}, from), make ('span', {}, to)))
-}
-
 // Lists of securities open them. A single row is a strip of figures.
 function exhibit (data)
 {
@@ -34,30 +15,6 @@ function exhibit (data)
     const titles = data.columns.flatMap ((title, i) => [make ('th', { class: i ? '' : 'text' }, title), ...data.hasBars && i == 2 ? [make ('th')] : []])
     return make ('figure', { class: codes[0] && ! data.hasBars ? 'list-of-shares' : '' }, data.title ? make ('figcaption', {}, data.title) : null,
                  make ('table', {}, make ('thead', {}, make ('tr', {}, ...titles)), make ('tbody', {}, ...data.rows.map (lineOf))))
-}
-
-function showChange (element, quote)
-{
-    element.classList.remove ('up', 'down', 'flat')
-    element.classList.add (toneOf (Math.round (100 * quote.ZhangFu)))
-    element.textContent = quote.ZuiXinJia ? percent (quote.ZhangFu) : ''
-}
-
-function openSecurity (code, codes = [code]) { code.startsWith ('QZ') ? client.toKPage (code) : client.toTimePage2 (code, codes) }
-
-// A security with its present change.
-function ticker (code, name)
-{
-    const price = make ('span'), change = make ('span'), link = make ('a', { class: 'ticker', onclick: opens (() => openSecurity (code)) }, name, price, change)
-    const tell = quote =>
-    {
-        showChange (change, quote)
-        price.className = change.className
-        price.textContent = quote.ZuiXinJia ? priceText (quote.ZuiXinJia, code) : ''
-    }
-    followQuote (code, tell)
-    link.leave = () => leaveQuote (code, tell)
-    return link
 }
 
 async function readArticle (fields, open)

@@ -6,8 +6,6 @@ const share = ({ code, name }) => make ('a', { onclick: opens (() => client.toKP
 const minutesOf = ({ code, name }) => make ('a', { onclick: opens (() => client.toTimePage (code)) }, name)
 const page = (title, file) => make ('a', { onclick: opens (() => client.toPage (file, '')) }, title)
 const picture = (figure, ...words) => { figure.append (make ('figcaption', {}, ...words)); return figure }
-const facts = rows => make ('div', { class: 'facts' }, ...rows.map (([name, text, tone]) => make ('div', {}, name, make ('b', { class: tone || 'strong' }, text))))
-const moved = (change, digits = 2) => change > 0 ? `上涨${fixed (change, digits)}%` : change < 0 ? `下跌${fixed (-change, digits)}%` : '持平'
 const exercise = (question, ...answer) => make ('details', {}, make ('summary', {}, '练习：' + question), ...answer)
 
 const lessons = [
@@ -33,21 +31,18 @@ async function lesson (name, questions, write)
 }
 
 // What became of a month's picks. changes: in percent after 20 trading days, sorted.
-const steps = [-20, -15, -10, -5, 0, 5, 10, 15, 20]
 const shareOf = (changes, accept) => 100 * changes.filter (accept).length / changes.length
 function outcomes ({ changes })
 {
-    const names = ['跌超20%', ...steps.slice (0, -1).map ((from, i) => from < 0 ? `跌${-steps[i + 1]}%至${-from}%` : `涨${from}%至${steps[i + 1]}%`), '涨超20%']
-    const parts = names.map ((_, i) => shareOf (changes, change => (i == 0 || change >= steps[i - 1]) && (i == steps.length || change < steps[i])))
-    return chart ({ count: parts.length, edge: 0, at: null, panes: [{ height: 80, layers: [{ columns: parts, tones: (_, i) => i < 5 ? 'down' : 'up' }] }],
-                    labels: [0, -10, 10, -20, 20, -5, 5, -15, 15].map (step => [steps.indexOf (step) + 0.5, step + '%']),
-                    read: i => [span (i == null ? '20个交易日后的涨跌分布' : names[i] + '：占' + fixed (parts[i], 1) + '%')] })
+    const first = -20, width = 5, counts = Array (10).fill (0)
+    changes.forEach (change => ++counts[Math.max (0, Math.min (9, Math.floor ((change - first) / width) + 1))])
+    return distribution (counts, { first, width, of: '20个交易日后的涨跌分布', unit: '只次' })
 }
 
 const middle = changes => changes[Math.floor (changes.length / 2)]
 const verdict = better => better > 53 ? '这个月里它有些用，换一个月未必如此。' : better < 47 ? '这个月里照着它做，还不如拿着指数。' : '和抛硬币差不多：涨跌主要来自大盘，不是来自信号。'
-const recordFacts = ({ changes, index, better }) => facts ([['入选', changes.length + '只次'], ['20日后上涨的', fixed (shareOf (changes, change => change > 0), 0) + '%'], ['居中的涨跌', percent (middle (changes)), toneOf (middle (changes))],
-                                                           ['同期上证指数', percent (index), toneOf (index)], ['跑赢指数的', fixed (better, 0) + '%']])
+const recordFacts = ({ changes, index, better }) => keyFigures ([{ title: '入选', text: changes.length + '只次' }, { title: '20日后上涨的', text: fixed (shareOf (changes, change => change > 0), 0) + '%' },
+    { title: '居中的涨跌', text: percent (middle (changes)), tone: middle (changes) }, { title: '同期上证指数', text: percent (index), tone: index }, { title: '跑赢指数的', text: fixed (better, 0) + '%' }])
 
 // How much must be gained after a loss.
 function recovery()

@@ -1,0 +1,58 @@
+// What stands beside lists about the security that is chosen there.
+#include "market/ChartRecords.h"
+#include "market/NumberText.h"
+#include "market/TradeAt.h"
+#include "services/PageFigures.h"
+
+namespace service
+{
+using market::fixedText, market::moneyText;
+
+static std::vector<FigureTable::Fact> factsOf (const market::Exchange& exchange, const v1::ObjInfo& info)
+{
+    const auto [quote, flows, orders, isCleared] = exchange.moment (info.code);
+    const bool isShare = exchange.findBlock (info.code) == nullptr;
+    const auto signedText = [] (double value, const std::string& text) { return (value > 0 ? "+" : value < 0 ? "-" : "") + text; };
+    const auto flow = [&] (const char* title, double net) { return FigureTable::Fact { title, signedText (net, moneyText (std::abs (net))), {}, net }; };
+    std::vector<FigureTable::Fact> facts;
+    if (quote.last > 0)
+        facts.push_back ({ "5日涨跌", signedText (quote.change5Days, fixedText (100 * std::abs (quote.change5Days), 2) + "%"), {}, quote.change5Days });
+    if (quote.last > 0 && isShare)
+        facts.push_back ({ "换手率", fixedText (quote.turnover, 2) + "%" });
+    if (! isShare)
+        facts.push_back ({ "上涨 / 下跌", std::to_string (quote.rising) + " / " + std::to_string (quote.falling) });
+    if (flows.mainNet != 0 || flows.mainNet5Days != 0)
+    {
+        facts.push_back (flow ("主力净额", static_cast<double> (flows.mainNet)));
+        facts.push_back (flow ("5日主力净额", static_cast<double> (flows.mainNet5Days)));
+    }
+    if (isShare)
+    {
+        facts.push_back ({ "市盈率", quote.pe > 0 ? fixedText (quote.pe, 2) : quote.pe < 0 ? "亏损" : "--" });
+        facts.push_back ({ "总市值", moneyText (quote.totalValue) });
+    }
+    return facts;
+}
+
+json::Value makeGlance (Library& library, const std::string& code)
+{
+    const auto& exchange = library.exchange;
+    const auto* info = exchange.find (code);
+    if (info == nullptr)
+        return json::Object();
+
+    constexpr size_t shownBars = 60, averagedBars = 20, shownArticles = 5;
+    json::Array bars, articles;
+    for (const auto& bar : exchange.bars (info->code, market::dayPeriod, shownBars + averagedBars, exchange.now() + market::secondsPerDay, market::Adjustment::forward))
+        bars.add (dayRecord (bar, *info));
+    using market::Subject;
+    auto written = library.articles.ofSecurity (info->code, { Subject::news, Subject::announcement, Subject::research, Subject::focus, Subject::markets });
+    written.resize (std::min (written.size(), shownArticles));
+    for (const auto& article : written)
+        articles.add (articleCard (article));
+    json::Object answer { { "code", info->code }, { "name", info->name }, { "bars", bars }, { "facts", toJson (factsOf (exchange, *info)) }, { "articles", articles } };
+    if (const auto* industry = industryOf (exchange, info->code))
+        answer.add ("industry", stockCard (exchange, industry->code));
+    return answer;
+}
+}

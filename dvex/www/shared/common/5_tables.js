@@ -1,0 +1,163 @@
+// Tables of securities: rankings, and whatever else belongs to a row of figures.
+
+// How a value is shown, by the kind of its column.
+const cellKinds = {
+    text:    value => [value],
+    percent: value => [percent (value), toneOf (value)],
+    money:   value => [signed (value), toneOf (value)],
+    price:   value => [fixed (value)],
+    share:   value => [fixed (value) + '%'],
+    number:  value => [amount (value)],
+    minutes: value => [spark ([{ values: value.slice (1), tone: value.at (-1) - value[0], filled: true }], { level: value[0], length: 49 }), 'drawn'],
+    curve:   value => [spark ([{ values: value, colour: '--link', marked: true }]), 'drawn'],
+    flows:   value => [spark ([{ values: value, bars: true }]), 'drawn'],
+    breadth: value => [breadth (...value)],
+    stocks:  value => [make ('div', { class: 'stocks' }, stockLinks (value)), 'text'] }
+
+function cellOf (value, kind)
+{
+    const [content, style = ''] = value == null || value === '' ? ['--'] : cellKinds[kind] (value)
+    return make ('td', { class: kind == 'text' ? 'text' : style }, content)
+}
+
+// What a column is sorted by: a curve by its rise, flows by their sum, breadth by the part that rises, shares by the first one.
+function comparable (value, kind)
+{
+    return ! Array.isArray (value) ? value : ! value.length ? null : kind == 'breadth' ? value[0] / value[2] : kind == 'flows' ? value.reduce ((a, b) => a + b) : kind == 'stocks' ? value[0].change : value.at (-1) / value[0]
+}
+
+// A click on a title sorts; equal rows stay in the order chosen before. order: what the reader chose, of which the page keeps hold.
+// read (row): opens the article that a row links to. mark (row): a click and the arrow keys choose a row, which is then shown beside the table;
+// Return and a double click open it. Without `mark`, each click opens. own: the code of a row that stands out.
+function table (data, { order = [], read, mark } = {})
+{
+    const head = make ('tr'), body = make ('tbody'), element = make ('table', {}, make ('thead', {}, head), body), rowHeight = 26
+    const isMarked = row => mark && left.marked == row.code + row.link
+    let columns, rows, drawn                             // rows further down follow when one comes there
+
+    const valueOf = (row, index) => index == 0 ? row.code : index == 1 ? row.name : comparable (row.cells[index - 2], columns[index].kind)
+    function open (row) { row.link && read ? read (row) : openSecurity (row.code, [...new Set (rows.map (other => other.code))]) }
+    function lineOf (row)
+    {
+        const line = make ('tr', { class: 'open' + (row.code == element.data.own ? ' own' : '') + (isMarked (row) ? ' chosen' : '') },
+                           make ('td', { class: 'text faint' }, row.code.slice (2)), make ('td', { class: 'text strong' }, row.name), row.cells.map ((cell, index) => cellOf (cell, columns[index + 2].kind)))
+        line.onclick = mark ? () => choose (row) : opens (() => open (row))
+        line.ondblclick = mark ? () => open (row) : null
+        return line
+    }
+    function fill (least = 0)
+    {
+        drawn = rows.length <= 100 ? rows.length : Math.min (rows.length, Math.max (least, Math.ceil ((scrollY + 2 * innerHeight) / rowHeight)))
+        renew (body, rows.slice (0, drawn).map (lineOf), rows.length ? make ('tr', { style: `height: ${(rows.length - drawn) * rowHeight}px` }) : make ('tr', {}, make ('td', { colspan: columns.length, class: 'empty' }, '暂无数据')))
+    }
+    function choose (row)
+    {
+        keep ({ marked: row.code + row.link })
+        const place = rows.indexOf (row)
+        fill (place + 1)
+        place ? body.children[place].scrollIntoView ({ block: 'nearest' }) : scrollTo (0, 0)
+        mark (row)
+    }
+    function sort()
+    {
+        const latest = order.at (-1)
+        renew (head, columns.map (({ title, kind }, i) => make ('th', { class: 'sortable ' + (['text', 'stocks'].includes (kind) ? 'text' : kind), onclick: () => sortBy (i) },
+                                                                title + (latest?.column != i ? '' : latest.descending ? '↓' : '↑'))))
+        for (const { column, descending } of order)
+            rows.sort ((a, b) =>
+            {
+                const x = valueOf (a, column), y = valueOf (b, column)
+                const sign = x == null ? 1 : y == null ? -1 : x < y ? -1 : x > y ? 1 : 0
+                return x == null || y == null ? sign : descending ? -sign : sign
+            })
+        fill()
+    }
+    function sortBy (column)
+    {
+        const latest = order.at (-1), descending = latest?.column == column ? ! latest.descending : columns[column].kind != 'text'
+        order.splice (0, order.length, ...order.filter (each => each.column != column), { column, descending })
+        sort()
+        keep ({ order })
+    }
+
+    element.update = newer =>
+    {
+        element.data = newer
+        columns = [{ title: '代码', kind: 'text' }, { title: '名称', kind: 'text' }, ...newer.columns]
+        rows = [...newer.rows]
+        sort()
+    }
+    element.drawnFrom = 'table'                          // for renew(): the next one fills this one
+    element.takeOver = other => element.update (other.data)
+    element.update (data)
+    element.mark = place => { keep ({ marked: rows[place].code + rows[place].link }); fill() }
+    element.marked = () => rows.find (isMarked)
+    element.step = count => rows.length && choose (rows[Math.max (0, Math.min (rows.length - 1, rows.findIndex (isMarked) + count))])
+    element.open = () => rows.some (isMarked) && open (rows.find (isMarked))
+    addEventListener ('scroll', () => drawn < rows.length && drawn * rowHeight < scrollY + 1.5 * innerHeight && fill())
+    return element
+}
+
+// What stands beside a list about its chosen entry, on a wide panel. load (entry) gives its elements; a held key passes entries by.
+function detailPane (load)
+{
+    const pane = make ('aside', { class: 'detail' })
+    let wanted
+    pane.tell = async (entry, pause = 50) =>
+    {
+        wanted = entry
+        pause && await new Promise (done => setTimeout (done, pause))
+        const content = wanted == entry && await load (entry)
+        if (wanted != entry)
+            return content && release (content), false
+        renew (pane, content)
+        return true
+    }
+    return pane
+}
+
+// A table that is the page: what it tells today above it, the chosen share beside it. What is newer takes its place while it is open, in the order
+// that the reader chose. head (data): more to stand above the table.
+const hasRoomBeside = matchMedia ('(min-width: 1150px)') // as in common.css
+function ranking (kind, { order: firstOrder = [], head = () => null } = {})
+{
+    const order = left.order = left.order || firstOrder, summary = make ('header', { class: 'summary' }), place = make ('div'), pane = detailPane (row => glance (row.code, row))
+    let shown
+    show (summary, make ('div', { class: 'with-detail' }, place, pane))
+    follow ('rank', { kind }, data =>
+    {
+        renew (summary, keyFigures (data.facts), head (data), data.note || data.guide ? make ('p', { class: 'faint' }, [data.note, data.guide].filter (text => text).join ('　')) : null)
+        if (shown)
+            return shown.update (data)
+        shown = table (data, { order, read: row => go ('/info_detail/2', { url: row.link }), mark: hasRoomBeside.matches && (row => pane.tell (row)) })
+        place.append (shown)
+        if (! hasRoomBeside.matches || ! data.rows.length)
+            return pane.remove()
+        shown.marked() || shown.mark (0)
+        pane.tell (shown.marked(), 0)
+    })
+    const keys = { ArrowDown: () => shown.step (1), ArrowUp: () => shown.step (-1), Enter: () => shown.open() }
+    addEventListener ('keydown', key =>
+    {
+        if (! pane.isConnected || ! shown || ! keys[key.key] || key.key == 'Enter' && (key.repeat || key.target != document.body))
+            return
+        key.preventDefault()
+        keys[key.key]()
+    })
+}
+
+// A few figures that say what matters, side by side: [{ title, text, tone, note }].
+function keyFigures (facts)
+{
+    return facts?.length ? make ('div', { class: 'facts' }, facts.map (({ title, text, tone, note }) => make ('div', {}, title, make ('b', { class: tone == null ? 'strong' : toneOf (tone) }, text), note ? make ('small', {}, note) : null))) : null
+}
+
+// A security at a glance: its price, its last months, where it stands, and what was written about it. reason: why it is in a list.
+async function glance (code, { reason } = {})
+{
+    const data = await figures ('glance', { code })
+    return [make ('h1', {}, securityLink (data), make ('small', {}, code.slice (2), data.industry ? ['　', make ('a', { onclick: opens (() => openSecurity (data.industry.code)) }, data.industry.name)] : null)), livePrice (code),
+            reason ? make ('p', { class: 'reason' }, reason) : null, data.bars.length ? dayChart (data, { averages: [5, 20] }) : null, keyFigures (data.facts),
+            data.articles.length ? make ('ul', { class: 'list' }, data.articles.map (({ id, time, title }) =>
+                make ('li', {}, make ('span', { class: 'faint' }, shortDay (time)), make ('a', { class: 'title', onclick: opens (() => go ('/hot_detail/' + id)) }, title)))) : null]
+}
