@@ -179,7 +179,7 @@ function lineChart ({ lines, from, to, decimals = 2 }, settings)
 {
     const count = lines[0].values.length
     return chart ({ count, labels: [[count - 1, to], [0, from]], ...settings,
-                    panes: [{ height: 130, format: value => fixed (value, decimals), layers: lines.map (({ name, values }, i) => ({ name, line: values, tone: 'line' + (i ? i + 1 : 5), area: ! i })) }] })
+                    panes: [{ height: 130, format: value => fixed (value, decimals), layers: lines.map (({ name, values }, i) => ({ name, line: values, tone: i ? 'line' + (i + 1) : 'link', area: ! i })) }] })
 }
 
 // How many out of all ended in which range of percent: steps from `first` on, each as wide. counts has one more at both ends, for what lies beyond.
