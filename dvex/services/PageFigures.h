@@ -57,5 +57,5 @@ json::Value makeRecord (Library& library, const std::string& signals);          
 json::Value makeBars (Library& library, const std::string& code, int64_t day, int after);            // 60 day bars up to then, and those after it
 json::Value makeMinutes (Library& library, const std::string& code);             // empty: the share that was traded most
 json::Value makeIndustryDays (Library& library);
-json::Value makeDaySummary (Library& library);                                   // 每日特刊
+json::Value makeDaySummary (Library& library, const std::string& date);           // of 每日特刊, and of films about a day
 }

@@ -1,8 +1,12 @@
-// 每日特刊: the day in one answer, as far as it has come. Its figures are those of the program's lists.
+// A day in one answer, as far as it has come: how the indices went, how broadly, which sectors led and why, and who reached the limit. Its
+// figures are those of the program's lists.
 #include <algorithm>
 #include <array>
-#include <numeric>
+#include <atomic>
 
+#include "market/LimitUps.h"
+#include "market/Parts.h"
+#include "market/PeriodFlows.h"
 #include "services/PageFigures.h"
 #include "services/Pools.h"
 
@@ -11,104 +15,169 @@ namespace service
 namespace
 {
 using market::Exchange;
-enum FieldId { last = 33, changePercent = 199, limitUp = 216, limitDown = 217, mainNet = 1000 };
 
-json::Object cardOf (const Exchange& exchange, const std::string& code)
+struct Sector { const v1::stBlock* block = nullptr; double last = 0, change = 0, change5Days = 0; int rising = 0, falling = 0; int64_t net = 0; const v1::Dyna* leader = nullptr; };
+
+// All that the answer is made of, read once.
+class Day
 {
-    const auto quote = exchange.moment (code).quote;
-    return { { "code", quote.code }, { "name", quote.name }, { "last", quote.last }, { "change", quote.changePercent } };
-}
+public:
+    Day (const Exchange& itsExchange, int64_t itsDay) : exchange (itsExchange), day (itsDay), quotes (exchange.quotesOn (allShares (exchange), day))
+    {
+        for (const auto& quote : quotes)
+            if (quote.last > 0)
+                traded[quote.code] = &quote;
+        for (const auto& [code, net] : exchange.periodFlows().ofSectors (day, day))
+            flows[code] = net;
+    }
 
-json::Value indexOf (const Exchange& exchange, const std::string& code, int64_t day)
+    // Up to that day, the newest bar last.
+    std::vector<v1::HisQuote> barsOf (const std::string& code, size_t count) const
+    {
+        return exchange.bars (code, market::dayPeriod, count, day + market::secondsPerDay, market::Adjustment::none, nullptr, 0);
+    }
+
+    std::vector<Sector> sectors (v1::eBlockType type) const
+    {
+        const auto blocks = exchange.blocksOfType (type);
+        std::vector<Sector> list (blocks.size());
+        std::atomic<size_t> next { 0 };                  // some have a hundred times as many members as others
+        market::inParts (market::partsOfWork, [&] (size_t, size_t, size_t)
+        {
+            for (size_t i; (i = next++) < blocks.size();)
+                list[i] = read (*blocks[i]);
+        });
+        std::erase_if (list, [] (const Sector& sector) { return sector.leader == nullptr; });
+        return list;
+    }
+
+    const Exchange& exchange;
+    const int64_t day;
+    const std::vector<v1::Dyna> quotes;
+
+private:
+    // Without a leader, nothing was traded.
+    Sector read (const v1::stBlock& block) const
+    {
+        const auto bars = barsOf (block.code, 5);
+        if (bars.empty() || bars.back().time != day)
+            return {};
+        const auto changeSince = [&] (const v1::HisQuote& first) { return 100 * (bars.back().close / first.previousClose - 1); };
+        Sector sector { &block, bars.back().close, changeSince (bars.back()), changeSince (bars.front()) };
+        for (const auto& code : block.members)
+            if (const auto found = traded.find (code); found != traded.end())
+            {
+                const auto* quote = found->second;
+                sector.rising += quote->changePercent > 0;
+                sector.falling += quote->changePercent < 0;
+                if (sector.leader == nullptr || quote->changePercent > sector.leader->changePercent)
+                    sector.leader = quote;
+            }
+        if (const auto net = flows.find (block.code); net != flows.end())
+            sector.net = net->second;
+        return sector;
+    }
+
+    std::map<std::string, const v1::Dyna*, std::less<>> traded;
+    std::map<std::string, int64_t, std::less<>> flows;
+};
+
+json::Object cardOf (const v1::Dyna& quote) { return { { "code", quote.code }, { "name", quote.name }, { "last", quote.last }, { "change", quote.changePercent } }; }
+
+json::Value indexOf (const Day& day, const std::string& code)
 {
     json::Array points;
-    for (const auto& minute : exchange.minutes (code, day).minutes)
+    for (const auto& minute : day.exchange.minutes (code, day.day).minutes)
         points.add (minute.close);
-    const auto former = exchange.bars (code, market::dayPeriod, 1, day, market::Adjustment::none, nullptr, 0);
-    const auto quote = exchange.moment (code).quote;
-    return cardOf (exchange, code).add ("previousClose", quote.previousClose).add ("amount", quote.amount).add ("amountBefore", former.empty() ? 0 : former[0].amount)
-                                  .add ("volumeRatio", quote.volumeRatio).add ("points", points);
+    const auto bars = day.barsOf (code, 2);
+    const auto& bar = bars.back();
+    return json::Object { { "code", code }, { "name", day.exchange.find (code)->name }, { "last", bar.close }, { "change", 100 * (bar.close / bar.previousClose - 1) }, { "previousClose", bar.previousClose },
+                          { "amount", bar.amount }, { "amountBefore", bars.size() > 1 ? bars[0].amount : 0 }, { "volumeRatio", day.exchange.moment (code).quote.volumeRatio }, { "points", points } };
 }
 
 // How many shares moved how far: up to -9, -7, -5, -3, -1 percent, nearly level, and the same upwards.
-json::Value breadth (const Exchange& exchange)
+json::Value breadth (const Day& day)
 {
-    const auto& codes = allShares (exchange);
-    const auto price = exchange.fieldValues (codes, last), change = exchange.fieldValues (codes, changePercent);
-    const auto highest = exchange.fieldValues (codes, limitUp), lowest = exchange.fieldValues (codes, limitDown);
     std::array<int, 11> steps {};
     int up = 0, down = 0, rising = 0, falling = 0, level = 0;
-    for (size_t i = 0; i < codes.size(); ++i)
+    for (const auto& quote : day.quotes)
     {
-        if (! (price[i] > 0))
+        if (! (quote.last > 0))
             continue;
         constexpr std::array limits { -9.0, -7.0, -5.0, -3.0, -1.0, 1.0, 3.0, 5.0, 7.0, 9.0 };
-        ++steps[static_cast<size_t> (std::ranges::upper_bound (limits, change[i]) - limits.begin())];
-        ++(change[i] > 0 ? rising : change[i] < 0 ? falling : level);
-        up += highest[i] > 0 && price[i] >= highest[i] ? 1 : 0;
-        down += lowest[i] > 0 && price[i] <= lowest[i] ? 1 : 0;
+        ++steps[static_cast<size_t> (std::ranges::upper_bound (limits, quote.changePercent) - limits.begin())];
+        ++(quote.changePercent > 0 ? rising : quote.changePercent < 0 ? falling : level);
+        up += quote.limitUp > 0 && quote.last >= quote.limitUp ? 1 : 0;
+        down += quote.limitDown > 0 && quote.last <= quote.limitDown ? 1 : 0;
     }
     return json::Object { { "steps", json::Array (steps) }, { "rising", rising }, { "falling", falling }, { "level", level }, { "limitUp", up }, { "limitDown", down } };
 }
 
-json::Value sectorOf (const Exchange& exchange, const std::string& code)
+// The first and last sectors by one figure.
+template <typename Figure> json::Value ends (std::vector<Sector> sectors, Figure figure)
 {
-    const auto [quote, flows, orders, clears] = exchange.moment (code);
-    return cardOf (exchange, code).add ("rising", quote.rising).add ("falling", quote.falling).add ("net", flows.mainNet)
-                                  .add ("change5Days", 100 * quote.change5Days).add ("leader", cardOf (exchange, quote.leadingStock));
-}
-
-// The first and last sectors by one field.
-json::Value ends (const Exchange& exchange, v1::eBlockType type, int field, size_t count)
-{
-    std::vector<std::string> codes;
-    for (const auto* block : exchange.blocksOfType (type))
-        codes.push_back (block->code);
-    const auto values = exchange.fieldValues (codes, field);
-    std::vector<size_t> order (codes.size());
-    std::iota (order.begin(), order.end(), size_t { 0 });
-    std::ranges::stable_sort (order, [&] (size_t a, size_t b) { return values[a] > values[b]; });
-    json::Array best, worst;
-    for (size_t i = 0; i < std::min (count, order.size()); ++i)
+    constexpr size_t shown = 5;
+    std::ranges::stable_sort (sectors, std::greater(), figure);
+    const auto card = [] (const Sector& sector)
     {
-        best.add (sectorOf (exchange, codes[order[i]]));
-        worst.add (sectorOf (exchange, codes[order[order.size() - 1 - i]]));
+        return json::Object { { "code", sector.block->code }, { "name", sector.block->name }, { "last", sector.last }, { "change", sector.change }, { "change5Days", sector.change5Days },
+                              { "rising", sector.rising }, { "falling", sector.falling }, { "net", sector.net }, { "leader", cardOf (*sector.leader) } };
+    };
+    json::Array best, worst;
+    for (size_t i = 0; i < std::min (shown, sectors.size()); ++i)
+    {
+        best.add (card (sectors[i]));
+        worst.add (card (sectors[sectors.size() - 1 - i]));
     }
     return json::Object { { "best", best }, { "worst", worst } };
 }
 
-// Shares at their limit now, those that have been there for the most days first, and how many broke away.
-json::Value limitUps (Library& library)
+// Shares at their limit, those that have been there for the most days first, and how many broke away.
+json::Value limitUps (const Day& day)
 {
-    const auto day = library.limitUps.today();
-    std::map<std::string, const market::LimitEvent*> latest;
-    for (const auto& event : day->events)
-        latest[event.code] = &event;
-    std::vector<const market::LimitEvent*> held;
-    for (const auto& [code, event] : latest)
-        if (const auto quote = library.exchange.moment (code).quote; quote.last >= quote.limitUp)
-            held.push_back (event);
-    std::ranges::stable_sort (held, [] (const auto* a, const auto* b) { return a->daysInRow != b->daysInRow ? a->daysInRow > b->daysInRow : a->time < b->time; });
+    struct Held { const v1::Dyna* quote; int days; };
+    std::vector<Held> held;
+    int broken = 0;
+    for (const auto& quote : day.quotes)
+    {
+        if (quote.limitUp <= 0 || quote.high < quote.limitUp)
+            continue;
+        if (quote.last < quote.limitUp)
+        {
+            ++broken;
+            continue;
+        }
+        const auto bars = day.exchange.bars (quote.code, market::dayPeriod, 15, day.day, market::Adjustment::none);
+        int days = 1;
+        for (auto bar = bars.rbegin(); bar != bars.rend() && market::isLimitUp (*bar, *day.exchange.find (quote.code)); ++bar)
+            ++days;
+        held.push_back ({ &quote, days });
+    }
+    std::ranges::stable_sort (held, std::greater(), &Held::days);
     json::Array list;
-    for (const auto* event : held)
-        list.add (cardOf (library.exchange, event->code).add ("days", event->daysInRow).add ("time", market::timeText (event->time).substr (11, 5)));
-    return json::Object { { "held", list }, { "broken", latest.size() - held.size() } };
+    for (const auto& [quote, days] : held)
+        list.add (cardOf (*quote).add ("days", days));
+    return json::Object { { "held", list }, { "broken", broken } };
 }
 }
 
-json::Value makeDaySummary (Library& library)
+// date: "2026-12-30"; without one, today, which may have yet to begin.
+json::Value makeDaySummary (Library& library, const std::string& date)
 {
     const auto& exchange = library.exchange;
-    const auto day = exchange.currentDay(), now = exchange.now();
-    const auto state = exchange.moment ("SH000001").quote.last <= 0 ? "before" : now - day >= market::clock_times::close ? "closed" : "running";
+    const auto today = exchange.currentDay(), now = exchange.now(), asked = market::parseTime (date);
+    const auto day = asked != 0 && asked < today ? market::midnightOf (market::dayNumber (asked)) : today;
+    const auto state = day < today || now - today >= market::clock_times::close ? "closed" : exchange.moment ("SH000001").quote.last <= 0 ? "before" : "running";
     json::Object answer { { "date", market::dateText (day) }, { "time", market::timeText (now).substr (11, 5) }, { "state", state } };
     if (state == std::string ("before"))
         return answer;
+
+    const Day facts (exchange, day);
     json::Array indices;
     for (const auto* code : { "SH000001", "SZ399001", "SZ399006", "SH000300" })
-        indices.add (indexOf (exchange, code, day));
-    return answer.add ("indices", indices).add ("breadth", breadth (exchange)).add ("industries", ends (exchange, v1::eBlockType::industry, changePercent, 5))
-                 .add ("concepts", ends (exchange, v1::eBlockType::conceptBlock, changePercent, 5)).add ("money", ends (exchange, v1::eBlockType::industry, mainNet, 5))
-                 .add ("limitUps", limitUps (library));
+        indices.add (indexOf (facts, code));
+    const auto industries = facts.sectors (v1::eBlockType::industry);
+    return answer.add ("indices", indices).add ("breadth", breadth (facts)).add ("industries", ends (industries, &Sector::change)).add ("money", ends (industries, &Sector::net))
+                 .add ("concepts", ends (facts.sectors (v1::eBlockType::conceptBlock), &Sector::change)).add ("limitUps", limitUps (facts));
 }
 }

@@ -172,7 +172,7 @@ std::string answerFigures (Library& library, const std::string& name, const Fiel
     if (name == "record")     return makeRecord (library, fieldOf (fields, "signals")).text;
     if (name == "minutes")    return makeMinutes (library, fieldOf (fields, "code")).text;
     if (name == "industries") return makeIndustryDays (library).text;
-    if (name == "summary")    return makeDaySummary (library).text;
+    if (name == "summary")    return makeDaySummary (library, fieldOf (fields, "date")).text;
     if (name == "agreement")  return makeAgreement (library, fields).text;
     if (name == "unread")     return keepUnread (library, fields).text;
     if (name == "wechat")     return makeWeChatUsers (library).text;
