@@ -16,7 +16,7 @@ namespace
 {
 using market::Exchange;
 
-struct Sector { const v1::stBlock* block = nullptr; double last = 0, change = 0, change5Days = 0; int rising = 0, falling = 0; int64_t net = 0; const v1::Dyna* leader = nullptr; };
+struct Sector { const v1::stBlock* block = nullptr; double last = 0, change = 0, change5Days = 0, amount = 0; int rising = 0, falling = 0; int64_t net = 0; const v1::Dyna* leader = nullptr; };
 
 // All that the answer is made of, read once.
 class Day
@@ -63,7 +63,7 @@ private:
         if (bars.empty() || bars.back().time != day)
             return {};
         const auto changeSince = [&] (const v1::HisQuote& first) { return 100 * (bars.back().close / first.previousClose - 1); };
-        Sector sector { &block, bars.back().close, changeSince (bars.back()), changeSince (bars.front()) };
+        Sector sector { &block, bars.back().close, changeSince (bars.back()), changeSince (bars.front()), bars.back().amount };
         for (const auto& code : block.members)
             if (const auto found = traded.find (code); found != traded.end())
             {
@@ -177,7 +177,10 @@ json::Value makeDaySummary (Library& library, const std::string& date)
     for (const auto* code : { "SH000001", "SZ399001", "SZ399006", "SH000300" })
         indices.add (indexOf (facts, code));
     const auto industries = facts.sectors (v1::eBlockType::industry);
-    return answer.add ("indices", indices).add ("breadth", breadth (facts)).add ("industries", ends (industries, &Sector::change)).add ("money", ends (industries, &Sector::net))
+    json::Array tiles;                                   // of a heat map
+    for (const auto& industry : industries)
+        tiles.add (json::Object { { "code", industry.block->code }, { "name", industry.block->name }, { "change", industry.change }, { "size", industry.amount } });
+    return answer.add ("indices", indices).add ("breadth", breadth (facts)).add ("tiles", tiles).add ("industries", ends (industries, &Sector::change)).add ("money", ends (industries, &Sector::net))
                  .add ("concepts", ends (facts.sectors (v1::eBlockType::conceptBlock), &Sector::change)).add ("limitUps", limitUps (facts));
 }
 }

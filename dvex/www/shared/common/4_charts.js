@@ -6,7 +6,7 @@
 //
 // Panes stand one below the other, over the same times. Their layers are { candles }, { line }, { columns } or { level }: one value, dashed. What
 // stands above the chart names them with their values at the place under the mouse, else at `at`. Others: spark for a cell of a table,
-// distribution for how many did how well, standing for one among many, heatMap for sizes and moves.
+// distribution for how many did how well, standing for one among many, barList for amounts, heatMap for sizes and moves.
 
 // Like make(), for what is drawn.
 function draw (tag, settings, ...children)
@@ -33,14 +33,16 @@ function roundValues (low, high, most)
     return values
 }
 
+let charts = 0                                           // drawn so far: each has a clip path of its own
+
 // format: how values of a pane are written. ticks: how many lines its scale has at most. labels: [place, text] below the chart, the important
 // ones first; from the times otherwise. edge: room for the scale at the right, 0 for none. fill: as high as its place, the panes in proportion.
-// read (i) gives what stands above in another way: elements.
+// read (i) gives what stands above in another way: elements. The figure's reveal (part) shows the beginning only, for films.
 function chart (settings)
 {
     const legend = make ('figcaption', { class: 'legend' }), place = make ('div', { class: 'chart' }), figure = make ('figure', { class: settings.fill ? 'fill' : null }, legend, place)
     let { panes, times = [], count = times.length, labels, marks = [], read, at = count - 1, edge = 50, fill } = settings
-    let width, height, cursor, under = null
+    let width, height, cursor, curtain, part = 1, under = null
 
     const valuesOf = layer => layer.candles ? layer.candles.flatMap (bar => [bar.high, bar.low]) : layer.columns ? [0, ...layer.columns] : layer.line || [layer.level]
     const toneAt = (layer, i) => layer.tones ? layer.tones (layer.columns[i], i) : layer.tone
@@ -55,7 +57,7 @@ function chart (settings)
                     parts.push (make ('span', { class: toneAt (layer, i) }, layer.name + (i == null ? '' : ' ' + (isNumber ((layer.line || layer.columns)[i]) ? format ((layer.line || layer.columns)[i]) : '--'))))
         return parts
     }
-    const tell = () => renew (legend, ...(read || describe) (under ?? at))
+    const tell = () => renew (legend, ...(read || describe) (under ?? (part < 1 ? Math.max (0, Math.ceil (part * count) - 1) : at)))
 
     function timeLabels (plain)
     {
@@ -66,6 +68,7 @@ function chart (settings)
     function paint()
     {
         const plain = width - edge, step = plain / count, x = i => (i + 0.5) * step, parts = []
+        const name = 'curtain' + charts++, data = draw ('g', { 'clip-path': `url(#${name})` })
         const text = (words, left, bottom, anchor = 'start', kind = '') => parts.push (draw ('text', { x: left, y: bottom, 'text-anchor': anchor, class: kind }, words))
         const below = labels || times.length ? 18 : 2, above = marks.length ? 18 : 6, gap = 14
         const wanted = panes.reduce ((sum, pane) => sum + pane.height, 0), room = height - below - above - gap * (panes.length - 1), scale = fill && room > 0 ? room / wanted : 1
@@ -83,7 +86,7 @@ function chart (settings)
                 text (axis (value), plain + 4, y (value) + 4)
             }
             for (const layer of layers)
-                paintLayer (layer, x, y, step, plain, parts, text)
+                paintLayer (layer, x, y, step, plain, data, text)
             top += paneHeight + gap
         }
         const bottom = top - gap
@@ -104,7 +107,8 @@ function chart (settings)
             }
         }
         cursor = draw ('path', { class: 'cursor' })
-        const picture = draw ('svg', { width, height: bottom + below }, ...parts, cursor)
+        curtain = draw ('rect', { width: part * plain, height: bottom + below })
+        const picture = draw ('svg', { width, height: bottom + below }, draw ('clipPath', { id: name }, curtain), ...parts, data, cursor)
         const point = () => cursor.setAttribute ('d', under == null ? '' : `M${x (under)},${above - 4}V${bottom}`)
         picture.onmousemove = event => { under = Math.max (0, Math.min (count - 1, Math.floor (event.offsetX / step))); point(); tell() }
         picture.onmouseleave = () => { under = null; point(); tell() }
@@ -121,6 +125,12 @@ function chart (settings)
             requestAnimationFrame (paint)
     }).observe (place)
     tell()
+    figure.reveal = newPart =>
+    {
+        part = newPart
+        curtain?.setAttribute ('width', part * (width - edge))
+        tell()
+    }
 
     // For renew(): new figures come into the same picture.
     figure.drawnFrom = JSON.stringify (settings)
@@ -136,7 +146,7 @@ function chart (settings)
     return figure
 }
 
-function paintLayer ({ candles, line, columns, level, tones = () => '', tone = '', name, area }, x, y, step, plain, parts, text)
+function paintLayer ({ candles, line, columns, level, tones = () => '', tone = '', name, area }, x, y, step, plain, data, text)
 {
     const bodies = (list, isOf) => list.map (({ open, high, low, close }, i) =>
     {
@@ -144,21 +154,21 @@ function paintLayer ({ candles, line, columns, level, tones = () => '', tone = '
         return isOf (close >= open) ? `M${x (i)},${y (high)}V${y (Math.max (open, close))}M${x (i)},${y (low)}V${y (Math.min (open, close))}M${x (i) - half},${y (open)}H${x (i) + half}V${y (close)}H${x (i) - half}Z` : ''
     }).join ('')
     if (candles)
-        parts.push (draw ('path', { class: 'rising', d: bodies (candles, rises => rises) }), draw ('path', { class: 'sinking', d: bodies (candles, rises => ! rises) }))
+        data.append (draw ('path', { class: 'rising', d: bodies (candles, rises => rises) }), draw ('path', { class: 'sinking', d: bodies (candles, rises => ! rises) }))
     else if (columns)
         for (const kind of new Set (columns.map (tones)))
-            parts.push (draw ('path', { class: 'columns ' + kind, 'stroke-width': Math.max (1, step * 0.7), d: columns.map ((value, i) => isNumber (value) && tones (value, i) == kind ? `M${x (i)},${y (0)}V${y (value)}` : '').join ('') }))
+            data.append (draw ('path', { class: 'columns ' + kind, 'stroke-width': Math.max (1, step * 0.7), d: columns.map ((value, i) => isNumber (value) && tones (value, i) == kind ? `M${x (i)},${y (0)}V${y (value)}` : '').join ('') }))
     else if (line)
     {
         const points = line.map ((value, i) => isNumber (value) ? `${x (i).toFixed (1)},${y (value).toFixed (1)}` : '').filter (point => point), path = 'M' + points.join ('L')
         if (area && points.length)
-            parts.push (draw ('path', { class: 'area ' + tone, d: `${path}V${y (Math.min (...line.filter (isNumber)))}H${points[0].split (',')[0]}Z` }))
+            data.append (draw ('path', { class: 'area ' + tone, d: `${path}V${y (Math.min (...line.filter (isNumber)))}H${points[0].split (',')[0]}Z` }))
         if (points.length)
-            parts.push (draw ('path', { class: 'line ' + tone, d: path }))
+            data.append (draw ('path', { class: 'line ' + tone, d: path }))
     }
     else
     {
-        parts.push (draw ('path', { class: 'level ' + tone, d: `M0,${y (level)}H${plain}` }))
+        data.append (draw ('path', { class: 'level ' + tone, d: `M0,${y (level)}H${plain}` }))
         name && text (name, 2, y (level) - 3, 'start', tone)
     }
 }
@@ -234,6 +244,14 @@ function breadth (rising, falling, count)
     const part = (number, tone) => make ('i', { class: tone, style: 'flex:' + number })
     return make ('div', { class: 'balance' }, make ('span', { class: 'up' }, String (rising)),
                  make ('div', { class: 'parts' }, part (rising, 'up'), part (count - rising - falling, ''), part (falling, 'down')), make ('span', { class: 'down' }, String (falling)))
+}
+
+// Values side by side as bars from a common middle, each with its name, which leads to it: [{ code, name, value, text }].
+function barList (rows)
+{
+    const longest = Math.max (...rows.map (row => Math.abs (row.value))) || 1, bothWays = rows.some (row => row.value < 0) && rows.some (row => row.value > 0)
+    return make ('div', { class: 'bars' + (bothWays ? ' both' : '') }, rows.map (row => make ('div', { class: 'row' }, make ('span', {}, row.code ? securityLink (row) : row.name),
+        make ('div', {}, make ('i', { class: toneOf (row.value), style: `width:${(bothWays ? 50 : 100) * Math.abs (row.value) / longest}%` })), make ('span', { class: toneOf (row.value) }, row.text))))
 }
 
 // Sectors or shares as tiles: as large as their trade (`size`), in the colour of their move. strong: the change in percent that has the full colour.
