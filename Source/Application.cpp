@@ -51,6 +51,12 @@
 
 namespace
 {
+juce::String describeBuild()
+{
+    const juce::String commit (ProgramCommit);
+    return juce::String (ProgramVersion) + (commit.isEmpty() ? juce::String() : ", commit " + commit);
+}
+
 void startLog()
 {
     constexpr std::array levels { "trace", "debug", "info", "warn", "err", "critical" };
@@ -62,6 +68,7 @@ void startLog()
 
     const auto level = std::find_if (levels.begin(), levels.end(), [&] (const char* known) { return name == known; }) - levels.begin();
     createLogger ("log_name", platform::fileInRunFolder ("logs/daily.txt"), (int) level);
+    getLogger().log (getLogger().level(), "version {}", describeBuild().toStdString());         // at each level that writes anything
 }
 
 void startUsageRecords()
@@ -172,7 +179,7 @@ void TarnwickApplication::initialise (const juce::String& commandLine)
 
 void TarnwickApplication::startServices()
 {
-    platform::installCrashRecord (juce::String (ProgramVersion).fromLastOccurrenceOf (".", false, false).getIntValue());
+    platform::installCrashRecord (juce::String (ProgramVersion).fromLastOccurrenceOf (".", false, false).getIntValue(), describeBuild());
     startLog();
     dvx_init ("");
     resourceCheck = std::make_unique<CCheckDownload>();

@@ -11,6 +11,8 @@
 #include "platform/sleep/Sleep.h"
 #include "shell/Upgrade.h"
 
+extern const char* const ProgramCommit;                  // that the program was built from, by cmake/Commit.cmake; "" without git
+
 class TarnwickApplication final : public juce::JUCEApplication, public login::Listener
 {
 public:

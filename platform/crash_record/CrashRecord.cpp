@@ -19,6 +19,7 @@ constexpr int recordsKept = 10;
 constexpr std::array crashSignals { SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT };
 
 char pathStart[PATH_MAX];                                // up to the date, prepared while all is well
+char versionLine[128];
 char signalStack[64 * 1024];                             // a stack that has overflowed cannot be used
 
 // Appends to a buffer without anything that a signal handler must not call.
@@ -93,6 +94,7 @@ void onCrash (int number, siginfo_t* information, void*)
             line.add ((long) std::abs (information->si_code));
             line.add ("\n");
             writeText (file, text);
+            writeText (file, versionLine);
 
             void* calls[64];
             backtrace_symbols_fd (calls, backtrace (calls, 64), file);
@@ -121,12 +123,13 @@ void removeOldRecords (const juce::File& folder)
 }
 }
 
-void installCrashRecord (int build)
+void installCrashRecord (int build, const juce::String& version)
 {
     const auto folder = juce::File::getCurrentWorkingDirectory().getChildFile ("dump");
     folder.createDirectory();
     removeOldRecords (folder);
     (folder.getFullPathName() + "/dump_" + juce::String (build) + "-").copyToUTF8 (pathStart, sizeof (pathStart));
+    ("version " + version + "\n").copyToUTF8 (versionLine, sizeof (versionLine));
 
     void* first[1];
     backtrace (first, 1);                                // the first call loads a library, which isn't allowed during a crash

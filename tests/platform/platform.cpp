@@ -74,7 +74,7 @@ TEST (CrashRecord, isWrittenAndTheCrashStaysOne)
     const auto process = fork();
     if (process == 0)
     {
-        platform::installCrashRecord (166);
+        platform::installCrashRecord (166, "1.6.6.166, commit 5f6a");
         raise (SIGSEGV);
         _exit (0);
     }
@@ -87,5 +87,7 @@ TEST (CrashRecord, isWrittenAndTheCrashStaysOne)
     const auto records = folder.findChildFiles (juce::File::findFiles, false, "dump_166-*.dmp");
     ASSERT_EQ (records.size(), 1);
     EXPECT_TRUE (records[0].getFileName().contains (juce::Time::getCurrentTime().formatted ("-%Y%m%d-")));
-    EXPECT_TRUE (records[0].loadFileAsString().startsWith ("signal 11"));
+    const auto lines = juce::StringArray::fromLines (records[0].loadFileAsString());
+    EXPECT_TRUE (lines[0].startsWith ("signal 11"));
+    EXPECT_EQ (lines[1], "version 1.6.6.166, commit 5f6a");
 }
