@@ -1,5 +1,6 @@
 #!/usr/bin/env python3
-"""Makes the short films of the simulated web servers: candles that grow while captions explain them, and a tick each second.
+"""Makes the recording that the live server offers as a file: candles that grow while captions explain them, and a tick each second.
+Pages draw their films themselves, by shared/film.js.
 Needs ImageMagick, fonts-wqy-microhei, gstreamer1.0-tools and gstreamer1.0-plugins-good."""
 import random
 import subprocess
@@ -12,8 +13,6 @@ WIDTH, HEIGHT, RATE, CANDLES = 640, 360, 2, 40
 
 FILMS = {                                                # name: title, captions, seconds
     "lesson": ("盘中热点梳理", ["先看指数：量能决定高度", "再看板块：谁领涨，谁跟涨", "龙头不倒，板块不散", "缩量回踩均线，是机会不是风险", "控制仓位，永远留一手", "下节课：如何看懂资金流向"], 90),
-    "usage": ("视频说明书", ["键盘输入代码、名称或首字母，回车打开", "F5 在分时图与K线图之间切换", "上下方向键缩放K线，左右移动光标", "右键打开画线、叠加与指标", "Insert 把股票加入自选股"], 40),
-    "indicator": ("指标用法", ["指标金叉，短线转强", "指标死叉，先减仓再观察", "量价齐升，趋势确认", "背离出现，提高警惕"], 32),
 }
 
 

@@ -6,6 +6,7 @@ import signal
 import subprocess
 import time
 import unittest
+from pathlib import Path
 
 from program_case import LOGIN, MAIN, MENU, ProgramCase
 
@@ -437,6 +438,8 @@ class Lessons(ProgramCase):
 
     def test_a_film_fills_the_screen_over_its_pinned_window_until_escape(self):
         recorded, full_screen = "回看历史", "QZ_Browser"
+        page = self.desktop.run_folder / "market/www/live.tarnwick.test/videos.html"
+        page.write_text(Path(__file__).with_name("films.html").read_text())
         self.desktop.click(*LESSONS)
         self.expect_keys(recorded)
         left, top, *_ = self.desktop.window(recorded)

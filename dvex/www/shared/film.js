@@ -1,9 +1,9 @@
 // Films that the page draws itself: charts of this market grow while captions explain them.
 //
-//     film ('12月30日收盘复盘', [{ text: '上证指数高开0.18%……', show: () => chart (…), seconds: 12 }, …])
+//     film ('12月30日收盘复盘', [{ text: '上证指数高开0.18%……', show: () => chart (…) }, …])
 //
-// A scene stays as long as its text takes to read, unless it says how many seconds. What it shows may have `reveal (part)`, as charts do, and then
-// grows during the first half. live (): the seconds since it began, for a film that all see at the same time; nobody winds that one.
+// A scene stays as long as its text takes to read, unless it says how many `seconds`. What it shows may have `reveal (part)`, as charts do, and then
+// grows in the beginning, unless it was there before (`settled`). live (): the seconds since it began, for a film that all see at the same time; nobody winds that one.
 const timeText = seconds => Math.floor (seconds / 60) + ':' + String (Math.floor (seconds % 60)).padStart (2, '0')
 const icons = { play: 'M3 1L13 7.5L3 14Z', pause: 'M3 1H6V14H3ZM9 1H12V14H9Z', full: 'M1 5V1H5M10 1H14V5M14 10V14H10M5 14H1V10' }
 const icon = name => draw ('svg', { width: 15, height: 15, class: name }, draw ('path', { d: icons[name] }))
@@ -30,7 +30,7 @@ function film (title, scenes, { live, onScene = () => {} } = {})
             caption.textContent = scenes[i].text
             onScene (i, at)
         }
-        stage.querySelectorAll ('figure').forEach (figure => figure.reveal?.(Math.min (1, (since + 0.3) / Math.min (12, lengths[i] * 0.6))))
+        stage.querySelectorAll ('figure').forEach (figure => figure.reveal?.(scenes[i].settled ? 1 : Math.min (1, (since + 0.3) / Math.min (12, lengths[i] * 0.6))))
         clock.textContent = timeText (at) + (live ? '' : ' / ' + timeText (whole))
         passed.style.width = 100 * at / whole + '%'
     }
@@ -81,15 +81,21 @@ function film (title, scenes, { live, onScene = () => {} } = {})
 }
 
 // Lines of text that come one after the other, as on a slide.
-function points (...texts)
+function slide (...texts)
 {
     const lines = texts.map (text => make ('li', {}, text)), list = make ('figure', { class: 'points' }, make ('ul', {}, lines))
     list.reveal = part => lines.forEach ((line, i) => line.classList.toggle ('hidden', i > part * texts.length))
     return list
 }
 
-// A picture of the program with frames around what the caption speaks of: [left, top, width, height] in percent.
-function screen (file, ...frames)
+// A picture of the program, drawn near to what the caption speaks of: [left, top, width, height] in percent.
+function screen (file, frame)
 {
-    return make ('figure', { class: 'screen' }, make ('div', {}, make ('img', { src: file }), frames.map (([left, top, width, height]) => make ('i', { style: `left:${left}%; top:${top}%; width:${width}%; height:${height}%` }))))
+    const [left, top, width, height] = frame || [0, 0, 100, 100], zoom = Math.max (1, Math.min (2.6, 90 / Math.max (width, height)))
+    const shift = (start, length) => Math.max (100 - 100 * zoom, Math.min (0, 50 - zoom * (start + length / 2)))
+    return make ('figure', { class: 'screen' }, make ('div', {}, make ('div', { style: `transform: translate(${shift (left, width)}%, ${shift (top, height)}%) scale(${zoom})` }, make ('img', { src: file }),
+        make ('i', { style: `left:${left}%; top:${top}%; width:${width}%; height:${height}%; opacity:${frame ? 1 : 0}` }))))
 }
+
+// Scenes over one picture of the program: [text, frame], …
+const pictureScenes = (file, scenes) => scenes.map (([text, frame]) => ({ text, show: () => screen (file, frame) }))

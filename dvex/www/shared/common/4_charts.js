@@ -33,6 +33,8 @@ function roundValues (low, high, most)
     return values
 }
 
+// The latest time of which something is known: a day may have come half way.
+const lastOf = panes => Math.max (...panes.flatMap (({ layers }) => layers.map (({ candles, line, columns }) => (candles || line || columns || []).length))) - 1
 let charts = 0                                           // drawn so far: each has a clip path of its own
 
 // format: how values of a pane are written. ticks: how many lines its scale has at most. labels: [place, text] below the chart, the important
@@ -41,8 +43,8 @@ let charts = 0                                           // drawn so far: each h
 function chart (settings)
 {
     const legend = make ('figcaption', { class: 'legend' }), place = make ('div', { class: 'chart' }), figure = make ('figure', { class: settings.fill ? 'fill' : null }, legend, place)
-    let { panes, times = [], count = times.length, labels, marks = [], read, at = count - 1, edge = 50, fill } = settings
-    let width, height, cursor, curtain, part = 1, under = null
+    let { panes, times = [], count = times.length, labels, marks = [], read, at = lastOf (panes), edge: fixedEdge, fill } = settings
+    let width, height, edge, cursor, curtain, part = 1, under = null
 
     const valuesOf = layer => layer.candles ? layer.candles.flatMap (bar => [bar.high, bar.low]) : layer.columns ? [0, ...layer.columns] : layer.line || [layer.level]
     const toneAt = (layer, i) => layer.tones ? layer.tones (layer.columns[i], i) : layer.tone
@@ -67,25 +69,29 @@ function chart (settings)
 
     function paint()
     {
+        const letter = parseFloat (getComputedStyle (place).fontSize) / 2
+        const scales = panes.map (({ layers, format = fixed, axis = format == amount ? shortAmount : format, ticks = 4 }) =>
+        {
+            const values = layers.flatMap (valuesOf).filter (isNumber), least = Math.min (...values), most = Math.max (...values)
+            return { axis, least, most, marks: most > least ? roundValues (least, most, ticks).filter (value => value || ticks >= 4) : [] }     // bars stand on 0
+        })
+        edge = fixedEdge ?? 8 + letter * 1.15 * Math.max (...scales.flatMap (({ axis, marks }) => marks.map (value => axis (value).replace (/[^ -~]/g, '00').length)), 4)
         const plain = width - edge, step = plain / count, x = i => (i + 0.5) * step, parts = []
         const name = 'curtain' + charts++, data = draw ('g', { 'clip-path': `url(#${name})` })
         const text = (words, left, bottom, anchor = 'start', kind = '') => parts.push (draw ('text', { x: left, y: bottom, 'text-anchor': anchor, class: kind }, words))
-        const below = labels || times.length ? 18 : 2, above = marks.length ? 18 : 6, gap = 14
+        const below = labels || times.length ? 6 + 2 * letter : 2, above = marks.length ? 18 : 6, gap = 14
         const wanted = panes.reduce ((sum, pane) => sum + pane.height, 0), room = height - below - above - gap * (panes.length - 1), scale = fill && room > 0 ? room / wanted : 1
         let top = above
-        for (const pane of panes)
+        for (const [i, pane] of panes.entries())
         {
-            const { layers, format = fixed, axis = format == amount ? shortAmount : format, ticks = 4 } = pane, paneHeight = pane.height * scale
-            const values = layers.flatMap (valuesOf).filter (isNumber), least = Math.min (...values), most = Math.max (...values), start = top
+            const { axis, least, most, marks: values } = scales[i], paneHeight = pane.height * scale, start = top
             const y = value => start + (most > least ? (most - value) / (most - least) : 0.5) * paneHeight
-            for (const value of edge && most > least ? roundValues (least, most, ticks) : [])
+            for (const value of edge ? values : [])
             {
-                if (! value && ticks < 4)                // bars stand on it
-                    continue;
                 parts.push (draw ('path', { class: 'grid', d: `M0,${Math.round (y (value)) + 0.5}H${plain}` }))
                 text (axis (value), plain + 4, y (value) + 4)
             }
-            for (const layer of layers)
+            for (const layer of pane.layers)
                 paintLayer (layer, x, y, step, plain, data, text)
             top += paneHeight + gap
         }
@@ -99,11 +105,11 @@ function chart (settings)
         const taken = []                                 // labels give way to those before them
         for (const [i, label] of labels || timeLabels (plain))
         {
-            const half = [...label].reduce ((sum, sign) => sum + (sign > '~' ? 6 : 3.4), 4), middle = Math.max (half, Math.min (width - half, x (i)))
+            const half = [...label].reduce ((sum, sign) => sum + letter * (sign > '~' ? 1 : 0.57), 4), middle = Math.max (half, Math.min (width - half, x (i)))
             if (taken.every (([other, room]) => Math.abs (middle - other) > room + half))
             {
                 taken.push ([middle, half])
-                text (label, middle, bottom + 14, 'middle')
+                text (label, middle, bottom + 2 + 2 * letter, 'middle')
             }
         }
         cursor = draw ('path', { class: 'cursor' })
@@ -137,7 +143,7 @@ function chart (settings)
     figure.settings = settings
     figure.takeOver = other =>
     {
-        ({ panes, times = [], count = times.length, labels, marks = [], read, at = count - 1, edge = 50, fill } = figure.settings = other.settings)
+        ({ panes, times = [], count = times.length, labels, marks = [], read, at = lastOf (panes), edge: fixedEdge, fill } = figure.settings = other.settings)
         figure.drawnFrom = other.drawnFrom
         under = under == null ? null : Math.min (under, count - 1)
         width && (! fill || height) && paint()
@@ -193,12 +199,12 @@ function lineChart ({ lines, from, to, decimals = 2 }, settings)
 }
 
 // How many out of all ended in which range of percent: steps from `first` on, each as wide. counts has one more at both ends, for what lies beyond.
-function distribution (counts, { first, width, of = '', height = 80, unit = '只' })
+function distribution (counts, { first, width, of = '', height = 80, unit = '只', fill })
 {
     const last = first + (counts.length - 2) * width, middle = (counts.length - 1) / 2, edgeOf = i => first + (i - 1) * width
     const nameOf = i => i == 0 ? `跌${-first}%以上` : i == counts.length - 1 ? `涨${last}%以上` : edgeOf (i) >= 0 ? `涨${edgeOf (i)}%至${edgeOf (i) + width}%` : `跌${-edgeOf (i) - width}%至${-edgeOf (i)}%`
     const edges = Array.from ({ length: counts.length - 1 }, (_, i) => i), order = edges.sort ((a, b) => Math.abs (a - middle + 0.5) - Math.abs (b - middle + 0.5))
-    return chart ({ count: counts.length, edge: 0, at: null, labels: order.map (i => [i + 0.5, first + i * width + '%']),
+    return chart ({ count: counts.length, edge: 0, at: null, fill, labels: order.map (i => [i + 0.5, first + i * width + '%']),
                     panes: [{ height, layers: [{ columns: counts, tones: (_, i) => i < middle ? 'down' : i > middle ? 'up' : '' }] }],
                     read: i => [make ('span', {}, i == null ? of : nameOf (i) + '：' + counts[i] + unit)] })
 }
@@ -246,12 +252,13 @@ function breadth (rising, falling, count)
                  make ('div', { class: 'parts' }, part (rising, 'up'), part (count - rising - falling, ''), part (falling, 'down')), make ('span', { class: 'down' }, String (falling)))
 }
 
-// Values side by side as bars from a common middle, each with its name, which leads to it: [{ code, name, value, text }].
+// Values side by side as bars from a common middle, each with its name, which leads to it: [{ code, name, value, text }]. tone: a class
+// of its own in place of the sign's.
 function barList (rows)
 {
     const longest = Math.max (...rows.map (row => Math.abs (row.value))) || 1, bothWays = rows.some (row => row.value < 0) && rows.some (row => row.value > 0)
     return make ('div', { class: 'bars' + (bothWays ? ' both' : '') }, rows.map (row => make ('div', { class: 'row' }, make ('span', {}, row.code ? securityLink (row) : row.name),
-        make ('div', {}, make ('i', { class: toneOf (row.value), style: `width:${(bothWays ? 50 : 100) * Math.abs (row.value) / longest}%` })), make ('span', { class: toneOf (row.value) }, row.text))))
+        make ('div', {}, make ('i', { class: row.tone || toneOf (row.value), style: `width:${(bothWays ? 50 : 100) * Math.abs (row.value) / longest}%` })), make ('span', { class: row.tone ? 'strong' : toneOf (row.value) }, row.text))))
 }
 
 // Sectors or shares as tiles: as large as their trade (`size`), in the colour of their move. strong: the change in percent that has the full colour.
