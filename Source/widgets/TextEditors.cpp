@@ -32,6 +32,17 @@ void CCustomTextEditor::mouseDrag (const juce::MouseEvent& event)        { TextE
 void CCustomTextEditor::mouseUp (const juce::MouseEvent& event)          { TextEditor::mouseUp (moveOntoLine (*this, event)); }
 void CCustomTextEditor::mouseDoubleClick (const juce::MouseEvent& event) { TextEditor::mouseDoubleClick (moveOntoLine (*this, event)); }
 
+// From marked text, ← and → lead to its ends. The toolkit would go on from its cursor, which stands at the beginning after Ctrl+A.
+bool CCustomTextEditor::keyPressed (const juce::KeyPress& key)
+{
+    const auto marked = getHighlightedRegion();
+    const bool isLeft = key == juce::KeyPress::leftKey;
+    if (marked.isEmpty() || isReadOnly() || ! (isLeft || key == juce::KeyPress::rightKey))
+        return TextEditor::keyPressed (key);
+    setCaretPosition (isLeft ? marked.getStart() : marked.getEnd());
+    return true;
+}
+
 // Leaves out what nobody sees in a password, or can type: line ends and tabs around the copied text, and characters without a width.
 void CCustomTextEditor::insertTextAtCaret (const juce::String& text)
 {

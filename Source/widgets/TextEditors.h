@@ -16,6 +16,7 @@ public:
     void mouseDrag (const juce::MouseEvent&) override;
     void mouseUp (const juce::MouseEvent&) override;
     void mouseDoubleClick (const juce::MouseEvent&) override;
+    bool keyPressed (const juce::KeyPress&) override;
     void insertTextAtCaret (const juce::String&) override;
     void addPopupMenuItems (juce::PopupMenu&, const juce::MouseEvent*) override;
     void paintOverChildren (juce::Graphics&) override;

@@ -74,6 +74,23 @@ TEST (TextEditors, ADragMarksWhatItPassedAlsoWhenItEndsBesideTheLine)
     }
 }
 
+TEST (TextEditors, ArrowKeysLeadFromMarkedTextToItsEnds)
+{
+    const struct { juce::Range<int> marked; int key, place; } cases[] { { { 0, 6 }, juce::KeyPress::rightKey, 6 }, { { 0, 6 }, juce::KeyPress::leftKey, 0 },
+        { { 2, 4 }, juce::KeyPress::rightKey, 4 }, { { 2, 4 }, juce::KeyPress::leftKey, 2 }, { { 3, 3 }, juce::KeyPress::rightKey, 4 } };
+    CCustomTextEditor editor;
+    editor.setText ("600000");
+    for (const auto& [marked, key, place] : cases)
+    {
+        editor.setCaretPosition (marked.getEnd());
+        for (int i = marked.getLength(); --i >= 0;)      // from its end, as Ctrl+A does
+            editor.keyPressed (juce::KeyPress (juce::KeyPress::leftKey, juce::ModifierKeys::shiftModifier, 0));
+        EXPECT_TRUE (editor.keyPressed (juce::KeyPress (key)));
+        EXPECT_EQ (editor.getCaretPosition(), place) << marked.getStart() << " to " << marked.getEnd();
+        EXPECT_TRUE (editor.getHighlightedRegion().isEmpty());
+    }
+}
+
 TEST (TextEditors, WhatIsTypedRightAfterTheFieldWasEmptiedStays)
 {
     CCustomTextEditor editor;

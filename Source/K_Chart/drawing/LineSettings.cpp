@@ -9,6 +9,7 @@
 #include "widgets/Fonts.h"
 #include "widgets/LookAndFeels.h"
 #include "widgets/SkinColourIds.h"
+#include "widgets/TextEditors.h"
 
 namespace
 {
@@ -168,6 +169,7 @@ public:
         addRow ("隐藏文字"_s, { { &hidden, 60 } });
 
         text.setMultiLine (true);
+        text.setJustification (juce::Justification::topLeft);
         text.setReturnKeyStartsNewLine (true);
         text.setEscapeAndReturnKeysConsumed (false);       // Escape closes the dialog
         text.setExplicitFocusOrder (1);                  // gets the keyboard first
@@ -220,7 +222,7 @@ private:
     ColorButton ink, ground;
     juce::Label inkLabel { {}, "字体色"_s }, groundLabel { {}, "背景色"_s };
     juce::ToggleButton bold { "加粗"_s }, hidden { "隐藏"_s };
-    juce::TextEditor text;
+    CCustomTextEditor text;
 };
 
 //======================================================================================================================
