@@ -1,11 +1,12 @@
 #include "platform/input_method/InputMethod.h"
 
-#include <clocale>
 #include <map>
 #include <mutex>
 
 #include "platform/desktop_windows/WindowKeys.h"
 #include "platform/desktop_windows/WindowManager.h"
+#include "platform/input_method/DeadKeys.h"
+#include "platform/input_method/Utf8Locale.h"
 
 namespace platform
 {
@@ -13,19 +14,6 @@ namespace platform
 namespace
 {
 constexpr Window noWindow = 0;
-
-// Xlib reads input-method settings through the C locale of the moment, and needs one with UTF-8.
-struct Utf8Locale
-{
-    Utf8Locale() : former (std::setlocale (LC_CTYPE, nullptr))
-    {
-        if (std::setlocale (LC_CTYPE, "zh_CN.UTF-8") == nullptr)
-            std::setlocale (LC_CTYPE, "C.UTF-8");
-    }
-    ~Utf8Locale() { std::setlocale (LC_CTYPE, former.c_str()); }
-
-    std::string former;
-};
 
 // Xlib waits without end for answers of the input method, which may end or hang meanwhile. This ends such a wait after some seconds: by
 // messages from outside that Xlib takes for an unreadable answer.
@@ -132,34 +120,54 @@ struct InputMethod::Bridge : private juce::Timer
             asked = noWindow;                            // the window of the next input method may get the same number
         if (event->type == SelectionNotify && event->xselection.requestor == mailbox && event->xselection.property != noWindow && method == nullptr)
             connect();
-        if (method == nullptr || event->type == 0)       // 0: a key that doesn't count
-            return result;
+        if (method != nullptr && event->type != 0)       // 0: a key that doesn't count
+            offer (*event);
+        if (event->type == keyPress && event->xkey.keycode != 0)
+            offerToDeadKeys (*event);
+        return result;
+    }
 
+    void offer (XEvent& event)
+    {
         // Where no text is typed, keys are commands and do not concern the input method.
-        const bool isKey = event->type == keyPress || event->type == keyRelease;
+        const bool isKey = event.type == keyPress || event.type == keyRelease;
         if (isKey)
         {
             tellFocus();
             if (told == noWindow)
-                return result;
+                return;
             lastKey = juce::Time::getMillisecondCounter();
         }
 
-        const bool isFirst = isKey && event->xkey.keycode != 0 && std::exchange (isNewField, false);
+        const bool isFirst = isKey && event.xkey.keycode != 0 && std::exchange (isNewField, false);
         bool taken = false;
         ask ([&]
         {
             // Xlib may still wait for a key that the input method gave back after the former field had closed, and take this one for it.
             const auto source = isKey ? window : noWindow;                       // beside web pages, keys come to a part of the window
-            taken = XFilterEvent (event, source) != 0 || (isFirst && XFilterEvent (event, source) != 0);
+            taken = XFilterEvent (&event, source) != 0 || (isFirst && XFilterEvent (&event, source) != 0);
         });
-        if (taken && event->type == keyPress)
+        if (taken && event.type == keyPress)
             WindowKeys::taken();
-        if (event->type == keyRelease)                   // the toolkit may have seen it go down: Shift would stay pressed
-            return result;
-        if (taken || (event->type == keyPress && event->xkey.keycode == 0 && insertText (event->xkey)))
-            *event = {};
-        return result;
+        if (event.type == keyRelease)                    // the toolkit may have seen it go down: Shift would stay pressed
+            return;
+        if (taken || (event.type == keyPress && event.xkey.keycode == 0 && insertText (event.xkey)))
+            event = {};
+    }
+
+    // In passwords and fields for numbers and codes, too.
+    void offerToDeadKeys (XEvent& event)
+    {
+        auto* target = dynamic_cast<juce::TextInputTarget*> (juce::Component::getCurrentlyFocusedComponent());
+        if (target == nullptr || ! target->isTextInputActive())
+            return;
+        const auto sign = deadKeys.take (event);
+        if (! sign.has_value())
+            return;
+        WindowKeys::taken();
+        event = {};
+        if (sign->isNotEmpty())
+            target->insertTextAtCaret (*sign);
     }
 
     // Ahead of all that has been typed since.
@@ -378,6 +386,7 @@ struct InputMethod::Bridge : private juce::Timer
     ::Display* const display = getDisplay();
     const Window mailbox = XCreateSimpleWindow (display, DefaultRootWindow (display), 0, 0, 1, 1, 0, 0, 0);
     AnswerLimit limit { mailbox };
+    DeadKeys deadKeys { mailbox };
     XIM method = nullptr;
     XIC context = nullptr;
     std::map<Window, XIC> contexts;

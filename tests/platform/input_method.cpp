@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/desktop_windows/DesktopWindows.h"
+#include "platform/desktop_windows/WindowManager.h"
 #include "platform/input_method/InputMethod.h"
 #include "tests/support/MessageLoop.h"
 
@@ -272,4 +273,31 @@ TEST (InputMethod, GetsTheKeysOfAFieldAlsoTheOneThatOpensIt)
     window.minimise();
     EXPECT_TRUE (waitUntil ([&] { return window.isMinimised; }));
     unsetenv ("XMODIFIERS");
+}
+
+TEST (InputMethod, TypesSignsThatTakeADeadKeyAlsoIntoPasswords)
+{
+    const platform::DesktopWindows windows;
+    const platform::InputMethod method;
+    TextWindow window;
+    ASSERT_TRUE (waitUntil ([&] { return window.hasKeys(); }));
+    window.editor.setPasswordCharacter ('*');
+
+    auto* display = platform::getDisplay();
+    int first = 0, last = 0;
+    XDisplayKeycodes (display, &first, &last);
+    const auto setKey = [&] (int place, KeySym symbol)
+    {
+        XChangeKeyboardMapping (display, last - place, 1, &symbol, 1);
+        XSync (display, False);
+        XMappingEvent change { MappingNotify, 0, False, display, 0, MappingKeyboard, last - place, 1 };
+        XRefreshKeyboardMapping (&change);
+    };
+    setKey (0, XK_dead_diaeresis);
+    setKey (1, XK_dead_acute);
+    for (const auto key : std::initializer_list<KeySym> { XK_dead_diaeresis, XK_space, XK_dead_acute, XK_space, XK_dead_acute, XK_e, XK_dead_acute, XK_t, XK_e })
+        window.type (key);
+    EXPECT_TRUE (waitUntil ([&] { return window.editor.getText() == "\"'éte"_s; })) << window.editor.getText();
+    setKey (0, NoSymbol);
+    setKey (1, NoSymbol);
 }
