@@ -40,6 +40,7 @@ json::Value makeAnalysis (Library& library, const std::string& code);           
 json::Value makeCalendar (Library& library, const std::string& month);           // "2026-12"; none: this one
 FigureTable makeDay (Library& library, const std::string& date);                 // what happened then, or will
 json::Value makeAdvisers (Library& library);                                     // who writes papers, and how their shares did since
+json::Value makeAccount (Library& library, const std::string& token);               // of nobody: what visitors may use
 json::Value makeLesson (Library& library, const std::string& userLevel);         // of the live room
 json::Value makeSignal (Library& library, const std::string& indicator);         // how its picks of the latest month did
 json::Value makeRotation (const market::Exchange& exchange, const std::string& kind);                // the strongest sectors of the latest days; kind as below
