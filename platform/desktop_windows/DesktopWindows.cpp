@@ -160,7 +160,7 @@ struct DesktopWindows::Watch
     {
         const auto window = event.xany.window;
         shown = 0;                                       // the toolkit asks for the keyboard right after showing a window, or not at all
-        if (event.type == ButtonPress || event.type == ButtonRelease)
+        if ((event.type == ButtonPress || event.type == ButtonRelease) && event.xbutton.button <= Button3)           // the others are the wheel
             MenuMouse::buttonChanged (window);
         if (event.type == ButtonPress || event.type == keyPress)
         {

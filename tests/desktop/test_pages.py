@@ -140,7 +140,10 @@ class Pages(ProgramCase):
         self.expect_window(MENU)
         self.desktop.move(240, 132)                                              # 综合排名
         self.expect(lambda: len(self.desktop.find(f"^{MENU}$")) == 2, "the submenu")
-        self.desktop.click(280, 160)                                             # 沪深指数
+        self.desktop.scroll(280, 160, 1)                                         # 沪深指数
+        time.sleep(0.5)
+        self.assertIsNotNone(self.desktop.window(MENU), "the wheel chose the entry")
+        self.desktop.click(280, 160)
         self.expect_gone(MENU)
 
     def place(self):
