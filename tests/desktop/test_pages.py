@@ -200,10 +200,12 @@ class Pages(ProgramCase):
         self.desktop.click(60, 137)                                              # 涨停复盘, a web page
         self.expect(lambda: self.desktop.colour(3, 137) == ENTRY_ON and len(set(self.desktop.picture(1000, 455, 400, 30))) > 20, "涨停复盘")
         self.cancel_question()
-        self.desktop.xdotool("mousemove", 1232, 470, "click", "--repeat", 2, "--delay", 200, 1)  # a share, where the arrow that folds its trades comes then
-        self.expect(lambda: self.registered("IMinStock"), "the share's page")
+        review = self.selected_tab()
+        self.desktop.xdotool("mousemove", 600, 142, "click", "--repeat", 4, "--delay", 190, 1)   # its first share: two clicks open it
+        self.expect(lambda: self.registered("ITick"), "the share's page")
         time.sleep(0.5)
-        self.assertTrue(self.registered("ITick"), "its second half folded the trades")
+        self.desktop.key("Escape")
+        self.expect_tab(lambda tab: tab == review, "further clicks showed the cross-hair, and Escape hid that")
 
         self.desktop.type("1")                                                   # 沪深A股
         self.desktop.key("Return")
