@@ -49,14 +49,21 @@ void        makeSectors (const market::Exchange& exchange, const std::string& ki
 // For several of them.
 json::Object       articleCard (const market::Article& article);
 json::Value        stockCard (const market::Exchange& exchange, const std::string& code);
-json::Value        dayRecord (const v1::HisQuote& bar, const v1::ObjInfo& info);                     // a bar as charts take it, the volume in lots
+json::Object       dayRecord (const v1::HisQuote& bar, const v1::ObjInfo& info);                     // a bar as charts take it, the volume in lots
 const v1::stBlock* industryOf (const market::Exchange& exchange, const std::string& code);           // null: none
 std::string        titleWithoutName (const market::Article& article);                                // where the name stands beside it
 
 // What lessons and introductions show of the market: days that are over.
-json::Value makeRecord (Library& library, const std::string& signals);           // what became of a month's picks in 20 trading days, and two of them
-json::Value makeBars (Library& library, const std::string& code, int64_t day, int after);            // 60 day bars up to then, and those after it
+json::Value makeRecord (Library& library, const std::string& source);            // of signals or a strategy: what became of a month's picks in 20 trading days, and two of them
+json::Value makeBars (Library& library, const std::string& code, int64_t day, int after);            // 60 day bars up to then and those after it, with all that charts show below them
+json::Value makeHistory (Library& library);                                      // the same of the share that was traded most and that all kinds of investors may buy
+json::Value makeGroup (Library& library);                                        // shares of one industry, of which one moved apart
+json::Value makeScreening (Library& library);                                    // how many shares each further condition leaves
 json::Value makeMinutes (Library& library, const std::string& code);             // empty: the share that was traded most
 json::Value makeIndustryDays (Library& library);
+
+// Shares that fulfil the first conditions of an example on a day; the last step has all of them.
+struct ScreeningStep { std::string condition; std::vector<std::string> codes; };
+std::vector<ScreeningStep> screened (const market::Exchange& exchange, int64_t day);
 json::Value makeDaySummary (Library& library, const std::string& date);           // of 每日特刊, and of films about a day
 }

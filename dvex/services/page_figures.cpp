@@ -170,6 +170,9 @@ std::string answerFigures (Library& library, const std::string& name, const Fiel
     if (name == "lesson")     return makeLesson (library, fieldOf (fields, "level")).text;
     if (name == "rotation")   return makeRotation (library.exchange, fieldOf (fields, "kind")).text;
     if (name == "record")     return makeRecord (library, fieldOf (fields, "signals")).text;
+    if (name == "history")    return makeHistory (library).text;
+    if (name == "group")      return makeGroup (library).text;
+    if (name == "screening")  return makeScreening (library).text;
     if (name == "minutes")    return makeMinutes (library, fieldOf (fields, "code")).text;
     if (name == "industries") return makeIndustryDays (library).text;
     if (name == "summary")    return makeDaySummary (library, fieldOf (fields, "date")).text;

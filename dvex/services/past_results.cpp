@@ -116,6 +116,25 @@ Picks northbound (const Library& library, const Days& days)
     return all;
 }
 
+// Days on which a share of a pool gave all the signals. Pools are chosen by company figures, and those of today count for earlier days, too.
+Picks companyPicks (Library& library, qzxg::ZiJinType type, std::vector<std::string> signals, const Days& days)
+{
+    using qzxg::ZiJinType;
+    static const std::map<ZiJinType, const char*> pools { { ZiJinType::research, "MuBiao_YB" }, { ZiJinType::whiteHorse, "MuBiao_BM" }, { ZiJinType::forecast, "MuBiao_YQ" },
+                                                          { ZiJinType::basic, "MuBiao_JC" }, { ZiJinType::combined, "MuBiao_ZH" } };
+    if (signals.empty())
+        signals = { "放量上攻", "趋势共振" };             // as the choice pool asks for
+    auto codes = allShares (library.exchange);
+    if (const auto node = pools.find (type); node != pools.end())
+    {
+        codes.clear();
+        for (const auto items = Pool::find (node->second)->items (library); const auto& item : *items)
+            if (std::find (codes.begin(), codes.end(), item.code) == codes.end())
+                codes.push_back (item.code);
+    }
+    return library.exchange.signals().firstDays (codes, signals, days.first, days.last, quietDays, recentDays);
+}
+
 // Bought on credit on three days running, as is known the next day, while the price is above its average of 20 days.
 Picks marginPool (Library& library, const Days& days)
 {
@@ -234,14 +253,35 @@ json::Value makeSignal (Library& library, const std::string& indicator)
     return json::Object { { "count", results->picks.size() }, { "gain3", gains[0] }, { "gain10", gains[1] }, { "gain20", gains[2] } };
 }
 
+// What a record tells of: a strategy by its name, with the picks of its 历史表现, or signals joined by ",".
+static Find sourceOf (const std::string& text)
+{
+    using qzxg::ZiJinType;
+    const auto pool = [] (ZiJinType type) { return [=] (Library& library, const Days& days) { return companyPicks (library, type, {}, days); }; };
+    static const std::map<std::string, Find> strategies {
+        { "融资策略", [] (Library& library, const Days& days) { return firstOnes (library, marginPool (library, days), days); } },
+        { "北向优选", [] (Library& library, const Days& days) { return firstOnes (library, northbound (library, days), days); } },
+        { "研报", pool (ZiJinType::research) }, { "白马", pool (ZiJinType::whiteHorse) }, { "预期", pool (ZiJinType::forecast) }, { "基础", pool (ZiJinType::basic) }, { "综合", pool (ZiJinType::combined) },
+        { "条件选股", [] (Library& library, const Days& days)
+          {
+              Picks picks;
+              const auto steps = screened (library.exchange, days.last);
+              for (const auto& code : steps.back().codes)
+                  picks.push_back ({ code, days.last });
+              return picks;
+          } } };
+    if (const auto found = strategies.find (text); found != strategies.end())
+        return found->second;
+    const auto signals = runtime::split (text, ",");
+    return [=] (Library& library, const Days& days) { return library.exchange.signals().firstDays (allShares (library.exchange), signals, days.first, days.last, quietDays, signals.size() > 1 ? recentDays : 1); };
+}
+
 json::Value makeRecord (Library& library, const std::string& text)
 {
     constexpr int followed = 20;                         // trading days
-    const auto signals = runtime::split (text, ",");
     const auto newest = daysOf (library, {}).newest, last = daysBefore (library, newest, followed);
     const auto days = daysOf (library, { .start = market::dateText (market::monthsBefore (last, 1)), .end = market::dateText (last) });
-    const auto results = resultsOf (library, "record " + text, days, [&] (Library& l, const Days& range)
-                                    { return l.exchange.signals().firstDays (allShares (l.exchange), signals, range.first, range.last, quietDays, signals.size() > 1 ? recentDays : 1); });
+    const auto results = resultsOf (library, "record " + text, days, sourceOf (text));
 
     const auto index = library.exchange.bars ("SH000001", market::dayPeriod, 2 * followed + 30, newest + market::secondsPerDay, market::Adjustment::none, nullptr, 0);
     std::vector<std::pair<double, size_t>> order;
@@ -301,21 +341,7 @@ void qzxg::QZdata_get20CeLueXuanGu (ZiJinType type, const std::string& pool, con
             return firstOnes (library, boughtBy (library, static_cast<Buyer> (type), days, fitsOf (name)), days);
         if (type == ZiJinType::contested)
             return firstOnes (library, contested (library, days), days);
-        // The days on which a share of the pool gave the signals that `name` lists, or without any, the two that the choice pool asks for.
-        static const std::map<ZiJinType, const char*> byCompany { { ZiJinType::research, "MuBiao_YB" }, { ZiJinType::whiteHorse, "MuBiao_BM" }, { ZiJinType::forecast, "MuBiao_YQ" },
-                                                                  { ZiJinType::basic, "MuBiao_JC" }, { ZiJinType::combined, "MuBiao_ZH" } };
-        auto signals = runtime::split (name, ",");
-        if (signals.empty())
-            signals = { "放量上攻", "趋势共振" };
-        auto codes = allShares (library.exchange);
-        if (const auto node = byCompany.find (type); node != byCompany.end())
-        {
-            codes.clear();
-            for (const auto items = Pool::find (node->second)->items (library); const auto& item : *items)
-                if (std::find (codes.begin(), codes.end(), item.code) == codes.end())
-                    codes.push_back (item.code);
-        }
-        return library.exchange.signals().firstDays (codes, signals, days.first, days.last, quietDays, recentDays);
+        return companyPicks (library, type, runtime::split (name, ","), days);
     });
 }
 

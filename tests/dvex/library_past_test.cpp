@@ -43,19 +43,59 @@ TEST_F (PastResultsTest, agreeWithTheBarsThatFollowed)
     }
 }
 
-// The pages that explain a signal count the same picks, and their example is one of them.
+// The pages that explain signals and strategies count the same picks as 历史表现, and say truly how they did against the index.
 TEST_F (PastResultsTest, introductionsTellOfTheSamePicks)
 {
-    const auto record = parsed (answerOf ([] (auto callback) { dvex::QZdata_get ("https://web.tarnwick.test", 443, "/figures/record?signals=%E8%B6%8B%E5%8A%BF%E5%85%B1%E6%8C%AF", callback); }).text);
-    const auto data = ask ([&] (JsonCallback callback)
-                           { qzxg::QZdata_getLiShiZhanJi ("%E8%B6%8B%E5%8A%BF%E5%85%B1%E6%8C%AF", record["first"].toString().toStdString(), record["last"].toString().toStdString(), qzxg::TitleTech::gain20, true, std::move (callback), 1, 1); });
-    EXPECT_EQ (static_cast<int> (data["total"]), static_cast<int> (rowsOf (record["changes"]).size()));
+    using Call = std::function<void (JsonCallback, const std::string& first, const std::string& last, int page)>;
+    const auto sort = qzxg::TitleTech::pickTime;
+    const std::pair<const char*, Call> sources[] {
+        { "%E8%B6%8B%E5%8A%BF%E5%85%B1%E6%8C%AF", [=] (JsonCallback c, const auto& first, const auto& last, int page) { qzxg::QZdata_getLiShiZhanJi ("%E8%B6%8B%E5%8A%BF%E5%85%B1%E6%8C%AF", first, last, sort, false, std::move (c), page, 500); } },
+        { "%E8%9E%8D%E8%B5%84%E7%AD%96%E7%95%A5", [=] (JsonCallback c, const auto& first, const auto& last, int page) { lrcl::getHistoryResult (first, last, sort, false, std::move (c), page, 500); } },       // 融资策略
+        { "%E5%8C%97%E5%90%91%E4%BC%98%E9%80%89", [=] (JsonCallback c, const auto& first, const auto& last, int page) { bxzj::getHistoryResult (first, last, sort, false, std::move (c), page, 500); } },       // 北向优选
+        { "%E7%BB%BC%E5%90%88", [=] (JsonCallback c, const auto& first, const auto& last, int page)                                                                                                             // 目标股池: 综合
+          { qzxg::QZdata_get20CeLueXuanGu (qzxg::ZiJinType::combined, "", first, last, sort, false, std::move (c), page, 500); } } };
+    const market::Exchange exchange (market_test::settingsAt ("2024-05-10 10:30:00"));
+    const auto barsOf = [&] (const std::string& code) { return exchange.bars (code, market::dayPeriod, 60, market::parseTime ("2024-05-10"), market::Adjustment::forward); };
+    const auto index = barsOf ("SH000001");
+    for (const auto& [name, call] : sources)
+    {
+        const auto record = parsed (answerOf ([name = name] (auto callback) { dvex::QZdata_get ("https://web.tarnwick.test", 443, std::string ("/figures/record?signals=") + name, callback); }).text);
+        const auto first = record["first"].toString().toStdString(), last = record["last"].toString().toStdString();
+        std::vector<double> changes;
+        double ofIndex = 0, better = 0;
+        for (int page = 1, total = 1; std::ssize (changes) < total; ++page)
+        {
+            const auto data = ask ([&] (JsonCallback callback) { call (std::move (callback), first, last, page); });
+            total = data["total"];
+            const auto rows = rowsOf (data["list"]);
+            ASSERT_FALSE (rows.empty()) << name;
+            for (const auto& row : rows)
+            {
+                const auto day = market::parseTime (row["currentDates"].toString().substring (0, 10).toStdString());
+                const auto isPicked = [day] (const auto& bar) { return bar.time == day; };
+                const auto bars = barsOf (row["marketCode"].toString().toStdString());
+                const auto picked = std::ranges::find_if (bars, isPicked), of = std::ranges::find_if (index, isPicked);
+                const auto end = std::ranges::upper_bound (bars, of[20].time, {}, &v1::HisQuote::time) - 1;             // a suspended share stays at its last close
+                changes.push_back (100 * (end->close / picked->close - 1));
+                const double moved = 100 * (of[20].close / of->close - 1);
+                ofIndex += moved;
+                better += changes.back() > moved ? 1 : 0;
+            }
+        }
+        std::ranges::sort (changes);
+        const auto told = rowsOf (record["changes"]);
+        const auto count = static_cast<double> (changes.size());
+        ASSERT_EQ (told.size(), changes.size()) << name;
+        EXPECT_NEAR (static_cast<double> (told[told.size() / 2]), changes[changes.size() / 2], 0.3) << name;
+        EXPECT_NEAR (static_cast<double> (record["index"]), ofIndex / count, 0.05) << name;
+        EXPECT_NEAR (static_cast<double> (record["better"]), 100 * better / count, 1) << name;
 
-    const auto example = record["examples"][0];
-    const auto bars = rowsOf (example["share"]["bars"]);
-    const auto picked = std::ranges::find_if (bars, [&] (const juce::var& bar) { return bar["date"] == example["day"]; });
-    ASSERT_EQ (bars.end() - picked, 21) << "the 20 days that followed are shown, too";
-    EXPECT_NEAR (static_cast<double> (example["change"]), 100 * (static_cast<double> (bars.back()["close"]) / static_cast<double> ((*picked)["close"]) - 1), 0.2);
+        const auto example = record["examples"][0];
+        const auto bars = rowsOf (example["share"]["bars"]);
+        const auto picked = std::ranges::find_if (bars, [&] (const juce::var& bar) { return bar["date"] == example["day"]; });
+        ASSERT_EQ (bars.end() - picked, 21) << name << ": the 20 days that followed are shown, too";
+        EXPECT_NEAR (static_cast<double> (example["change"]), 100 * (static_cast<double> (bars.back()["close"]) / static_cast<double> ((*picked)["close"]) - 1), 0.2) << name;
+    }
 }
 
 TEST_F (PastResultsTest, everySourceHasSome)

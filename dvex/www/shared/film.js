@@ -3,12 +3,12 @@
 //     film ('12月30日收盘复盘', [{ text: '上证指数高开0.18%……', show: () => chart (…) }, …])
 //
 // A scene stays as long as its text takes to read, unless it says how many `seconds`. What it shows may have `reveal (part)`, as charts do, and then
-// grows in the beginning, unless it was there before (`settled`). live (): the seconds since it began, for a film that all see at the same time; nobody winds that one.
+// grows in the beginning, unless it was there before (`settled`). waits: it begins when the reader starts it. live (): the seconds since it began, for a film that all see at the same time; nobody winds that one.
 const timeText = seconds => Math.floor (seconds / 60) + ':' + String (Math.floor (seconds % 60)).padStart (2, '0')
 const icons = { play: 'M3 1L13 7.5L3 14Z', pause: 'M3 1H6V14H3ZM9 1H12V14H9Z', full: 'M1 5V1H5M10 1H14V5M14 10V14H10M5 14H1V10' }
 const icon = name => draw ('svg', { width: 15, height: 15, class: name }, draw ('path', { d: icons[name] }))
 
-function film (title, scenes, { live, onScene = () => {} } = {})
+function film (title, scenes, { live, waits, onScene = () => {} } = {})
 {
     const lengths = scenes.map (({ text, seconds }) => seconds || Math.max (5, 2.5 + text.length / 6)), ends = lengths.map ((_, i) => lengths.slice (0, i + 1).reduce ((sum, length) => sum + length)), whole = ends.at (-1)
     const stage = make ('div', { class: 'stage' }), caption = make ('p', { class: 'caption' }), heading = make ('header', {}, title), clock = make ('span', { class: 'clock' }), passed = make ('i')
@@ -30,7 +30,7 @@ function film (title, scenes, { live, onScene = () => {} } = {})
             caption.textContent = scenes[i].text
             onScene (i, at)
         }
-        stage.querySelectorAll ('figure').forEach (figure => figure.reveal?.(scenes[i].settled ? 1 : Math.min (1, (since + 0.3) / Math.min (12, lengths[i] * 0.6))))
+        stage.querySelectorAll ('figure').forEach (figure => figure.reveal?.(scenes[i].settled || ! runs && ! live && ! at ? 1 : Math.min (1, (since + 0.3) / Math.min (12, lengths[i] * 0.6))))
         clock.textContent = timeText (at) + (live ? '' : ' / ' + timeText (whole))
         passed.style.width = 100 * at / whole + '%'
     }
@@ -76,7 +76,9 @@ function film (title, scenes, { live, onScene = () => {} } = {})
     }
     stage.onclick = ({ detail, target }) => { if (! live && detail < 2 && ! target.closest ('a')) play (! runs) }
     requestAnimationFrame (step)
-    play (true)
+    if (waits)
+        showTime (0)
+    play (! waits)
     return place
 }
 

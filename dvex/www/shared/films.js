@@ -37,27 +37,28 @@ async function dayScenes (day)
 }
 
 //----------------------------------------------------------------------------------------------------------------------
-// A text as a film: its paragraphs are read sentence by sentence, over the chart or table that follows them.
+// A text as a film: its paragraphs are read sentence by sentence, over the picture that follows them under the same heading, else over the one before.
 function textScenes (nodes)
 {
-    const scenes = []
-    let heading = '', waiting = []
+    const scenes = [], isPicture = node => node.matches?.('figure, table, .bars, div:has(table)')
     const sentencesOf = text => (text.match (/[^。？！]+[。？！]?[”）]*/g) || []).reduce ((parts, sentence) => parts.length && (parts.at (-1) + sentence).length < 46 ? [...parts.slice (0, -1), parts.at (-1) + sentence] : [...parts, sentence], [])
-    function add (picture)
+    let picture, waiting = []
+    function add (isNew)
     {
-        waiting.forEach ((text, i) => scenes.push ({ text, show: () => picture, settled: i > 0 }))
+        const shown = picture
+        waiting.forEach ((text, i) => scenes.push ({ text, show: () => shown.settings ? chart ({ ...shown.settings, fill: true }) : shown.cloneNode (true), settled: ! isNew || i > 0 }))
         waiting = []
     }
     for (const node of nodes)
-        if (node.matches?.('h2'))
+        if (isPicture (node))
         {
-            waiting.length && add (slide (heading))
-            heading = node.textContent
+            picture = node
+            add (true)
         }
-        else if (node.matches?.('figure, table, div:has(table)'))
-            waiting.length && add (node)
+        else if (node.matches?.('h2'))
+            picture && add (false)
         else if (node.matches?.('p'))
             waiting.push (...sentencesOf (node.textContent))
-    waiting.length && add (slide (heading))
+    picture && add (false)
     return scenes
 }

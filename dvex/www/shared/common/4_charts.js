@@ -180,14 +180,17 @@ function paintLayer ({ candles, line, columns, level, tones = () => '', tone = '
 }
 
 //----------------------------------------------------------------------------------------------------------------------
-// Day bars with averages, and below them the volume, or what the main force put in. signal: the day that is marked, with `before` bars ahead of it.
+// What may stand below day bars: its name, and the colours of its columns. Without them it is a line.
+const belowBars = { volume: ['成交量', volumeTone], net: ['主力净额', () => toneOf], margin: ['融资净买', () => toneOf], balance: ['融资余额'], held: ['北向持股'] }
+
+// Day bars with averages, and below them one of those above. signal: the day that is marked, with `before` bars ahead of it.
 function dayChart ({ bars, code }, { averages = [5, 20], below = 'volume', signal, before = 40, levels = [], note = '信号日', height = 150, fill } = {})
 {
-    const day = bars.findIndex (bar => bar.date == signal), first = signal ? Math.max (0, day - before) : 0, shown = bars.slice (first), tones = { 5: 'line1', 10: 'line2', 20: 'line3' }
-    const closes = bars.map (bar => bar.close), money = below == 'net'
+    const day = bars.findIndex (bar => bar.date == signal), first = signal ? Math.max (0, day - before) : 0, shown = bars.slice (first), lines = { 5: 'line1', 10: 'line2', 20: 'line3', 60: 'line4' }
+    const closes = bars.map (bar => bar.close), [name, tones] = belowBars[below], values = shown.map (bar => bar[below])
     return chart ({ times: shown.map (bar => bar.date), fill, at: signal ? day - first : undefined, marks: signal ? [{ at: day - first, text: note }] : [],
-        panes: [{ height, format: value => priceText (value, code), layers: [{ candles: shown }, ...averages.map (days => ({ name: 'MA' + days, tone: tones[days], line: average (closes, days).slice (first) })), ...levels] },
-                { height: height * 0.3, ticks: 2, format: amount, layers: [{ name: money ? '主力净额' : '成交量', columns: shown.map (bar => bar[below]), tones: money ? toneOf : volumeTone (shown) }] }] })
+        panes: [{ height, format: value => priceText (value, code), layers: [{ candles: shown }, ...averages.map (days => ({ name: 'MA' + days, tone: lines[days], line: average (closes, days).slice (first) })), ...levels] },
+                { height: height * 0.3, ticks: 2, format: amount, layers: [tones ? { name, columns: values, tones: tones (shown) } : { name, line: values, tone: 'link' }] }] })
 }
 
 // Lines over the same days, of which only the ends are named. The first one has its area filled.
