@@ -174,7 +174,7 @@ struct DesktopWindows::Watch
         else if (event.type == MapNotify)
             windowOpened (event.xmap.window);
         else if (event.type == ConfigureNotify && window == DefaultRootWindow (getDisplay()) && event.xconfigure.window == window)
-            juce::MessageManager::callAsync (&returnToScreens);
+            places.screensChanged();
         else if (event.type == ConfigureNotify)
             places.stateChanged (window);                // some window managers tell the new size first
         else if (event.type == PropertyNotify)
@@ -231,7 +231,7 @@ struct DesktopWindows::Watch
     {
         const auto is = [property] (const char* name) { return property == XInternAtom (getDisplay(), name, False); };
         if (is ("_NET_WORKAREA"))
-            juce::MessageManager::callAsync (&returnToScreens);
+            places.screensChanged();
         else if (is ("_NET_ACTIVE_WINDOW"))
         {
             keys.giveAnew (owners.getLastUsed());

@@ -14,7 +14,7 @@ namespace platform
 // - a window can be maximised by the desktop's own means, too,
 // - a dialog stays above the window that it belongs to,
 // - a window that closes leaves the keyboard to the one that waits for an answer, otherwise to the one that was used before,
-// - open windows come back into a screen that shrinks,
+// - open windows move along when a screen shrinks or goes, and back when it is there again,
 // - a minimised window leaves the clicks to what it has covered,
 // - Component::minimisationStateChanged comes when a window is minimised and when it comes back,
 // - after that, the window that was in front before is in front again, with the keyboard,

@@ -130,19 +130,52 @@ void WindowPlaces::stateChanged (Window window)
     peer->getComponent().resized();
 }
 
-void returnToScreens()
+template <typename Action>
+void WindowPlaces::forEachOnScreen (Action action)
+{
+    for (auto& [window, place] : places)
+        if (auto* peer = findPeer (window); peer != nullptr && isManaged (*peer) && ! peer->isFullScreen())
+            if (auto* component = dynamic_cast<juce::TopLevelWindow*> (&peer->getComponent()); component != nullptr && component->isVisible())
+                action (*component, place);
+}
+
+// The windows of a screen that goes move to another one, and back when it is there again, apart from those that were moved meanwhile. Few
+// window managers see to that. All of them move windows about for a moment after such a change.
+void WindowPlaces::screensChanged()
+{
+    if (! isTimerRunning())
+        forEachOnScreen ([] (auto& window, Place& place)
+        {
+            if (! place.home.has_value() || place.refuge != window.getPosition())
+                place.home = window.getPosition();
+        });
+    constexpr int settlingTime = 500;
+    haveReturned = false;
+    startTimer (settlingTime);
+    juce::MessageManager::callAsync ([alive = juce::WeakReference<WindowPlaces> (this)]
+    {
+        if (alive != nullptr)
+            alive->returnToScreens();
+    });
+}
+
+void WindowPlaces::timerCallback()
+{
+    if (! std::exchange (haveReturned, true))
+        return returnToScreens();
+    stopTimer();                                         // by now the window manager has told where it has really put them
+    forEachOnScreen ([] (auto& window, Place& place) { place.refuge = window.getPosition(); });
+}
+
+void WindowPlaces::returnToScreens()
 {
     findScreens();
-    auto& desktop = juce::Desktop::getInstance();
-    for (int i = desktop.getNumComponents(); --i >= 0;)
+    forEachOnScreen ([] (auto& window, const Place& place)
     {
-        auto* window = dynamic_cast<juce::TopLevelWindow*> (desktop.getComponent (i));
-        if (window == nullptr || ! window->isVisible() || window->getPeer() == nullptr || window->getPeer()->isFullScreen())
-            continue;
-        const auto bounds = window->getBounds();
-        if (const auto* screen = desktop.getDisplays().getDisplayForRect (bounds))
-            window->setTopLeftPosition (bounds.constrainedWithin (screen->userArea).getPosition());
-    }
+        const auto bounds = window.getBounds().withPosition (place.home.value_or (window.getPosition()));
+        if (const auto* screen = juce::Desktop::getInstance().getDisplays().getDisplayForRect (bounds))
+            window.setTopLeftPosition (bounds.constrainedWithin (screen->userArea).getPosition());
+    });
 }
 
 }

@@ -3,13 +3,14 @@
 #pragma once
 
 #include <map>
+#include <optional>
 
 #include "platform/desktop_windows/ToolkitWindows.h"
 
 namespace platform
 {
 
-class WindowPlaces
+class WindowPlaces final : private juce::Timer
 {
 public:
     void addLimits (juce::ComponentPeer& peer, XSizeHints& place);               // the sizes between which the user may resize the window
@@ -19,6 +20,7 @@ public:
     void opened (Window window);
     void stateChanged (Window window);
     void closed (Window window) { places.erase (window); }
+    void screensChanged();                               // or the panels on them
 
     const juce::Point<int>* findWanted (Window window) const;                    // of a window that is opening; nullptr: the present place counts
 
@@ -29,12 +31,19 @@ private:
         bool isOpening = false, ignoresNextMove = false;
         bool isMaximised = false, wasMaximised = false;  // as the program wants it; as the window manager told it last
         bool isAwaited = false;                          // it opens maximised, and hasn't been seen so yet
+        std::optional<juce::Point<int>> home;            // where it stood before the screens changed
+        juce::Point<int> refuge;                         // where it has stood since then
     };
+
+    template <typename Action> void forEachOnScreen (Action action);             // without maximised ones
+    void returnToScreens();
+    void timerCallback() override;
 
     std::map<Window, Place> places;
     bool isFollowing = false;
-};
+    bool haveReturned = false;                           // for good, after a change of the screens
 
-void returnToScreens();                                  // after a screen has changed
+    JUCE_DECLARE_WEAK_REFERENCEABLE (WindowPlaces)
+};
 
 }

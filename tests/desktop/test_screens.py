@@ -27,7 +27,7 @@ class LargerTexts(ProgramCase):
 
 
 class Projectors(ProgramCase):
-    def test_the_main_window_fits_one_that_takes_the_place_of_a_larger_screen(self):
+    def test_windows_fit_one_that_takes_the_place_of_a_larger_screen(self):
         self.open_program()
         self.enter_as_visitor()
         xrandr = lambda *arguments: subprocess.run(["xrandr", *map(str, arguments)], env=self.desktop.environment(), check=True)
@@ -44,3 +44,10 @@ class Projectors(ProgramCase):
                 xrandr("--output", "screen", "--mode", mode)
                 self.expect_equal(lambda: self.desktop.place_of(main), (0, 0, *size), mode)
                 time.sleep(0.5)
+
+        self.desktop.key("ctrl+f")
+        place = self.expect_keys("公式管理")
+        for mode, expected in (("projector", (1024 - place[2], 720 - place[3], *place[2:])), (screen, place)):
+            time.sleep(1.5)                              # the window managers have moved all that they move
+            xrandr("--output", "screen", "--mode", mode)
+            self.expect_equal(lambda: self.desktop.window("公式管理"), expected, f"a dialog comes along, and back: {mode}")
