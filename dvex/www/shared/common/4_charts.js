@@ -59,7 +59,7 @@ function chart (settings)
                     parts.push (make ('span', { class: toneAt (layer, i) }, layer.name + (i == null ? '' : ' ' + (isNumber ((layer.line || layer.columns)[i]) ? format ((layer.line || layer.columns)[i]) : '--'))))
         return parts
     }
-    const tell = () => renew (legend, ...(read || describe) (under ?? (part < 1 ? Math.max (0, Math.ceil (part * count) - 1) : at)))
+    const tell = () => renew (legend, ...(read || describe) (under ?? (part < 1 ? Math.floor (part * lastOf (panes)) : at)))
 
     function timeLabels (plain)
     {
@@ -113,7 +113,7 @@ function chart (settings)
             }
         }
         cursor = draw ('path', { class: 'cursor' })
-        curtain = draw ('rect', { width: part * plain, height: bottom + below })
+        curtain = draw ('rect', { width: revealed(), height: bottom + below })
         const picture = draw ('svg', { width, height: bottom + below }, draw ('clipPath', { id: name }, curtain), ...parts, data, cursor)
         const point = () => cursor.setAttribute ('d', under == null ? '' : `M${x (under)},${above - 4}V${bottom}`)
         picture.onmousemove = event => { under = Math.max (0, Math.min (count - 1, Math.floor (event.offsetX / step))); point(); tell() }
@@ -131,10 +131,11 @@ function chart (settings)
             requestAnimationFrame (paint)
     }).observe (place)
     tell()
+    const revealed = () => part < 1 ? part * (lastOf (panes) + 1) / count * (width - edge) : width
     figure.reveal = newPart =>
     {
         part = newPart
-        curtain?.setAttribute ('width', part * (width - edge))
+        curtain?.setAttribute ('width', revealed())
         tell()
     }
 
@@ -292,7 +293,7 @@ function heatMap (tiles, strong = 4)
                 const part = Math.round (Math.min (1, Math.abs (tile.change) / strong) * 75 + (tile.change ? 15 : 0))
                 nodes.push (make ('a', { onclick: opens (() => openSecurity (tile.code)), title: `${tile.name} ${percent (tile.change)}`,
                                          style: `left:${x}px; top:${y}px; width:${w - 1}px; height:${h - 1}px; background: color-mix(in srgb, var(--${toneOf (tile.change)}) ${tile.change ? part : 0}%, var(--raised))` },
-                                  w > 44 && h > 20 ? make ('b', {}, tile.name) : null, w > 44 && h > 38 ? make ('span', {}, percent (tile.change)) : null))
+                                  w > 13 * tile.name.length + 2 && h > 20 ? make ('b', {}, tile.name) : null, w > 48 && h > 38 ? make ('span', {}, percent (tile.change)) : null))
                 along += length
             }
             plainWidth >= plainHeight ? (left += depth, plainWidth -= depth) : (top += depth, plainHeight -= depth)
