@@ -19,7 +19,7 @@ struct Room
 constexpr Room rooms[] { { "twkzbj", "盘中热点梳理", "陈知远", live, false, 0 },
                          { "TwkZbjFourMarketing", "如何看懂资金流向", "林以安", notBegun, false, 1 },
                          { "TwkZbjSixMarketing", "早盘复盘与策略", "周克明", over, false, -1 },
-                         { "TwkZbjSixService", "强势板块的买点", "许听澜", over, true, -2 } };
+                         { "TwkZbjSixService", "强势板块复盘", "许听澜", over, true, -2 } };
 
 json::Object lessonOf (const service::Library& library, const std::string& channel)
 {
