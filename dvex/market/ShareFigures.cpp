@@ -258,7 +258,7 @@ int ShareFigures::flagsOf (const Share& share, const DayBar& bar, int64_t time) 
     return flags;
 }
 
-std::vector<DayFlags> ShareFigures::rotation (const std::string& code) const
+std::vector<DayFlags> ShareFigures::rotation (const std::string& code, int days) const
 {
     const auto* share = directory.findShare (code);
     std::vector<DayFlags> list;
@@ -266,7 +266,7 @@ std::vector<DayFlags> ShareFigures::rotation (const std::string& code) const
         return list;
     const auto present = clock.present();
     const int last = present.day - 1;
-    for (const auto& bar : model.days (*share, std::max (0, last - heldDays + 1), last))
+    for (const auto& bar : model.days (*share, std::max (0, last - std::min (days, heldDays) + 1), last))
         if (const int flags = flagsOf (*share, bar, present.time); flags != 0)
             list.push_back ({ midnightOf (bar.day), flags });
     return list;

@@ -53,7 +53,7 @@ public:
 
     // Bits: 1 funds, 2 private funds, 4 abroad, 8 social security, 16 insurers, 32 northbound, 64 seats, 128 main force,
     // 256 executives, 512 margin buyers
-    std::vector<DayFlags> rotation (const std::string& code) const;
+    std::vector<DayFlags> rotation (const std::string& code, int days = 800) const;
     DayFlags newestRotation (const std::string& code) const;
 
 private:

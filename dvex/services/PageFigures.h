@@ -55,8 +55,10 @@ std::string        titleWithoutName (const market::Article& article);           
 
 // What lessons and introductions show of the market: days that are over.
 json::Value makeRecord (Library& library, const std::string& source);            // of signals or a strategy: what became of a month's picks in 20 trading days, and two of them
-json::Value makeBars (Library& library, const std::string& code, int64_t day, int after);            // 60 day bars up to then and those after it, with all that charts show below them
+json::Value makeBars (Library& library, const std::string& code, int64_t day, int after, int before = 60);    // days up to then and those after it, with all that charts show below them
 json::Value makeHistory (Library& library);                                      // the same of the share that was traded most and that all kinds of investors may buy
+json::Value makeAdvice (Library& library);                                       // the share of one's capital to hold, day by day, and today's northbound channels
+json::Value makeHoldings (Library& library);                                     // of which shares funds hold most
 json::Value makeGroup (Library& library);                                        // shares of one industry, of which one moved apart
 json::Value makeScreening (Library& library);                                    // how many shares each further condition leaves
 json::Value makeMinutes (Library& library, const std::string& code);             // empty: the share that was traded most

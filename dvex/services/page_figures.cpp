@@ -171,6 +171,8 @@ std::string answerFigures (Library& library, const std::string& name, const Fiel
     if (name == "rotation")   return makeRotation (library.exchange, fieldOf (fields, "kind")).text;
     if (name == "record")     return makeRecord (library, fieldOf (fields, "signals")).text;
     if (name == "history")    return makeHistory (library).text;
+    if (name == "advice")     return makeAdvice (library).text;
+    if (name == "holdings")   return makeHoldings (library).text;
     if (name == "group")      return makeGroup (library).text;
     if (name == "screening")  return makeScreening (library).text;
     if (name == "minutes")    return makeMinutes (library, fieldOf (fields, "code")).text;

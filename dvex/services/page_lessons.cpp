@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "market/ChartRecords.h"
+#include "market/Northbound.h"
 #include "market/ShareFigures.h"
 #include "services/PageFigures.h"
 #include "services/Pools.h"
@@ -25,13 +26,12 @@ json::Object dayRecord (const v1::HisQuote& bar, const v1::ObjInfo& info)
                           { "volume", bar.volume / info.volUnit }, { "amount", bar.amount }, { "net", market::mainNetOf (bar) } };
 }
 
-json::Value makeBars (Library& library, const std::string& code, int64_t day, int after)
+json::Value makeBars (Library& library, const std::string& code, int64_t day, int after, int before)
 {
     const auto& exchange = library.exchange;
     const auto* info = exchange.find (code);
     if (info == nullptr)
         return json::Object();
-    constexpr int before = 60;
     const int last = market::dayNumber (day) + after, count = before + market::dayNumber (exchange.now()) - market::dayNumber (day);
     const auto bars = exchange.bars (info->code, market::dayPeriod, static_cast<size_t> (count), exchange.now() + market::secondsPerDay, market::Adjustment::forward);    // as the chart has them
 
@@ -70,6 +70,7 @@ json::Value makeHistory (Library& library)
 {
     const auto& exchange = library.exchange;
     const auto day = newestClosedDay (exchange);
+    constexpr int daysBefore = 180, hourPeriod = 4;
     auto quotes = exchange.quotesOn (allShares (exchange), day);
     std::ranges::sort (quotes, std::greater(), &v1::Dyna::amount);
     const auto isOpenToAll = [&] (const v1::Dyna& quote)
@@ -83,12 +84,48 @@ json::Value makeHistory (Library& library)
     json::Array years;
     const auto add = [&] (const market::YearFigures& year, bool expected)
     {
-        years.add (json::Object { { "year", market::dateText (year.year).substr (0, 4) }, { "income", year.income }, { "profit", year.profit }, { "expected", expected } });
+        years.add (json::Object { { "year", market::yearOf (year.year) + (expected ? 1 : 0) }, { "income", year.income }, { "profit", year.profit }, { "expected", expected } });
     };
     for (const auto& year : exchange.figures().yearlyResults (chosen->code))
         add (year, false);
     add (exchange.figures().forecasts (chosen->code).back(), true);
-    return json::Object { { "share", makeBars (library, chosen->code, day, 0) }, { "years", years } };
+    json::Array hours;
+    for (const auto& bar : exchange.bars (chosen->code, hourPeriod, 80, day + market::secondsPerDay, market::Adjustment::forward))
+        hours.add (json::Object { { "time", market::timeText (bar.time).substr (5, 11) }, { "open", bar.open }, { "high", bar.high }, { "low", bar.low }, { "close", bar.close } });
+    json::Array buyers;
+    for (const auto& [buyingDay, flags] : exchange.figures().rotation (chosen->code, 60))
+        buyers.add (json::Object { { "date", market::dateText (buyingDay) }, { "flags", flags } });
+    return json::Object { { "share", makeBars (library, chosen->code, day, 0, daysBefore) }, { "hours", hours }, { "buyers", buyers }, { "years", years } };
+}
+
+json::Value makeAdvice (Library& library)
+{
+    json::Array days, times, channels[2];
+    for (const auto& weight : library.positionAdvice.weights (60))
+        days.add (json::Object { { "date", market::dateText (weight.time) }, { "tenths", weight.tenths } });
+    for (const bool shanghai : { true, false })
+        for (const auto& minute : market::northboundMinutes (library.exchange, library.settings.market.seed, shanghai))
+        {
+            channels[shanghai ? 0 : 1].add (minute.bought - minute.sold);
+            if (shanghai)
+                times.add (market::timeText (minute.time).substr (11, 5));
+        }
+    return json::Object { { "weights", days }, { "times", times }, { "shanghai", channels[0] }, { "shenzhen", channels[1] } };
+}
+
+json::Value makeHoldings (Library& library)
+{
+    constexpr size_t shown = 10;
+    struct Holding { std::string code; double part = 0; };
+    std::vector<Holding> holdings;
+    for (const auto items = Pool::find ("gongmu")->items (library); const auto& item : *items)
+        holdings.push_back ({ item.code, std::strtod (json::text (json::parse (item.record.text), "heldRatio").c_str(), nullptr) });
+    std::ranges::stable_sort (holdings, std::greater(), &Holding::part);
+    holdings.resize (std::min (holdings.size(), shown));
+    json::Array rows;
+    for (const auto& [code, part] : holdings)
+        rows.add (nameOf (*library.exchange.find (code)).add ("part", part));
+    return json::Object { { "rows", rows } };
 }
 
 // The five largest shares of that industry in which one moved furthest from the others, some days ago, and their closes from two weeks before
@@ -179,7 +216,7 @@ json::Value makeMinutes (Library& library, const std::string& code)
     const auto minutes = exchange.minutes (info->code, day);
     json::Array rows;
     for (const auto& minute : minutes.minutes)
-        rows.add (json::Object { { "time", market::timeText (minute.time).substr (11, 5) }, { "price", minute.close }, { "line", info->isIndex() ? minute.leadingLine : minute.averagePrice }, { "volume", minute.volume / info->volUnit } });
+        rows.add (json::Object { { "time", market::timeText (minute.time).substr (11, 5) }, { "price", minute.close }, { "line", info->isIndex() ? minute.leadingLine : minute.averagePrice }, { "volume", minute.volume / info->volUnit }, { "net", market::mainNetOf (minute) } });
     auto answer = nameOf (*info).add ("day", market::dateText (day)).add ("previousClose", minutes.head.previousClose).add ("minutes", rows);
     if (! info->isIndex())
     {

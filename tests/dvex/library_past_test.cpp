@@ -6,6 +6,7 @@
 
 #include "library_support.h"
 #include "market_support.h"
+#include "services/FunctionRights.h"
 
 using namespace library_test;
 
@@ -116,4 +117,47 @@ TEST_F (PastResultsTest, everySourceHasSome)
         EXPECT_LE (rowsOf (first["list"]).back()["currentDates"].toString(), rowsOf (second["list"]).front()["currentDates"].toString()) << name;
     }
     EXPECT_EQ (rowsOf (ask ([=] (JsonCallback c) { qzxg::QZdata_getLiShiZhanJi ("%E6%97%A0", "", "", sort, false, std::move (c), 1, 20); })["list"]).size(), 0u);
+}
+
+// What lessons compute from the exchange's figures: the group with its exception, and the conditions with what they leave.
+TEST_F (PastResultsTest, examplesOfLessonsFollowTheirRules)
+{
+    const auto figures = [] (const char* name) { return parsed (answerOf ([=] (auto callback) { dvex::QZdata_get ("https://web.tarnwick.test", 443, std::string ("/figures/") + name, callback); }).text); };
+    const market::Exchange exchange (market_test::settingsAt ("2024-05-10 10:30:00"));
+
+    const auto group = figures ("group");
+    const auto shares = rowsOf (group["shares"]), dates = rowsOf (group["dates"]);
+    ASSERT_EQ (shares.size(), 5u);
+    const auto day = std::ranges::find (dates, group["day"]) - dates.begin();
+    EXPECT_EQ (dates.back().toString(), juce::String ("2024-05-09"));
+    EXPECT_EQ (std::ssize (dates) - 1 - day, 5);
+    double farthest = 0, odd = 0;
+    for (const auto& share : shares)
+    {
+        const auto closes = rowsOf (share["closes"]);
+        ASSERT_EQ (closes.size(), dates.size());
+        double others = 0;
+        for (const auto& other : shares)
+            others += static_cast<double> (other["change"]) / 5;
+        const double distance = std::abs (static_cast<double> (share["change"]) - others);
+        farthest = std::max (farthest, distance);
+        if (&share == &shares[static_cast<size_t> (static_cast<int> (group["odd"]))])
+            odd = distance;
+    }
+    EXPECT_GT (odd, 0);
+    EXPECT_DOUBLE_EQ (odd, farthest);
+
+    const auto steps = rowsOf (figures ("screening")["steps"]);
+    const auto quotes = exchange.quotesOn (exchange.findBlock ("qz_1_sec_8")->members, market::parseTime ("2024-05-09"));
+    ASSERT_EQ (steps.size(), 5u);
+    EXPECT_EQ (static_cast<int> (steps[1]["count"]), std::ranges::count_if (quotes, [] (const auto& quote) { return quote.last > 0 && quote.pe > 0 && quote.pe < 30; }));
+    for (size_t i = 1; i < steps.size(); ++i)
+        EXPECT_LE (static_cast<int> (steps[i]["count"]), static_cast<int> (steps[i - 1]["count"]));
+}
+
+TEST_F (PastResultsTest, eachFunctionOfTheProgramIsIntroduced)
+{
+    const auto table = answerOf ([] (auto callback) { dvex::QZdata_get ("https://web.tarnwick.test", 443, "/functions.js", callback); }).text;
+    for (const auto& [code, name, levels] : service::functionRights)
+        EXPECT_NE (table.find (" " + std::string (code) + ": ['" + std::string (name) + "', '"), std::string::npos) << code << " " << name;
 }
