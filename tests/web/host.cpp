@@ -517,9 +517,9 @@ TEST (Host, TheWayBackGoesThroughThePlacesOfAPageThatStillLoads)
 }
 
 // The host paints when it gets to it. Until then nothing of the former page may stay on the screen.
-TEST (Host, APageThatOpensHasItsGroundAtOnceAndKeepsItsPicture)
+TEST (Host, APageThatOpensHasItsGroundAtOnce)
 {
-    writeWebPage ("web.tarnwick.test/ground.html", "document.body.style.background = 'red'; qzClient.setBrowserTitle ('there')");
+    writeWebPage ("web.tarnwick.test/ground.html", "qzClient.setBrowserTitle ('there')");
     ShownBrowser shown;
     shown.browser->loadURL ("https://web.tarnwick.test/ground");
     ASSERT_TRUE (shown.waitForTitle ("there"));
@@ -538,16 +538,16 @@ TEST (Host, APageThatOpensHasItsGroundAtOnceAndKeepsItsPicture)
     shown.browser->setVisible (true);
     EXPECT_TRUE (shows (0x1d1f23));
     kill (host, SIGCONT);
-    ASSERT_TRUE (shows (0xff0000));
+}
 
-    const int page = pageProcessOf (host);
-    kill (page, SIGSTOP);
-    runMessageLoop (10'500);                             // by then, the engine would have thrown it away
-    shown.browser->setVisible (false);
-    ASSERT_TRUE (shows (0));
-    shown.browser->setVisible (true);
-    EXPECT_TRUE (shows (0xff0000));
-    kill (page, SIGCONT);
+// The engine throws away its picture of a page whose window hasn't the keyboard. What a menu or dialog uncovers there could then stay black.
+TEST (Host, PagesKeepTheirPictureAsIfTheyHadTheKeyboard)
+{
+    writeWebPage ("web.tarnwick.test/kept.html", "document.body.innerHTML = '<style>::selection { color: lime } ::selection:window-inactive { color: red }</style>';"
+                                                 "qzClient.setBrowserTitle (getComputedStyle (document.body, '::selection').color)");
+    ShownBrowser shown;
+    shown.browser->loadURL ("https://web.tarnwick.test/kept");
+    EXPECT_TRUE (shown.waitForTitle ("rgb(0, 255, 0)"));
 }
 
 // A pipe and the host have something to read in one round of the event loop, and what reads the pipe ends the browser.
