@@ -198,6 +198,13 @@ std::optional<MarginFigures> ShareFigures::newestMargin (const std::string& code
 
 // --- results and forecasts
 
+std::shared_ptr<v1::Financial> ShareFigures::yearBefore (const std::string& code) const
+{
+    const auto* share = directory.findShare (code);
+    const auto latest = share != nullptr ? company.latestReport (*share, clock.now()) : Report();
+    return latest.quarter > 0 ? company.financial (*share, company.publishedOn (*share, latest.year - 1, latest.quarter)) : nullptr;
+}
+
 std::vector<YearFigures> ShareFigures::yearlyResults (const std::string& code) const
 {
     const auto* share = directory.findShare (code);

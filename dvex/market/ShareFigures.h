@@ -48,6 +48,7 @@ public:
     std::optional<MarginFigures>  newestMargin (const std::string& code) const;          // of a share, not of a sector
     std::optional<HoldingFigures> newestHolding (const std::string& code) const;
 
+    std::shared_ptr<v1::Financial> yearBefore (const std::string& code) const;           // what it had published of the same quarter a year before its latest report; null: nothing
     std::vector<YearFigures> yearlyResults (const std::string& code) const;
     std::vector<YearFigures> forecasts (const std::string& code) const;                  // year: that of the results they build on
 

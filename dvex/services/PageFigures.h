@@ -36,7 +36,10 @@ json::Value toJson (const std::vector<FigureTable::Fact>& facts);
 FigureTable makeRanking (Library& library, const std::string& kind);
 json::Value makeCompany (Library& library, const std::string& code);
 json::Value makeGlance (Library& library, const std::string& code);              // beside lists: its last months, where it stands, what was written
-json::Value makeAnalysis (Library& library, const std::string& code);            // trend, support, volume; a score in five parts, each with its evidence
+json::Value makeOutlook (Library& library, const std::string& code);             // 专家分析: its trend, money, sectors and results now
+FigureTable makePeers (const market::Exchange& exchange, const std::string& code);
+json::Value makeAnalysis (Library& library, const std::string& code);            // 智能诊股: a score in five parts, each with its evidence
+json::Value makeScores (Library& library, const std::vector<std::string>& codes);
 json::Value makeCalendar (Library& library, const std::string& month);           // "2026-12"; none: this one
 FigureTable makeDay (Library& library, const std::string& date);                 // what happened then, or will
 json::Value makeAdvisers (Library& library);                                     // who writes papers, and how their shares did since

@@ -165,8 +165,11 @@ std::string answerFigures (Library& library, const std::string& name, const Fiel
     if (name == "rank")       return makeRanking (library, fieldOf (fields, "kind")).toJson().text;
     if (name == "signal")     return makeSignal (library, fieldOf (fields, "name")).text;
     if (name == "company")    return makeCompany (library, fieldOf (fields, "code")).text;
+    if (name == "peers")      return makePeers (library.exchange, fieldOf (fields, "code")).toJson().text;
+    if (name == "outlook")    return makeOutlook (library, fieldOf (fields, "code")).text;
     if (name == "glance")     return makeGlance (library, fieldOf (fields, "code")).text;
     if (name == "analysis")   return makeAnalysis (library, fieldOf (fields, "code")).text;
+    if (name == "scores")     return makeScores (library, runtime::split (fieldOf (fields, "codes"), ",")).text;
     if (name == "lesson")     return makeLesson (library, fieldOf (fields, "level")).text;
     if (name == "rotation")   return makeRotation (library.exchange, fieldOf (fields, "kind")).text;
     if (name == "record")     return makeRecord (library, fieldOf (fields, "signals")).text;

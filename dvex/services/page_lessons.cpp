@@ -175,8 +175,8 @@ json::Value makeGroup (Library& library)
 //======================================================================================================================
 std::vector<ScreeningStep> screened (const market::Exchange& exchange, int64_t day)
 {
-    struct Condition { const char* text; bool (*holds) (const v1::Dyna& quote); };
-    static constexpr Condition conditions[] { { "当天有成交", [] (const auto& q) { return q.last > 0; } },
+    struct Step { const char* text; bool (*holds) (const v1::Dyna& quote); };
+    static constexpr Step conditions[] { { "当天有成交", [] (const auto& q) { return q.last > 0; } },
                                               { "市盈率0到30", [] (const auto& q) { return q.pe > 0 && q.pe < 30; } },
                                               { "市净率低于3", [] (const auto& q) { return q.pb > 0 && q.pb < 3; } },
                                               { "市值高于百亿", [] (const auto& q) { return q.totalValue > 1e10; } },

@@ -159,15 +159,73 @@ TEST_F (LibraryHttp, PagesKnowTheDayAndWhetherItHasPrices)
     dvx_fini();
     startMarket ("2024-05-10 09:20:00");
     EXPECT_FALSE (static_cast<bool> (figures ("clock")["traded"])) << "during the opening auction nobody has a price, and nobody is suspended";
-    EXPECT_EQ (figures ("analysis?code=SH600000")["volume"].toString(), juce::String::fromUTF8 ("当日暂无成交。"));
     EXPECT_EQ (figures ("summary")["state"].toString(), "before");
     control ("clock 2024-05-11 10:00:00");               // a Saturday
     EXPECT_EQ (figures ("summary")["date"].toString(), "2024-05-10");
     EXPECT_EQ (figures ("summary")["state"].toString(), "closed");
     EXPECT_TRUE (static_cast<bool> (figures ("clock")["traded"]));
-    EXPECT_EQ (figures ("analysis?code=SH900950")["parts"][1]["reason"].toString(), juce::String::fromUTF8 ("暂无资金流向数据。")) << "of B shares, only trades are known";
     const auto days = rowsOf (figures ("calendar")["days"]);
     const auto today = std::ranges::find_if (days, [] (const auto& day) { return static_cast<bool> (day["today"]); });
     ASSERT_NE (today, days.end());
     EXPECT_EQ ((*today)["date"].toString(), "2024-05-11");
+}
+
+TEST_F (LibraryHttp, AScoreIsMadeOfItsPartsAndStaysTheSameAllDay)
+{
+    const auto analysis = [] (const std::string& code) { return parsed (get ("https://web.tarnwick.test", 443, "/figures/analysis?code=" + code).text); };
+    dvx_fini();
+    startMarket ("2024-05-10 09:20:00");                 // before the first trade
+    const std::vector<std::string> codes { "SH600000", "SH600519", "SZ000950", "SH600950", "SH900950", "SZ300800" };
+    std::vector<juce::String> scores;
+    for (const auto& code : codes)
+    {
+        const auto data = analysis (code);
+        scores.push_back (juce::JSON::toString (data["parts"]) + data["score"].toString());
+        int sum = 0, parts = 0;
+        for (const auto& part : rowsOf (data["parts"]))
+        {
+            int points = 0;
+            for (const auto& mark : rowsOf (part["marks"]))
+                points += static_cast<int> (mark["points"]);
+            EXPECT_EQ (points, static_cast<int> (part["points"])) << code;
+            sum += points, parts += part.hasProperty ("points") ? 1 : 0;
+        }
+        const int most = data["name"].toString().contains ("ST") ? 50 : 100;
+        EXPECT_EQ (static_cast<int> (data["score"]), std::min (most, juce::roundToInt (5.0 * sum / parts))) << code;
+    }
+    EXPECT_LT (static_cast<int> (analysis ("SZ000950")["parts"][3]["points"]), 3) << "a loss earns nothing, also when it shrinks";
+    EXPECT_FALSE (analysis ("SH900950")["parts"][1].hasProperty ("points")) << "of B shares, only trades are known";
+    EXPECT_FALSE (analysis ("SZ002950").hasProperty ("score")) << "a new share without reports";
+
+    control ("clock 2024-05-10 14:30:00");
+    for (size_t i = 0; i < codes.size(); ++i)
+        EXPECT_EQ (juce::JSON::toString (analysis (codes[i])["parts"]) + analysis (codes[i])["score"].toString(), scores[i]) << codes[i];
+}
+
+TEST_F (LibraryHttp, AnExRightsDayIsNoStepInTheBarsOfPages)
+{
+    dvx_fini();
+    startMarket ("2025-10-20 10:30:00");                 // ten days before, three new shares came for ten
+    for (const auto* name : { "glance", "analysis" })
+    {
+        const auto bars = rowsOf (parsed (get ("https://web.tarnwick.test", 443, "/figures/" + std::string (name) + "?code=SH600000").text)["bars"]);
+        ASSERT_GT (bars.size(), 30u) << name;
+        for (size_t i = 1; i < bars.size(); ++i)
+            EXPECT_NEAR (static_cast<double> (bars[i]["close"]) / static_cast<double> (bars[i - 1]["close"]), 1, 0.11) << name << ' ' << bars[i]["date"].toString();
+    }
+}
+
+TEST_F (LibraryHttp, AReportStandsBesideTheSameQuarterOfTheYearBefore)
+{
+    const auto ask = [] (const std::string& path) { return parsed (get ("https://web.tarnwick.test", 443, "/figures/" + path + "?code=SH600519").text); };
+    const auto report = ask ("company")["report"];
+    EXPECT_EQ (report["period"].toString().substring (4), report["before"].toString().substring (4));
+    const auto peers = rowsOf (ask ("peers")["rows"]);
+    const auto own = std::ranges::find_if (peers, [] (const auto& row) { return row["code"] == "SH600519"; });
+    ASSERT_NE (own, peers.end());
+    for (const auto& [row, column] : { std::pair (0, 7), { 1, 8 } })                // income and profit, whose growth the company has published
+    {
+        const double now = report["rows"][row]["now"], before = report["rows"][row]["before"];
+        EXPECT_NEAR (100 * (now - before) / std::abs (before), static_cast<double> ((*own)["cells"][column]), 0.006) << row;
+    }
 }

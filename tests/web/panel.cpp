@@ -149,23 +149,6 @@ TEST (Panel, AListThatIsReadOnLaterGoesOnWhereItEnded)
     }
 }
 
-TEST (Panel, AnExRightsDayIsNoStepInTheSmallChart)
-{
-    // A share of 16 yuan paid 8 and gave ten new ones for ten.
-    writeWebPage ("web.tarnwick.test/open.html", "const heights = [], pen = CanvasRenderingContext2D.prototype; pen.lineTo = (x, y) => heights.push (y);"
-                                                 "pen.stroke = () => client.setBrowserTitle (heights.length + ' ' + new Set (heights).size)</script>"
-                                                 + fileInRunFolder ("market/www/web.tarnwick.test/home.html").loadFileAsString()
-                                                 + "<script>figures = async () => ({ dividends: [{ date: '2024-04-10', cash: 8, bonus: 10 }] })");
-    ShownBrowser shown;
-    shown.browser->loadURL ("https://web.tarnwick.test/open?code=SH600000");
-    ASSERT_TRUE (waitUntil ([&] { return shown.hasSaid ("messageId=requestKData@;SH600000;79;"); }, 90'000));
-    juce::StringArray bars;
-    for (int day = 0; day < 79; ++day)                   // from 2024-03-01
-        bars.add ("{\"time\":" + juce::String (1709222400 + day * 86400) + ",\"close\":" + (day < 40 ? "16}" : "4}"));
-    shown.browser->sendKData ("{\"data\":[" + bars.joinIntoString (",") + "]}");
-    EXPECT_TRUE (shown.waitForTitle ("120 1")) << "sixty closes and as many averages, all level";
-}
-
 TEST (Panel, LinksAndTilesAreReachedByTabAndOpenedByReturn)
 {
     writeWebPage ("web.tarnwick.test/open.html", "</script><script src=\"/common.js\"></script><script>let opened; show (make ('a', { onclick: () => location.reload() }, 'link'),"

@@ -1,0 +1,12 @@
+// Parts of the pages in the column beside a chart. A click on a share shows it in that chart, and the page stays.
+const part = (title, aside, ...content) => make ('section', {}, make ('header', {}, make ('b', {}, title), aside), content.flat (Infinity))
+
+function shares (stocks)
+{
+    return stocks.map (({ code, name, last, change }) => make ('div', { class: 'line' }, make ('a', { onclick: opens (() => openSecurity (code)) }, name), make ('span', { class: toneOf (change) }, last ? percent (change) : '--')))
+}
+
+function headlines (articles)
+{
+    return make ('ul', { class: 'list' }, articles.map (({ id, time, title, source }) => make ('li', {}, make ('a', { class: 'title', onclick: opens (() => go ('/hot_detail/' + id)) }, title), make ('div', { class: 'faint' }, time.slice (5), '　', source))))
+}
