@@ -1,4 +1,4 @@
-// The sentences of articles. ArticleFacts.cpp finds the words and marks that they name.
+// The headlines and sentences of articles. ArticleReporter.h says who finds the words and marks that they name.
 #pragma once
 
 #include "Articles.h"
@@ -6,6 +6,7 @@
 
 namespace market
 {
+std::span<const Sentence> headlinesOf (Subject subject);                 // the first one that fits is taken
 // A paragraph that begins with "#" is a heading, one that begins with "@" names an exhibit.
 std::span<const Sentence> sentencesOf (Subject subject);
 } // namespace market

@@ -2,6 +2,8 @@
 // headlines, chart marks, lists and article pages, so that all of them tell of the same things on the same days.
 #pragma once
 
+#include <map>
+#include <mutex>
 #include <optional>
 
 #include "Exchange.h"
@@ -46,6 +48,8 @@ struct Passage
     bool operator== (const Passage&) const = default;
 };
 
+struct Planned;                           // ArticleSchedule.h
+
 class Articles
 {
 public:
@@ -54,9 +58,11 @@ public:
     // Of one security over the last year, newest first: news and announcements, or whatever is asked for.
     std::vector<Article> ofSecurity (const std::string& code, const std::vector<Subject>& subjects = { Subject::news, Subject::announcement }) const;
 
-    // A part of everything written in the last year, newest first. No codes: the whole market.
+    // A part of everything written in the last year, newest first. No codes: the whole market. Of announcements and research, `total` counts
+    // the whole year; of the rest, what was found on the way to this part, and one more where older ones may exist.
     struct Part { std::vector<Article> articles; size_t total = 0; };
-    Part latest (Subject subject, size_t first, size_t count, const std::vector<std::string>& codes = {}) const;
+    Part latest (const std::vector<Subject>& subjects, size_t first, size_t count, const std::vector<std::string>& codes = {}) const;
+    Part latest (Subject subject, size_t first, size_t count, const std::vector<std::string>& codes = {}) const { return latest (std::vector { subject }, first, count, codes); }
     size_t countOfDay (Subject subject, int64_t day) const;                 // in the whole market, up to now
     // Codes with an article of this subject since then.
     std::vector<std::string> codesSince (Subject subject, int64_t time) const;
@@ -65,17 +71,21 @@ public:
     std::vector<Passage>     passages (const Article& article) const;       // what it says, the same at any later time
 
 private:
-    struct Entry { int64_t time; const v1::ObjInfo* about; int number; };   // number: which article of the day
+    struct Entry { Article article; bool isWritten = false; };              // else it has no headline yet
+    struct Day { int64_t until = 0; std::vector<Entry> entries; };          // until: later ones aren't there yet; newest first
 
-    void     collect (const v1::ObjInfo& about, uint64_t key, int64_t day, unsigned subjects, std::vector<Entry>& out) const;
-    Article  write (const Entry& entry) const;
+    const std::vector<const v1::ObjInfo*>& writtenAbout (Subject subject) const;
+    Entry    begin (const Planned& planned) const;
+    std::vector<Entry> planned (Subject subject, const v1::ObjInfo& about, int64_t first, int64_t last) const;          // up to now
+    Day&     dayOf (Subject subject, int64_t day) const;                    // in the whole market; `mutex` is held
+    void     write (Entry& entry) const;
+    uint64_t bitsOf (const Article& article) const;
 
     const Exchange& exchange;
     const uint64_t  seed;
-    struct Known { const v1::ObjInfo* info; uint64_t key; };
-    std::vector<Known> shares, sectors, indices;
-
-    const std::vector<Known>& writtenAbout (Subject subject) const;
+    std::vector<const v1::ObjInfo*> shares, sectors, indices;
+    mutable std::mutex mutex;
+    mutable std::map<std::pair<Subject, int64_t>, Day> days;
 };
 
 } // namespace market

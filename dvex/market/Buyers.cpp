@@ -185,22 +185,38 @@ std::vector<ListedShare::Seat> Buyers::seatsOf (const Share& share, const DayBar
     return seats;
 }
 
+void Buyers::addListed (const Share& share, const DayBar& bar, std::vector<ListedShare>& found) const
+{
+    const auto* reason = reasonOf (share, bar);
+    if (reason == nullptr)
+        return;
+    const auto flows = model.flowsOf (share, bar);
+    found.push_back ({ share.info->code, midnightOf (bar.day), reason, bar.scale.price (bar.close), 100 * bar.change(),
+                       100 * static_cast<double> (bar.scale.shares (bar.lots)) / model.circulating (share, bar.day), bar.scale.yuan (bar.amount),
+                       bar.scale.yuan (mainNetOf (flows)), seatsOf (share, bar, flows) });
+}
+
 std::vector<ListedShare> Buyers::listed (int64_t day) const
 {
     const int number = dayNumber (day);
     auto list = search<ListedShare> ([&] (const Share& share, std::vector<ListedShare>& found)
     {
-        const auto bars = model.days (share, number, number);
-        const auto* reason = bars.empty() ? nullptr : reasonOf (share, bars[0]);
-        if (reason == nullptr)
-            return;
-        const auto& bar = bars[0];
-        const auto flows = model.flowsOf (share, bar);
-        found.push_back ({ share.info->code, reason, bar.scale.price (bar.close), 100 * bar.change(),
-                           100 * static_cast<double> (bar.scale.shares (bar.lots)) / model.circulating (share, bar.day), bar.scale.yuan (bar.amount),
-                           bar.scale.yuan (mainNetOf (flows)), seatsOf (share, bar, flows) });
+        for (const auto& bar : model.days (share, number, number))
+            addListed (share, bar, found);
     });
     std::stable_sort (list.begin(), list.end(), [] (const auto& a, const auto& b) { return a.amount > b.amount; });
+    return list;
+}
+
+std::vector<ListedShare> Buyers::listed (const std::string& code, int64_t first, int64_t last) const
+{
+    std::vector<ListedShare> list;
+    if (const auto* share = directory.findShare (code); share != nullptr && ! share->isB())
+    {
+        learnIndices (std::max (0, dayNumber (first)), dayNumber (last));        // all at once costs far less than one by one
+        for (const auto& bar : model.days (*share, std::max (0, dayNumber (first)), dayNumber (last)))
+            addListed (*share, bar, list);
+    }
     return list;
 }
 

@@ -32,6 +32,7 @@ struct ListedShare
 {
     struct Seat { std::string name; double money = 0; };                 // yuan; negative: sold
     std::string code;
+    int64_t day = 0;                                                     // Beijing midnight
     const char* reason = nullptr;
     double price = 0, change = 0, turnover = 0, amount = 0;              // change and turnover in percent
     double mainNet = 0;                                                  // yuan
@@ -58,6 +59,7 @@ public:
     // The day whose seats were published last, and its shares, largest amount first.
     int64_t newestListedDay (int64_t time) const;
     std::vector<ListedShare> listed (int64_t day) const;
+    std::vector<ListedShare> listed (const std::string& code, int64_t first, int64_t last) const;        // one share on some days, oldest first
     std::vector<ExecutiveTrade> executiveTrades (int64_t first, int64_t time) const;   // from that day up to now, newest first
 
     // Of one share on one day: 32 northbound, 64 seats, 128 main force, 256 executives. What isn't published at `time` isn't there.
@@ -70,6 +72,7 @@ private:
     void   learnIndices (int first, int last) const;
     double indexChange (const Share& share, int day) const;
     const char* reasonOf (const Share& share, const DayBar& bar) const;
+    void addListed (const Share& share, const DayBar& bar, std::vector<ListedShare>& found) const;
     std::vector<ListedShare::Seat> seatsOf (const Share& share, const DayBar& bar, const Flows& flows) const;
     std::vector<ExecutiveTrade> tradesOf (const Share& share, const DayBar& bar) const;
     bool   purchaseOf (Buyer kind, const Share& share, const DayBar& bar, int64_t time, Purchase& out) const;

@@ -34,6 +34,15 @@ std::string Facts::filled (std::string_view text) const
     return result.append (text);
 }
 
+std::string sayFirst (std::span<const Sentence> sentences, const Facts& facts)
+{
+    for (const auto& sentence : sentences)
+        if (facts.fit (sentence.when))
+            if (auto text = facts.filled (sentence.text); ! text.empty())
+                return text;
+    return {};
+}
+
 std::vector<std::string> say (std::span<const Sentence> sentences, const Facts& facts, uint64_t bits, unsigned turn)
 {
     std::vector<std::string> paragraphs;

@@ -27,6 +27,8 @@ struct Facts
     std::string filled (std::string_view text) const;    // empty: a word isn't known
 };
 
+std::string sayFirst (std::span<const Sentence> sentences, const Facts& facts);          // the first that fits; empty: none
+
 // The paragraphs; `bits` chooses among the sentences that fit. Texts with the same bits and another `turn` are worded differently.
 // A sentence that begins with "#" or "@" is a paragraph of its own.
 std::vector<std::string> say (std::span<const Sentence> sentences, const Facts& facts, uint64_t bits, unsigned turn);

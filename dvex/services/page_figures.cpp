@@ -41,7 +41,7 @@ static const ArticleList& findList (std::string_view kind)
 }
 
 // ?kind=news&codes=SH600000,...
-static market::Articles::Part newestArticles (Library& library, const Fields& fields, size_t count)
+static market::Articles::Part newestArticles (Library& library, const Fields& fields, size_t first, size_t count)
 {
     const auto& wanted = findList (fieldOf (fields, "kind"));
     auto codes = runtime::split (fieldOf (fields, "codes"), ",");
@@ -50,17 +50,7 @@ static market::Articles::Part newestArticles (Library& library, const Fields& fi
         for (const auto* block : library.exchange.blocksOfType (wanted.blocks))
             codes.push_back (block->code);
 
-    market::Articles::Part part;
-    if (! noCodes)
-        for (const auto subject : wanted.subjects)
-        {
-            const auto more = library.articles.latest (subject, 0, count, codes);
-            part.total += more.total;
-            part.articles.insert (part.articles.end(), more.articles.begin(), more.articles.end());
-        }
-    std::stable_sort (part.articles.begin(), part.articles.end(), [] (const auto& a, const auto& b) { return a.time > b.time; });
-    part.articles.resize (std::min (part.articles.size(), count));
-    return part;
+    return noCodes ? market::Articles::Part() : library.articles.latest (wanted.subjects, first, count, codes);
 }
 
 // ?first=0&count=50, and what newestArticles reads
@@ -68,10 +58,10 @@ static json::Value makeArticles (Library& library, const Fields& fields)
 {
     const auto number = [&] (const char* name, size_t missing) { const auto text = fieldOf (fields, name); return text.empty() ? missing : std::strtoul (text.c_str(), nullptr, 10); };
     const size_t first = std::min<size_t> (number ("first", 0), 1'000'000), count = std::min<size_t> (number ("count", 50), 200);
-    const auto part = newestArticles (library, fields, first + count);
+    const auto part = newestArticles (library, fields, first, count);
     json::Array list;
-    for (size_t i = first; i < part.articles.size(); ++i)
-        list.add (articleCard (part.articles[i]));
+    for (const auto& article : part.articles)
+        list.add (articleCard (article));
     return json::Object { { "total", part.total }, { "list", list } };
 }
 
@@ -96,7 +86,7 @@ static json::Value makeArticle (Library& library, const Fields& fields)
 {
     auto article = library.articles.find (fieldOf (fields, "id"));
     if (fieldOf (fields, "id").empty())
-        for (auto& newest : newestArticles (library, fields, 1).articles)
+        for (auto& newest : newestArticles (library, fields, 0, 1).articles)
             article = std::move (newest);
     if (! article)
         return json::Object();
@@ -107,7 +97,7 @@ static json::Value makeArticle (Library& library, const Fields& fields)
     record.add ("passages", passages);
 
     json::Array more;
-    for (const auto& other : newestArticles (library, { { "kind", "all" }, { "codes", article->code } }, 9).articles)
+    for (const auto& other : newestArticles (library, { { "kind", "all" }, { "codes", article->code } }, 0, 9).articles)
         if (other.id != article->id)
             more.add (articleCard (other));
     record.add ("more", more);

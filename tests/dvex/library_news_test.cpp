@@ -29,10 +29,17 @@ TEST_F (NewsTest, standOnTradingDaysAndFailAsNothing)
     EXPECT_EQ (counts.size(), 10u);
     EXPECT_EQ (std::count (counts.begin(), counts.end(), 3u), 1);
 
-    const auto resumed = static_cast<uint64_t> (market::parseTime ("2024-05-07")) * 1000;                // SH603516, after two weeks
-    const auto missed = ask ("SH603516");
-    ASSERT_TRUE (missed.contains (resumed));
-    EXPECT_EQ (missed.at (resumed).size(), 2u) << "written on 29 and 30 April";
+    // What was written on the holidays from 1 to 5 May stands on the next day with trade.
+    const Received<Answer> notices;
+    dvex::QZdata_getGongGao ({}, 1, [notices] (const std::string& text, const std::vector<std::string>&, Status status) { notices.add ({ text, status }); }, 2000);
+    ASSERT_TRUE (notices.waitFor (1));
+    const auto rows = rowsOf (parsed (notices.items()[0].text)["data"]["list"]);
+    const auto ofHoliday = std::find_if (rows.begin(), rows.end(), [] (const juce::var& row) { return row["date"].toString() > "2024-05-01" && row["date"].toString() < "2024-05-06"; });
+    ASSERT_NE (ofHoliday, rows.end());
+    const auto missed = ask ((*ofHoliday)["secCode"].toString().toStdString());
+    const auto resumed = missed.find (static_cast<uint64_t> (market::parseTime ("2024-05-06")) * 1000);
+    ASSERT_NE (resumed, missed.end());
+    EXPECT_EQ (resumed->second.front().first, (*ofHoliday)["title"].toString().toStdString());
 
     control ("next v1::QZdata_getNews fail");
     EXPECT_TRUE (ask ("SH600000").empty());

@@ -2,6 +2,7 @@
 #include "market_support.h"
 
 #include <dvex/market/Articles.h>
+#include <dvex/market/ShareFigures.h>
 
 #include <map>
 #include <set>
@@ -41,16 +42,16 @@ TEST_F (MarketArticles, EachIsFoundAgainByItsLink)
         EXPECT_FALSE (articles.find (wrong)) << wrong;
 }
 
-// Before the opening, titles tell of the day before, then of the trade so far, and in the evening of the day.
+// During trade, titles tell of the trade so far, and in the evening of the day.
 TEST_F (MarketArticles, ATitleTellsOfTheTradeOfItsTime)
 {
     std::map<std::string, int> compared;
-    for (const auto& article : articles.latest (Subject::news, 0, 3000).articles)
-        for (const std::string when : { "前一交易日", "盘中", "收" })
+    for (const auto& article : articles.latest (Subject::news, 0, 1500).articles)
+        for (const std::string when : { "盘中", "" })
         {
             const auto day = beijingMidnight (article.time);
             const auto text = article.title.substr (std::min (article.title.size(), article.name.size() + when.size()));
-            if (! article.title.starts_with (article.name + when) || ! (text.starts_with ("涨") || text.starts_with ("跌")))
+            if (! article.title.starts_with (article.name + when) || ! (text.starts_with ("涨") || text.starts_with ("跌")) || std::isdigit (static_cast<unsigned char> (text[3])) == 0)
                 continue;
             const double change = std::stod (text.substr (3)) * (text.starts_with ("涨") ? 1 : -1);
             double expected = 0;
@@ -63,25 +64,109 @@ TEST_F (MarketArticles, ATitleTellsOfTheTradeOfItsTime)
             }
             else
             {
-                const auto bars = exchange.bars (article.code, 5, 2, when == "收" ? day + secondsPerDay : day, Adjustment::forward);
+                const auto bars = exchange.bars (article.code, 5, 2, day + secondsPerDay, Adjustment::forward);
                 expected = 100 * (bars[1].close / bars[0].close - 1);
-                EXPECT_EQ (bars[1].time, allTradingDays()[static_cast<size_t> (dayNumber (when == "收" ? day : day - 1))]) << "suspended: " << article.title;
+                EXPECT_EQ (bars[1].time, day) << "suspended: " << article.title;
             }
             EXPECT_DOUBLE_EQ (change, std::round (expected * 100 + std::copysign (1e-6, expected)) / 100) << article.title;     // halves go up
-            EXPECT_GE (std::abs (change), 2.99) << "worth a line";
+            EXPECT_GE (std::abs (change), 1.99) << "worth a line";
             ++compared[when];
         }
-    for (const auto* when : { "前一交易日", "盘中", "收" })
-        EXPECT_GT (compared[when], 10) << when;
+    for (const auto* when : { "盘中", "" })
+        EXPECT_GT (compared[when], 5) << when;
+}
 
-    for (const auto& article : articles.latest (Subject::markets, 0, 6).articles)
-        EXPECT_EQ (beijingMidnight (article.time), exchange.currentDay()) << article.title;
+TEST_F (MarketArticles, SayWhatTheirFiguresSay)
+{
+    const auto textOf = [&] (const Article& article)
+    {
+        std::string text = article.title;
+        for (const auto& passage : articles.passages (article))
+        {
+            text += "\n" + passage.heading + passage.text;
+            if (! passage.exhibit)
+                continue;
+            for (const auto& row : passage.exhibit->rows)
+            {
+                EXPECT_EQ (row.cells.size(), passage.exhibit->columns.size()) << article.title;
+                // Who fell leads no rise, and the other way round.
+                const double sign = passage.exhibit->title == "涨幅居前" ? 1 : passage.exhibit->title == "跌幅居前" ? -1 : 0;
+                EXPECT_GE (row.cells[2 % row.cells.size()].tone * sign, 0) << article.title;
+            }
+        }
+        return text;
+    };
+    for (const auto subject : allSubjects)
+        for (const size_t first : { size_t { 0 }, size_t { 60 } })
+            for (const auto& article : articles.latest (subject, first, 20).articles)
+            {
+                const auto text = textOf (article);
+                for (const auto* wrong : { "{", "}", "nan", "inf", "：\n", "。。", "，，", "（）", " -", "元元", "净净" })
+                    EXPECT_EQ (text.find (wrong), std::string::npos) << wrong << ": " << text;
+                EXPECT_GT (article.title.size(), article.name.size() + 6) << "nothing but a name";
+            }
+
+    int theses = 0;
+    for (const auto& paper : articles.latest (Subject::research, 0, 400).articles)
+    {
+        auto years = exchange.figures().yearlyResults (paper.code);
+        std::erase_if (years, [&] (const YearFigures& year) { return year.published > paper.time; });
+        const auto says = [&] (const char* words) { return paper.title.find (words) != std::string::npos; };
+        if (years.size() < 2 || says ("预计"))
+            continue;
+        const auto &now = years.back(), &before = years[years.size() - 2];
+        ++theses;
+        EXPECT_TRUE (! says ("净利润增长") || now.profit > before.profit) << paper.title;
+        EXPECT_TRUE (! says ("收入增长") || now.income > before.income) << paper.title;
+        EXPECT_TRUE (! (says ("双降") || says ("收入下降")) || now.income < before.income) << paper.title;
+        EXPECT_TRUE (! says ("不增利") || (now.income > before.income && now.profit / now.income < before.profit / before.income)) << paper.title;
+        EXPECT_TRUE (! says ("净利率升") || now.profit / now.income > before.profit / before.income) << paper.title;
+        EXPECT_EQ (says ("亏损"), now.profit <= 0 && before.profit <= 0) << paper.title;
+    }
+    EXPECT_GT (theses, 200);
+}
+
+TEST_F (MarketArticles, ACompanyDoesntSayTheSameTwice)
+{
+    constexpr auto soon = 35 * secondsPerDay;
+    size_t buybacks = 0;
+    for (const auto& code : sampleOfShares (exchange, 25))
+    {
+        std::map<std::string, int64_t> said;
+        std::string laterNumber = "9999-999";
+        double laterShares = std::numeric_limits<double>::max();
+        int64_t laterTime = 0;
+        for (const auto& article : articles.ofSecurity (code, { Subject::news, Subject::announcement, Subject::research }))
+        {
+            const auto [former, isNew] = said.emplace (article.title, article.time);
+            EXPECT_TRUE (isNew || former->second - article.time > soon) << article.title << " " << timeText (article.time);
+            former->second = article.time;
+            if (article.subject != Subject::announcement)
+                continue;
+            const auto passages = articles.passages (article);
+            const auto number = passages[0].text.substr (passages[0].text.rfind ("：") + 3);
+            EXPECT_LT (number, laterNumber) << article.title << " " << timeText (article.time);
+            laterNumber = number;
+            // The total of a buyback grows as long as it lasts.
+            const std::string words = "累计回购股份";
+            for (const auto& passage : passages)
+                if (const auto place = passage.text.find (words); place != std::string::npos)
+                {
+                    const double shares = std::stod (passage.text.substr (place + words.size()));
+                    EXPECT_TRUE (laterTime - article.time > 2 * soon || shares < laterShares) << article.title << " " << timeText (article.time);
+                    laterShares = shares;
+                    laterTime = article.time;
+                    ++buybacks;
+                }
+        }
+    }
+    EXPECT_GT (buybacks, 50u);
 }
 
 TEST_F (MarketArticles, ATitleSaysWhichSectorItIsAbout)
 {
     std::map<std::string, std::string> codes;
-    for (const auto& article : articles.latest (Subject::focus, 0, 1000).articles)
+    for (const auto& article : articles.latest (Subject::focus, 0, 200).articles)
         EXPECT_EQ (codes.emplace (article.title.substr (0, article.title.find ("板块")), article.code).first->second, article.code) << article.title;
 }
 

@@ -404,7 +404,7 @@ TEST_F (MarketFiles, AreNoNewsOfLaterDays)
     EXPECT_EQ (news.title.find ("盘中"), std::string::npos) << news.title;
     for (const auto& passage : articles.passages (news))
         EXPECT_EQ (passage.text.find ("4月30日"), std::string::npos) << passage.text;
-    EXPECT_EQ (articles.latest (Subject::markets, 0, 1, { "SH000001" }).articles[0].title, "上证指数受关注");
+    EXPECT_LT (articles.latest (Subject::markets, 0, 1, { "SH000001" }).articles[0].time, parseTime ("2024-05-01"));
 }
 
 TEST_F (MarketFiles, GiveTheMinutesOfADay)

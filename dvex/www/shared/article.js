@@ -28,10 +28,18 @@ async function readArticle (fields, open)
     const link = part => codes.has (part) ? (named.set (part, codes.get (part)), make ('a', { onclick: opens (() => openSecurity (codes.get (part))) }, part)) : part
     const parts = article.passages.map (part => part.heading ? make ('h2', {}, part.heading) : part.exhibit ? exhibit (part.exhibit) : make ('p', {}, ...part.text.split (RegExp ('(' + names.join ('|') + ')')).map (link)))
     const more = article.more.map (other => make ('li', {}, make ('span', { class: 'faint' }, other.time.slice (5, 10)), make ('a', { class: 'title', onclick: () => open (other) }, other.title)))
-    return make ('article', { class: 'story' }, make ('h1', {}, article.title),
-                 make ('p', { class: 'faint' }, [article.time, article.source, article.author].filter (text => text).join ('　')),
-                 make ('div', { class: 'tickers' }, ...[...named].slice (0, 5).map (([name, code]) => ticker (code, name))), ...parts,
-                 article.link.startsWith ('10/gg/') ? null : make ('p', { class: 'faint' }, '文中数据截至发稿时，不构成投资建议。'), more.length ? make ('aside', {}, make ('h2', {}, article.name + '的其他资讯'), make ('ul', { class: 'list' }, ...more)) : null)
+    if (! article.link.startsWith ('10/gg/'))
+        parts.push (make ('p', { class: 'faint' }, '文中数据为发稿时的模拟行情，不构成投资建议。'))
+    if (more.length)
+        parts.push (make ('aside', {}, make ('h2', {}, article.name + '的其他资讯'), make ('ul', { class: 'list' }, ...more)))
+
+    // Tables and charts stand beside the text where there is room, else at their places in it.
+    const isBeside = part => part.nodeName == 'ASIDE' || part.nodeName == 'FIGURE' && ! part.classList.contains ('strip') && ! article.link.startsWith ('10/gg/')
+    parts.forEach ((part, i) => part.style.order = i + 1)
+    return make ('article', { class: 'story' }, make ('div', { class: 'sheet' },
+        make ('header', {}, make ('h1', {}, article.title), make ('p', { class: 'faint' }, [article.time, article.source, article.author].filter (text => text).join ('　')),
+              make ('div', { class: 'tickers' }, ...[...named].slice (0, 5).map (([name, code]) => ticker (code, name)))),
+        make ('div', { class: 'column' }, parts.filter (part => ! isBeside (part))), make ('div', { class: 'column' }, parts.filter (isBeside))))
 }
 
 async function showArticle (id)

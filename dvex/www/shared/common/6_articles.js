@@ -11,8 +11,8 @@ function articleList (articles, open)
 }
 
 // Lists grow as they are read: each time their end comes into sight. That also brings back the place of a reader who returns.
-// Who is at their beginning sees what is new.
-async function endlessArticles (fields, open, listOf = articleList)
+// Who is at their beginning sees what is new. atLeast: so many are there at once, for a reader who had come that far.
+async function endlessArticles (fields, open, listOf = articleList, atLeast = 0)
 {
     const size = 50, lists = make ('div'), end = make ('div', { class: 'empty' }, '加载中')
     const watcher = new IntersectionObserver (([seen]) => seen.isIntersecting && next())
@@ -53,5 +53,7 @@ async function endlessArticles (fields, open, listOf = articleList)
     }
     show (make ('div', { class: 'articles' }, lists, end))
     await next()
+    while (place < atLeast && ! end.hidden)
+        await next()
     setTimeout (renew, 20000)
 }

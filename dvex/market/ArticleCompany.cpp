@@ -1,0 +1,349 @@
+// What articles tell of companies: their results and business, who buys their shares, and how they are valued.
+#include <algorithm>
+
+#include "ArticleReporter.h"
+#include "ArticleSchedule.h"
+#include "Listings.h"
+#include "Random.h"
+
+namespace market
+{
+namespace
+{
+constexpr size_t longestList = 5;
+constexpr unsigned anyButFinance = everyBusiness & ~unsigned { finance }, factory = technology | material | machinery | newEnergy;
+
+// What companies decide or run into, in turn. The sum of money is a part of last year's income, in percent.
+struct Affair { const char* mark; unsigned businesses; double least, most; };
+constexpr Affair affairs[] = {
+    { "order", factory | building | power | transport, 2, 12 }, { "purchase", anyButFinance, 3, 15 }, { "price", material | food | household | farming | fuel, 0, 0 },
+    { "plant", factory | food | household | farming | medicine, 4, 18 }, { "fine", anyButFinance, 0.05, 0.3 }, { "drug", medicine, 2, 8 }, { "stores", retail | household | food, 1, 4 },
+    { "supply", factory | food | farming, 4, 20 }, { "sale", anyButFinance, 2, 8 }, { "halt", material | fuel | newEnergy | power | food, 0, 0 }, { "licence", media | technology, 1, 5 },
+    { "lawsuit", technology | medicine | machinery | household | media, 1, 5 }, { "fleet", transport, 3, 12 },
+    { "bond", finance, 1, 6 }, { "capital", finance, 0.3, 2 }, { "badLoans", finance, 0.2, 1.5 }, { "credit", finance, 2, 8 }, { "offices", finance, 0.02, 0.1 }, { "financeFine", finance, 0.0005, 0.003 }
+};
+
+unsigned businessOf (const std::string& industry)
+{
+    for (const auto& row : industryTable())
+        if (row.name == industry)
+            return row.business == everyBusiness ? anyButFinance : row.business;
+    return anyButFinance;
+}
+
+std::string textOr (const std::string& text) { return text.empty() ? "--" : text; }
+
+std::string profitMove (double now, double before)
+{
+    return now > 0 ? before > 0 ? growthText (100 * (now / before - 1)) : "同比扭亏为盈" : before > 0 ? "上年同期为盈利" : now < before ? "亏损扩大" : "亏损收窄";
+}
+} // namespace
+
+//======================================================================================================================
+// What is new of a company
+
+// The seats with the largest trades of the day, as the exchange has published them.
+void Reporter::tellSeats()
+{
+    const auto days = exchange.buyers().listed (about.code, trade.day, trade.day);
+    if (days.empty())
+        return;
+    double institutions = 0, all = 0;
+    Exhibit seats { .title = "龙虎榜席位 " + dayText (trade.day), .columns = { "席位", "净额" } };
+    for (const auto& [name, money] : days[0].seats)
+    {
+        seats.rows.push_back ({ {}, { { name }, flowCell (money) } });
+        institutions += name == institutionSeat ? money : 0;
+        all += money;
+    }
+    facts.mark ("listed", true);
+    tell ("reason", days[0].reason);
+    tell ("seatsNet", (all > 0 ? "净买入" : "净卖出") + moneyText (all));
+    facts.mark ("institutions", std::abs (institutions) >= 1e7);
+    tell ("institutions", std::string ("机构") + (institutions > 0 ? "净买入" : "净卖出") + moneyText (institutions));
+    facts.exhibits["seats"] = std::move (seats);
+}
+
+void Reporter::tellResults()
+{
+    results = exchange.figures().yearlyResults (about.code);
+    std::erase_if (results, [&] (const YearFigures& year) { return year.published > article.time; });
+    if (results.size() < 2)
+        return;
+    const auto& newest = results.back();
+    const auto& before = results[results.size() - 2];
+    const double income = 100 * (newest.income / before.income - 1), profit = 100 * (newest.profit / before.profit - 1);
+    tell ("year", std::to_string (yearOf (newest.year)));
+    tell ("income", moneyText (newest.income));
+    tell ("incomeMove", growthText (income));
+    tell ("incomePercent", percentText (income));
+    tell ("profit", (newest.profit > 0 ? "净利润" : "净亏损") + moneyText (newest.profit));
+    tell ("profitMove", profitMove (newest.profit, before.profit));
+    facts.mark ("incomeUp", income >= 2);
+    facts.mark ("incomeDown", income <= -2);
+    facts.mark ("loses", newest.profit <= 0);
+    facts.mark ("turned", newest.profit > 0 && before.profit <= 0);
+    facts.mark ("losesLess", newest.profit <= 0 && before.profit < newest.profit);
+    facts.mark ("losesMore", newest.profit <= 0 && before.profit <= 0 && newest.profit <= before.profit);
+    if (newest.profit <= 0 || before.profit <= 0)
+        return;
+    tell ("profitPercent", percentText (profit));
+    facts.mark ("profitUp", profit >= 2);
+    facts.mark ("profitDown", profit <= -2);
+    const double margin = 100 * newest.profit / newest.income, formerMargin = 100 * before.profit / before.income;
+    tell ("margin", percentText (margin));
+    tell ("formerMargin", percentText (formerMargin));
+    facts.mark ("marginUp", margin > formerMargin + 0.2);
+    facts.mark ("marginDown", margin < formerMargin - 0.2);
+}
+
+void Reporter::tellStory()
+{
+    const auto day = beijingMidnight (article.time);
+    if (results.size() >= 2 && results.back().published > day - 7 * secondsPerDay)
+        return facts.mark ("results", true);
+    constexpr uint64_t investorsInTurn = 4;
+    const auto turn = storyNumber (about, day, kind);
+    if (turn % investorsInTurn == 0 && tellInvestors())
+        return;
+
+    const auto* industry = blockOfKind (4);
+    const auto* region = blockOfKind (3);
+    const unsigned business = businessOf (industry != nullptr ? industry->name : "");
+    std::vector<const Affair*> fitting;
+    for (const auto& affair : affairs)
+        if ((affair.businesses & business) != 0)
+            fitting.push_back (&affair);
+    const auto& affair = *fitting[turn % fitting.size()];
+    facts.mark (affair.mark, true);
+    tell ("place", region != nullptr ? region->name : "");
+    tell ("percentage", fixedText (3 + 9 * part (10), 0) + "%");
+    tell ("count", std::to_string (20 + 10 * static_cast<int> (13 * part (11))));
+    tell ("rate", fixedText (1.9 + 1.4 * part (12), 2) + "%");
+    if (results.empty() || affair.most == 0)
+        return;
+    const double percent = affair.least + (affair.most - affair.least) * part (13), deal = results.back().income * percent / 100;
+    tell ("year", std::to_string (yearOf (results.back().year)));
+    tell ("deal", moneyText (deal));
+    tell ("dealPart", percentText (percent));
+}
+
+// Those who buy or sell a share for days on end: northbound investors, and who trades on margin. false: nobody does.
+bool Reporter::tellInvestors()
+{
+    constexpr int fewest = 5;                            // days in a row
+    const auto lastDay = midnightOf (dayNumber (beijingMidnight (article.time) - 1));            // published the next morning
+    const auto runOf = [&] (auto& days, auto valueOf)
+    {
+        std::erase_if (days, [&] (const auto& each) { return each.day > lastDay; });
+        int run = 0;
+        for (size_t i = days.size(); i > 1; --i)
+        {
+            const double move = valueOf (days[i - 1]) - valueOf (days[i - 2]);
+            if (move == 0 || move * run < 0)
+                break;
+            run += move > 0 ? 1 : -1;
+        }
+        return run;
+    };
+    if (auto holdings = exchange.figures().northbound (about.code); ! holdings.empty())
+        if (const int run = runOf (holdings, [] (const DayHolding& each) { return each.percent; }); std::abs (run) >= fewest)
+        {
+            const auto& newest = holdings.back();
+            const double before = holdings[holdings.size() - 1 - static_cast<size_t> (std::abs (run))].percent;
+            facts.mark ("northbound", true);
+            facts.mark (run > 0 ? "buying" : "selling", true);
+            tell ("days", std::to_string (std::abs (run)));
+            tell ("held", percentText (newest.percent));
+            tell ("heldBefore", percentText (before));
+            return percentText (newest.percent) != percentText (before);
+        }
+    constexpr int daysOfMargin = 60;
+    const int since = dayNumber (exchange.now()) - dayNumber (lastDay);
+    if (auto margin = exchange.figures().marginTrading (about.code, daysOfMargin + since); margin.size() > fewest)
+        if (const int run = runOf (margin, [] (const DayMargin& each) { return each.balance; }); std::abs (run) >= fewest)
+        {
+            const double before = margin[margin.size() - 1 - static_cast<size_t> (std::abs (run))].balance;
+            facts.mark ("margin", true);
+            facts.mark (run > 0 ? "buying" : "selling", true);
+            tell ("days", std::to_string (std::abs (run)));
+            tell ("balance", moneyText (margin.back().balance));
+            tell ("balanceMove", percentText (100 * (margin.back().balance / before - 1)));
+            return true;
+        }
+    return false;
+}
+
+//======================================================================================================================
+// Who it is, and how it stands among others
+
+void Reporter::tellCompany()
+{
+    if (const auto* region = blockOfKind (3))
+        tell ("region", region->name);
+    std::string concepts;
+    int count = 0;
+    for (const auto* block : exchange.blocksOf (about.code))
+        if (block->kind == 2 && block->members.size() < broadSector && ++count <= 3)
+            concepts += (concepts.empty() ? "" : "、") + block->name;
+    tell ("concepts", concepts);
+    if (kind == ArticleKind::announcement)
+        return;
+    if (results.empty())
+        tellResults();
+    if (const auto* industry = blockOfKind (4))
+    {
+        tell ("industry", industry->name);
+        tell ("trade", tradeText (industry->name));
+        const auto business = businessOf (industry->name);
+        constexpr struct { const char* mark; unsigned businesses; } groups[] { { "finance", finance }, { "technology", technology | media }, { "medicine", medicine }, { "energy", energy }, { "consumer", food | household | retail | farming } };
+        for (const auto& group : groups)
+            facts.mark (group.mark, business != anyButFinance && (business & group.businesses) != 0);
+        findValuation();
+        if (article.subject == Subject::news)
+            tellPeers (*industry);
+    }
+    if (article.subject == Subject::research)
+        tellForecast();
+}
+
+// On the evening before, or on the last one before a suspension.
+void Reporter::findValuation()
+{
+    const auto* industry = blockOfKind (4);
+    const auto bars = exchange.bars (about.code, dayPeriod, 1, beijingMidnight (article.time), Adjustment::none, nullptr, 0);
+    if (industry == nullptr || bars.empty())
+        return;
+    valuedDay = bars[0].time;
+    std::vector<double> ratios;
+    for (const auto& quote : exchange.quotesOn (industry->members, valuedDay))
+    {
+        if (quote.pe > 0)
+            ratios.push_back (quote.pe);
+        if (quote.code == about.code)
+            valued = quote;
+    }
+    if (! ratios.empty())
+        std::ranges::nth_element (ratios, ratios.begin() + static_cast<std::ptrdiff_t> (ratios.size() / 2));
+    medianRatio = ratios.empty() ? 0 : ratios[ratios.size() / 2];
+    tell ("lastDate", dayText (valuedDay));
+    facts.mark ("suspended", valuedDay != midnightOf (dayNumber (beijingMidnight (article.time) - 1)));
+    tell ("medianPe", medianRatio > 0 ? fixedText (medianRatio, 2) : "");
+    tell ("pb", valued.pb > 0 ? fixedText (valued.pb, 2) : "");
+    if (valued.pe > 0)
+    {
+        tell ("pe", fixedText (valued.pe, 2));
+        facts.mark ("earns", true);
+        facts.mark ("cheap", valued.pe < 0.95 * medianRatio);
+        facts.mark ("dear", valued.pe > 1.05 * medianRatio);
+    }
+}
+
+void Reporter::tellPeers (const v1::stBlock& industry)
+{
+    if (! trade.known)
+        return;
+    const auto peers = trade.isOver() ? membersOn (industry.members, trade.day) : membersNow (industry.members);
+    const auto own = std::ranges::find (peers, about.code, &Member::code);
+    if (own == peers.end())
+        return;
+    if (trade.isOver())
+        tell ("turnover", percentText (own->turnover));
+    if (peers.size() < 4)
+        return;
+    tell ("risingPeers", std::to_string (std::ranges::count_if (peers, [] (const Member& member) { return member.change > 0; })));
+    tell ("peers", std::to_string (peers.size()));
+    tell ("rank", std::to_string (own - peers.begin() + 1));
+    if (! facts.words.contains ("index"))
+        tellIndex (about.code.starts_with ("SH") ? "SH000001" : about.code.starts_with ("SZ3") ? "SZ399006" : "SZ399001");
+    if (const TradeAt whole (exchange, *exchange.find (industry.code), article.time); whole.known && trade.isOver())
+    {
+        tell ("industryMove", moveText (whole.change));
+        tell ("excess", fixedText (std::abs (trade.change - whole.change), 2));
+        facts.mark (trade.change > whole.change ? "beats" : "lags", true);
+    }
+    auto shown = std::vector (peers.begin(), peers.begin() + static_cast<std::ptrdiff_t> (std::min (longestList, peers.size())));
+    if (std::ranges::find (shown, about.code, &Member::code) == shown.end())
+        shown.push_back (*own);
+    facts.exhibits["peers"] = tableOf (tradeText (industry.name) + "涨跌幅 " + dayText (trade.day) + (trade.isOver() ? "" : " " + facts.words["clock"]), shown);
+}
+
+//======================================================================================================================
+// Research
+
+void Reporter::tellThesis()
+{
+    auto forecasts = exchange.figures().forecasts (about.code);
+    std::erase_if (forecasts, [&] (const YearFigures& forecast) { return forecast.published > article.time; });
+    if (forecasts.empty() || results.empty() || forecasts.back().year != results.back().year || results.back().profit <= 0)
+        return;
+    const double growth = forecasts.back().profit / results.back().profit - 1;
+    facts.mark ("forecast", true);
+    facts.mark ("outlook", paperNumber (about, beijingMidnight (article.time)) % 2 != 0);        // two papers in a row don't say the same
+    facts.mark ("grows", growth >= 0.02);
+    facts.mark ("shrinks", growth <= -0.02);
+    tell ("rating", ratingOf (growth));
+    tell ("nextYear", std::to_string (yearOf (forecasts.back().year) + 1));
+    tell ("nextProfit", moneyText (forecasts.back().profit));
+    tell ("nextMove", growthText (100 * growth));
+    tell ("nextPercent", percentText (100 * growth));
+}
+
+void Reporter::tellForecast()
+{
+    Exhibit years { .title = "主要财务数据", .columns = { "年度", "营业收入", "同比", "净利润", "同比" } };
+    const auto add = [&] (const std::string& year, const YearFigures& now, const YearFigures& before)
+    {
+        years.rows.push_back ({ {}, { { year }, moneyCell (now.income), changeCell (100 * (now.income / before.income - 1)), moneyCell (now.profit),
+                                      now.profit > 0 && before.profit > 0 ? changeCell (100 * (now.profit / before.profit - 1)) : Exhibit::Cell { "--" } } });
+    };
+    for (size_t i = results.size() > 3 ? results.size() - 3 : 1; i < results.size(); ++i)
+        add (std::to_string (yearOf (results[i].year)), results[i], results[i - 1]);
+    if (facts.marks.contains ("forecast"))
+    {
+        auto forecasts = exchange.figures().forecasts (about.code);
+        std::erase_if (forecasts, [&] (const YearFigures& forecast) { return forecast.published > article.time; });
+        const auto& next = forecasts.back();
+        add (facts.words["nextYear"] + " 预测", next, results.back());
+        if (valued.totalShares > 0 && next.profit > 0)
+        {
+            tell ("nextEps", fixedText (next.profit / valued.totalShares, 2));
+            tell ("nextPe", fixedText (valued.totalValue / next.profit, 2));
+        }
+    }
+    if (! years.rows.empty())
+        facts.exhibits["years"] = std::move (years);
+    facts.exhibits["summary"] = { .columns = { "综合评级", "收盘价", "总市值", "市盈率", "行业中位数", "市净率" },
+                                  .rows = { { {}, { { textOr (facts.words["rating"]) }, { valued.last > 0 ? fixedText (valued.last, 2) : "--" }, moneyCell (valued.totalValue), { textOr (facts.words["pe"]) },
+                                                    { textOr (facts.words["medianPe"]) }, { textOr (facts.words["pb"]) } } } } };
+    tellRatios();
+}
+
+// A year of valuations. The newest finished day still changes with the next morning's reports, so the evening's own quote takes its place.
+void Reporter::tellRatios()
+{
+    const auto* industry = blockOfKind (4);
+    const auto last = valuedDay;
+    if (industry == nullptr || ! facts.marks.contains ("earns") || facts.marks.contains ("suspended"))
+        return;
+    constexpr int days = 120;
+    const int count = days + dayNumber (exchange.now()) - dayNumber (last);
+    const auto valuesOf = [&] (std::vector<DayFigure> figures, double newest)
+    {
+        std::vector<double> values;
+        for (const auto& figure : figures)
+            if (figure.day < last && figure.day >= midnightOf (dayNumber (last) - days + 1))
+                values.push_back (figure.value);
+        values.push_back (newest);
+        return values;
+    };
+    const auto own = valuesOf (exchange.figures().ratios (about.code, count), valued.pe), median = valuesOf (exchange.figures().medianRatios (industry->code, count), medianRatio);
+    if (own.size() != median.size() || std::ranges::min (own) <= 0)
+        return;
+    const auto lower = std::ranges::count_if (own, [&] (double ratio) { return ratio < valued.pe; });
+    tell ("ratioDays", std::to_string (own.size()));
+    tell ("lowerRatios", fixedText (100.0 * static_cast<double> (lower) / static_cast<double> (own.size()), 0) + "%");
+    facts.exhibits["ratios"] = { .title = "市盈率（倍）", .lines = { { article.name, own }, { tradeText (industry->name) + "中位数", median } },
+                                 .from = dateText (midnightOf (dayNumber (last) - static_cast<int> (own.size()) + 1)), .to = dateText (last), .decimals = 1 };
+}
+} // namespace market

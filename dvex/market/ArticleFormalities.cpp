@@ -1,0 +1,132 @@
+// What announcements tell: meetings, pledged shares, guarantees, shares that a company buys back.
+#include <algorithm>
+#include <array>
+
+#include "ArticleReporter.h"
+#include "ArticleSchedule.h"
+#include "Random.h"
+
+namespace market
+{
+namespace
+{
+// The mark of each kind, in turn; all have a headline of their own.
+constexpr std::array kinds { "meeting", "pledge", "guarantee", "board", "reduction", "accounting", "registration" };
+
+int64_t monthStart (int64_t day, int monthsBack)
+{
+    const int month = monthOf (day) - monthsBack;
+    return timeOfDate (month / 12, month % 12 + 1, 1);
+}
+} // namespace
+
+void Reporter::tellFormalities()
+{
+    const auto day = beijingMidnight (article.time);
+    // Announcements of a company lie three days apart at least, so their numbers grow through the year.
+    const auto dayOfYear = static_cast<double> ((day - timeOfDate (yearOf (day), 1, 1)) / secondsPerDay);
+    const double perDay = 0.35 + 0.35 * unitOf (mix (hashText (about.code), 0x4e0));
+    tell ("number", std::to_string (yearOf (day)) + "-" + std::to_string (1001 + static_cast<int> (dayOfYear * perDay)).substr (1));
+    tell ("fullDate", fullDayText (day));
+    if (const int month = buybackToldOn (about, day); month > 0)
+        return tellBuyback (month);
+
+    const auto* mark = kinds[noticeNumber (about, day) % kinds.size()];
+    facts.mark (mark, true);
+    if (const auto* region = blockOfKind (3))
+        tell ("place", region->name);
+    tell ("date", fullDayText (midnightOf (dayNumber (day))));
+    const int meeting = dayNumber (day + 21 * secondsPerDay);
+    const int month = monthOf (day) % 12 + 1;
+    tell ("meeting", month >= 3 && month <= 5 ? std::to_string (yearOf (day) - 1) + "年年度股东大会" : std::to_string (yearOf (day)) + "年第" + (month < 3 ? "一" : month < 9 ? "二" : "三") + "次临时股东大会");
+    tell ("meetingDate", fullDayText (midnightOf (meeting)));
+    tell ("recordDate", fullDayText (midnightOf (meeting - 5)));
+    tell ("reducedPart", fixedText (0.5 + 0.5 * std::floor (4 * part (2)), 1) + "%");
+    tellProposals();
+
+    const auto bars = exchange.bars (about.code, dayPeriod, 1, day, Adjustment::none, nullptr, 0);
+    const std::vector codes { about.code };
+    const double total = bars.empty() ? 0 : exchange.quotesOn (codes, bars[0].time)[0].totalShares;
+    if (total > 0 && facts.marks.contains ("pledge"))
+    {
+        const double pledged = std::floor (total * (0.005 + 0.02 * part (4)) / 1e4) * 1e4, held = total * (0.06 + 0.2 * part (5));
+        tell ("pledgedPart", percentText (100 * pledged / total));
+        facts.exhibits["pledge"] = { .columns = { "股东", "质押股数", "占其所持", "占总股本", "用途" },
+                                     .rows = { { {}, { { "持股5%以上股东" }, { fixedText (pledged / 1e4, 0) + "万股" }, { percentText (100 * pledged / held) }, { percentText (100 * pledged / total) }, { "自身资金需求" } } } } };
+    }
+    if (total > 0 && facts.marks.contains ("registration"))
+    {
+        const auto* industry = blockOfKind (4);
+        tell ("capital", moneyText (total));
+        facts.exhibits["registration"] = { .columns = { "项目", "登记内容" }, .rows = { { {}, { { "证券简称" }, { article.name } } }, { {}, { { "注册资本" }, { moneyText (total) } } },
+                                                                                        { {}, { { "注册地" }, { facts.words["place"] } } }, { {}, { { "所属行业" }, { industry != nullptr ? industry->name : "" } } } } };
+    }
+    if (facts.marks.contains ("guarantee"))
+        for (const auto& report : exchange.annualReports (about.code, 5))
+            if (std::to_string (report.year) == facts.words["year"] && report.equity > 0)
+            {
+                const double guarantee = std::max (1.0, std::round (report.equity * (0.005 + 0.025 * part (8)) / 1e7)) * 1e7;
+                facts.mark ("guaranteed", true);
+                tell ("guarantee", moneyText (guarantee));
+                tell ("guaranteePart", percentText (100 * guarantee / report.equity));
+            }
+}
+
+void Reporter::tellProposals()
+{
+    struct Proposal { const char* shortName; const char* name; };
+    constexpr std::array proposals { Proposal { "修订公司章程", "关于修订公司章程的议案" }, Proposal { "选举独立董事", "关于选举独立董事的议案" }, Proposal { "续聘会计师事务所", "关于续聘会计师事务所的议案" },
+                                     Proposal { "日常关联交易", "关于日常关联交易预计的议案" }, Proposal { "现金管理", "关于使用闲置自有资金进行现金管理的议案" }, Proposal { "调整独立董事津贴", "关于调整独立董事津贴的议案" } };
+    const auto first = static_cast<size_t> (part (3) * static_cast<double> (proposals.size()));
+    Exhibit asked { .columns = { "议案", "投票股东" } }, votes { .columns = { "议案", "同意", "反对", "弃权" } };
+    for (size_t i = 0; i < 3; ++i)
+    {
+        const std::string name = proposals[(first + i) % proposals.size()].name;
+        asked.rows.push_back ({ {}, { { name }, { "A股股东" } } });
+        votes.rows.push_back ({ {}, { { name }, { "9" }, { "0" }, { "0" } } });
+    }
+    tell ("proposal", proposals[first].shortName);
+    facts.exhibits["proposals"] = std::move (asked);
+    facts.exhibits["votes"] = std::move (votes);
+}
+
+// What was bought in each month up to the last one adds up, so the sums grow as long as the company buys.
+void Reporter::tellBuyback (int month)
+{
+    const auto day = beijingMidnight (article.time), end = monthStart (day, 0), start = monthStart (day, month);
+    const auto bars = exchange.bars (about.code, dayPeriod, 200, end, Adjustment::none, nullptr, 0);
+    const std::vector codes { about.code };
+    const double total = bars.empty() ? 0 : exchange.quotesOn (codes, bars.back().time)[0].totalShares, capital = exchange.capitalOn (about.code, end);
+    facts.mark ("buyback", true);
+    if (total <= 0 || capital <= 0)
+        return;
+    double shares = 0, money = 0, lowest = 0, highest = 0;
+    for (int back = month; back > 0; --back)
+    {
+        const auto from = monthStart (day, back), to = monthStart (day, back - 1);
+        const auto ofMonth = mix (hashText (about.code), static_cast<uint64_t> (monthOf (from)), 0xb4b);
+        double price = 0;
+        int days = 0;
+        for (const auto& bar : bars)
+            if (bar.time >= from && bar.time < to && bar.volume > 0)
+            {
+                ++days;
+                price += (bar.high + bar.low) / 2;
+                lowest = lowest == 0 ? bar.low : std::min (lowest, bar.low);
+                highest = std::max (highest, bar.high);
+            }
+        const double bought = days == 0 ? 0 : std::floor (total * exchange.capitalOn (about.code, from) / capital * (0.0008 + 0.002 * unitOf (ofMonth)) / 100) * 100;
+        shares += bought;
+        money += days == 0 ? 0 : bought * price / days;
+    }
+    if (shares <= 0)
+        return;
+    tell ("firstMonth", fullDayText (start));
+    tell ("monthEnd", fullDayText (end - secondsPerDay));
+    tell ("lowest", fixedText (lowest, about.decimals));
+    tell ("highest", fixedText (highest, about.decimals));
+    tell ("boughtBack", fixedText (shares / 1e4, 2));
+    tell ("boughtPart", percentText (100 * shares / total));
+    tell ("boughtMoney", moneyText (money));
+}
+} // namespace market

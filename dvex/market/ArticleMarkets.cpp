@@ -1,0 +1,208 @@
+// What articles tell of sectors and indices: who moves them, how many go with them, and where the money goes.
+#include <algorithm>
+
+#include "ArticleReporter.h"
+#include "PeriodFlows.h"
+
+namespace market
+{
+constexpr size_t longestList = 5;
+
+static std::string withMove (const Member& member) { return member.name + (member.limit > 0 ? "涨停" : member.limit < 0 ? "跌停" : shortMove (member.change)); }
+
+// Its shares: at the article's own time, at the opening or at the close.
+void Reporter::tellMembers()
+{
+    const auto* block = exchange.findBlock (about.code);
+    if (block == nullptr || ! members.empty() || (kind != ArticleKind::sectorNow && ! trade.known))
+        return;
+    members = kind == ArticleKind::sectorNow ? membersNow (block->members) : membersOn (block->members, trade.day);
+    const auto all = static_cast<double> (members.size());
+    const auto rising = std::ranges::count_if (members, [] (const Member& m) { return m.change > 0; }), falling = std::ranges::count_if (members, [] (const Member& m) { return m.change < 0; });
+    const auto limitUps = std::ranges::count (members, 1, &Member::limit), limitDowns = std::ranges::count (members, -1, &Member::limit);
+    tell ("members", std::to_string (members.size()));
+    tell ("rising", std::to_string (rising));
+    tell ("falling", std::to_string (falling));
+    tell ("limitUps", limitUps > 0 ? std::to_string (limitUps) : "");
+    tell ("limitDowns", limitDowns > 0 ? std::to_string (limitDowns) : "");
+    facts.mark ("limitUps", limitUps >= 3);
+    facts.mark ("broad", rising > 2 * falling);
+    facts.mark ("narrow", falling > 2 * rising);
+    facts.mark ("wide", members.size() > 1000);
+    if (members.size() < 6)
+        return;
+    if (kind == ArticleKind::sectorNow)
+    {
+        double sum = 0;
+        for (const auto& member : members)
+            sum += member.change;
+        tell ("today", dayText (article.time));
+        tell ("clock", timeText (article.time).substr (11, 5));
+        tell ("average", moveText (sum / all));
+        facts.mark ("rallies", sum / all >= 1.2 && static_cast<double> (rising) >= 0.7 * all);
+        facts.mark ("slides", sum / all <= -1.2 && static_cast<double> (falling) >= 0.7 * all);
+    }
+    // Who leads a rise has risen himself.
+    const auto &best = members[0], &second = members[1], &worst = members.back(), &worse = members[members.size() - 2];
+    facts.mark ("haveRisers", second.change > 0);
+    facts.mark ("haveFallers", worse.change < 0);
+    tell ("best", withMove (best));
+    tell ("worst", withMove (worst));
+    const auto named = [] (const Member& member) { return member.name + "（" + changeCell (member.change).text + "）"; };
+    tell ("first", named (best));
+    tell ("last", named (worst));
+    tell ("leaders", named (best) + "和" + named (second));
+    tell ("losers", named (worst) + "和" + named (worse));
+    const auto list = [&] (const char* name, const std::string& title, const std::string& otherwise, double sign, auto shown)
+    {
+        const auto movers = std::ranges::count_if (shown, [sign] (const Member& member) { return member.change * sign > 0; });
+        shown.resize (std::min ({ shown.size(), longestList, movers > 0 ? static_cast<size_t> (movers) : longestList, shown.size() / 2 }));
+        facts.exhibits[name] = tableOf (movers > 0 ? title : otherwise, shown);
+    };
+    list ("leaders", "涨幅居前", "跌幅较小", 1, members);
+    list ("losers", "跌幅居前", "涨幅较小", -1, std::vector (members.rbegin(), members.rend()));
+}
+
+void Reporter::tellSector()
+{
+    tellMembers();
+    const auto* block = exchange.findBlock (about.code);
+    tell ("kind", block->kind == 4 ? "行业" : block->kind == 2 ? "概念" : "地域");
+    if (! trade.isOver() || ! trade.known || kind == ArticleKind::sectorNow)
+        return;
+    size_t count = 0, larger = 0;
+    for (const auto& [code, net] : exchange.periodFlows().ofSectors (trade.day, trade.day))
+        if (const auto* other = exchange.findBlock (code); other != nullptr && other->kind == block->kind)
+        {
+            ++count;
+            larger += static_cast<double> (net) > trade.mainNet;
+        }
+    tell ("sectors", std::to_string (count));
+    tell ("flowRank", std::to_string (larger + 1));
+}
+
+void Reporter::tellIndices()
+{
+    const bool isOver = trade.isOver();
+    Exhibit table { .title = "主要指数", .columns = { "名称", isOver ? "收盘" : "开盘", "涨跌幅" } };
+    if (isOver)
+        table.columns.emplace_back ("成交额");
+    struct Index { std::string name; double change; };
+    std::vector<Index> main;                             // the three that everybody names
+    std::string others;
+    for (const auto* code : { "SH000001", "SZ399001", "SZ399006", "SH000300", "SH000016", "SZ399005" })
+    {
+        const auto& index = *exchange.find (code);
+        const TradeAt market (exchange, index, article.time);
+        if (! market.known)
+            continue;
+        auto& cells = table.rows.emplace_back (Exhibit::Row { index.code, { { index.name }, { fixedText (market.price, 2) }, changeCell (market.change) } }).cells;
+        if (isOver)
+            cells.push_back (moneyCell (market.amount));
+        if (main.size() == 3)
+            continue;
+        main.push_back ({ index.name, market.change });
+        if (index.code != about.code)
+            others += (others.empty() ? "" : "，") + index.name + (isOver ? moveText (market.change) : gapText (market.change));
+    }
+    tell ("others", others);
+    facts.exhibits["indices"] = std::move (table);
+    facts.mark ("main", about.code == "SH000001");
+    if (main.size() < 3)
+        return;
+    const auto farthest = std::ranges::max (main, {}, [] (const Index& index) { return std::abs (index.change); });
+    tell ("farthest", farthest.name + (isOver ? shortMove (farthest.change) : gapText (farthest.change)));
+    facts.mark ("allUp", std::ranges::all_of (main, [] (const Index& index) { return index.change >= 0.005; }));
+    facts.mark ("allDown", std::ranges::all_of (main, [] (const Index& index) { return index.change <= -0.005; }));
+    facts.mark ("far", std::abs (farthest.change) >= (isOver ? 1 : 0.4));
+}
+
+void Reporter::tellIndustries()
+{
+    std::vector<std::string> codes;
+    for (const auto* industry : exchange.blocksOfType (v1::eBlockType::industry))
+        codes.push_back (industry->code);
+    auto industries = membersNow (codes);
+    if (industries.size() < 2 * longestList)
+        return;
+    const auto named = [] (const Member& member) { return member.name + "（" + changeCell (member.change).text + "）"; };
+    tell ("bestSector", named (industries[0]));
+    tell ("secondSector", named (industries[1]));
+    tell ("worstSector", named (industries.back()));
+    facts.mark ("sectorsRise", industries[1].change > 0);
+    facts.mark ("sectorsFall", industries.back().change < 0);
+    industries.erase (industries.begin() + longestList, industries.end() - longestList);
+    auto& table = facts.exhibits["sectors"] = tableOf ("行业涨跌", industries);
+    table.hasBars = true;
+}
+
+//======================================================================================================================
+// The evening's pieces on the whole market
+
+void Reporter::tellFunds()
+{
+    struct Flow { const v1::stBlock* sector; double net; };
+    std::vector<Flow> flows;
+    for (const auto& [code, net] : exchange.periodFlows().ofSectors (trade.day, trade.day))              // smallest first
+        if (const auto* sector = exchange.findBlock (code); sector != nullptr && sector->kind == 4)
+            flows.push_back ({ sector, static_cast<double> (net) });
+    double sum = 0;
+    for (const auto& share : exchange.periodFlows().ofShares (trade.day, trade.day))
+        sum += static_cast<double> (share.mainNet);
+    if (flows.size() < 2 * longestList)
+        return;
+    facts.mark ("funds", true);
+    tell ("date", dayText (trade.day));
+    tell ("flow", flowText (sum));
+    const auto inflows = std::ranges::count_if (flows, [] (const Flow& flow) { return flow.net > 0; });
+    tell ("inflows", std::to_string (inflows));
+    tell ("outflows", std::to_string (std::ssize (flows) - inflows));
+    tell ("bestSector", inflows > 0 ? flows.back().sector->name : "");
+    tell ("worstSector", inflows < std::ssize (flows) ? flows.front().sector->name : "");
+    Exhibit table { .title = "行业主力净额 " + dayText (trade.day), .columns = { "行业", "主力净额", "涨跌幅" } };
+    std::ranges::reverse (flows);
+    flows.erase (flows.begin() + longestList, flows.end() - longestList);
+    for (const auto& [sector, net] : flows)
+        table.rows.push_back ({ sector->code, { { sector->name }, flowCell (net), changeCell (TradeAt (exchange, *exchange.find (sector->code), article.time).change) } });
+    facts.exhibits["flows"] = std::move (table);
+}
+
+void Reporter::tellListed()
+{
+    struct Bought { ListedShare share; double money = 0; };
+    std::vector<Bought> traded;
+    const auto listed = exchange.buyers().listed (trade.day);
+    for (const auto& share : listed)
+    {
+        double money = 0;
+        for (const auto& seat : share.seats)
+            money += seat.name == institutionSeat ? seat.money : 0;
+        if (money != 0)
+            traded.push_back ({ share, money });
+    }
+    if (traded.size() < 2)
+        return;
+    std::ranges::stable_sort (traded, std::greater(), &Bought::money);
+    const auto nameOf = [&] (const Bought& each) { return exchange.find (each.share.code)->name; };
+    facts.mark ("seats", true);
+    tell ("date", dayText (trade.day));
+    tell ("count", std::to_string (listed.size()));
+    tell ("traded", std::to_string (traded.size()));
+    if (traded.front().money > 0)
+    {
+        tell ("best", nameOf (traded.front()));
+        tell ("bestMoney", moneyText (traded.front().money));
+    }
+    if (traded.back().money < 0)
+    {
+        tell ("worst", nameOf (traded.back()));
+        tell ("worstMoney", moneyText (traded.back().money));
+    }
+    Exhibit table { .title = "机构席位净额 " + dayText (trade.day), .columns = { "名称", "收盘", "涨跌幅", "机构净额" } };
+    if (traded.size() > 2 * longestList)
+        traded.erase (traded.begin() + longestList, traded.end() - longestList);
+    for (const auto& each : traded)
+        table.rows.push_back ({ each.share.code, { { nameOf (each) }, { fixedText (each.share.price, 2) }, changeCell (each.share.change), flowCell (each.money) } });
+    facts.exhibits["seats"] = std::move (table);
+}
+} // namespace market

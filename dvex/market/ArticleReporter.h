@@ -1,0 +1,101 @@
+// Finds the facts of an article: ArticleFacts.cpp what any has, ArticleCompany.cpp and ArticleFormalities.cpp those on companies,
+// ArticleMarkets.cpp those on sectors and indices.
+#pragma once
+
+#include <cmath>
+
+#include "ArticleFacts.h"
+#include "Buyers.h"
+#include "NumberText.h"
+#include "ShareFigures.h"
+#include "TradeAt.h"
+
+namespace market
+{
+// Figures as articles write them.
+inline std::string percentText (double percent) { return fixedText (std::abs (percent), 2) + "%"; }
+inline std::string moveText (double percent) { return percentText (percent) == "0.00%" ? "持平" : (percent > 0 ? "上涨" : "下跌") + percentText (percent); }
+inline std::string shortMove (double percent) { return percentText (percent) == "0.00%" ? "平盘" : (percent > 0 ? "涨" : "跌") + percentText (percent); }
+inline std::string gapText (double percent) { return percentText (percent) == "0.00%" ? "平开" : (percent > 0 ? "高开" : "低开") + percentText (percent); }
+inline std::string growthText (double percent) { return (percent > 0 ? "同比增长" : "同比下降") + percentText (percent); }
+inline std::string flowText (double yuan) { return (yuan > 0 ? "流入" : "流出") + moneyText (yuan); }
+std::string dayText (int64_t time);                      // "5月10日"
+std::string fullDayText (int64_t time);
+std::string tradeText (const std::string& industry);     // "银行业", "中药行业"
+
+Exhibit::Cell changeCell (double percent);
+Exhibit::Cell moneyCell (double yuan);
+Exhibit::Cell flowCell (double yuan);
+
+constexpr size_t broadSector = 300;                      // members; what everybody belongs to says nothing of a company
+
+// A share on the day that an article speaks of, or a sector.
+struct Member
+{
+    std::string code, name;
+    double price = 0, change = 0, amount = 0, mainNet = 0, turnover = 0;
+    int limit = 0;                                       // as in TradeAt
+};
+
+class Reporter
+{
+public:
+    Reporter (const Exchange& exchange, const Article& article, uint64_t bits);
+
+    void findHeadline();
+    void findRest();
+
+    ArticleFacts facts;
+
+private:
+    void tell (const char* word, std::string text) { facts.words[word] = std::move (text); }
+    double part (uint64_t subject) const;                // 0 to 1, of what companies decide
+
+    // any article
+    void tellTrade();
+    void tellTrend();
+    void tellIndex (const char* code);
+    const v1::stBlock* blockOfKind (int kind) const;     // that the share belongs to
+    std::vector<Member> membersOn (const std::vector<std::string>& codes, int64_t day) const;        // strongest first; those without trade are left out
+    std::vector<Member> membersNow (const std::vector<std::string>& codes) const;                    // at the article's own time
+    Exhibit tableOf (const std::string& title, std::span<const Member> members) const;
+
+    // companies
+    void tellSeats();
+    void tellStory();
+    bool tellInvestors();
+    void tellResults();
+    void tellThesis();
+    void tellCompany();
+    void tellPeers (const v1::stBlock& industry);
+    void tellForecast();
+    void tellRatios();
+    void findValuation();
+
+    // announcements
+    void tellFormalities();
+    void tellBuyback (int month);
+    void tellProposals();
+
+    // sectors and indices
+    void tellSector();
+    void tellMembers();
+    void tellIndices();
+    void tellIndustries();
+    void tellFunds();                                    // where the main force put its money on this day
+    void tellListed();                                   // what institutions did with the shares whose seats were published
+
+    const Exchange& exchange;
+    const Article& article;
+    const v1::ObjInfo& about;
+    const ArticleKind kind;
+    const uint64_t bits;
+    const TradeAt trade;
+    std::optional<Trend> trend;
+    std::vector<YearFigures> results;                    // published before the article
+    std::vector<Member> members;                         // of a sector or an index
+    v1::Dyna valued;                                     // the share's quote on the last day before, on which it was traded
+    int64_t valuedDay = 0;
+    double medianRatio = 0;                              // of its industry then
+};
+} // namespace market

@@ -1,0 +1,156 @@
+#include "ArticleSchedule.h"
+
+#include <algorithm>
+#include <array>
+
+#include "Listings.h"
+#include "Random.h"
+
+namespace market
+{
+namespace
+{
+constexpr const char* chosenShare = "SH600000";          // has news on ten of sixty trading days, three items on one of them
+constexpr int chosenDays = 6, busyDays = 60, chosenRemainder = 3;        // its days, by their numbers
+
+// A piece appears on one day of a stretch of days, in some of the stretches.
+struct Stretch { int days, rest; double chance; };       // rest: days at the end on which nothing appears
+constexpr Stretch stories { 16, 0, 0.2 }, notices { 12, 3, 0.4 }, papers { 72, 36, 0.6 };
+constexpr uint64_t oneInClosedDays = 6, oneInFollowed = 3, oneInAlerts = 8, oneInSectorsNow = 8, oneInSectorsClosed = 3;
+
+constexpr int cycleOfBuybacks = 18, monthsOfBuybacks = 8, oneInBuybacks = 8;
+
+// Each security has stretches of its own.
+uint64_t dateFor (uint64_t key, const Stretch& stretch, const PlannedDay& day) { return day.date + key % static_cast<uint64_t> (stretch.days); }
+uint64_t numberFor (const v1::ObjInfo& share, const Stretch& stretch, const PlannedDay& day)
+{
+    const auto key = hashText (share.code);
+    return dateFor (key, stretch, day) / static_cast<uint64_t> (stretch.days) + key % 100;
+}
+
+bool falls (const Stretch& stretch, uint64_t key, uint64_t subject, const PlannedDay& day)
+{
+    const auto length = static_cast<uint64_t> (stretch.days), date = dateFor (key, stretch, day), bits = mix (key, subject, date / length);
+    return date % length == bits % (length - static_cast<uint64_t> (stretch.rest)) && unitOf (mix (bits)) < stretch.chance && (day.isOpen || (bits >> 32) % oneInClosedDays == 0);
+}
+
+bool buysBack (uint64_t key) { return mix (key, 0xb0b) / cycleOfBuybacks % oneInBuybacks == 0; }
+
+int buybackToldOn (const v1::ObjInfo& share, const PlannedDay& day)
+{
+    const auto key = hashText (share.code);
+    if (! day.isOpen || day.tradingDayOfMonth != 1 + static_cast<int> (key % 3) || ! buysBack (key) || share.code == chosenShare)
+        return 0;
+    const int month = (day.month + static_cast<int> (mix (key, 0xb0b) % cycleOfBuybacks)) % cycleOfBuybacks;
+    return month <= monthsOfBuybacks ? month : 0;
+}
+
+constexpr int minuteOfDay (int hour, int minute) { return hour * 60 + minute; }
+} // namespace
+
+PlannedDay::PlannedDay (int64_t day)
+    : midnight (day), isOpen (isTradingDay (day)), date (static_cast<uint64_t> ((day + secondsPerDay / 2) / secondsPerDay)), number (dayNumber (day)), month (monthOf (day)),
+      dateOfMonth (std::stoi (dateText (day).substr (8))), tradingDayOfMonth (number - dayNumber (day - dateOfMonth * secondsPerDay))
+{
+}
+
+int buybackToldOn (const v1::ObjInfo& share, int64_t day) { return buybackToldOn (share, PlannedDay (day)); }
+
+uint64_t storyNumber (const v1::ObjInfo& share, int64_t midnight, ArticleKind kind)
+{
+    const PlannedDay day (midnight);
+    if (share.code == chosenShare)                       // counts all its pieces
+        return static_cast<uint64_t> (day.number / chosenDays + day.number / busyDays - (kind == ArticleKind::company2 ? 1 : 0));
+    return numberFor (share, stories, day);
+}
+uint64_t noticeNumber (const v1::ObjInfo& share, int64_t day) { return share.code == chosenShare ? static_cast<uint64_t> (dayNumber (day) / busyDays) : numberFor (share, notices, PlannedDay (day)); }
+uint64_t paperNumber (const v1::ObjInfo& share, int64_t day) { return numberFor (share, papers, PlannedDay (day)); }
+
+void planArticles (const v1::ObjInfo& about, const PlannedDay& day, Subject subject, uint64_t seed, std::vector<Planned>& out)
+{
+    const bool isOpen = day.isOpen;
+    const auto key = hashText (about.code), bits = mix (key, seed + 0xa7, day.date);
+    const auto at = [&] (int minute, ArticleKind kind) { out.push_back ({ day.midnight + minute * 60, &about, kind }); };
+    const auto between = [&] (int first, int last, ArticleKind kind) { at (first + static_cast<int> (mix (bits, static_cast<uint64_t> (kind)) % static_cast<uint64_t> (last - first)), kind); };
+    // Somewhere within trade, of which the first minutes say little.
+    const auto duringTrade = [&] (ArticleKind kind)
+    {
+        constexpr int morning = minuteOfDay (9, 36), noon = minuteOfDay (11, 30), afternoon = minuteOfDay (13, 2), end = minuteOfDay (14, 50);
+        const int minute = static_cast<int> (mix (bits, static_cast<uint64_t> (kind)) % (noon - morning + end - afternoon));
+        at (minute < noon - morning ? morning + minute : afternoon + minute - (noon - morning), kind);
+    };
+
+    if (about.code == chosenShare && subject != Subject::research)
+    {
+        const bool isBusy = day.number % busyDays == chosenRemainder;
+        if (! isOpen || day.number % chosenDays != chosenRemainder)
+            return;
+        if (subject == Subject::news)
+            at (minuteOfDay (7, 40), ArticleKind::company);
+        if (subject == Subject::news && isBusy)
+            at (minuteOfDay (7, 30), ArticleKind::company2);
+        if (subject == Subject::announcement && isBusy)
+            at (minuteOfDay (7, 0), ArticleKind::announcement);
+        return;
+    }
+    switch (subject)
+    {
+        case Subject::news:
+            if (falls (stories, key, seed + 1, day))
+                between (minuteOfDay (7, 0), minuteOfDay (20, 0), ArticleKind::company);
+            if (isOpen && bits % oneInAlerts == 0)
+                duringTrade (ArticleKind::alert);
+            return;
+        case Subject::announcement:
+            if (buybackToldOn (about, day) > 0)
+                return between (minuteOfDay (16, 0), minuteOfDay (21, 0), ArticleKind::announcement);
+            // Not close to the beginning of a month, where the company may tell of its buyback.
+            if (falls (notices, key, seed + 2, day) && ((day.dateOfMonth >= 16 && day.dateOfMonth <= 27) || ! buysBack (key)))
+                between (minuteOfDay (16, 0), minuteOfDay (21, 0), ArticleKind::announcement);
+            return;
+        case Subject::research:
+            if ((about.code == chosenShare || mix (key, 3) % oneInFollowed == 0) && falls (papers, key, seed + 3, day))
+                between (minuteOfDay (7, 0), minuteOfDay (19, 0), ArticleKind::research);
+            return;
+        case Subject::focus:
+            if (isOpen && bits % oneInSectorsNow == 0)
+                duringTrade (ArticleKind::sectorNow);
+            if (isOpen && (bits >> 8) % oneInSectorsClosed == 0)
+                between (minuteOfDay (15, 5), minuteOfDay (18, 0), ArticleKind::sectorClose);
+            return;
+        case Subject::markets:
+            if (isOpen && about.code == "SH000001")
+                at (minuteOfDay (9, 31), ArticleKind::marketOpen);
+            if (isOpen)
+                at (about.code == "SH000001" ? minuteOfDay (15, 2) : about.code == fundsIndex ? minuteOfDay (15, 35) : about.code == seatsIndex ? minuteOfDay (16, 35) : minuteOfDay (15, 12), ArticleKind::marketClose);
+            return;
+    }
+}
+
+void planSeats (const v1::ObjInfo& about, int64_t day, std::vector<Planned>& out)
+{
+    constexpr int first = minuteOfDay (16, 30), minutes = 150;
+    if (about.code != chosenShare)
+        out.push_back ({ day + (first + static_cast<int64_t> (mix (hashText (about.code), 9, static_cast<uint64_t> (day)) % minutes)) * 60, &about, ArticleKind::listed });
+}
+
+//======================================================================================================================
+
+Analyst analystOf (const Exchange& exchange, const std::string& code)
+{
+    constexpr std::array houses { "衡岳证券", "云麓证券", "澄湖证券", "北屿证券", "松原研究", "霁川证券" };
+    constexpr std::array names { "陈知远", "林以安", "周克明", "许听澜", "何沐", "沈砚秋", "陆行简", "顾南乔", "宋怀瑾", "梁书白", "程晏", "叶明礼", "傅清和", "江以宁", "秦望舒",
+                                 "苏景行", "谢临川", "韩牧之", "方砚青", "罗以棠", "唐见深", "魏承泽", "姜知微", "袁慕云", "贺知秋", "薛怀安", "邵星野", "孟书宁", "董云起", "白亦非" };
+    const auto industries = industryTable();
+    for (const auto* block : exchange.blocksOf (code))
+        if (block->kind == 4)
+            for (size_t i = 0; i < industries.size(); ++i)
+                if (industries[i].name == block->name)
+                {
+                    // Industries that stand beside each other belong together.
+                    const size_t pairs = names.size() / 2, who = 2 * (i * pairs / industries.size()) + mix (hashText (code), 4) % 2;
+                    return { names[who], houses[who % houses.size()] };
+                }
+    return { names[0], houses[0] };
+}
+} // namespace market

@@ -1,0 +1,39 @@
+// On which days something is written about a security, and who writes research on it. All follows from its code and the day, so that it
+// costs little to know for thousands of shares. What depends on the trade itself is only looked at on some of the days: see Articles.cpp.
+#pragma once
+
+#include "ArticleFacts.h"
+
+namespace market
+{
+struct Planned { int64_t time; const v1::ObjInfo* about; ArticleKind kind; };
+
+struct PlannedDay                         // what is the same for all securities
+{
+    explicit PlannedDay (int64_t midnight);
+
+    int64_t  midnight;
+    bool     isOpen;
+    uint64_t date;                        // days are counted, also those without trade
+    int      number, month, dateOfMonth, tradingDayOfMonth;              // number: of the trading day, as in Calendar.h
+};
+void planArticles (const v1::ObjInfo& about, const PlannedDay& day, Subject subject, uint64_t seed, std::vector<Planned>& out);
+void planSeats (const v1::ObjInfo& about, int64_t day, std::vector<Planned>& out);               // for a share whose trading seats are published
+
+// The evening's pieces on the whole market belong to an index, too: where the main force put its money, and who bought by the trading seats.
+constexpr const char* fundsIndex = "SH000300";
+constexpr const char* seatsIndex = "SZ399001";
+
+// Which piece on a company it is, of its kind: two in a row tell different things.
+uint64_t storyNumber (const v1::ObjInfo& share, int64_t day, ArticleKind kind);
+uint64_t noticeNumber (const v1::ObjInfo& share, int64_t day);
+uint64_t paperNumber (const v1::ObjInfo& share, int64_t day);
+
+// Some companies buy back their own shares for eight months, and tell at the beginning of each month how far they are. 1: that is the first
+// time; 0: nothing is told on this day.
+int buybackToldOn (const v1::ObjInfo& share, int64_t day);
+
+// Two analysts follow each industry, and each company is one's own.
+struct Analyst { const char* name; const char* house; };
+Analyst analystOf (const Exchange& exchange, const std::string& code);
+} // namespace market
