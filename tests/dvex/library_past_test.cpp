@@ -6,7 +6,7 @@
 
 #include "library_support.h"
 #include "market_support.h"
-#include "services/FunctionRights.h"
+#include <dvex/services/FunctionRights.h>
 
 using namespace library_test;
 
