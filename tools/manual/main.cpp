@@ -10,6 +10,9 @@ namespace
 {
 constexpr int hiddenCategory = 4;                        // 插入函数 leaves it out as well
 
+// What readers search for when they mean these functions.
+const std::map<std::string_view, std::string_view> otherNames { { "MA", "均线" }, { "EMA", "均线 指数平均" }, { "HHV", "新高" }, { "LLV", "新低" }, { "REF", "昨天 前一天" }, { "CROSS", "金叉 死叉 突破" } };
+
 std::string replaced (std::string text, std::string_view from, std::string_view to)
 {
     for (size_t place = 0; (place = text.find (from, place)) != std::string::npos; place += to.size())
@@ -40,7 +43,9 @@ std::string functionList()
         help = replaced (help, "\r\n用法:\r\n", "</p><p class=\"usage\">");
         help = replaced (replaced (help, "\r\n例如:\r\n", "</p><p class=\"usage\"><b>例</b>"), "\r\n", "<br>");
         const auto alias = function.alias.empty() ? "" : "，可写作 " + escaped (function.alias);
-        categories[function.category] += "<h3>" + escaped (function.name) + "<span>" + escaped (function.chineseName) + alias + "</span></h3><p>" + help + "</p>\n";
+        const auto other = otherNames.find (function.name);
+        const auto also = other != otherNames.end() ? " data-also=\"" + std::string (other->second) + "\"" : "";
+        categories[function.category] += "<h3" + also + ">" + escaped (function.name) + "<span>" + escaped (function.chineseName) + alias + "</span></h3><p>" + help + "</p>\n";
     }
     std::string page;
     for (const auto& [category, functions] : categories)
