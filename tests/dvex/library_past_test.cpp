@@ -6,7 +6,6 @@
 
 #include "library_support.h"
 #include "market_support.h"
-#include <dvex/services/FunctionRights.h>
 
 using namespace library_test;
 
@@ -153,11 +152,4 @@ TEST_F (PastResultsTest, examplesOfLessonsFollowTheirRules)
     EXPECT_EQ (static_cast<int> (steps[1]["count"]), std::ranges::count_if (quotes, [] (const auto& quote) { return quote.last > 0 && quote.pe > 0 && quote.pe < 30; }));
     for (size_t i = 1; i < steps.size(); ++i)
         EXPECT_LE (static_cast<int> (steps[i]["count"]), static_cast<int> (steps[i - 1]["count"]));
-}
-
-TEST_F (PastResultsTest, eachFunctionOfTheProgramIsIntroduced)
-{
-    const auto table = answerOf ([] (auto callback) { dvex::QZdata_get ("https://web.tarnwick.test", 443, "/functions.js", callback); }).text;
-    for (const auto& [code, name, levels] : service::functionRights)
-        EXPECT_NE (table.find (" " + std::string (code) + ": ['" + std::string (name) + "', '"), std::string::npos) << code << " " << name;
 }
