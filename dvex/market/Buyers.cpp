@@ -259,19 +259,29 @@ std::vector<ExecutiveTrade> Buyers::tradesOf (const Share& share, const DayBar& 
     return trades;
 }
 
+void Buyers::addTrades (const Share& share, int first, int last, std::vector<ExecutiveTrade>& found) const
+{
+    // Most shares have no plan at all.
+    for (int day = first; day <= last; day = (day / planDays + 1) * planDays)
+        if (share.story == Story::limitBroken || mix (model.seedOf (share), plans, bitsOf (day / planDays)) % 200 < 12)
+            for (const auto& bar : model.days (share, day, std::min (last, (day / planDays + 1) * planDays - 1)))
+                std::ranges::move (tradesOf (share, bar), std::back_inserter (found));
+}
+
 std::vector<ExecutiveTrade> Buyers::executiveTrades (int64_t first, int64_t time) const
 {
-    auto list = search<ExecutiveTrade> ([&] (const Share& share, std::vector<ExecutiveTrade>& found)
-    {
-        // Most shares have no plan at all.
-        for (int day = std::max (0, dayNumber (first)), end = newestTradedDay (time); day <= end; day = (day / planDays + 1) * planDays)
-            if (share.story == Story::limitBroken || mix (model.seedOf (share), plans, bitsOf (day / planDays)) % 200 < 12)
-                for (const auto& bar : model.days (share, day, std::min (end, (day / planDays + 1) * planDays - 1)))
-                    for (auto& trade : tradesOf (share, bar))
-                        if (trade.day >= first)
-                            found.push_back (std::move (trade));
-    });
+    const int from = dayNumber (first - 1) + 1, to = newestTradedDay (time);
+    auto list = search<ExecutiveTrade> ([&] (const Share& share, std::vector<ExecutiveTrade>& found) { addTrades (share, from, to, found); });
     std::stable_sort (list.begin(), list.end(), [] (const auto& a, const auto& b) { return a.day > b.day; });
+    return list;
+}
+
+std::vector<ExecutiveTrade> Buyers::executiveTradesOf (const std::string& code, int64_t first, int64_t time) const
+{
+    std::vector<ExecutiveTrade> list;
+    if (const auto* share = directory.findShare (code); share != nullptr && ! share->isB())
+        addTrades (*share, dayNumber (first - 1) + 1, newestTradedDay (time), list);
+    std::ranges::reverse (list);
     return list;
 }
 

@@ -61,6 +61,7 @@ public:
     std::vector<ListedShare> listed (int64_t day) const;
     std::vector<ListedShare> listed (const std::string& code, int64_t first, int64_t last) const;        // one share on some days, oldest first
     std::vector<ExecutiveTrade> executiveTrades (int64_t first, int64_t time) const;   // from that day up to now, newest first
+    std::vector<ExecutiveTrade> executiveTradesOf (const std::string& code, int64_t first, int64_t time) const;         // the same of one share
 
     // Of one share on one day: 32 northbound, 64 seats, 128 main force, 256 executives. What isn't published at `time` isn't there.
     int    flagsOf (const Share& share, const DayBar& bar, int64_t time) const;
@@ -75,6 +76,7 @@ private:
     void addListed (const Share& share, const DayBar& bar, std::vector<ListedShare>& found) const;
     std::vector<ListedShare::Seat> seatsOf (const Share& share, const DayBar& bar, const Flows& flows) const;
     std::vector<ExecutiveTrade> tradesOf (const Share& share, const DayBar& bar) const;
+    void   addTrades (const Share& share, int first, int last, std::vector<ExecutiveTrade>& found) const;      // ascending
     bool   purchaseOf (Buyer kind, const Share& share, const DayBar& bar, int64_t time, Purchase& out) const;
     template <typename Found, typename Search> std::vector<Found> search (const Search& search) const;
 

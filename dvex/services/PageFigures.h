@@ -13,29 +13,34 @@ std::string answerFigures (Library& library, const std::string& name, const runt
 // A table that pages show as it is: a row belongs to a security, or opens a link.
 struct FigureTable
 {
-    // percent and money are signed and coloured; share: of a whole, in percent. Cells of the others are lists: closes, which for minutes begin
-    // with the one before; money of some days; how many shares rise, fall and are there; cards of shares.
-    enum class Kind { text, price, percent, money, number, share, minutes, curve, flows, breadth, stocks };
+    // percent, points (between two percentages) and money are signed and coloured; share: of a whole, in percent. Cells of the others are lists:
+    // closes, which for minutes begin with the one before; money of some days; how many shares rise, fall and are there; cards of shares.
+    enum class Kind { text, price, percent, points, money, number, share, minutes, curve, flows, breadth, stocks };
     struct Column { std::string title; Kind kind = Kind::text; };
     struct Row { std::string code, name, link; std::vector<json::Value> cells; std::string reason {}; };         // reason: why the share is in the table
 
-    // What the table tells today: a few figures above it. tone: above 0 a gain, below a loss; none: neither.
-    struct Fact { std::string title, text, note {}; std::optional<double> tone {}; };
+    // What the table tells today: a few figures above it. tone: above 0 a gain, below a loss; none: neither. code: the security that the text names.
+    struct Fact { std::string title, text, note {}; std::optional<double> tone {}; std::string code {}; };
 
     std::vector<Column> columns;
     std::vector<Row> rows;
     std::string note;                                    // of which time the figures are
     std::string guide;                                   // how to read them
     std::vector<Fact> facts;
+    std::string title {};                                // of a table that stands among others
+    json::Value picture {};                              // above the rows, as `rankingPicture` of the pages draws it
 
     json::Value toJson() const;
 };
 
 json::Value toJson (const std::vector<FigureTable::Fact>& facts);
+FigureTable::Fact moneyFact (const char* title, double yuan, std::string note = {});                 // signed
+FigureTable::Fact percentFact (const char* title, double percent, std::string note = {});            // signed
 
 FigureTable makeRanking (Library& library, const std::string& kind);
 json::Value makeCompany (Library& library, const std::string& code);
-json::Value makeGlance (Library& library, const std::string& code);              // beside lists: its last months, where it stands, what was written
+std::vector<FigureTable> makeBackground (Library& library, const std::string& kind, const std::string& code);    // what a ranking knows of one share
+json::Value makeGlance (Library& library, const std::string& code, const std::string& ranking);      // beside lists: its last months, where it stands, what was written
 json::Value makeOutlook (Library& library, const std::string& code);             // 专家分析: its trend, money, sectors and results now
 FigureTable makePeers (const market::Exchange& exchange, const std::string& code);
 json::Value makeAnalysis (Library& library, const std::string& code);            // 智能诊股: a score in five parts, each with its evidence
@@ -53,6 +58,7 @@ void        makeSectors (const market::Exchange& exchange, const std::string& ki
 json::Object       articleCard (const market::Article& article);
 json::Value        stockCard (const market::Exchange& exchange, const std::string& code);
 json::Object       dayRecord (const v1::HisQuote& bar, const v1::ObjInfo& info);                     // a bar as charts take it, the volume in lots
+json::Array        movesOf (const std::vector<double>& changes);                                     // how many lie up to -9, -7, ... 7, 9 percent, and above
 const v1::stBlock* industryOf (const market::Exchange& exchange, const std::string& code);           // null: none
 std::string        titleWithoutName (const market::Article& article);                                // where the name stands beside it
 

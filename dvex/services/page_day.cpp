@@ -95,22 +95,20 @@ json::Value indexOf (const Day& day, const std::string& code)
                           { "amount", bar.amount }, { "amountBefore", bars.size() > 1 ? bars[0].amount : 0 }, { "volumeRatio", day.exchange.moment (code).quote.volumeRatio }, { "points", points } };
 }
 
-// How many shares moved how far: up to -9, -7, -5, -3, -1 percent, nearly level, and the same upwards.
 json::Value breadth (const Day& day)
 {
-    std::array<int, 11> steps {};
+    std::vector<double> changes;
     int up = 0, down = 0, rising = 0, falling = 0, level = 0;
     for (const auto& quote : day.quotes)
     {
         if (! (quote.last > 0))
             continue;
-        constexpr std::array limits { -9.0, -7.0, -5.0, -3.0, -1.0, 1.0, 3.0, 5.0, 7.0, 9.0 };
-        ++steps[static_cast<size_t> (std::ranges::upper_bound (limits, quote.changePercent) - limits.begin())];
+        changes.push_back (quote.changePercent);
         ++(quote.changePercent > 0 ? rising : quote.changePercent < 0 ? falling : level);
         up += quote.limitUp > 0 && quote.last >= quote.limitUp ? 1 : 0;
         down += quote.limitDown > 0 && quote.last <= quote.limitDown ? 1 : 0;
     }
-    return json::Object { { "steps", json::Array (steps) }, { "rising", rising }, { "falling", falling }, { "level", level }, { "limitUp", up }, { "limitDown", down } };
+    return json::Object { { "steps", movesOf (changes) }, { "rising", rising }, { "falling", falling }, { "level", level }, { "limitUp", up }, { "limitDown", down } };
 }
 
 // The first and last sectors by one figure.
@@ -159,6 +157,15 @@ json::Value limitUps (const Day& day)
         list.add (cardOf (*quote).add ("days", days));
     return json::Object { { "held", list }, { "broken", broken } };
 }
+}
+
+json::Array movesOf (const std::vector<double>& changes)
+{
+    constexpr std::array limits { -9.0, -7.0, -5.0, -3.0, -1.0, 1.0, 3.0, 5.0, 7.0, 9.0 };
+    std::array<int, limits.size() + 1> steps {};
+    for (const double change : changes)
+        ++steps[static_cast<size_t> (std::ranges::upper_bound (limits, change) - limits.begin())];
+    return json::Array (steps);
 }
 
 // date: "2026-12-30"; without one, today, which may have yet to begin.

@@ -1,8 +1,11 @@
 #include "services/PageFigures.h"
 
-#include "services/AccountServer.h"
-
 #include <algorithm>
+#include <cmath>
+
+#include "market/NumberText.h"
+#include "market/TradeAt.h"
+#include "services/AccountServer.h"
 
 namespace service
 {
@@ -157,7 +160,7 @@ std::string answerFigures (Library& library, const std::string& name, const Fiel
     if (name == "company")    return makeCompany (library, fieldOf (fields, "code")).text;
     if (name == "peers")      return makePeers (library.exchange, fieldOf (fields, "code")).toJson().text;
     if (name == "outlook")    return makeOutlook (library, fieldOf (fields, "code")).text;
-    if (name == "glance")     return makeGlance (library, fieldOf (fields, "code")).text;
+    if (name == "glance")     return makeGlance (library, fieldOf (fields, "code"), fieldOf (fields, "ranking")).text;
     if (name == "analysis")   return makeAnalysis (library, fieldOf (fields, "code")).text;
     if (name == "scores")     return makeScores (library, runtime::split (fieldOf (fields, "codes"), ",")).text;
     if (name == "lesson")     return makeLesson (library, fieldOf (fields, "level")).text;
@@ -182,18 +185,31 @@ json::Value toJson (const std::vector<FigureTable::Fact>& facts)
 {
     json::Array list;
     for (const auto& fact : facts)
-        list.add (json::Object { { "title", fact.title }, { "text", fact.text }, { "note", fact.note }, { "tone", fact.tone ? json::Value (*fact.tone) : json::raw ("null") } });
+        list.add (json::Object { { "title", fact.title }, { "text", fact.text }, { "note", fact.note }, { "tone", fact.tone ? json::Value (*fact.tone) : json::raw ("null") }, { "code", fact.code } });
     return list;
+}
+
+static std::string signOf (double value) { return value > 0 ? "+" : value < 0 ? "-" : ""; }
+
+FigureTable::Fact moneyFact (const char* title, double yuan, std::string note)
+{
+    return { title, signOf (yuan) + market::moneyText (std::abs (yuan)), std::move (note), yuan };
+}
+
+FigureTable::Fact percentFact (const char* title, double percent, std::string note)
+{
+    const double shown = std::abs (percent) < 0.005 ? 0 : percent;
+    return { title, signOf (shown) + market::fixedText (std::abs (shown), 2) + "%", std::move (note), shown };
 }
 
 json::Value FigureTable::toJson() const
 {
-    constexpr const char* kinds[] { "text", "price", "percent", "money", "number", "share", "minutes", "curve", "flows", "breadth", "stocks" };
+    constexpr const char* kinds[] { "text", "price", "percent", "points", "money", "number", "share", "minutes", "curve", "flows", "breadth", "stocks" };
     json::Array titles, lines;
     for (const auto& column : columns)
         titles.add (json::Object { { "title", column.title }, { "kind", kinds[static_cast<size_t> (column.kind)] } });
     for (const auto& row : rows)
         lines.add (json::Object { { "code", row.code }, { "name", row.name }, { "link", row.link }, { "cells", json::Array (row.cells) }, { "reason", row.reason } });
-    return json::Object { { "columns", titles }, { "rows", lines }, { "note", note }, { "guide", guide }, { "facts", service::toJson (facts) } };
+    return json::Object { { "columns", titles }, { "rows", lines }, { "note", note }, { "guide", guide }, { "facts", service::toJson (facts) }, { "title", title }, { "picture", picture } };
 }
 }

@@ -12,19 +12,17 @@ static std::vector<FigureTable::Fact> factsOf (const market::Exchange& exchange,
 {
     const auto [quote, flows, orders, isCleared] = exchange.moment (info.code);
     const bool isShare = exchange.findBlock (info.code) == nullptr;
-    const auto signedText = [] (double value, const std::string& text) { return (value > 0 ? "+" : value < 0 ? "-" : "") + text; };
-    const auto flow = [&] (const char* title, double net) { return FigureTable::Fact { title, signedText (net, moneyText (std::abs (net))), {}, net }; };
     std::vector<FigureTable::Fact> facts;
     if (quote.last > 0)
-        facts.push_back ({ "5日涨跌", signedText (quote.change5Days, fixedText (100 * std::abs (quote.change5Days), 2) + "%"), {}, quote.change5Days });
+        facts.push_back (percentFact ("5日涨跌", 100 * quote.change5Days));
     if (quote.last > 0 && isShare)
         facts.push_back ({ "换手率", fixedText (quote.turnover, 2) + "%" });
     if (! isShare)
         facts.push_back ({ "上涨 / 下跌", std::to_string (quote.rising) + " / " + std::to_string (quote.falling) });
     if (flows.mainNet != 0 || flows.mainNet5Days != 0)
     {
-        facts.push_back (flow ("主力净额", static_cast<double> (flows.mainNet)));
-        facts.push_back (flow ("5日主力净额", static_cast<double> (flows.mainNet5Days)));
+        facts.push_back (moneyFact ("主力净额", static_cast<double> (flows.mainNet)));
+        facts.push_back (moneyFact ("5日主力净额", static_cast<double> (flows.mainNet5Days)));
     }
     if (isShare)
     {
@@ -34,7 +32,7 @@ static std::vector<FigureTable::Fact> factsOf (const market::Exchange& exchange,
     return facts;
 }
 
-json::Value makeGlance (Library& library, const std::string& code)
+json::Value makeGlance (Library& library, const std::string& code, const std::string& ranking)
 {
     const auto& exchange = library.exchange;
     const auto* info = exchange.find (code);
@@ -42,7 +40,7 @@ json::Value makeGlance (Library& library, const std::string& code)
         return json::Object();
 
     constexpr size_t shownBars = 60, averagedBars = 20, shownArticles = 5;
-    json::Array bars, articles;
+    json::Array bars, articles, background;
     for (const auto& bar : exchange.bars (info->code, market::dayPeriod, shownBars + averagedBars, exchange.now() + market::secondsPerDay, market::Adjustment::forward))
         bars.add (dayRecord (bar, *info));
     using market::Subject;
@@ -50,7 +48,10 @@ json::Value makeGlance (Library& library, const std::string& code)
     written.resize (std::min (written.size(), shownArticles));
     for (const auto& article : written)
         articles.add (articleCard (article));
-    json::Object answer { { "code", info->code }, { "name", info->name }, { "bars", bars }, { "facts", toJson (factsOf (exchange, *info)) }, { "articles", articles } };
+    for (const auto& table : makeBackground (library, ranking, info->code))
+        background.add (table.toJson());
+    json::Object answer { { "code", info->code }, { "name", info->name }, { "bars", bars }, { "facts", toJson (factsOf (exchange, *info)) }, { "articles", articles },
+                          { "background", background } };
     if (const auto* industry = industryOf (exchange, info->code))
         answer.add ("industry", stockCard (exchange, industry->code));
     return answer;

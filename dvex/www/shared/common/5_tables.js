@@ -4,6 +4,7 @@
 const cellKinds = {
     text:    value => [value],
     percent: value => [percent (value), toneOf (value)],
+    points:  value => [percent (value).slice (0, -1), toneOf (value)],
     money:   value => [signed (value), toneOf (value)],
     price:   value => [fixed (value)],
     share:   value => [fixed (value) + '%'],
@@ -32,7 +33,7 @@ function comparable (value, kind)
 function table (data, { order = [], read, mark } = {})
 {
     const head = make ('tr'), body = make ('tbody'), element = make ('table', {}, make ('thead', {}, head), body), rowHeight = 26
-    const isMarked = row => mark && left.marked == row.code + row.link
+    const isMarked = row => mark && left.marked == row.key
     let columns, rows, drawn                             // rows further down follow when one comes there
 
     const valueOf = (row, index) => index == 0 ? row.code : index == 1 ? row.name : comparable (row.cells[index - 2], columns[index].kind)
@@ -52,7 +53,7 @@ function table (data, { order = [], read, mark } = {})
     }
     function choose (row)
     {
-        keep ({ marked: row.code + row.link })
+        keep ({ marked: row.key })
         const place = rows.indexOf (row)
         fill (place + 1)
         place ? body.children[place].scrollIntoView ({ block: 'nearest' }) : scrollTo (0, 0)
@@ -85,12 +86,18 @@ function table (data, { order = [], read, mark } = {})
         element.data = newer
         columns = [{ title: '代码', kind: 'text' }, { title: '名称', kind: 'text' }, ...newer.columns]
         rows = [...newer.rows]
+        const seen = {}                                  // a share may have several rows
+        for (const row of rows)
+        {
+            const name = row.code + row.link, number = seen[name] = (seen[name] || 0) + 1
+            row.key = number > 1 ? name + '#' + number : name
+        }
         sort()
     }
     element.drawnFrom = 'table'                          // for renew(): the next one fills this one
     element.takeOver = other => element.update (other.data)
     element.update (data)
-    element.mark = place => { keep ({ marked: rows[place].code + rows[place].link }); fill() }
+    element.mark = place => { keep ({ marked: rows[place].key }); fill() }
     element.marked = () => rows.find (isMarked)
     element.step = count => rows.length && choose (rows[Math.max (0, Math.min (rows.length - 1, rows.findIndex (isMarked) + count))])
     element.open = () => rows.some (isMarked) && open (rows.find (isMarked))
@@ -116,17 +123,30 @@ function detailPane (load)
     return pane
 }
 
-// A table that is the page: what it tells today above it, the chosen share beside it. What is newer takes its place while it is open, in the order
-// that the reader chose. head (data): more to stand above the table.
-const hasRoomBeside = matchMedia ('(min-width: 1150px)') // as in common.css
-function ranking (kind, { order: firstOrder = [], head = () => null } = {})
+// What a ranking tells as a whole: how its shares moved, what was bought and sold each day, or which industries they come from.
+function rankingPicture (picture)
 {
-    const order = left.order = left.order || firstOrder, summary = make ('header', { class: 'summary' }), place = make ('div'), pane = detailPane (row => glance (row.code, row))
+    if (! picture)
+        return null
+    const { title, steps, days, bought, sold, bars } = picture
+    const drawing = steps ? distribution (steps, { first: -9, width: 2, height: 64 })
+                  : days ? chart ({ times: days, at: null, panes: [{ height: 64, ticks: 3, format: amount, layers: [{ name: '增持', columns: bought, tones: () => 'up' }, { name: '减持', columns: sold, tones: () => 'down' }] }] })
+                  : barList (bars)
+    return make ('div', { class: 'picture' }, make ('div', { class: 'faint' }, title), drawing)
+}
+
+// A table that is the page: what it tells today above it, the chosen share beside it. What is newer takes its place while it is open, in the order
+// that the reader chose. head (data): more to stand above the table. more (row): what else the pane beside it shows of the chosen row.
+const hasRoomBeside = matchMedia ('(min-width: 1150px)') // as in common.css
+function ranking (kind, { order: firstOrder = [], head = () => null, more } = {})
+{
+    const order = left.order = left.order || firstOrder, summary = make ('header', { class: 'summary' }), place = make ('div'), pane = detailPane (row => glance (row.code, { reason: row.reason, ranking: kind, more: more?.(row) }))
     let shown
     show (summary, make ('div', { class: 'with-detail' }, place, pane))
     follow ('rank', { kind }, data =>
     {
-        renew (summary, keyFigures (data.facts), head (data), data.note || data.guide ? make ('p', { class: 'faint' }, [data.note, data.guide].filter (text => text).join ('　')) : null)
+        const remarks = [data.note, data.guide].filter (text => text)
+        renew (summary, make ('div', { class: 'outline' }, make ('div', {}, keyFigures (data.facts), remarks.map (text => make ('p', { class: 'faint' }, text))), rankingPicture (data.picture)), head (data))
         if (shown)
             return shown.update (data)
         shown = table (data, { order, read: row => go ('/info_detail/2', { url: row.link }), mark: hasRoomBeside.matches && (row => pane.tell (row)) })
@@ -146,18 +166,27 @@ function ranking (kind, { order: firstOrder = [], head = () => null } = {})
     })
 }
 
-// A few figures that say what matters, side by side: [{ title, text, tone, note }].
+// A few figures that say what matters, side by side: [{ title, text, tone, note }]. code: the security that the text names.
 function keyFigures (facts)
 {
-    return facts?.length ? make ('div', { class: 'facts' }, facts.map (({ title, text, tone, note }) => make ('div', {}, title, make ('b', { class: tone == null ? 'strong' : toneOf (tone) }, text), note ? make ('small', {}, note) : null))) : null
+    return facts?.length ? make ('div', { class: 'facts' }, facts.map (({ title, text, tone, note, code }) => make ('div', {}, title,
+        make ('b', { class: tone == null ? 'strong' : toneOf (tone) }, code ? securityLink ({ code, name: text }) : text), note ? make ('small', {}, note) : null))) : null
 }
 
-// A security at a glance: its price, its last months, where it stands, and what was written about it. reason: why it is in a list.
-async function glance (code, { reason } = {})
+// A few rows that are read and not chosen: { title, columns, rows }.
+function smallTable ({ title, columns, rows })
 {
-    const data = await figures ('glance', { code })
+    return [make ('h2', {}, title), make ('table', { class: 'small' }, make ('thead', {}, make ('tr', {}, columns.map (column => make ('th', { class: column.kind }, column.title)))),
+                                          make ('tbody', {}, rows.map (row => make ('tr', {}, row.cells.map ((cell, i) => cellOf (cell, columns[i].kind))))))]
+}
+
+// A security at a glance: its price, its last months, where it stands, and what was written about it. reason: why it is in a list. ranking: the
+// kind of one, which knows more of the share. more: elements that belong to it there.
+async function glance (code, { reason, ranking = '', more } = {})
+{
+    const data = await figures ('glance', { code, ranking }), [newest, ...earlier] = data.background.map (smallTable)
     return [make ('h1', {}, securityLink (data), make ('small', {}, code.slice (2), data.industry ? ['　', make ('a', { onclick: opens (() => openSecurity (data.industry.code)) }, data.industry.name)] : null)), livePrice (code),
-            reason ? make ('p', { class: 'reason' }, reason) : null, data.bars.length ? dayChart (data, { averages: [5, 20] }) : null, keyFigures (data.facts),
+            reason ? make ('p', { class: 'reason' }, reason) : null, ...newest || [], data.bars.length ? dayChart (data, { averages: [5, 20] }) : null, ...earlier.flat(), keyFigures (data.facts), ...more || [],
             data.articles.length ? make ('ul', { class: 'list' }, data.articles.map (({ id, time, title }) =>
                 make ('li', {}, make ('span', { class: 'faint' }, shortDay (time)), make ('a', { class: 'title', onclick: opens (() => go ('/hot_detail/' + id)) }, title)))) : null]
 }

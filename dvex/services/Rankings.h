@@ -1,0 +1,65 @@
+// What the rankings of the web pages are made with. Each subject has a file, ranking_*.cpp; page_rankings.cpp names them all.
+#pragma once
+
+#include <map>
+#include <span>
+
+#include "market/NumberText.h"
+#include "services/PageFigures.h"
+
+namespace service
+{
+using Kind = FigureTable::Kind;
+using Background = std::vector<FigureTable>;             // of one share, beside the table
+
+constexpr size_t longestTable = 100;
+constexpr int daysOfBackground = 250;
+
+FigureTable::Row rowOf (const market::Exchange& exchange, const std::string& code, std::vector<json::Value> cells, std::string reason = {});
+inline json::Value known (double value) { return std::isfinite (value) ? json::Value (value) : json::raw ("null"); }
+inline std::string percentText (double percent) { return percentFact ("", percent).text; }
+inline std::string dayText (int64_t day) { return std::to_string (std::stoi (market::dateText (day).substr (5, 2))) + "月" + std::to_string (std::stoi (market::dateText (day).substr (8))) + "日"; }
+std::string limited (size_t count, const std::string& order);            // "，列出成交额最大的100只" where there are more rows than a table has
+
+// "宁通汽配" with what makes it stand out. Null: nobody does.
+FigureTable::Fact shareFact (const market::Exchange& exchange, const char* title, const std::string* code, const std::string& note);
+
+int newestTradedDay (const market::Exchange& exchange);                  // its number
+int64_t daysAgo (const market::Exchange& exchange, int days);            // midnight of that trading day
+
+// Changes of shares on one trading day, in percent; NaN: not traded, or not yet.
+std::vector<double> changesOn (const market::Exchange& exchange, std::span<const std::string> codes, int day);
+
+// How a share went on after some day (its midnight), in percent; NaN: that day hasn't come yet.
+class Afterwards
+{
+public:
+    Afterwards (const market::Exchange& exchange, const std::string& code, int days = daysOfBackground);
+    double next (int64_t day) const { return change (day, 1); }                  // on the trading day after it
+    double within5Days (int64_t day) const { return change (day, 5); }
+    double untilNow (int64_t time) const;                // from the first close after that time
+
+private:
+    double change (int64_t day, size_t later) const;
+    std::vector<v1::HisQuote>::const_iterator barOf (int64_t day) const;
+    int64_t now;
+    std::vector<v1::HisQuote> bars;
+};
+
+// Pictures above a table.
+json::Value pictureOfMoves (const std::string& title, const std::vector<double>& changes);           // NaN are left out; none: no picture
+struct DayMoney { int64_t day = 0; double bought = 0, sold = 0; };
+json::Value pictureOfDays (const std::string& title, const std::vector<DayMoney>& days);
+struct NamedMoney { std::string code, name; double money = 0; };
+json::Value pictureOfMoney (const std::string& title, const std::vector<NamedMoney>& list);          // came or went; code: may be empty
+// The industries that most of them come from.
+json::Value pictureOfIndustries (const market::Exchange& exchange, const std::string& title, const std::vector<std::string>& codes);
+
+//----------------------------------------------------------------------------------------------------------------------
+// By kind, as web_pages.tsv has it.
+using MakeRanking = void (Library& library, const std::string& kind, FigureTable& table);
+using MakeBackground = Background (Library& library, const std::string& code);
+
+MakeRanking rankListed, rankSeats, rankInstitutions, rankBreakouts, rankLimitUps, rankExecutives, rankVisits, rankForecasts, rankValues, rankReports;
+MakeBackground backgroundOfListings, backgroundOfLimitUps, backgroundOfExecutives, backgroundOfVisits, backgroundOfResults, backgroundOfReports;
+}

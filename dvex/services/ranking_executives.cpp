@@ -1,0 +1,87 @@
+// 高管交易榜: what executives bought and sold of their own companies.
+#include <algorithm>
+#include <cmath>
+#include <set>
+
+#include "market/Buyers.h"
+#include "market/TradeAt.h"
+#include "services/Rankings.h"
+
+namespace service
+{
+namespace
+{
+using market::Exchange, market::ExecutiveTrade, market::moneyText;
+constexpr int daysCounted = 30, newestDays = 5;
+
+double moneyOf (const ExecutiveTrade& trade) { return trade.shares * trade.price; }
+std::string sharesText (const ExecutiveTrade& trade) { return (trade.shares > 0 ? "增持 " : "减持 ") + market::fixedText (std::abs (trade.shares) / 10000, 2) + "万股"; }
+
+// What was bought, or sold, in all, and the company with most of it.
+void addFacts (const Exchange& exchange, const std::vector<ExecutiveTrade>& trades, double sign, FigureTable& table)
+{
+    std::map<std::string, double> companies;
+    double sum = 0;
+    int count = 0;
+    for (const auto& trade : trades)
+        if (const double money = sign * moneyOf (trade); money > 0)
+        {
+            companies[trade.code] += money;
+            sum += money;
+            ++count;
+        }
+    const auto most = std::ranges::max_element (companies, {}, &std::pair<const std::string, double>::second);
+    const std::string word = sign > 0 ? "增持" : "减持";
+    table.facts.push_back (moneyFact (sign > 0 ? "近30日增持" : "近30日减持", sign * sum, std::to_string (companies.size()) + "家公司，" + std::to_string (count) + "笔"));
+    table.facts.push_back (shareFact (exchange, sign > 0 ? "增持最多" : "减持最多", most != companies.end() ? &most->first : nullptr, most != companies.end() ? moneyText (most->second) : ""));
+}
+}
+
+void rankExecutives (Library& library, const std::string& kind, FigureTable& table)
+{
+    const auto& exchange = library.exchange;
+    const auto start = daysAgo (exchange, daysCounted - 1), newest = daysAgo (exchange, newestDays - 1);
+    auto trades = exchange.buyers().executiveTrades (start, exchange.now());
+    addFacts (exchange, trades, 1, table);
+    addFacts (exchange, trades, -1, table);
+    std::vector<DayMoney> days;
+    for (int day = market::dayNumber (start); day <= market::dayNumber (exchange.currentDay()); ++day)
+        days.push_back ({ market::midnightOf (day) });
+    for (const auto& trade : trades)
+        (trade.shares > 0 ? std::ranges::find (days, trade.day, &DayMoney::day)->bought : std::ranges::find (days, trade.day, &DayMoney::day)->sold) += std::abs (moneyOf (trade));
+    table.picture = pictureOfDays ("近30个交易日的增持和减持", days);
+
+    const double sign = kind == "gg_buy" ? 1 : kind == "gg_sell" ? -1 : 0;
+    std::erase_if (trades, [&] (const auto& trade) { return sign != 0 ? sign * trade.shares <= 0 : trade.day < newest; });
+    if (sign != 0)
+        std::ranges::stable_sort (trades, std::greater(), [] (const auto& trade) { return std::abs (moneyOf (trade)); });
+    table.note = (sign != 0 ? "近30个交易日" : "近5个交易日") + std::string ("，共") + std::to_string (trades.size()) + "笔" + (trades.size() > longestTable ? sign != 0 ? "，列出金额最大的100笔" : "，列出最新的100笔" : "");
+    trades.resize (std::min (trades.size(), longestTable));
+
+    table.columns = { { "日期" }, { "姓名" }, { "职务" }, { "变动" }, { "均价", Kind::price }, { "金额", Kind::money }, { "至今涨跌", Kind::percent } };
+    for (const auto& trade : trades)
+    {
+        const double part = 100 * std::abs (trade.shares) / exchange.moment (trade.code).quote.totalShares;
+        const auto reason = dayText (trade.day) + "，" + trade.post + trade.name + (trade.shares > 0 ? "增持" : "减持") + "的股份占总股本" + market::fixedText (part, 3) + "%。";
+        table.rows.push_back (rowOf (exchange, trade.code, { market::dateText (trade.day), trade.name, trade.post, sharesText (trade), trade.price, moneyOf (trade),
+                                                             known (Afterwards (exchange, trade.code, daysCounted).untilNow (trade.day)) }, reason));
+    }
+}
+
+Background backgroundOfExecutives (Library& library, const std::string& code)
+{
+    constexpr size_t shown = 12;
+    const auto& exchange = library.exchange;
+    const auto trades = exchange.buyers().executiveTradesOf (code, daysAgo (exchange, daysOfBackground), exchange.now());
+    const Afterwards afterwards (exchange, code);
+    FigureTable table;
+    double sum = 0;
+    for (const auto& trade : trades)
+        sum += moneyOf (trade);
+    table.title = "近一年" + std::to_string (trades.size()) + "笔，合计" + (sum > 0 ? "净增持" : "净减持") + moneyText (std::abs (sum));
+    table.columns = { { "日期" }, { "姓名" }, { "金额", Kind::money }, { "5日后", Kind::percent }, { "至今", Kind::percent } };
+    for (const auto& trade : std::span (trades).first (std::min (shown, trades.size())))
+        table.rows.push_back ({ {}, {}, {}, { market::dateText (trade.day), trade.name, moneyOf (trade), known (afterwards.within5Days (trade.day)), known (afterwards.untilNow (trade.day)) } });
+    return trades.empty() ? Background() : Background { table };
+}
+}
