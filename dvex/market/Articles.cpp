@@ -198,6 +198,21 @@ Articles::Part Articles::latest (const std::vector<Subject>& wanted, size_t firs
     return part;
 }
 
+std::vector<Article> Articles::between (Subject subject, int64_t first, int64_t end) const
+{
+    const std::lock_guard lock (mutex);
+    std::vector<Article> articles;
+    for (auto day = beijingMidnight (std::min (end - 1, exchange.now())); day >= beijingMidnight (first); day -= secondsPerDay)
+        for (auto& entry : dayOf (subject, day).entries)
+            if (entry.article.time >= first && entry.article.time < end)
+            {
+                write (entry);
+                if (! entry.article.title.empty())
+                    articles.push_back (entry.article);
+            }
+    return articles;
+}
+
 size_t Articles::countOfDay (Subject subject, int64_t day) const
 {
     const std::lock_guard lock (mutex);

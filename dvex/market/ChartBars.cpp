@@ -1,6 +1,7 @@
 #include "Charts.h"
 
 #include <algorithm>
+#include <tuple>
 
 #include "ChartRecords.h"
 
@@ -105,8 +106,12 @@ std::vector<Charts::Day> Charts::days (const v1::ObjInfo& info, const Present& p
         list.push_back ({ day.bar, day.flows, day.hasFlows && day.flows != Flows(), {} });
     if (blocks.fileOf (block) == nullptr && present.progress.minute > 0 && last >= present.day)
     {
-        const auto m = blocks.moment (block, present.day, present.progress, ShareDays::flows, true);
-        if (const auto day = dayOf (*m, present.day); m->opened)
+        const bool wide = shown.first < present.day;     // somebody looks at highest and lowest points
+        const auto m = blocks.moment (block, present.day, present.progress, ShareDays::flows, wide);
+        auto day = dayOf (*m, present.day);
+        if (! wide)
+            std::tie (day.bar.low, day.bar.high) = std::minmax (day.bar.open, day.bar.close);
+        if (m->opened)
             list.push_back ({ day.bar, day.flows, day.flows != Flows(), {} });           // nothing is known of an index of B shares
     }
     return list;
@@ -248,11 +253,12 @@ std::vector<v1::HisQuote> Charts::bars (const v1::ObjInfo& info, const Present& 
     }
     else
     {
-        // Usually a part of the ten years will do: enough for the asked bars, with some days without trade.
+        // Usually a part of the ten years will do: enough for the asked bars, with some days without trade, which blocks don't have.
         constexpr int daysEach[] = { 1, 5, 23, 66 };
+        const int spare = directory.findShare (info.code) != nullptr ? 70 : daysEach[period - 5] + 1;
         const int last = std::min (present.day, dayNumber (before - 1));
         for (int first = std::max (oldest, last - static_cast<int> (std::min<size_t> (count, 5000))
-            * daysEach[period - 5] - 70);; first = oldest)
+            * daysEach[period - 5] - spare);; first = oldest)
         {
             // Blocks trade every day, but the present day may not have begun.
             const int shown = period > 5 ? first : last + (last < present.day ? 1 : 0) - static_cast<int> (std::min (count, ranges));

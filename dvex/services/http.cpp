@@ -68,10 +68,14 @@ static std::string withSharedParts (std::string page)
     return page;
 }
 
-// The file itself, else a page of that name, else the page that reads the last parts from its address.
-static std::string findWebPage (const std::string& host, const std::string& path)
+// The file itself, else a page of that name, else the page that reads the last parts from its address. Where pages of one name have nothing in
+// common, each kind has its own: /invest?kind=hot is invest/hot.html.
+static std::string findWebPage (const std::string& host, const std::string& path, const std::string& kind)
 {
     auto parts = runtime::split (path, "/");
+    if (parts.size() == 1 && ! kind.empty())
+        if (auto page = readWebFile (host, { parts[0], kind }, ".html"))
+            return withSharedParts (std::move (*page));
     if (parts.size() > 1 && parts[0] == "films")         // every host has them
         if (auto film = readWebFile ("shared", parts))
             return std::move (*film);
@@ -100,7 +104,7 @@ static std::string answerGet (Library& library, const std::string& host, const s
         return json::Object { { "data", json::Array().add (json::Object { { "url", "https://" + host + "/films/lesson.webm" } }) } }.text();
     if (path.starts_with ("/figures/"))
         return answerFigures (library, path.substr (9), fields);
-    return findWebPage (host, path);
+    return findWebPage (host, path, runtime::fieldOf (fields, "kind"));
 }
 }
 

@@ -1,7 +1,10 @@
-// Who writes research papers, and how the shares that they wrote about have done since: all of them, those that fell, too.
+// Research papers: who writes them, and how the shares that they are about have done since. All of them count, those that fell, too.
 #include <algorithm>
+#include <array>
 #include <map>
+#include <set>
 
+#include "market/NumberText.h"
 #include "market/Parts.h"
 #include "services/PageFigures.h"
 
@@ -9,100 +12,208 @@ namespace service
 {
 namespace
 {
-using market::Exchange;
+using market::Article, market::Exchange, market::Subject;
+using Kind = FigureTable::Kind;
 
-constexpr size_t daysCounted = 60;
-
-std::vector<v1::HisQuote> closesOf (const Exchange& exchange, const std::string& code)
+// A paper, and what became of its share from the first close at which a reader could have bought, up to now.
+struct Paper
 {
-    return exchange.bars (code, market::dayPeriod, daysCounted + 1, exchange.now() + market::secondsPerDay, market::Adjustment::forward, nullptr, 0);
-}
+    Article article;
+    const v1::stBlock* industry = nullptr;
+    int64_t day = 0;                      // of that close; 0: there was none yet
+    double  price = 0, last = 0;          // adjusted for what happened since
+    double  change = 0, market = 0;       // percent; of the CSI 300 in the same time
 
-// From the first close at which a reader could have bought, up to now.
-struct Result { int64_t day = 0; double price = 0, change = 0, market = 0; };
-
-Result resultOf (const Exchange& exchange, const market::Article& paper, const std::vector<v1::HisQuote>& index)
-{
-    const auto closesLater = [&] (const v1::HisQuote& bar) { return bar.time + market::clock_times::close >= paper.time; };
-    const auto bars = closesOf (exchange, paper.code);
-    const auto bought = std::ranges::find_if (bars, closesLater);
-    if (bought == bars.end() || bought->time + market::clock_times::close > exchange.now())
-        return {};
-    const auto sameDay = std::ranges::find (index, bought->time, &v1::HisQuote::time);
-    return { bought->time, bought->close, 100 * (bars.back().close / bought->close - 1), sameDay == index.end() ? 0 : 100 * (index.back().close / sameDay->close - 1) };
-}
-
-struct Record
-{
-    int papers = 0, counted = 0, rose = 0, better = 0;
-    double change = 0, market = 0;        // sums
-    std::vector<double> changes;          // each one, newest first
-    std::map<std::string, int> industries, houses;
-    FigureTable latest;
+    bool   counts() const { return day != 0; }
+    double better() const { return change - market; }
+    json::Value known (double value) const { return counts() ? json::Value (value) : json::raw ("null"); }
 };
 
-std::vector<std::string> mostFrequent (const std::map<std::string, int>& counts, size_t most)
+int64_t daysAgo (const Exchange& exchange, int days) { return market::midnightOf (std::max (0, market::dayNumber (exchange.currentDay()) - days + 1)); }
+
+// Of so many trading days, newest first.
+std::vector<Paper> latestPapers (Library& library, int days)
 {
+    const auto& exchange = library.exchange;
+    const auto closes = [&] (const std::string& code)
+    {
+        return exchange.bars (code, market::dayPeriod, static_cast<size_t> (days) + 1, exchange.now() + market::secondsPerDay, market::Adjustment::forward, nullptr, 0);
+    };
+    const auto index = closes ("SH000300");
+    std::vector<Paper> papers;
+    for (auto& article : library.articles.between (Subject::research, daysAgo (exchange, days), exchange.now() + 1))
+        papers.push_back ({ std::move (article) });
+    market::inParts (papers.size(), [&] (size_t, size_t first, size_t last)
+    {
+        for (auto& paper : std::span (papers).subspan (first, last - first))
+        {
+            paper.industry = industryOf (exchange, paper.article.code);
+            const auto bars = closes (paper.article.code);
+            const auto closeOf = [] (const v1::HisQuote& bar) { return bar.time + market::clock_times::close; };
+            const auto bought = std::ranges::find_if (bars, [&] (const v1::HisQuote& bar) { return closeOf (bar) >= paper.article.time; });
+            if (bought == bars.end() || closeOf (*bought) > exchange.now())
+                continue;
+            const auto sameDay = std::ranges::find (index, bought->time, &v1::HisQuote::time);
+            paper.day = bought->time;
+            paper.price = bought->close;
+            paper.last = bars.back().close;
+            paper.change = 100 * (paper.last / paper.price - 1);
+            paper.market = sameDay == index.end() ? 0 : 100 * (index.back().close / sameDay->close - 1);
+        }
+    });
+    return papers;
+}
+
+// How many of them count, and how they did on average.
+struct Record
+{
+    explicit Record (const std::vector<const Paper*>& papers)
+    {
+        for (const auto* paper : papers)
+            if (paper->counts())
+            {
+                ++counted;
+                rose += paper->change > 0 ? 1 : 0;
+                led += paper->better() > 0 ? 1 : 0;
+                change += paper->change;
+                market += paper->market;
+            }
+        const double all = std::max (1, counted);
+        change /= all;
+        market /= all;
+        rose *= 100 / all;
+        led *= 100 / all;
+    }
+
+    int    counted = 0;
+    double change = 0, market = 0;        // percent
+    double rose = 0, led = 0;             // percent of the papers whose shares rose, and did better than the index
+};
+
+std::vector<const Paper*> pointersTo (const std::vector<Paper>& papers)
+{
+    std::vector<const Paper*> list;
+    for (const auto& paper : papers)
+        list.push_back (&paper);
+    return list;
+}
+
+// How many fell by 20 percent or more, by 15 to 20, and so on up to a rise of 20.
+json::Array spread (const std::vector<const Paper*>& papers)
+{
+    std::array<int, 10> counts {};
+    for (const auto* paper : papers)
+        if (paper->counts())
+            ++counts[static_cast<size_t> (std::clamp (std::floor (paper->change / 5) + 5, 0.0, 9.0))];
+    return json::Array (counts);
+}
+
+// The papers whose shares did best, and those whose shares did worst.
+json::Object ends (std::vector<const Paper*> papers)
+{
+    constexpr size_t shown = 12;
+    std::erase_if (papers, [] (const Paper* paper) { return ! paper->counts(); });
+    std::ranges::stable_sort (papers, std::greater(), &Paper::change);
+    const auto card = [] (const Paper* paper) { return json::Object { { "code", paper->article.code }, { "name", paper->article.name }, { "link", paper->article.link }, { "date", market::dateText (paper->article.time) }, { "change", paper->change } }; };
+    json::Array best, worst;
+    for (size_t i = 0; i < std::min (shown, papers.size()); ++i)
+    {
+        best.add (card (papers[i]));
+        worst.add (card (papers[papers.size() - 1 - i]));
+    }
+    return { { "best", best }, { "worst", worst } };
+}
+
+std::vector<std::string> mostFrequent (const std::vector<std::string>& names, size_t most)
+{
+    std::map<std::string, int> counts;
+    for (const auto& name : names)
+        ++counts[name];
     std::vector<std::pair<std::string, int>> order (counts.begin(), counts.end());
     std::ranges::stable_sort (order, std::greater(), &std::pair<std::string, int>::second);
-    std::vector<std::string> names;
-    for (size_t i = 0; i < std::min (most, order.size()); ++i)
-        names.push_back (order[i].first);
-    return names;
+    std::vector<std::string> first;
+    for (const auto& [name, count] : std::span (order).first (std::min (most, order.size())))
+        first.push_back (name);
+    return first;
 }
 }
 
 json::Value makeAdvisers (Library& library)
 {
-    using Kind = FigureTable::Kind;
-    const auto& exchange = library.exchange;
-    const auto start = market::midnightOf (std::max (0, market::dayNumber (exchange.currentDay()) - static_cast<int> (daysCounted) + 1));
-    auto papers = library.articles.latest (market::Subject::research, 0, 5000).articles;
-    std::erase_if (papers, [start] (const market::Article& paper) { return paper.time < start; });
-    const auto index = closesOf (exchange, "SH000300");
-    std::vector<Result> results (papers.size());
-    market::inParts (papers.size(), [&] (size_t, size_t first, size_t last)
-    {
-        for (size_t i = first; i < last; ++i)
-            results[i] = resultOf (exchange, papers[i], index);
-    });
-
-    std::map<std::string, Record> advisers;
-    for (size_t i = 0; i < papers.size(); ++i)
-    {
-        constexpr size_t shown = 100;
-        const auto& paper = papers[i];
-        const auto& result = results[i];
-        auto& record = advisers[paper.author];
-        const auto* industry = industryOf (exchange, paper.code);
-        ++record.papers;
-        ++record.houses[paper.source];
-        if (industry != nullptr)
-            ++record.industries[industry->name];
-        if (result.day != 0)
-        {
-            ++record.counted;
-            record.rose += result.change > 0;
-            record.better += result.change > result.market;
-            record.change += result.change;
-            record.market += result.market;
-            record.changes.push_back (result.change);
-        }
-        const auto known = [&] (double value) { return result.day != 0 ? json::Value (value) : json::raw ("null"); };
-        if (record.latest.rows.size() < shown)
-            record.latest.rows.push_back ({ paper.code, paper.name, paper.link, { market::dateText (paper.time), titleWithoutName (paper), industry != nullptr ? industry->name : "",
-                                                                                  known (result.price), known (result.change), known (result.change - result.market) } });
-    }
+    constexpr int days = 60;
+    constexpr size_t shownPapers = 60, shownIndustries = 4;
+    const auto papers = latestPapers (library, days);
+    std::map<std::string, std::vector<const Paper*>> authors;
+    for (const auto& paper : papers)
+        authors[paper.article.author].push_back (&paper);
 
     json::Array list;
-    for (auto& [name, record] : advisers)
+    for (const auto& [name, own] : authors)
     {
-        const double counted = std::max (1, record.counted);
-        record.latest.columns = { { "日期" }, { "研报" }, { "行业" }, { "起计价", Kind::price }, { "至今涨跌", Kind::percent }, { "相对沪深300", Kind::percent } };
-        list.add (json::Object { { "name", name }, { "houses", json::Array (mostFrequent (record.houses, 1)) }, { "industries", json::Array (mostFrequent (record.industries, 4)) }, { "papers", record.papers },
-                                 { "counted", record.counted }, { "rose", 100 * record.rose / counted }, { "better", 100 * record.better / counted }, { "change", record.change / counted },
-                                 { "market", record.market / counted }, { "changes", json::Array (record.changes) }, { "latest", record.latest.toJson() } });
+        std::vector<std::string> industries;
+        FigureTable latest;
+        latest.columns = { { "日期" }, { "研报" }, { "行业" }, { "起计价", Kind::price }, { "最新价", Kind::price }, { "至今涨跌", Kind::percent }, { "相对沪深300", Kind::percent } };
+        for (const auto* paper : own)
+        {
+            const auto industry = paper->industry != nullptr ? paper->industry->name : "";
+            industries.push_back (industry);
+            if (latest.rows.size() < shownPapers)
+                latest.rows.push_back ({ paper->article.code, paper->article.name, paper->article.link,
+                                         { market::dateText (paper->article.time), titleWithoutName (paper->article), industry, paper->known (paper->price), paper->known (paper->last),
+                                           paper->known (paper->change), paper->known (paper->better()) } });
+        }
+        const Record record (own);
+        list.add (json::Object { { "name", name }, { "house", own.front()->article.source }, { "industries", json::Array (mostFrequent (industries, shownIndustries)) }, { "papers", own.size() }, { "counted", record.counted },
+                                 { "rose", record.rose }, { "led", record.led }, { "change", record.change }, { "market", record.market }, { "spread", spread (own) }, { "ends", ends (own) }, { "latest", latest.toJson() } });
     }
-    return json::Object { { "since", market::dateText (start) }, { "advisers", list } };
+    return json::Object { { "since", market::dateText (daysAgo (library.exchange, days)) }, { "advisers", list } };
+}
+
+//======================================================================================================================
+void makePicks (Library& library, FigureTable& table)
+{
+    constexpr int days = 20;
+    const auto papers = latestPapers (library, days);
+    table.columns = { { "研报日期" }, { "机构" }, { "研究员" }, { "行业" }, { "起计价", Kind::price }, { "最新价", Kind::price }, { "至今涨跌", Kind::percent }, { "沪深300", Kind::percent }, { "相对沪深300", Kind::percent } };
+    const auto moved = [] (double change) { return std::string (change < 0 ? "下跌" : "上涨") + market::fixedText (std::abs (change), 2) + "%"; };
+    for (const auto& paper : papers)
+        if (paper.counts())
+        {
+            const auto& article = paper.article;
+            table.rows.push_back ({ article.code, article.name, article.link,
+                                    { market::dateText (article.time), article.source, article.author, paper.industry != nullptr ? paper.industry->name : "", paper.price, paper.last, paper.change, paper.market, paper.better() },
+                                    article.source + article.author + "：" + titleWithoutName (article) + "。自" + market::dateText (paper.day).substr (5) + "收盘" + moved (paper.change) + "，同期沪深300" + moved (paper.market) + "。" });
+        }
+
+    const auto all = pointersTo (papers);
+    const Record record (all);
+    const auto signedText = [] (double value) { return (value > 0 ? "+" : "") + market::fixedText (value, 2) + "%"; };
+    table.facts = { { "研报", std::to_string (record.counted) + "篇", "近" + std::to_string (days) + "个交易日" }, { "平均涨跌", signedText (record.change), {}, record.change }, { "同期沪深300", signedText (record.market), {}, record.market },
+                    { "上涨", market::fixedText (record.rose, 0) + "%", "的研报" }, { "跑赢沪深300", market::fixedText (record.led, 0) + "%", "的研报" } };
+    table.note = "每篇研报自发布后首个收盘价计至今，前复权，下跌的同样计入。过往表现不预示未来。";
+}
+
+//======================================================================================================================
+json::Value makePapers (Library& library)
+{
+    constexpr int days = 20;
+    const auto& exchange = library.exchange;
+    const auto papers = latestPapers (library, days);
+
+    // A house that hasn't written about a company within a year begins to follow it.
+    std::vector<std::string> codes;
+    for (const auto& paper : papers)
+        codes.push_back (paper.article.code);
+    std::set<std::string> known, first;
+    const auto ofYear = library.articles.latest (Subject::research, 0, ~size_t { 0 }, codes).articles;
+    for (auto article = ofYear.rbegin(); article != ofYear.rend(); ++article)
+        if (known.insert (article->code + article->source).second)
+            first.insert (article->id);
+
+    json::Array list;
+    for (const auto& paper : papers)
+        list.add (articleCard (paper.article).add ("thesis", titleWithoutName (paper.article)).add ("industry", paper.industry != nullptr ? paper.industry->name : "其他")
+                      .add ("isFirst", first.contains (paper.article.id)).add ("change", paper.known (paper.change)));
+    return json::Object { { "since", market::dateText (daysAgo (exchange, days)) }, { "papers", list } };
 }
 }

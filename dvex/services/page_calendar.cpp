@@ -68,8 +68,7 @@ FigureTable makeDay (Library& library, const std::string& date)
     const auto& exchange = library.exchange;
     const auto day = market::parseTime (date);
     const auto events = exchange.events (day, day);
-    auto notices = library.articles.latest (market::Subject::announcement, 0, 50000).articles;
-    std::erase_if (notices, [day] (const market::Article& notice) { return market::beijingMidnight (notice.time) != day; });
+    const auto notices = library.articles.between (market::Subject::announcement, day, day + market::secondsPerDay);
 
     std::vector<std::string> codes;
     for (const auto& event : events)

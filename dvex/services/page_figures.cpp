@@ -155,6 +155,8 @@ std::string answerFigures (Library& library, const std::string& name, const Fiel
     if (name == "calendar")   return makeCalendar (library, fieldOf (fields, "month")).text;
     if (name == "day")        return makeDay (library, fieldOf (fields, "date")).toJson().text;
     if (name == "advisers")   return makeAdvisers (library).text;
+    if (name == "papers")     return makePapers (library).text;
+    if (name == "tiles")      return makeTiles (library.exchange).text;
     if (name == "rank")       return makeRanking (library, fieldOf (fields, "kind")).toJson().text;
     if (name == "signal")     return makeSignal (library, fieldOf (fields, "name")).text;
     if (name == "company")    return makeCompany (library, fieldOf (fields, "code")).text;

@@ -1,4 +1,6 @@
 // What stands beside lists about the security that is chosen there.
+#include <algorithm>
+
 #include "market/ChartRecords.h"
 #include "market/NumberText.h"
 #include "market/TradeAt.h"
@@ -41,13 +43,16 @@ json::Value makeGlance (Library& library, const std::string& code, const std::st
 
     constexpr size_t shownBars = 60, averagedBars = 20, shownArticles = 5;
     json::Array bars, articles, background;
-    for (const auto& bar : exchange.bars (info->code, market::dayPeriod, shownBars + averagedBars, exchange.now() + market::secondsPerDay, market::Adjustment::forward))
-        bars.add (dayRecord (bar, *info));
     using market::Subject;
-    auto written = library.articles.ofSecurity (info->code, { Subject::news, Subject::announcement, Subject::research, Subject::focus, Subject::markets });
+    std::vector<market::Article> written;                // only what is shown: each one looks up the trade of its time
+    for (const auto subject : { Subject::news, Subject::announcement, Subject::research, Subject::focus, Subject::markets })
+        std::ranges::move (library.articles.latest (subject, 0, shownArticles, { info->code }).articles, std::back_inserter (written));
+    std::ranges::stable_sort (written, std::greater(), &market::Article::time);
     written.resize (std::min (written.size(), shownArticles));
     for (const auto& article : written)
         articles.add (articleCard (article));
+    for (const auto& bar : exchange.bars (info->code, market::dayPeriod, shownBars + averagedBars, exchange.now() + market::secondsPerDay, market::Adjustment::forward))
+        bars.add (dayRecord (bar, *info));
     for (const auto& table : makeBackground (library, ranking, info->code))
         background.add (table.toJson());
     json::Object answer { { "code", info->code }, { "name", info->name }, { "bars", bars }, { "facts", toJson (factsOf (exchange, *info)) }, { "articles", articles },

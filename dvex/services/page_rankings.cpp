@@ -13,6 +13,8 @@ using market::Exchange;
 //======================================================================================================================
 struct Ranking { const char* kind; MakeRanking* make; MakeBackground* background; const char* guide; };
 
+static void rankHotspots (Library& library, const std::string&, FigureTable& table) { makeHotspots (library.exchange, table); }
+static void rankPicks (Library& library, const std::string&, FigureTable& table) { makePicks (library, table); }
 static void rankSectors (Library& library, const std::string& kind, FigureTable& table) { makeSectors (library.exchange, kind, table); }
 
 constexpr const char* guideToSeats = "买卖金额最大的各五个营业部由交易所公布；“机构专用”是基金、保险等机构的席位。一日的买卖不说明持有多久。";
@@ -39,7 +41,9 @@ constexpr Ranking rankings[] {
     { "yb_new",      rankReports,      backgroundOfReports,    guideToReports },
     { "yb_first",    rankReports,      backgroundOfReports,    "首次覆盖是一家机构近一年里写某公司的第一篇研报。研报后的涨跌从发布后第一个收盘价算起。" },
     { "theme",       rankSectors,      nullptr,                "" },
-    { "hot",         rankSectors,      nullptr,                "" } };
+    { "hot",         rankSectors,      nullptr,                "" },
+    { "hotspots",    rankHotspots,     nullptr,                "" },
+    { "picks",       rankPicks,        nullptr,                "" } };
 
 static const Ranking* findRanking (const std::string& kind)
 {

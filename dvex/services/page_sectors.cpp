@@ -4,9 +4,13 @@
 #include <atomic>
 #include <cmath>
 #include <map>
+#include <optional>
+#include <ranges>
 
 #include "market/ChartRecords.h"
+#include "market/NumberText.h"
 #include "market/Parts.h"
+#include "market/TradeAt.h"
 #include "services/PageFigures.h"
 
 namespace service
@@ -28,83 +32,198 @@ std::vector<v1::HisQuote> latestBars (const Exchange& exchange, const std::strin
     return exchange.bars (code, market::dayPeriod, daysShown + 1, exchange.now() + market::secondsPerDay, market::Adjustment::none, nullptr, 0);
 }
 
-json::Array leadersOf (const Exchange& exchange, const v1::stBlock& sector)
+// A sector as it stands now.
+struct Sector
 {
-    constexpr int last = 33, changePercent = 199;
-    constexpr size_t shown = 5;
-    struct Share { std::string code; double change; };
-    const auto changes = exchange.fieldValues (sector.members, changePercent);
-    std::vector<Share> traded;
-    for (size_t i = 0; i < changes.size(); ++i)
-        if (! std::isnan (changes[i]))
-            traded.push_back ({ sector.members[i], changes[i] });
-    const auto count = std::min (shown, traded.size());
-    std::ranges::partial_sort (traded, traded.begin() + static_cast<std::ptrdiff_t> (count), std::greater(), &Share::change);
+    Sector (const Exchange& exchange, const v1::stBlock& itsBlock) : block (&itsBlock), bars (latestBars (exchange, itsBlock.code))
+    {
+        enum Field { amountField = 43, changeField = 199, risingField = 213, fallingField = 214, change5DaysField = 222, mainNetField = 1000, mainNet5DaysField = 1002 };
+        const auto value = [&] (int field) { return exchange.fieldValues (std::array { block->code }, field)[0]; };
+        mainNet = value (mainNetField);                  // comes first: what it needs is enough for the others
+        mainNet5Days = value (mainNet5DaysField);
+        change = value (changeField);
+        change5Days = 100 * value (change5DaysField);
+        amount = value (amountField);
+        rising = value (risingField);
+        falling = value (fallingField);
+
+        const auto changes = exchange.fieldValues (block->members, changeField);
+        for (size_t i = 0; i < changes.size(); ++i)
+            if (! std::isnan (changes[i]))
+                leaders.push_back ({ &block->members[i], changes[i] });
+        const auto count = std::min (leadersShown, leaders.size());
+        std::ranges::partial_sort (leaders, leaders.begin() + static_cast<std::ptrdiff_t> (count), std::greater(), &Share::change);
+        leaders.resize (count);
+    }
+
+    bool isTraded() const { return ! std::isnan (change) && bars.size() > 1; }
+
+    static constexpr size_t leadersShown = 5;
+    struct Share { const std::string* code; double change; };
+
+    const v1::stBlock* block;
+    std::vector<v1::HisQuote> bars;
+    double change, change5Days, amount, rising, falling, mainNet, mainNet5Days;
+    std::vector<Share> leaders;           // those that rose most
+};
+
+std::vector<Sector> readSectors (const Exchange& exchange, const std::string& kind)
+{
+    const auto blocks = sectorsOf (exchange, kind);
+    std::vector<std::optional<Sector>> found (blocks.size());
+    std::atomic<size_t> next { 0 };                      // some have a hundred times as many members as others
+    market::inParts (market::partsOfWork, [&] (size_t, size_t, size_t)
+    {
+        for (size_t i; (i = next++) < blocks.size();)
+            found[i].emplace (exchange, *blocks[i]);
+    });
+    std::vector<Sector> sectors;
+    for (auto& sector : found)
+        sectors.push_back (std::move (*sector));
+    return sectors;
+}
+
+double changeOf (const v1::HisQuote& bar) { return 100 * (bar.close / bar.previousClose - 1); }
+json::Array breadthOf (const Sector& sector) { return json::Array (std::array { sector.rising, sector.falling, static_cast<double> (sector.block->members.size()) }); }
+
+json::Array leadersOf (const Exchange& exchange, const Sector& sector)
+{
+    constexpr int last = 33;
     json::Array leaders;
-    for (const auto& [code, change] : std::span (traded).first (count))
-        leaders.add (json::Object { { "code", code }, { "name", exchange.find (code)->name }, { "last", exchange.fieldValues (std::array { code }, last)[0] }, { "change", change } });
+    for (const auto& [code, change] : sector.leaders)
+        leaders.add (json::Object { { "code", *code }, { "name", exchange.find (*code)->name }, { "last", exchange.fieldValues (std::array { *code }, last)[0] }, { "change", change } });
     return leaders;
 }
 
-FigureTable::Row sectorRow (const Exchange& exchange, const v1::stBlock& sector)
+FigureTable::Row sectorRow (const Exchange& exchange, const Sector& sector)
 {
-    constexpr size_t minutesApart = 5;
-    const auto [quote, flows, orders, isCleared] = exchange.moment (sector.code);
-    std::vector<double> day { quote.previousClose }, days, money;
-    const auto minutes = exchange.minutes (sector.code, 0).minutes;
-    for (size_t i = 0; i < minutes.size(); ++i)
-        if (i % minutesApart == 0 || i + 1 == minutes.size())
-            day.push_back (minutes[i].close);
-    const auto bars = latestBars (exchange, sector.code);
-    for (const auto& bar : bars)
+    std::vector<double> days, money;
+    for (const auto& bar : sector.bars)
     {
         days.push_back (bar.close);
         if (days.size() > 1)
             money.push_back (market::mainNetOf (bar));
     }
-    const auto lowest = std::ranges::min_element (bars, {}, &v1::HisQuote::close);
-    const bool traded = quote.last > 0 && lowest != bars.end();
+    const auto lowest = std::ranges::min_element (sector.bars, {}, &v1::HisQuote::close);
+    const bool traded = sector.isTraded();
     const auto known = [traded] (const json::Value& value) { return traded ? value : json::raw ("null"); };
-    return { sector.code, quote.name, {}, { known (quote.changePercent), json::Array (day), known (100 * quote.change5Days), json::Array (days),
-                                            known (traded ? 100 * (bars.back().close / lowest->close - 1) : 0), traded ? market::dateText (lowest->time).substr (5) : "",
-                                            json::Array (std::array { quote.rising, quote.falling, static_cast<uint32_t> (sector.members.size()) }),
-                                            json::Array (money), known (flows.mainNet), known (flows.mainNet5Days), known (quote.amount), leadersOf (exchange, sector) } };
+    return { sector.block->code, sector.block->name, {}, { known (sector.change), known (sector.change5Days), json::Array (days),
+                                                           known (traded ? 100 * (sector.bars.back().close / lowest->close - 1) : 0), traded ? market::dateText (lowest->time).substr (5) : "",
+                                                           breadthOf (sector), json::Array (money), known (sector.mainNet), known (sector.mainNet5Days), known (sector.amount), leadersOf (exchange, sector) } };
 }
 }
 
 void makeSectors (const Exchange& exchange, const std::string& kind, FigureTable& table)
 {
     using Kind = FigureTable::Kind;
-    table.columns = { { "涨幅", Kind::percent }, { "分时", Kind::minutes }, { "5日涨幅", Kind::percent }, { "近20日", Kind::curve }, { "低点以来", Kind::percent }, { "低点" },
+    table.columns = { { "涨幅", Kind::percent }, { "5日涨幅", Kind::percent }, { "近20日", Kind::curve }, { "低点以来", Kind::percent }, { "低点" },
                       { "涨跌家数", Kind::breadth }, { "20日主力资金", Kind::flows }, { "主力净额", Kind::money }, { "5日主力净额", Kind::money }, { "成交额", Kind::number }, { "领涨股", Kind::stocks } };
-    const auto sectors = sectorsOf (exchange, kind);
-    table.rows.resize (sectors.size());
-    std::atomic<size_t> next { 0 };                      // some have a hundred times as many members as others
-    market::inParts (market::partsOfWork, [&] (size_t, size_t, size_t)
-    {
-        for (size_t i; (i = next++) < sectors.size();)
-            table.rows[i] = sectorRow (exchange, *sectors[i]);
-    });
+    for (const auto& sector : readSectors (exchange, kind))
+        table.rows.push_back (sectorRow (exchange, sector));
 }
 
-// The strongest sectors of each of the latest days, newest first.
+// The sectors by their change on each of the latest days, the strongest first; the newest day first.
+namespace
+{
+struct Move { const v1::stBlock* block; double change; };
+using MovesOfDays = std::map<int64_t, std::vector<Move>, std::greater<>>;
+constexpr size_t firstPlaces = 5;
+
+MovesOfDays movesOfDays (const std::vector<Sector>& sectors)
+{
+    MovesOfDays days;
+    for (const auto& sector : sectors)
+        for (const auto& bar : sector.bars)
+            days[bar.time].push_back ({ sector.block, changeOf (bar) });
+    for (auto& [day, moves] : days)
+        std::ranges::stable_sort (moves, std::greater(), &Move::change);
+    return days;
+}
+}
+
 json::Value makeRotation (const Exchange& exchange, const std::string& kind)
 {
-    constexpr size_t leaders = 5;
-    struct Move { const v1::stBlock* sector; double change; };
-    std::map<int64_t, std::vector<Move>, std::greater<>> days;
-    for (const auto* sector : sectorsOf (exchange, kind))
-        for (const auto& bar : latestBars (exchange, sector->code))
-            days[bar.time].push_back ({ sector, 100 * (bar.close / bar.previousClose - 1) });
     json::Array list;
-    for (auto& [day, moves] : days)
+    for (const auto& [day, moves] : movesOfDays (readSectors (exchange, kind)))
     {
-        std::ranges::stable_sort (moves, std::greater(), &Move::change);
         json::Array best;
-        for (size_t i = 0; i < std::min (leaders, moves.size()); ++i)
-            best.add (json::Object { { "code", moves[i].sector->code }, { "name", moves[i].sector->name }, { "change", moves[i].change } });
+        for (const auto& [block, change] : std::span (moves).first (std::min (firstPlaces, moves.size())))
+            best.add (json::Object { { "code", block->code }, { "name", block->name }, { "change", change } });
         list.add (json::Object { { "date", market::dateText (day) }, { "leaders", best } });
     }
     return json::Object { { "days", list } };
+}
+
+//======================================================================================================================
+namespace
+{
+// Since when a sector rises without a day's rest, and how often it was among the first of its kind lately.
+struct Heat
+{
+    Heat (const Sector& sector, const MovesOfDays& days)
+    {
+        for (auto bar = sector.bars.rbegin(); bar != sector.bars.rend() && changeOf (*bar) > 0; ++bar)
+        {
+            ++rising;
+            since = bar->time;
+            gain = 100 * (sector.bars.back().close / bar->previousClose - 1);
+        }
+        for (const auto& [day, moves] : days)
+            times += static_cast<int> (std::ranges::count (moves | std::views::take (firstPlaces), sector.block, &Move::block));
+    }
+
+    int     rising = 0, times = 0;        // days
+    int64_t since = 0;
+    double  gain = 0;
+};
+
+std::string percentOf (double change) { return market::fixedText (std::abs (change), 2) + "%"; }
+
+std::string reasonOf (const Exchange& exchange, const Sector& sector, const Heat& heat, const std::string& kindName)
+{
+    std::string text = heat.rising == 0 ? "当日下跌" + percentOf (changeOf (sector.bars.back())) + "，跌幅较小"
+                     : heat.rising == 1 ? "上涨第一日，涨" + percentOf (heat.gain) : "连涨" + std::to_string (heat.rising) + "日，自" + market::dateText (heat.since).substr (5) + "起累计上涨" + percentOf (heat.gain);
+    if (heat.times > 1)
+        text += "，近" + std::to_string (daysShown) + "日" + std::to_string (heat.times) + "次居" + kindName + "前五";
+    if (! sector.isTraded())
+        return text + "。";
+    text += "。" + std::to_string (static_cast<int> (sector.rising)) + "只上涨、" + std::to_string (static_cast<int> (sector.falling)) + "只下跌";
+    if (! sector.leaders.empty() && sector.leaders[0].change > 0)
+        text += "，" + exchange.find (*sector.leaders[0].code)->name + "上涨" + percentOf (sector.leaders[0].change) + "居首";
+    return text + "，主力资金净" + (sector.mainNet < 0 ? "流出" : "流入") + market::moneyText (std::abs (sector.mainNet)) + "。";
+}
+}
+
+// What is hot now, and why: the first industries and concepts.
+void makeHotspots (const Exchange& exchange, FigureTable& table)
+{
+    using Kind = FigureTable::Kind;
+    table.columns = { { "类别" }, { "涨幅", Kind::percent }, { "连涨（日）", Kind::number }, { "连涨以来", Kind::percent }, { "20日居前五（次）", Kind::number },
+                      { "涨跌家数", Kind::breadth }, { "主力净额", Kind::money }, { "领涨股", Kind::stocks } };
+    struct Part { const char* kind; const char* name; size_t count; };
+    for (const auto& [kind, kindName, count] : { Part { "hot", "行业", 10 }, Part { "theme", "概念", 20 } })
+    {
+        auto sectors = readSectors (exchange, kind);
+        std::erase_if (sectors, [] (const Sector& sector) { return sector.bars.empty(); });
+        const auto days = movesOfDays (sectors);
+        std::ranges::stable_sort (sectors, std::greater(), [] (const Sector& sector) { return changeOf (sector.bars.back()); });
+        for (const auto& sector : sectors | std::views::take (count))
+        {
+            const Heat heat (sector, days);
+            table.rows.push_back ({ sector.block->code, sector.block->name, {}, { kindName, changeOf (sector.bars.back()), heat.rising, heat.rising > 0 ? json::Value (heat.gain) : json::raw ("null"), heat.times, breadthOf (sector),
+                                                                                  sector.isTraded() ? json::Value (sector.mainNet) : json::raw ("null"), leadersOf (exchange, sector) },
+                                    reasonOf (exchange, sector, heat, kindName) });
+        }
+    }
+}
+
+// All industries for a heat map.
+json::Value makeTiles (const Exchange& exchange)
+{
+    json::Array tiles;
+    for (const auto& sector : readSectors (exchange, "hot"))
+        if (! sector.bars.empty())
+            tiles.add (json::Object { { "code", sector.block->code }, { "name", sector.block->name }, { "change", changeOf (sector.bars.back()) }, { "size", sector.bars.back().amount } });
+    return json::Object { { "tiles", tiles } };
 }
 }

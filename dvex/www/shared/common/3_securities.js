@@ -1,7 +1,7 @@
 // Securities on a page: links to them, and their live prices.
 
 // codes: what Page Down leads through there. Sectors and indices have no page but their chart.
-function openSecurity (code, codes = [code]) { code.startsWith ('QZ') ? client.toKPage (code) : client.toTimePage2 (code, codes) }
+function openSecurity (code, codes = [code]) { code.startsWith ('QZ') ? client.toKPage2 (code, codes) : client.toTimePage2 (code, codes) }
 function securityLink ({ code, name }, codes) { return make ('a', { onclick: opens (() => openSecurity (code, codes)) }, name) }
 
 // Calls back with each new quote of a security, until it is left.

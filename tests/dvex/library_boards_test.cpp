@@ -1,0 +1,101 @@
+// The large web pages of sectors, research papers and events: what they count, against the bars and lists that they count.
+#include <set>
+
+#include <dvex/http.h>
+
+#include "library_support.h"
+
+using namespace library_test;
+
+class Boards : public LibraryTest
+{
+protected:
+    static std::string get (const std::string& address) { return answerOf ([&] (auto callback) { dvex::QZdata_get ("https://web.tarnwick.test", 443, address, callback); }).text; }
+    static juce::var figures (const std::string& address) { return parsed (get ("/figures/" + address)); }
+    static std::vector<juce::var> barsOf (const juce::String& code) { return rowsOf (figures ("glance?code=" + code.toStdString())["bars"]); }
+};
+
+TEST_F (Boards, HotSectorsRiseForAsLongAsTheirChart)
+{
+    const auto rows = rowsOf (figures ("rank?kind=hotspots")["rows"]);
+    ASSERT_EQ (rows.size(), 30u);
+    for (const size_t place : { 0, 3, 10, 20 })
+    {
+        const auto& row = rows[place];
+        const auto bars = barsOf (row["code"]);
+        int days = 0;
+        auto bar = bars.rbegin();
+        for (; static_cast<double> ((*bar)["close"]) > static_cast<double> ((*std::next (bar))["close"]); ++bar)
+            ++days;
+        EXPECT_EQ (static_cast<int> (row["cells"][2]), days) << row["name"].toString();
+        if (days > 0)
+            EXPECT_NEAR (static_cast<double> (row["cells"][3]), 100 * (static_cast<double> (bars.back()["close"]) / static_cast<double> ((*bar)["close"]) - 1), 0.02) << row["name"].toString();
+    }
+    const auto strongest = figures ("rotation?kind=hot")["days"][0]["leaders"][0];
+    EXPECT_EQ (strongest["code"], rows[0]["code"]) << "industries come first";
+}
+
+TEST_F (Boards, PicksCountFromTheFirstCloseAfterTheirPaper)
+{
+    const auto answer = figures ("rank?kind=picks");
+    const auto rows = rowsOf (answer["rows"]);
+    ASSERT_GT (rows.size(), 50u);
+    double sum = 0;
+    size_t fell = 0;
+    for (const auto& row : rows)
+    {
+        sum += static_cast<double> (row["cells"][6]);
+        fell += static_cast<double> (row["cells"][6]) < 0 ? 1 : 0;
+    }
+    EXPECT_GT (fell, rows.size() / 10) << "losses count, too";
+    EXPECT_NEAR (answer["facts"][1]["text"].toString().getDoubleValue(), sum / static_cast<double> (rows.size()), 0.006);
+    for (size_t i = 0; i < rows.size(); i += rows.size() / 5)
+    {
+        const auto cells = rows[i]["cells"];
+        const auto bars = barsOf (rows[i]["code"]);
+        const auto first = std::ranges::find_if (bars, [&] (const juce::var& bar) { return bar["date"].toString() >= cells[0].toString(); });
+        ASSERT_NE (first, bars.end());
+        const auto next = std::next (first) == bars.end() ? first : std::next (first);           // of a paper that was written after the close
+        const double price = cells[4];
+        EXPECT_TRUE (price == static_cast<double> ((*first)["close"]) || price == static_cast<double> ((*next)["close"])) << rows[i]["name"].toString();
+        EXPECT_NEAR (static_cast<double> (cells[6]), 100 * (static_cast<double> (bars.back()["close"]) / price - 1), 0.2) << rows[i]["name"].toString();
+    }
+}
+
+TEST_F (Boards, AMonthCountsWhatItsDaysList)
+{
+    for (const auto& day : rowsOf (figures ("calendar?month=2024-04")["days"]))
+    {
+        const auto date = day["date"].toString();
+        if (! date.endsWith ("0") && ! date.endsWith ("6"))
+            continue;
+        std::map<juce::String, int> listed, counted;
+        for (const auto& row : rowsOf (figures ("day?date=" + date.toStdString())["rows"]))
+            ++listed[row["cells"][0].toString()];
+        for (const auto& event : rowsOf (day["events"]))
+            counted[event["name"].toString()] = event["count"];
+        if (const int notices = day["announcements"])
+            counted[juce::String::fromUTF8 ("公告")] = notices;
+        EXPECT_EQ (listed, counted) << date;
+    }
+}
+
+TEST_F (Boards, EachPageOfTheMenuIsThere)
+{
+    const juce::File data (DATA_FOLDER), here = juce::File::getCurrentWorkingDirectory().getChildFile ("market/www/web.tarnwick.test");
+    ASSERT_TRUE (data.getSiblingFile ("dvex/www/web.tarnwick.test").copyDirectoryTo (here));
+    const auto missing = get ("/nothing");
+    std::set<std::string> pages;
+    for (const auto& line : juce::StringArray::fromLines (data.getChildFile ("Page/web_pages.tsv").loadFileAsString()))
+        if (line.contains ("#addr#"))
+        {
+            const auto page = get (line.fromFirstOccurrenceOf ("#addr#", false, false).toStdString());
+            EXPECT_TRUE (page.find ("<title>") != std::string::npos && page != missing) << line;
+            if (line.startsWith ("invest_"))
+                pages.insert (page);
+        }
+    EXPECT_EQ (pages.size(), 4u) << "each kind has a page of its own";
+    for (const char* outside : { "/invest?kind=..%2Fhome", "/invest?kind=.", "/invest?kind=none" })
+        EXPECT_EQ (get (outside), missing) << outside;
+    here.deleteRecursively();                            // other tests expect that nothing is there
+}
