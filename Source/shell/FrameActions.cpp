@@ -131,7 +131,7 @@ void FrameActions::openEntryPage (const stMenuItem& entry, const juce::StringArr
     const auto& page = entry.page_name;
     if (entry.page_stock.isEmpty() && isStockDetailPage (page))
         pages.openPage ({ .file = page, .params = pages.getShownParams(), .extend = articleAddress (entry), .openSource = names });
-    else if (page.contains ("min4.json") || page.contains ("min9.json"))
+    else if (page.contains ("min4.json") || page.contains ("min9.json") || page == "diagnose_stock.json")        // they begin with the share on show
         pages.openPage ({ .file = page, .params = pages.getShownParams(), .openSource = names });
     else if (page.contains ("mystock4.json") || page.contains ("mystock9.json"))
         openWatchedStocks (entry, names);

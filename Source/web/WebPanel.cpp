@@ -300,6 +300,11 @@ void Web_Component::resized() { view.setBounds (minimizeMode == 2 ? placeTabBar(
 //======================================================================================================================
 void Web_Component::setStockLinkage (const juce::String& code)
 {
+    if (isMainModule && ! isDue && url.contains ("#stock#") && code != params.code)          // chosen on the page itself, which shows it already
+    {
+        params.code = code;
+        shownAddress = expandUrl (url, code);
+    }
     postOpenStockCommand ({ .sender = getComponentName(), .code = code, .sourceLinkage = params.sourceLinkage, .typeLinkage = params.typeLinkage });
 }
 

@@ -200,8 +200,8 @@ void makeHotspots (const Exchange& exchange, FigureTable& table)
     using Kind = FigureTable::Kind;
     table.columns = { { "类别" }, { "涨幅", Kind::percent }, { "连涨（日）", Kind::number }, { "连涨以来", Kind::percent }, { "20日居前五（次）", Kind::number },
                       { "涨跌家数", Kind::breadth }, { "主力净额", Kind::money }, { "领涨股", Kind::stocks } };
-    struct Part { const char* kind; const char* name; size_t count; };
-    for (const auto& [kind, kindName, count] : { Part { "hot", "行业", 10 }, Part { "theme", "概念", 20 } })
+    struct Group { const char* kind; const char* name; size_t count; };
+    for (const auto& [kind, kindName, count] : { Group { "hot", "行业", 10 }, Group { "theme", "概念", 20 } })
     {
         auto sectors = readSectors (exchange, kind);
         std::erase_if (sectors, [] (const Sector& sector) { return sector.bars.empty(); });

@@ -19,7 +19,7 @@ TEST_F (Boards, HotSectorsRiseForAsLongAsTheirChart)
 {
     const auto rows = rowsOf (figures ("rank?kind=hotspots")["rows"]);
     ASSERT_EQ (rows.size(), 30u);
-    for (const size_t place : { 0, 3, 10, 20 })
+    for (const size_t place : { 0u, 3u, 10u, 20u })
     {
         const auto& row = rows[place];
         const auto bars = barsOf (row["code"]);
@@ -29,7 +29,9 @@ TEST_F (Boards, HotSectorsRiseForAsLongAsTheirChart)
             ++days;
         EXPECT_EQ (static_cast<int> (row["cells"][2]), days) << row["name"].toString();
         if (days > 0)
+        {
             EXPECT_NEAR (static_cast<double> (row["cells"][3]), 100 * (static_cast<double> (bars.back()["close"]) / static_cast<double> ((*bar)["close"]) - 1), 0.02) << row["name"].toString();
+        }
     }
     const auto strongest = figures ("rotation?kind=hot")["days"][0]["leaders"][0];
     EXPECT_EQ (strongest["code"], rows[0]["code"]) << "industries come first";
@@ -45,7 +47,7 @@ TEST_F (Boards, PicksCountFromTheFirstCloseAfterTheirPaper)
     for (const auto& row : rows)
     {
         sum += static_cast<double> (row["cells"][6]);
-        fell += static_cast<double> (row["cells"][6]) < 0 ? 1 : 0;
+        fell += static_cast<double> (row["cells"][6]) < 0 ? 1u : 0u;
     }
     EXPECT_GT (fell, rows.size() / 10) << "losses count, too";
     EXPECT_NEAR (answer["facts"][1]["text"].toString().getDoubleValue(), sum / static_cast<double> (rows.size()), 0.006);

@@ -400,10 +400,13 @@ TEST_F (MarketFiles, AreNoNewsOfLaterDays)
         write (ended + ".csv", "2024-04-29,10,10.5,9.9,10.2,100000000,1000000000\n2024-04-30,10.2,11,10.1,10.9,100000000,1050000000\n");
     const Exchange exchange (settings ("2024-05-10 14:30:00"));
     const Articles articles (exchange, 1);
-    const auto news = articles.latest (Subject::news, 0, 1, { code }).articles[0];
-    EXPECT_EQ (news.title.find ("盘中"), std::string::npos) << news.title;
-    for (const auto& passage : articles.passages (news))
-        EXPECT_EQ (passage.text.find ("4月30日"), std::string::npos) << passage.text;
+    for (const auto& news : articles.latest (Subject::news, 0, 20, { code }).articles)
+    {
+        EXPECT_EQ (news.title.find ("盘中"), std::string::npos) << news.title;
+        for (const auto& passage : articles.passages (news))
+            if (news.time > parseTime ("2024-05-01"))
+                EXPECT_EQ (passage.text.find ("4月30日"), std::string::npos) << passage.text;
+    }
     EXPECT_LT (articles.latest (Subject::markets, 0, 1, { "SH000001" }).articles[0].time, parseTime ("2024-05-01"));
 }
 
