@@ -403,9 +403,9 @@ TEST_F (MarketFiles, AreNoNewsOfLaterDays)
     for (const auto& news : articles.latest (Subject::news, 0, 20, { code }).articles)
     {
         EXPECT_EQ (news.title.find ("盘中"), std::string::npos) << news.title;
-        if (news.time > parseTime ("2024-05-01"))
-            for (const auto& passage : articles.passages (news))
-                EXPECT_EQ (passage.text.find ("4月30日"), std::string::npos) << passage.text;
+        const bool isLater = news.time > parseTime ("2024-05-01");
+        for (const auto& passage : isLater ? articles.passages (news) : std::vector<Passage>())
+            EXPECT_EQ (passage.text.find ("4月30日"), std::string::npos) << passage.text;
     }
     EXPECT_LT (articles.latest (Subject::markets, 0, 1, { "SH000001" }).articles[0].time, parseTime ("2024-05-01"));
 }
