@@ -95,6 +95,25 @@ json::Value indexOf (const Day& day, const std::string& code)
                           { "amount", bar.amount }, { "amountBefore", bars.size() > 1 ? bars[0].amount : 0 }, { "volumeRatio", day.exchange.moment (code).quote.volumeRatio }, { "points", points } };
 }
 
+// Of all shares, minute by minute from the opening on, and on the day before.
+json::Value turnover (const Exchange& exchange, int64_t day, int64_t before)
+{
+    const auto sums = [&] (int64_t itsDay)
+    {
+        std::vector<double> list;
+        for (const auto* code : { "SH000001", "SZ399106" })
+        {
+            const auto minutes = exchange.minutes (code, itsDay).minutes;
+            list.resize (std::max (list.size(), minutes.size()));
+            double sum = 0;
+            for (size_t i = 0; i < minutes.size(); ++i)
+                list[i] += sum += minutes[i].amount;
+        }
+        return json::Array (list);
+    };
+    return json::Object { { "sums", sums (day) }, { "sumsBefore", sums (before) } };
+}
+
 json::Value breadth (const Day& day)
 {
     std::vector<double> changes;
@@ -168,14 +187,17 @@ json::Array movesOf (const std::vector<double>& changes)
     return json::Array (steps);
 }
 
-// date: "2026-12-30"; without one, today, which may have yet to begin.
+// date: "2026-12-30"; without one, today, which may have yet to begin. before: the trading day before it.
 json::Value makeDaySummary (Library& library, const std::string& date)
 {
     const auto& exchange = library.exchange;
     const auto today = exchange.currentDay(), now = exchange.now(), asked = market::parseTime (date);
     const auto day = asked != 0 && asked < today ? market::midnightOf (market::dayNumber (asked)) : today;
     const auto state = day < today || now - today >= market::clock_times::close ? "closed" : exchange.moment ("SH000001").quote.last <= 0 ? "before" : "running";
-    json::Object answer { { "date", market::dateText (day) }, { "time", market::timeText (now).substr (11, 5) }, { "state", state } };
+    const auto days = exchange.tradingDays();
+    const auto place = std::ranges::lower_bound (days, day);
+    const auto before = place != days.begin() ? place[-1] : day;
+    json::Object answer { { "date", market::dateText (day) }, { "before", market::dateText (before) }, { "time", market::timeText (now).substr (11, 5) }, { "state", state } };
     if (state == std::string ("before"))
         return answer;
 
@@ -187,7 +209,7 @@ json::Value makeDaySummary (Library& library, const std::string& date)
     json::Array tiles;                                   // of a heat map
     for (const auto& industry : industries)
         tiles.add (json::Object { { "code", industry.block->code }, { "name", industry.block->name }, { "change", industry.change }, { "size", industry.amount } });
-    return answer.add ("indices", indices).add ("breadth", breadth (facts)).add ("tiles", tiles).add ("industries", ends (industries, &Sector::change)).add ("money", ends (industries, &Sector::net))
+    return answer.add ("indices", indices).add ("turnover", turnover (exchange, day, before)).add ("breadth", breadth (facts)).add ("tiles", tiles).add ("industries", ends (industries, &Sector::change)).add ("money", ends (industries, &Sector::net))
                  .add ("concepts", ends (facts.sectors (v1::eBlockType::conceptBlock), &Sector::change)).add ("limitUps", limitUps (facts));
 }
 }
