@@ -4,6 +4,7 @@
 #include "QZ_Common/Activities.h"
 #include "QZ_Common/FunctionRights.h"
 #include "QZ_Common/Json.h"
+#include "QZ_Common/Securities.h"
 #include "QZ_Common/Text.h"
 #include "QZ_Common/UserManager.h"
 #include "constants/Formulas.h"
@@ -126,13 +127,42 @@ void FrameActions::runMenuEntry (const stMenuItem& entry, const MenuPath& path)
         runEntryAction (entry, path);
 }
 
+static ComponentParams defaultWatchList()
+{
+    const GroupName group (getMyStockGroupName());
+    const auto codes = getWatchLists().getGroupStocks ? getWatchLists().getGroupStocks (group) : juce::StringArray();
+    return { .code = codes[0], .sourceLinkage = group.text, .typeLinkage = ComponentParams::watchListGroup, .stockList = codes };
+}
+
+// For a page that is about a share: the first one of a sector, and of the user's in place of anything else. Without one the page chooses.
+static ComponentParams shareInPlaceOf (const ComponentParams& shown)
+{
+    const auto isShare = [] (const juce::String& code) { const auto security = findSecurity (code); return ! security.code.empty() && ! security.isIndex(); };
+    if (isShare (shown.code))
+        return shown;
+    auto list = defaultWatchList();
+    if (shown.code.startsWith ("QZ"))
+    {
+        list = {};
+        for (const auto& member : findBlock (shown.code).members)
+            list.stockList.add (member);
+    }
+    const auto found = std::ranges::find_if (list.stockList, isShare);
+    if (found == list.stockList.end())
+        return {};
+    list.code = *found;
+    return list;
+}
+
 void FrameActions::openEntryPage (const stMenuItem& entry, const juce::StringArray& names)
 {
     const auto& page = entry.page_name;
     if (entry.page_stock.isEmpty() && isStockDetailPage (page))
         pages.openPage ({ .file = page, .params = pages.getShownParams(), .extend = articleAddress (entry), .openSource = names });
-    else if (page.contains ("min4.json") || page.contains ("min9.json") || page == "diagnose_stock.json")        // they begin with the share on show
+    else if (page.contains ("min4.json") || page.contains ("min9.json"))         // they begin with the share on show
         pages.openPage ({ .file = page, .params = pages.getShownParams(), .openSource = names });
+    else if (page == "diagnose_stock.json")
+        pages.openPage ({ .file = page, .params = shareInPlaceOf (pages.getShownParams()), .openSource = names });
     else if (page.contains ("mystock4.json") || page.contains ("mystock9.json"))
         openWatchedStocks (entry, names);
     else if (! openStockViewOf (entry, names))
@@ -183,11 +213,7 @@ void FrameActions::openWatchedStocks (const stMenuItem& entry, const juce::Strin
 {
     auto params = pages.getShownParams();
     if (! isMyStockPage (pages.getCurrentFile()))
-    {
-        const GroupName group (getMyStockGroupName());
-        const auto codes = getWatchLists().getGroupStocks ? getWatchLists().getGroupStocks (group) : juce::StringArray();
-        params = { .code = codes[0], .sourceLinkage = group.text, .typeLinkage = ComponentParams::watchListGroup, .stockList = codes };
-    }
+        params = defaultWatchList();
     if (! params.stockList.isEmpty())
         pages.openPage ({ .file = entry.page_name, .params = params, .openSource = names });
     else

@@ -3,6 +3,7 @@
 
 #include "constants/Formulas.h"
 #include "constants/FunctionKeys.h"
+#include "QZ_Common/Securities.h"
 #include "QZ_Common/UserManager.h"
 #include "constants/Pages.h"
 #include "formula/FormulaStore.h"
@@ -11,6 +12,7 @@
 #include "shell/Dialogs.h"
 #include "shell/FrameActions.h"
 #include "shell/NavigationData.h"
+#include "shell/framework/WatchLists.h"
 #include "web/BrowserPool.h"
 #include "tests/formula/editor/Answers.h"
 #include "web/WebWindows.h"
@@ -181,6 +183,23 @@ TEST_F (Actions, F10KnowsNothingOfAnIndex)
     EXPECT_TRUE (actions.keyPressed (juce::KeyPress (juce::KeyPress::F10Key)));
     runMessageLoop (5);
     EXPECT_TRUE (mainContent.commands.empty());
+}
+
+TEST_F (Actions, ADiagnosisBeginsWithAShareWhateverIsOnShow)
+{
+    writePage ("diagnose_stock");
+    auto& getStocks = getWatchLists().getGroupStocks;
+    const juce::ScopedValueSetter<std::decay_t<decltype (getStocks)>> watched (getStocks, [] (const GroupName&) { return juce::StringArray { "SZ399001", "SZ000002", "SH600000" }; });
+    const juce::String sector ("QZ881105"), member (findBlock (sector).members.at (0));
+    for (const auto& [shown, expected] : { std::pair<juce::String, juce::String> { "SH600519", "SH600519" }, { "SH000001", "SZ000002" }, { "", "SZ000002" }, { sector, member } })
+    {
+        host.openPage ({ .file = "home.json", .params = { .code = shown } });
+        runMessageLoop (5);
+        actions.runMenuEntry ({ .menu_name = "智能诊股"_s, .page_name = "diagnose_stock.json" }, {});
+        runMessageLoop (5);
+        EXPECT_EQ (host.getCurrentFile(), "diagnose_stock.json");
+        EXPECT_EQ (host.getShownParams().code, expected) << shown;
+    }
 }
 
 TEST_F (Actions, KeysForASecurityAreMeantForThePartInUse)
