@@ -201,15 +201,20 @@ Articles::Part Articles::latest (const std::vector<Subject>& wanted, size_t firs
 std::vector<Article> Articles::between (Subject subject, int64_t first, int64_t end) const
 {
     const std::lock_guard lock (mutex);
-    std::vector<Article> articles;
+    std::vector<Entry*> entries;
     for (auto day = beijingMidnight (std::min (end - 1, exchange.now())); day >= beijingMidnight (first); day -= secondsPerDay)
         for (auto& entry : dayOf (subject, day).entries)
             if (entry.article.time >= first && entry.article.time < end)
-            {
-                write (entry);
-                if (! entry.article.title.empty())
-                    articles.push_back (entry.article);
-            }
+                entries.push_back (&entry);
+    inParts (entries.size(), [&] (size_t, size_t from, size_t to)
+    {
+        for (auto* entry : std::span (entries).subspan (from, to - from))
+            write (*entry);
+    });
+    std::vector<Article> articles;
+    for (const auto* entry : entries)
+        if (! entry->article.title.empty())
+            articles.push_back (entry->article);
     return articles;
 }
 

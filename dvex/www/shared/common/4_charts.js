@@ -207,7 +207,8 @@ function distribution (counts, { first, width, of = '', height = 80, unit = '只
 {
     const last = first + (counts.length - 2) * width, middle = (counts.length - 1) / 2, edgeOf = i => first + (i - 1) * width
     const nameOf = i => i == 0 ? `跌${-first}%以上` : i == counts.length - 1 ? `涨${last}%以上` : edgeOf (i) >= 0 ? `涨${edgeOf (i)}%至${edgeOf (i) + width}%` : `跌${-edgeOf (i) - width}%至${-edgeOf (i)}%`
-    const edges = Array.from ({ length: counts.length - 1 }, (_, i) => i), order = edges.sort ((a, b) => Math.abs (a - middle + 0.5) - Math.abs (b - middle + 0.5))
+    const fromMiddle = i => Math.abs (i - middle + 0.5), rank = i => Math.floor (fromMiddle (i)) % 2 * counts.length + fromMiddle (i)    // where there isn't room for all, every second one
+    const order = Array.from ({ length: counts.length - 1 }, (_, i) => i).sort ((a, b) => rank (a) - rank (b))
     return chart ({ count: counts.length, edge, at: null, fill, labels: order.map (i => [i + 0.5, first + i * width + '%']),
                     panes: [{ height, format: String, layers: [{ columns: counts, tones: (_, i) => i < middle ? 'down' : i > middle ? 'up' : '' }] }],
                     read: i => [make ('span', {}, i == null ? of : nameOf (i) + '：' + counts[i] + unit)] })
@@ -291,9 +292,10 @@ function heatMap (tiles, strong = 4)
             {
                 const length = tile.size * unit / depth, [x, y, w, h] = plainWidth >= plainHeight ? [left, top + along, depth, length] : [left + along, top, length, depth]
                 const part = Math.round (Math.min (1, Math.abs (tile.change) / strong) * 75 + (tile.change ? 15 : 0))
+                const lines = w > 13 * tile.name.length + 2 ? 1 : 2, wide = Math.ceil (tile.name.length / lines) * 13 + 1, named = w > wide + 1 && h > 18 * lines + 2    // a long name takes two lines
                 nodes.push (make ('a', { onclick: opens (() => openSecurity (tile.code, sorted.map (each => each.code))), title: `${tile.name} ${percent (tile.change)}`,
                                          style: `left:${x}px; top:${y}px; width:${w - 1}px; height:${h - 1}px; background: color-mix(in srgb, var(--${toneOf (tile.change)}) ${tile.change ? part : 0}%, var(--raised))` },
-                                  w > 13 * tile.name.length + 2 && h > 20 ? make ('b', {}, tile.name) : null, w > 48 && h > 38 ? make ('span', {}, percent (tile.change)) : null))
+                                  named ? make ('b', { style: `width: ${wide}px` }, tile.name) : null, named && w > 48 && h > 18 * lines + 20 ? make ('span', {}, percent (tile.change)) : null))
                 along += length
             }
             plainWidth >= plainHeight ? (left += depth, plainWidth -= depth) : (top += depth, plainHeight -= depth)
