@@ -52,7 +52,6 @@ json::Value makeAccount (Library& library, const std::string& token);           
 void        makePicks (Library& library, FigureTable& table);                     // the latest papers by what their shares did since
 json::Value makePapers (Library& library);                                       // the latest papers by industry
 json::Value makeLesson (Library& library, const std::string& userLevel);         // of the live room
-json::Value makeSignal (Library& library, const std::string& indicator);         // how its picks of the latest month did
 json::Value makeRotation (const market::Exchange& exchange, const std::string& kind);                // the strongest sectors of the latest days; kind as below
 void        makeHotspots (const market::Exchange& exchange, FigureTable& table);
 json::Value makeTiles (const market::Exchange& exchange);                        // all industries for a heat map

@@ -158,7 +158,6 @@ std::string answerFigures (Library& library, const std::string& name, const Fiel
     if (name == "papers")     return makePapers (library).text;
     if (name == "tiles")      return makeTiles (library.exchange).text;
     if (name == "rank")       return makeRanking (library, fieldOf (fields, "kind")).toJson().text;
-    if (name == "signal")     return makeSignal (library, fieldOf (fields, "name")).text;
     if (name == "company")    return makeCompany (library, fieldOf (fields, "code")).text;
     if (name == "peers")      return makePeers (library.exchange, fieldOf (fields, "code")).toJson().text;
     if (name == "outlook")    return makeOutlook (library, fieldOf (fields, "code")).text;

@@ -243,16 +243,6 @@ static Picks signalPicks (Library& library, const Days& days, const std::string&
     return library.exchange.signals().firstDays (allShares (library.exchange), { signal }, days.first, days.last, quietDays);
 }
 
-json::Value makeSignal (Library& library, const std::string& indicator)
-{
-    const auto results = resultsOf (library, "qzxg::QZdata_getLiShiZhanJi" + indicator, daysOf (library, {}), [=] (Library& l, const Days& days) { return signalPicks (l, days, indicator); });
-    double gains[3] {};
-    for (const auto& outcome : results->outcomes)
-        for (size_t i = 0; i < 3; ++i)
-            gains[i] += outcome.gain[i] / static_cast<double> (results->outcomes.size());
-    return json::Object { { "count", results->picks.size() }, { "gain3", gains[0] }, { "gain10", gains[1] }, { "gain20", gains[2] } };
-}
-
 // What a record tells of: a strategy by its name, with the picks of its 历史表现, or signals joined by ",".
 static Find sourceOf (const std::string& text)
 {
@@ -299,7 +289,7 @@ json::Value makeRecord (Library& library, const std::string& text)
 
     json::Array changes, examples;
     for (const auto& [change, i] : order)
-        changes.add (std::round (10 * change) / 10);
+        changes.add (std::round (100 * change) / 100);
     const auto count = static_cast<double> (order.size());
     const auto wasSuspended = [&] (const Signals::Pick& pick)
     {
