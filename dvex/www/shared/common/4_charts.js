@@ -292,7 +292,7 @@ function heatMap (tiles, strong = 4)
             {
                 const length = tile.size * unit / depth, [x, y, w, h] = plainWidth >= plainHeight ? [left, top + along, depth, length] : [left + along, top, length, depth]
                 const part = Math.round (Math.min (1, Math.abs (tile.change) / strong) * 75 + (tile.change ? 15 : 0))
-                const lines = w > 13 * tile.name.length + 2 ? 1 : 2, wide = Math.ceil (tile.name.length / lines) * 13 + 1, named = w > wide + 1 && h > 18 * lines + 2    // a long name takes two lines
+                const lines = tile.name.length < 3 || w > 13 * tile.name.length + 2 ? 1 : 2, wide = Math.ceil (tile.name.length / lines) * 13 + 1, named = w > wide + 1 && h > 18 * lines + 2    // a long name takes two lines
                 nodes.push (make ('a', { onclick: opens (() => openSecurity (tile.code, sorted.map (each => each.code))), title: `${tile.name} ${percent (tile.change)}`,
                                          style: `left:${x}px; top:${y}px; width:${w - 1}px; height:${h - 1}px; background: color-mix(in srgb, var(--${toneOf (tile.change)}) ${tile.change ? part : 0}%, var(--raised))` },
                                   named ? make ('b', { style: `width: ${wide}px` }, tile.name) : null, named && w > 48 && h > 18 * lines + 20 ? make ('span', {}, percent (tile.change)) : null))
