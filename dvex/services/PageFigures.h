@@ -80,4 +80,5 @@ json::Value makeIndustryDays (Library& library);
 struct ScreeningStep { std::string condition; std::vector<std::string> codes; };
 std::vector<ScreeningStep> screened (const market::Exchange& exchange, int64_t day);
 json::Value makeDaySummary (Library& library, const std::string& date);           // of 每日特刊, and of films about a day
+json::Value makeTurnover (const market::Exchange& exchange, const std::string& date);
 }

@@ -95,23 +95,30 @@ json::Value indexOf (const Day& day, const std::string& code)
                           { "amount", bar.amount }, { "amountBefore", bars.size() > 1 ? bars[0].amount : 0 }, { "volumeRatio", day.exchange.moment (code).quote.volumeRatio }, { "points", points } };
 }
 
-// Of all shares, minute by minute from the opening on, and on the day before.
-json::Value turnover (const Exchange& exchange, int64_t day, int64_t before)
+// What all shares traded, this day and the one before.
+constexpr std::array markets { "SH000001", "SZ399106" };
+json::Value turnover (const Day& day)
 {
-    const auto sums = [&] (int64_t itsDay)
+    double amount = 0, before = 0;
+    for (const auto* code : markets)
     {
-        std::vector<double> list;
-        for (const auto* code : { "SH000001", "SZ399106" })
-        {
-            const auto minutes = exchange.minutes (code, itsDay).minutes;
-            list.resize (std::max (list.size(), minutes.size()));
-            double sum = 0;
-            for (size_t i = 0; i < minutes.size(); ++i)
-                list[i] += sum += minutes[i].amount;
-        }
-        return json::Array (list);
-    };
-    return json::Object { { "sums", sums (day) }, { "sumsBefore", sums (before) } };
+        const auto bars = day.barsOf (code, 2);
+        amount += bars.back().amount;
+        before += bars.front().amount;
+    }
+    return json::Object { { "amount", amount }, { "amountBefore", before } };
+}
+
+// The trading day that a page means: the latest one, or an earlier one by its date.
+int64_t dayOf (const Exchange& exchange, const std::string& date)
+{
+    const auto today = exchange.currentDay(), asked = market::parseTime (date);
+    return asked != 0 && asked < today ? market::midnightOf (market::dayNumber (asked)) : today;
+}
+int64_t dayBefore (const std::vector<int64_t>& days, int64_t day)
+{
+    const auto place = std::ranges::lower_bound (days, day);
+    return place != days.begin() ? place[-1] : day;
 }
 
 json::Value breadth (const Day& day)
@@ -149,19 +156,23 @@ template <typename Figure> json::Value ends (std::vector<Sector> sectors, Figure
     return json::Object { { "best", best }, { "worst", worst } };
 }
 
-// Shares at their limit, those that have been there for the most days first, and how many broke away.
+// Shares at their limit, those that have been there for the most days first, those that broke away from it, and those at the lower one.
 json::Value limitUps (const Day& day)
 {
     struct Held { const v1::Dyna* quote; int days; };
     std::vector<Held> held;
+    json::Array opened, lowest;
     int broken = 0;
     for (const auto& quote : day.quotes)
     {
+        if (quote.last > 0 && quote.last <= quote.limitDown)
+            lowest.add (cardOf (quote));
         if (quote.limitUp <= 0 || quote.high < quote.limitUp)
             continue;
         if (quote.last < quote.limitUp)
         {
             ++broken;
+            opened.add (cardOf (quote));
             continue;
         }
         const auto bars = day.exchange.bars (quote.code, market::dayPeriod, 15, day.day, market::Adjustment::none);
@@ -173,8 +184,11 @@ json::Value limitUps (const Day& day)
     std::ranges::stable_sort (held, std::greater(), &Held::days);
     json::Array list;
     for (const auto& [quote, days] : held)
-        list.add (cardOf (*quote).add ("days", days));
-    return json::Object { { "held", list }, { "broken", broken } };
+    {
+        const auto* industry = industryOf (day.exchange, quote->code);
+        list.add (cardOf (*quote).add ("days", days).add ("industry", industry != nullptr ? industry->name : ""));
+    }
+    return json::Object { { "held", list }, { "broken", broken }, { "opened", opened }, { "lowest", lowest } };
 }
 }
 
@@ -187,17 +201,15 @@ json::Array movesOf (const std::vector<double>& changes)
     return json::Array (steps);
 }
 
-// date: "2026-12-30"; without one, today, which may have yet to begin. before: the trading day before it.
+// date: "2026-12-30"; without one, the latest day, which may have yet to begin. before: the trading day before it. opens: when the present day is
+// another one, whether it will be traded on.
 json::Value makeDaySummary (Library& library, const std::string& date)
 {
     const auto& exchange = library.exchange;
-    const auto today = exchange.currentDay(), now = exchange.now(), asked = market::parseTime (date);
-    const auto day = asked != 0 && asked < today ? market::midnightOf (market::dayNumber (asked)) : today;
+    const auto day = dayOf (exchange, date), today = exchange.currentDay(), now = exchange.now(), present = market::midnightOf (market::dayNumber (now));
     const auto state = day < today || now - today >= market::clock_times::close ? "closed" : exchange.moment ("SH000001").quote.last <= 0 ? "before" : "running";
     const auto days = exchange.tradingDays();
-    const auto place = std::ranges::lower_bound (days, day);
-    const auto before = place != days.begin() ? place[-1] : day;
-    json::Object answer { { "date", market::dateText (day) }, { "before", market::dateText (before) }, { "time", market::timeText (now).substr (11, 5) }, { "state", state } };
+    json::Object answer { { "date", market::dateText (day) }, { "before", market::dateText (dayBefore (days, day)) }, { "isPresent", present == day }, { "opens", std::ranges::binary_search (days, present) }, { "time", market::timeText (now).substr (11, 5) }, { "state", state } };
     if (state == std::string ("before"))
         return answer;
 
@@ -209,7 +221,27 @@ json::Value makeDaySummary (Library& library, const std::string& date)
     json::Array tiles;                                   // of a heat map
     for (const auto& industry : industries)
         tiles.add (json::Object { { "code", industry.block->code }, { "name", industry.block->name }, { "change", industry.change }, { "size", industry.amount } });
-    return answer.add ("indices", indices).add ("turnover", turnover (exchange, day, before)).add ("breadth", breadth (facts)).add ("tiles", tiles).add ("industries", ends (industries, &Sector::change)).add ("money", ends (industries, &Sector::net))
+    return answer.add ("indices", indices).add ("turnover", turnover (facts)).add ("breadth", breadth (facts)).add ("tiles", tiles).add ("industries", ends (industries, &Sector::change)).add ("money", ends (industries, &Sector::net))
                  .add ("concepts", ends (facts.sectors (v1::eBlockType::conceptBlock), &Sector::change)).add ("limitUps", limitUps (facts));
+}
+
+// What all shares traded, minute by minute from the opening on: what had been traded by then, and on the day before.
+json::Value makeTurnover (const Exchange& exchange, const std::string& date)
+{
+    const auto sums = [&] (int64_t day)
+    {
+        std::vector<double> list;
+        for (const auto* code : markets)
+        {
+            const auto minutes = exchange.minutes (code, day).minutes;
+            list.resize (std::max (list.size(), minutes.size()));
+            double sum = 0;
+            for (size_t i = 0; i < minutes.size(); ++i)
+                list[i] += sum += minutes[i].amount;
+        }
+        return json::Array (list);
+    };
+    const auto day = dayOf (exchange, date);
+    return json::Object { { "sums", sums (day) }, { "sumsBefore", sums (dayBefore (exchange.tradingDays(), day)) } };
 }
 }

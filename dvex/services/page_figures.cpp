@@ -174,6 +174,7 @@ std::string answerFigures (Library& library, const std::string& name, const Fiel
     if (name == "screening")  return makeScreening (library).text;
     if (name == "minutes")    return makeMinutes (library, fieldOf (fields, "code")).text;
     if (name == "industries") return makeIndustryDays (library).text;
+    if (name == "turnover")   return makeTurnover (library.exchange, fieldOf (fields, "date")).text;
     if (name == "summary")    return makeDaySummary (library, fieldOf (fields, "date")).text;
     if (name == "account")    return makeAccount (library, fieldOf (fields, "token")).text;
     if (name == "agreement")  return makeAgreement (library, fields).text;

@@ -160,9 +160,15 @@ TEST_F (LibraryHttp, PagesKnowTheDayAndWhetherItHasPrices)
     startMarket ("2024-05-10 09:20:00");
     EXPECT_FALSE (static_cast<bool> (figures ("clock")["traded"])) << "during the opening auction nobody has a price, and nobody is suspended";
     EXPECT_EQ (figures ("summary")["state"].toString(), "before");
+    EXPECT_EQ (figures ("summary")["before"].toString(), "2024-05-09");
+    const auto dayBefore = figures ("summary?date=2024-05-09"), turnover = figures ("turnover?date=2024-05-09");
+    EXPECT_EQ (dayBefore["state"].toString(), "closed");
+    EXPECT_EQ (dayBefore["turnover"]["amount"], turnover["sums"][240]) << "minute by minute it comes to the same as in lists";
+    EXPECT_EQ (dayBefore["turnover"]["amountBefore"], turnover["sumsBefore"][240]);
     control ("clock 2024-05-11 10:00:00");               // a Saturday
     EXPECT_EQ (figures ("summary")["date"].toString(), "2024-05-10");
     EXPECT_EQ (figures ("summary")["state"].toString(), "closed");
+    EXPECT_FALSE (static_cast<bool> (figures ("summary")["opens"])) << "no trade on a Saturday";
     EXPECT_TRUE (static_cast<bool> (figures ("clock")["traded"]));
     const auto days = rowsOf (figures ("calendar")["days"]);
     const auto today = std::ranges::find_if (days, [] (const auto& day) { return static_cast<bool> (day["today"]); });

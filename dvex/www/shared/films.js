@@ -4,9 +4,15 @@ const first = (cases, value) => cases.find (([least]) => value >= least)[1]
 const nameList = (list, most = 6) => list.slice (0, most).map (each => each.name).join ('、') + (list.length > most ? `等${list.length}只` : '')
 
 const dayTimes = Array.from ({ length: 241 }, (_, i) => { const minute = i <= 120 ? 570 + i : 660 + i; return String (Math.floor (minute / 60)).padStart (2, '0') + ':' + String (minute % 60).padStart (2, '0') })
-function indexChart ({ name, points, previousClose, last })
+function indexChart ({ name, points, previousClose })
 {
-    return chart ({ times: dayTimes, fill: true, panes: [{ height: 100, axis: value => fixed (value, 0), layers: [{ name, line: points, tone: 'link', area: true }, { level: previousClose, name: '昨收' }] }] })
+    const part = (title, value) => make ('span', {}, title + ' ' + fixed (value)), own = make ('span', { class: 'link' }, name)
+    return chart ({ times: dayTimes, fill: true, at: null, panes: [{ height: 100, axis: value => fixed (value, 0), layers: [{ line: points, tone: 'link', area: true }, { level: previousClose }] }], read: i =>
+    {
+        const change = 100 * (points[i] / previousClose - 1)
+        return i == null ? [own, part ('最高', Math.max (...points)), part ('最低', Math.min (...points)), part ('昨收', previousClose)]
+             : points[i] ? [own, part (dayTimes[i], points[i]), make ('span', { class: toneOf (change) }, percent (change))] : [own, make ('span', {}, dayTimes[i])]
+    } })
 }
 
 // Sentences about a day, for its film and for 每日特刊.
@@ -25,13 +31,6 @@ function limitText ({ limitUps: { held, broken } })
 {
     const longest = held[0]?.days
     return held.length ? `${held.length}只股票封在涨停，${broken}只碰到后又打开。${longest > 1 ? `连续涨停最长的有${longest}天。` : '没有连续两天涨停的。'}` : `没有股票封在涨停，${broken}只碰到后又打开。`
-}
-
-// What all shares traded, and by how many percent that is more than on the day before, up to the same minute.
-function turnoverOf ({ state, turnover: { sums, sumsBefore } })
-{
-    const minute = Math.max (0, sums.length - (state == 'closed' ? 1 : 2))       // the latest one isn't over yet
-    return { traded: sums.at (-1), more: 100 * (sums[minute] / sumsBefore[minute] - 1) }
 }
 
 // The day in the order in which a trader looks at it: indices, breadth, sectors, leaders, money, limits.
