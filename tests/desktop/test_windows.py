@@ -445,8 +445,7 @@ class Lessons(ProgramCase):
         left, top, *_ = self.desktop.window(recorded)
         colour = lambda x, y: self.desktop.colour(left + x, top + y)
 
-        lessons = itertools.cycle((60, 110))             # in turn: the film before would pass for the chosen one until that is there
-        title = (left + 20, top + 150, 100, 20)
+        lessons, other, chosen = itertools.cycle((60, 110)), "102040", "204080"   # in turn, and how one looks that is on show
         more_clicks = itertools.cycle((1, 2))
 
         def press_button(*more):
@@ -454,16 +453,21 @@ class Lessons(ProgramCase):
             self.desktop.xdotool("sleep", 1, "mousemove", left + 42, top + 196, "sleep", 1, "mousedown", 1, "sleep", 0.1,
                                  "mousemove", left + 43, top + 196, "mouseup", 1, *more)   # no hand holds it quite still
 
+        # On a busy machine, the page takes its time to go to the full screen and back. A click meanwhile would stop the film, not choose another.
+        def shows_film(): return colour(800, 60) == other and colour(100, 230) == "12121A"        # below the lessons
+        def fills_screen(): return self.desktop.colour(10, 10) == "12121A"
+
         def play():
-            self.expect(lambda: colour(250, 60) != colour(250, 500), "no lessons")
-            before = self.desktop.picture(*title)
-            self.desktop.click(left + 60, top + next(lessons))
-            self.expect(lambda: self.desktop.picture(*title) != before, "the other title")
-            self.expect(lambda: colour(100, 230) == "12121A", "no film")
+            lesson = next(lessons)
+            self.expect(lambda: colour(250, lesson) == other, "no lessons")
+            self.desktop.click(left + 60, top + lesson)
+            self.expect(lambda: colour(250, lesson) == chosen, "the click did nothing")
+            self.expect(shows_film, "no film")
 
         def fill_screen():
             play()
             press_button("sleep", 0.1, "click", "--repeat", next(more_clicks), "--delay", 130, 1)    # by a double or triple click
+            self.expect(fills_screen, "it stays small")
             self.expect_keys(full_screen)
 
         def signal_page(signal, host=None):
@@ -487,9 +491,10 @@ class Lessons(ProgramCase):
             self.desktop.key("Escape")
             self.expect_keys(recorded)
             signal_page("-CONT", hanging)
-            self.expect(lambda: colour(100, 230) == "12121A", "the film is lost")
+            self.expect(shows_film, "the film is lost")
             press_button()
             self.expect(lambda: self.desktop.takes_keys(full_screen), "the film's button does nothing")
+        self.expect(fills_screen, "it stays small")
         self.desktop.key("Escape")
         self.expect_keys(recorded)
         state = ["xprop", "-id", self.desktop.find(f"^{recorded}$")[-1], "_NET_WM_STATE"]
@@ -511,14 +516,14 @@ class Lessons(ProgramCase):
         self.expect(lambda: self.registered("IMinStock") != shown, "the minimised window took the click")
         self.desktop.restore(window)
         self.expect_keys(recorded)
-        self.expect(lambda: colour(100, 230) == "12121A", "the film stands still, with its buttons over it")
+        self.expect(shows_film, "the film stands still, with its buttons over it")
         fill_screen()
         self.desktop.restore(self.desktop.find(re.escape(MAIN))[-1])             # over the film
         self.expect_keys(MAIN)
         for action, place in (("opened again", LESSONS), ("unpinned", (left + 815, top + 15))):
             self.desktop.click(*place)
             time.sleep(2)
-            self.expect(lambda: colour(100, 230) == "12121A", f"{action}, it has no film any more")
+            self.expect(shows_film, f"{action}, it has no film any more")
 
 
 if __name__ == "__main__":
