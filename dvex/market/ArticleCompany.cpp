@@ -17,8 +17,10 @@ constexpr unsigned anyButFinance = everyBusiness & ~unsigned { finance }, factor
 struct Affair { const char* mark; unsigned businesses; double least, most; };
 constexpr Affair affairs[] = {
     { "order", factory | building | power | transport, 2, 12 }, { "purchase", anyButFinance, 3, 15 }, { "price", material | food | household | farming | fuel, 0, 0 },
-    { "plant", factory | food | household | farming | medicine, 4, 18 }, { "fine", anyButFinance, 0.05, 0.3 }, { "drug", medicine, 2, 8 }, { "stores", retail | household | food, 1, 4 },
+    { "plant", factory | food | household | farming | medicine, 4, 18 }, { "fine", anyButFinance, 0.4, 2.5 }, { "drug", medicine, 2, 8 }, { "stores", retail | household | food, 1, 4 },
     { "supply", factory | food | farming, 4, 20 }, { "sale", anyButFinance, 2, 8 }, { "halt", material | fuel | newEnergy | power | food, 0, 0 }, { "licence", media | technology, 1, 5 },
+    { "placement", anyButFinance, 6, 25 }, { "land", factory | food | household | medicine | transport, 1, 6 }, { "lostOrder", factory | food | household, 3, 12 },
+    { "abroad", factory | medicine | building | power, 1, 8 }, { "jointVenture", anyButFinance, 2, 9 },
     { "lawsuit", technology | medicine | machinery | household | media, 1, 5 }, { "fleet", transport, 3, 12 },
     { "bond", finance, 1, 6 }, { "capital", finance, 0.3, 2 }, { "badLoans", finance, 0.2, 1.5 }, { "credit", finance, 2, 8 }, { "offices", finance, 0.02, 0.1 }, { "financeFine", finance, 0.0005, 0.003 }
 };

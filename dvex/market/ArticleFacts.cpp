@@ -73,6 +73,8 @@ void Reporter::findHeadline()
                 return tellFunds();
             if (kind == ArticleKind::marketClose && about.code == seatsIndex)
                 return tellListed();
+            if (about.code == fundsIndex || about.code == seatsIndex)
+                return tellSession();
             tellTrade();
             if (! trade.known)
                 return;
@@ -87,6 +89,8 @@ void Reporter::findRest()
 {
     if (facts.marks.contains ("funds") || facts.marks.contains ("seats"))
         return;
+    if (facts.marks.contains ("session"))
+        return tellRestOfSession();
     if (! trend && kind != ArticleKind::announcement)
     {
         tellTrade();
@@ -216,21 +220,18 @@ std::vector<Member> Reporter::membersOn (const std::vector<std::string>& codes, 
 
 std::vector<Member> Reporter::membersNow (const std::vector<std::string>& codes) const
 {
-    std::vector<Member> found (codes.size());
-    inParts (codes.size(), [&] (size_t, size_t first, size_t last)
-    {
-        for (size_t i = first; i < last; ++i)
-            if (const auto& info = *exchange.find (codes[i]); info.isIndex() || info.type == 9)
-                if (const TradeAt at (exchange, info, article.time); at.known)
-                    found[i] = { info.code, info.name, at.price, at.change, at.amount, at.mainNet, 0, at.limit };
-    });
-    std::erase_if (found, [] (const Member& member) { return member.code.empty(); });
+    std::vector<Member> found;
+    constexpr double halfStep = 0.0005;
+    for (const auto& quote : exchange.quotesAt (codes, article.time))
+        if (quote.last > 0)
+            found.push_back ({ quote.code, quote.name, quote.last, 100 * (quote.last / quote.previousClose - 1), quote.amount, quote.mainNet, 0,
+                               quote.limitUp > 0 && quote.last > quote.limitUp - halfStep ? 1 : quote.limitDown > 0 && quote.last < quote.limitDown + halfStep ? -1 : 0 });
     return sorted (std::move (found));
 }
 
 Exhibit Reporter::tableOf (const std::string& title, std::span<const Member> shown) const
 {
-    const bool isWhole = article.subject != Subject::markets || trade.state != TradeAt::State::opened;
+    const bool isWhole = article.subject != Subject::markets || trade.state != TradeAt::State::opened || facts.marks.contains ("session");
     Exhibit table { .title = title, .columns = { "名称", trade.isOver() && kind != ArticleKind::sectorNow ? "收盘" : isWhole ? "最新" : "开盘", "涨跌幅" } };
     if (isWhole)
         table.columns.insert (table.columns.end(), { "成交额", "主力净额" });

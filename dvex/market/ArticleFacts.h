@@ -17,6 +17,8 @@ enum class ArticleKind : char
     sectorClose = '6', marketClose = '7', marketOpen = '8',
     listed = '9'                          // a share whose trading seats the exchange has published
 };
+constexpr size_t broadSector = 300;       // members; what most shares belong to has no news of its own and says nothing of a company
+
 inline ArticleKind kindOf (const Article& article) { return static_cast<ArticleKind> (article.id.back()); }
 
 struct ArticleFacts : Facts

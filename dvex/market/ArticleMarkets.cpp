@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "ArticleReporter.h"
+#include "ArticleSchedule.h"
 #include "PeriodFlows.h"
 
 namespace market
@@ -33,14 +34,26 @@ void Reporter::tellMembers()
         return;
     if (kind == ArticleKind::sectorNow)
     {
-        double sum = 0;
-        for (const auto& member : members)
-            sum += member.change;
+        const auto averageOf = [] (const std::vector<Member>& shares)
+        {
+            double sum = 0;
+            for (const auto& share : shares)
+                sum += share.change;
+            return shares.empty() ? 0 : sum / static_cast<double> (shares.size());
+        };
+        const double average = averageOf (members);
         tell ("today", dayText (article.time));
         tell ("clock", timeText (article.time).substr (11, 5));
-        tell ("average", moveText (sum / all));
-        facts.mark ("rallies", sum / all >= 1.2 && static_cast<double> (rising) >= 0.7 * all);
-        facts.mark ("slides", sum / all <= -1.2 && static_cast<double> (falling) >= 0.7 * all);
+        tell ("average", moveText (average));
+        tell ("averagePercent", percentText (average));
+        const bool rallies = average >= 1 && static_cast<double> (rising) >= 0.7 * all, slides = average <= -1 && static_cast<double> (falling) >= 0.7 * all;
+        if (! rallies && ! slides)
+            return;
+        // Where the large companies move as far, it is the market's doing.
+        const double large = averageOf (membersNow (exchange.findBlock ("SH000016")->members));
+        tell ("largeMove", moveText (large));
+        facts.mark ("rallies", rallies && average - large >= 0.8);
+        facts.mark ("slides", slides && average - large <= -0.8);
     }
     // Who leads a rise has risen himself.
     const auto &best = members[0], &second = members[1], &worst = members.back(), &worse = members[members.size() - 2];
@@ -122,7 +135,7 @@ void Reporter::tellIndustries()
     std::vector<std::string> codes;
     for (const auto* industry : exchange.blocksOfType (v1::eBlockType::industry))
         codes.push_back (industry->code);
-    auto industries = membersNow (codes);
+    auto industries = facts.marks.contains ("session") ? membersNow (codes) : membersOn (codes, trade.day);
     if (industries.size() < 2 * longestList)
         return;
     const auto named = [] (const Member& member) { return member.name + "（" + changeCell (member.change).text + "）"; };
@@ -134,6 +147,69 @@ void Reporter::tellIndustries()
     industries.erase (industries.begin() + longestList, industries.end() - longestList);
     auto& table = facts.exhibits["sectors"] = tableOf ("行业涨跌", industries);
     table.hasBars = true;
+}
+
+//======================================================================================================================
+// Pieces on the whole market during trade
+
+void Reporter::tellSession()
+{
+    std::vector<std::string> codes;
+    for (const auto& info : exchange.securities())
+        if (info.type == 9)
+            codes.push_back (info.code);
+    members = membersNow (codes);
+    if (members.empty())
+        return;
+    const auto count = [&] (auto isCounted) { return std::to_string (std::ranges::count_if (members, isCounted)); };
+    facts.mark ("session", true);
+    facts.mark ("wide", true);
+    facts.mark ("noon", about.code == seatsIndex);
+    tell ("date", dayText (article.time));
+    tell ("clock", timeText (article.time).substr (11, 5));
+    tell ("rising", count ([] (const Member& share) { return share.change > 0; }));
+    tell ("falling", count ([] (const Member& share) { return share.change < 0; }));
+    tell ("limitUps", count ([] (const Member& share) { return share.limit > 0; }));
+    tell ("limitDowns", count ([] (const Member& share) { return share.limit < 0; }));
+
+    // The industry that most shares at their upper limit belong to.
+    std::map<std::string, int> limits;
+    for (const auto& share : members)
+        if (share.limit > 0)
+            for (const auto* block : exchange.blocksOf (share.code))
+                if (block->kind == 4)
+                    ++limits[block->name];
+    facts.mark ("limitUps", ! limits.empty());
+    if (limits.empty())
+        return;
+    const auto& [industry, most] = *std::ranges::max_element (limits, {}, [] (const auto& each) { return each.second; });
+    facts.mark ("crowded", most >= 3);
+    tell ("limitTrade", industry);
+    tell ("limitsOfTrade", std::to_string (most));
+}
+
+void Reporter::tellRestOfSession()
+{
+    std::vector<std::string> codes;
+    for (const auto& share : members)
+        codes.push_back (share.code);
+    double before = 0;
+    for (const auto& quote : exchange.quotesAt (codes, midnightOf (dayNumber (article.time) - 1) + article.time - beijingMidnight (article.time)))
+        before += quote.amount;
+    double amount = 0;
+    for (const auto& share : members)
+        amount += share.amount;
+    tell ("amount", moneyText (amount));
+    if (before > 0)
+        tell ("amountMove", (amount > before ? "增加" : "减少") + fixedText (100 * std::abs (amount / before - 1), 0) + "%");
+
+    auto limits = members;
+    std::erase_if (limits, [] (const Member& share) { return share.limit <= 0; });
+    std::ranges::stable_sort (limits, std::greater(), &Member::amount);
+    limits.resize (std::min (limits.size(), 2 * longestList));
+    if (! limits.empty())
+        facts.exhibits["limits"] = tableOf ("涨停股，成交额居前", limits);
+    tellIndustries();
 }
 
 //======================================================================================================================

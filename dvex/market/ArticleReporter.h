@@ -27,8 +27,6 @@ Exhibit::Cell changeCell (double percent);
 Exhibit::Cell moneyCell (double yuan);
 Exhibit::Cell flowCell (double yuan);
 
-constexpr size_t broadSector = 300;                      // members; what everybody belongs to says nothing of a company
-
 // A share on the day that an article speaks of, or a sector.
 struct Member
 {
@@ -83,6 +81,8 @@ private:
     void tellIndices();
     void tellIndustries();
     void tellFunds();                                    // where the main force put its money on this day
+    void tellSession();                                  // how all shares stand half an hour after the opening, and at noon
+    void tellRestOfSession();
     void tellListed();                                   // what institutions did with the shares whose seats were published
 
     const Exchange& exchange;

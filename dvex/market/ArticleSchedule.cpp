@@ -16,7 +16,7 @@ constexpr int chosenDays = 6, busyDays = 60, chosenRemainder = 3;        // its 
 // A piece appears on one day of a stretch of days, in some of the stretches.
 struct Stretch { int days, rest; double chance; };       // rest: days at the end on which nothing appears
 constexpr Stretch stories { 16, 0, 0.2 }, notices { 12, 3, 0.4 }, papers { 72, 36, 0.6 };
-constexpr uint64_t oneInClosedDays = 6, oneInFollowed = 3, oneInAlerts = 8, oneInSectorsNow = 8, oneInSectorsClosed = 3;
+constexpr uint64_t oneInClosedDays = 6, oneInFollowed = 3, oneInAlerts = 8, oneInSectorsNow = 5, oneInSectorsClosed = 3;
 
 constexpr int cycleOfBuybacks = 18, monthsOfBuybacks = 8, oneInBuybacks = 8;
 
@@ -121,6 +121,10 @@ void planArticles (const v1::ObjInfo& about, const PlannedDay& day, Subject subj
         case Subject::markets:
             if (isOpen && about.code == "SH000001")
                 at (minuteOfDay (9, 31), ArticleKind::marketOpen);
+            if (isOpen && about.code == fundsIndex)
+                at (minuteOfDay (10, 0), ArticleKind::marketOpen);
+            if (isOpen && about.code == seatsIndex)
+                at (minuteOfDay (11, 31), ArticleKind::marketOpen);
             if (isOpen)
                 at (about.code == "SH000001" ? minuteOfDay (15, 2) : about.code == fundsIndex ? minuteOfDay (15, 35) : about.code == seatsIndex ? minuteOfDay (16, 35) : minuteOfDay (15, 12), ArticleKind::marketClose);
             return;

@@ -20,7 +20,8 @@ struct PlannedDay                         // what is the same for all securities
 void planArticles (const v1::ObjInfo& about, const PlannedDay& day, Subject subject, uint64_t seed, std::vector<Planned>& out);
 void planSeats (const v1::ObjInfo& about, int64_t day, std::vector<Planned>& out);               // for a share whose trading seats are published
 
-// The evening's pieces on the whole market belong to an index, too: where the main force put its money, and who bought by the trading seats.
+// Pieces on the whole market belong to an index, too. In the evening: where the main force put its money, and who bought by the trading seats.
+// During trade: how many shares rise and are at their limits, half an hour after the opening and at noon.
 constexpr const char* fundsIndex = "SH000300";
 constexpr const char* seatsIndex = "SZ399001";
 

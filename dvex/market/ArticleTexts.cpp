@@ -20,7 +20,7 @@ constexpr Sentence newsHeadlines[] = {
     { 0, "margin buying", "{name}融资余额连增{days}日，升至{balance}" },
     { 0, "margin selling", "{name}融资余额连降{days}日，降至{balance}" },
     { 0, "order", "{name}中标{deal}项目，相当于上年营收的{dealPart}" },
-    { 0, "purchase", "{name}拟以{deal}收购同业公司" },
+    { 0, "purchase", "{name}拟以{deal}收购同行，相当于上年营收的{dealPart}" },
     { 0, "price", "{name}上调主要产品价格，幅度约{percentage}" },
     { 0, "plant", "{name}拟投资{deal}扩建{place}基地" },
     { 0, "fine", "{name}子公司被罚款{deal}" },
@@ -28,6 +28,11 @@ constexpr Sentence newsHeadlines[] = {
     { 0, "stores", "{name}计划一年内新开{count}家门店，投入{deal}" },
     { 0, "supply", "{name}签下{deal}供货合同，期限三年" },
     { 0, "sale", "{name}拟出售一家子公司，作价{deal}" },
+    { 0, "placement", "{name}拟增发募资{deal}，用于扩产和还债" },
+    { 0, "land", "{name}以{deal}拿下{place}一宗工业用地" },
+    { 0, "lostOrder", "{name}最大客户削减订单，涉及上年营收的{dealPart}" },
+    { 0, "abroad", "{name}获得{deal}海外订单" },
+    { 0, "jointVenture", "{name}出资{deal}与同行设立合资公司" },
     { 0, "halt", "{name}部分产线停产检修，影响全年产量约{percentage}" },
     { 0, "licence", "{name}签下{deal}许可合同" },
     { 0, "lawsuit", "{name}因专利纠纷被索赔{deal}" },
@@ -103,8 +108,8 @@ constexpr Sentence researchHeadlines[] = {
 
 constexpr Sentence focusHeadlines[] = {
     { 0, "now rallies limitUps", "{name}板块盘中走强，{limitUps}股涨停" },
-    { 0, "now rallies", "{name}板块盘中走强，{best}" },
-    { 0, "now slides", "{name}板块盘中走弱，{worst}" },
+    { 0, "now rallies", "{name}板块盘中平均涨{averagePercent}，{best}" },
+    { 0, "now slides", "{name}板块盘中平均跌{averagePercent}，{worst}" },
     { 0, "ahead highest limitUps", "{name}板块{shortMove}创60日新高，{limitUps}股涨停" },
     { 0, "ahead highest haveRisers", "{name}板块{shortMove}创60日新高，{best}" },
     { 0, "behind lowest haveFallers", "{name}板块{shortMove}创60日新低，{worst}" },
@@ -119,9 +124,16 @@ constexpr Sentence focusHeadlines[] = {
 };
 
 constexpr Sentence marketHeadlines[] = {
+    { 0, "session !noon crowded", "开盘半小时{limitUps}股涨停，{limitTrade}占{limitsOfTrade}只" },
+    { 0, "session !noon limitUps", "开盘半小时{rising}股上涨，{limitUps}股涨停" },
+    { 0, "session !noon", "开盘半小时{rising}股上涨、{falling}股下跌" },
+    { 0, "session noon", "上午{rising}股上涨、{falling}股下跌，{limitUps}股涨停" },
     { 0, "opened main allUp far", "三大指数高开，{farthest}" },
     { 0, "opened main allDown far", "三大指数低开，{farthest}" },
     { 0, "opened main far", "指数开盘分化，{farthest}" },
+    { 0, "opened main allUp", "三大指数小幅高开，{name}报{points}点" },
+    { 0, "opened main allDown", "三大指数小幅低开，{name}报{points}点" },
+    { 0, "opened main", "三大指数开盘变动不大，{name}报{points}点" },
     { 0, "funds", "主力资金全天净{flow}，{bestSector}净流入最多" },
     { 0, "funds", "主力资金全天净{flow}，{worstSector}净流出最多" },
     { 0, "seats", "龙虎榜：机构净买入{best}{bestMoney}" },
@@ -162,6 +174,12 @@ constexpr Sentence news[] = {
     { 12, "stores", "新店一般要一年左右才能盈利。" },
     { 11, "supply", "{name}（{code}）与一家客户签下三年期供货合同，总额{deal}，相当于公司{year}年营业收入的{dealPart}。价格每季度按原料成本调整。" },
     { 11, "sale", "{name}（{code}）拟以{deal}出售一家子公司的全部股权，所得用于偿还借款和补充流动资金。该子公司与主业关联不大。" },
+    { 11, "placement", "{name}（{code}）拟向不超过35名投资者增发股票，募集资金{deal}，其中七成用于扩大产能，其余偿还借款。金额相当于公司{year}年营业收入的{dealPart}。" },
+    { 12, "placement", "新股会摊薄每股收益，直到新增产能带来利润。方案尚须股东大会和交易所通过。" },
+    { 11, "land", "{name}（{code}）以{deal}竞得{place}一宗工业用地，使用期限五十年，用于建设新厂区。公司尚未公布开工时间。" },
+    { 11, "lostOrder", "{name}（{code}）的最大客户通知公司削减今后一年的订单，减少的金额相当于公司{year}年营业收入的{dealPart}。公司称正在与其他客户洽谈，能补上多少尚不确定。" },
+    { 11, "abroad", "{name}（{code}）获得一份{deal}的海外订单，相当于公司{year}年营业收入的{dealPart}，一年内交付。货款以美元结算，利润受汇率影响。" },
+    { 11, "jointVenture", "{name}（{code}）出资{deal}，与一家同行设立合资公司，持股51%。合资公司将并入公司报表，双方约定三年内不分红。" },
     { 11, "halt", "{name}（{code}）部分产线停产检修，为期一个月，预计影响全年产量约{percentage}。公司称库存可以满足已签订单。" },
     { 11, "licence", "{name}（{code}）签下一份{deal}的许可合同，期限五年，对方按年付款。金额相当于公司{year}年营业收入的{dealPart}。" },
     { 11, "lawsuit", "{name}（{code}）因专利纠纷被同行起诉，对方索赔{deal}，相当于公司{year}年营业收入的{dealPart}。案件尚未开庭，公司暂未计提损失。" },
@@ -309,6 +327,7 @@ constexpr Sentence focus[] = {
     { 11, "closed up", "{name}板块{date}上涨{percent}，收于{points}点，成交{amount}；{index}同日{indexMove}。" },
     { 11, "closed down", "{name}板块{date}下跌{percent}，收于{points}点，成交{amount}；{index}同日{indexMove}。" },
     { 11, "closed !up !down", "{name}板块{date}平收于{points}点，成交{amount}；{index}同日{indexMove}。" },
+    { 12, "now", "同一时刻，上证50的成分股平均{largeMove}。" },
     { 12, "closed broad", "上涨面较宽，{members}只成分股中{rising}只上涨、{falling}只下跌。" },
     { 12, "closed narrow", "下跌个股占多数，{members}只成分股中{rising}只上涨、{falling}只下跌。" },
     { 12, "closed !broad !narrow", "内部分化，{members}只成分股中{rising}只上涨、{falling}只下跌。" },
@@ -331,6 +350,10 @@ constexpr Sentence focus[] = {
 };
 
 constexpr Sentence markets[] = {
+    { 11, "session", "截至{date}{clock}，沪深两市{rising}只股票上涨，{falling}只下跌；{limitUps}只涨停，{limitDowns}只跌停。" },
+    { 12, "session", "两市成交{amount}，比前一交易日同一时刻{amountMove}。" },
+    { 21, "session crowded", "涨停股最多的行业是{limitTrade}，有{limitsOfTrade}只。" },
+
     { 11, "funds", "{date}，沪深两市主力资金净{flow}，{inflows}个行业净流入，{outflows}个行业净流出。" },
     { 12, "funds", "净流入最多的是{bestSector}，净流出最多的是{worstSector}。" },
     { 13, "funds", "大单买卖不等于股价涨跌：资金流入的行业当天也可能下跌。" },
@@ -360,6 +383,7 @@ constexpr Sentence markets[] = {
     { 40, "wide", "@sectors" },
     { 40, "!wide", "@leaders" },
     { 41, "!wide", "@losers" },
+    { 41, "session", "@limits" },
     { 51, "streakUp", "{name}已连续{streak}个交易日上涨，近20个交易日{move20}。" },
     { 51, "streakDown", "{name}已连续{streak}个交易日下跌，近20个交易日{move20}。" },
     { 51, "!streakUp !streakDown", "{name}近5个交易日{move5}，近20个交易日{move20}。" },

@@ -43,7 +43,8 @@ Articles::Articles (const Exchange& itsExchange, uint64_t itsSeed) : exchange (i
     for (const auto& info : exchange.securities())
         if (info.type == 9)
             shares.push_back (&info);
-        else if (const auto* block = exchange.findBlock (info.code); info.isBlock() && block != nullptr && (block->kind == 2 || block->kind == 4))           // not regions
+        else if (const auto* block = exchange.findBlock (info.code); info.isBlock() && block != nullptr && (block->kind == 2 || block->kind == 4)            // not regions
+                                                                     && block->members.size() < broadSector)
             sectors.push_back (&info);
     for (const auto* code : reportedIndices)
         if (const auto* info = exchange.find (code))

@@ -228,17 +228,23 @@ std::vector<int64_t> Exchange::minuteDays (const std::string& code) const
 
 std::vector<v1::Dyna> Exchange::quotesOn (std::span<const std::string> codes, int64_t day) const
 {
+    return presentAt (now()).midnight < day ? std::vector<v1::Dyna> (codes.size()) : quotesAt (codes, day + clock_times::afterHoursEnd);
+}
+
+std::vector<v1::Dyna> Exchange::quotesAt (std::span<const std::string> codes, int64_t time) const
+{
     std::vector<v1::Dyna> list (codes.size());
-    const auto present = presentAt (std::min (now(), day + clock_times::afterHoursEnd));
-    if (present.midnight != day)
+    const auto present = presentAt (std::min (now(), time));
+    if (present.midnight != beijingMidnight (time))
         return list;
     const ShareDays shares (inside->shares);             // a second set: the first keeps what it has computed of the present day
-    const Quotes quotes (inside->directory, inside->model, shares, inside->blocks);
+    const BlockDays blocks (inside->directory, inside->model, shares);
+    const Quotes quotes (inside->directory, inside->model, shares, blocks);
     inParts (codes.size(), [&] (size_t, size_t first, size_t last)
     {
         for (size_t i = first; i < last; ++i)
-            if (const auto* share = inside->directory.findShare (codes[i]))
-                if (auto quote = quotes.moment (*share->info, present).quote; quote.time >= day)
+            if (const auto* info = find (codes[i]))
+                if (auto quote = quotes.moment (*info, present).quote; quote.time >= present.midnight)
                     list[i] = std::move (quote);
     });
     return list;

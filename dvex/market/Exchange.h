@@ -108,6 +108,7 @@ public:
     std::vector<int64_t> minuteDays (const std::string& code) const;      // newest first
     // The quotes of shares at the end of a day (Beijing midnight), today's as they are now. `last` is 0 for shares without trade.
     std::vector<v1::Dyna> quotesOn (std::span<const std::string> codes, int64_t day) const;
+    std::vector<v1::Dyna> quotesAt (std::span<const std::string> codes, int64_t time) const;         // of shares, indices and sectors during that day
     std::shared_ptr<v1::Financial> financial (const std::string& code) const;   // null: nothing published
     std::vector<AnnualReport> annualReports (const std::string& code, int count) const;     // published ones, newest first
     std::vector<Dividend>     dividends (const std::string& code, size_t count) const;      // newest first

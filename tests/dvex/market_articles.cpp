@@ -222,3 +222,22 @@ TEST_F (MarketArticles, NothingIsWrittenAboutAShareBeforeItIsListed)
         EXPECT_TRUE (list.empty() || ! exchange.bars (code, dayPeriod, 1, list.back().time + secondsPerDay, Adjustment::none).empty()) << code;
     }
 }
+
+// Who looks in the morning finds what has happened since the opening, as the lists showed it at that time.
+TEST_F (MarketArticles, TellHowTheMorningGoes)
+{
+    const auto today = articles.latest ({ Subject::markets, Subject::focus }, 0, 2).articles;
+    for (const auto& article : today)
+        EXPECT_EQ (beijingMidnight (article.time), exchange.currentDay()) << article.title;
+
+    Exchange then { settingsAt ("2024-05-10 10:00:00") };
+    int rising = 0;
+    for (const auto& info : then.securities())
+        if (info.type == 9)
+        {
+            const auto quote = then.moment (info.code).quote;
+            rising += quote.last > quote.previousClose;
+        }
+    const auto newest = articles.latest (Subject::markets, 0, 1).articles[0];
+    EXPECT_NE (articles.passages (newest)[0].text.find (std::to_string (rising) + "只股票上涨"), std::string::npos) << newest.title << " " << rising;
+}
