@@ -216,7 +216,8 @@ json::Value makeMinutes (Library& library, const std::string& code)
     const auto minutes = exchange.minutes (info->code, day);
     json::Array rows;
     for (const auto& minute : minutes.minutes)
-        rows.add (json::Object { { "time", market::timeText (minute.time).substr (11, 5) }, { "price", minute.close }, { "line", info->isIndex() ? minute.leadingLine : minute.averagePrice }, { "volume", minute.volume / info->volUnit }, { "net", market::mainNetOf (minute) } });
+        rows.add (json::Object { { "time", market::timeText (minute.time).substr (11, 5) }, { "price", minute.close }, { "line", info->isIndex() ? minute.leadingLine : minute.averagePrice }, { "volume", minute.volume / info->volUnit },
+                                 { "net", market::mainNetOf (minute) }, { "medium", minute.mediumIn - minute.mediumOut }, { "small", minute.smallIn - minute.smallOut } });      // money since the opening
     auto answer = nameOf (*info).add ("day", market::dateText (day)).add ("previousClose", minutes.head.previousClose).add ("minutes", rows);
     if (! info->isIndex())
     {
