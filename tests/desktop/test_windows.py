@@ -518,6 +518,7 @@ class Lessons(ProgramCase):
         self.expect_keys(recorded)
         self.expect(shows_film, "the film stands still, with its buttons over it")
         fill_screen()
+        time.sleep(0.5)                                  # a film that has only just come takes this for the rest of a double click, and stays in front
         self.desktop.restore(self.desktop.find(re.escape(MAIN))[-1])             # over the film
         self.expect_keys(MAIN)
         for action, place in (("opened again", LESSONS), ("unpinned", (left + 815, top + 15))):
