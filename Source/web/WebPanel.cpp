@@ -302,6 +302,8 @@ void Web_Component::setStockLinkage (const juce::String& code)
 {
     if (isMainModule && ! isDue && url.contains ("#stock#") && code != params.code)          // chosen on the page itself, which shows it already
     {
+        if (! params.stockList.contains (code))          // Page Down would stay in a list without it
+            params = {};
         params.code = code;
         shownAddress = expandUrl (url, code);
     }

@@ -262,6 +262,19 @@ TEST (Panel, ShowsTheShareThatWasChosenWhileItWasHiddenAndCopiesWhatIsMarked)
     }
 }
 
+TEST (Panel, PageDownGoesOnFromAShareThatWasChosenOnThePageItself)
+{
+    writeWebPage ("web.tarnwick.test/choice.html", "qzClient.setStockLinkage ('SZ000002')");
+    PageWindow window;
+    Web_Component panel ({ .componentName = "WebBrowser", .params = { .code = "SH600000", .stockList = { "SH600000", "SH600519" } } });
+    window.addAndMakeVisible (panel);
+    panel.setSize (600, 400);
+    panel.applyLayoutParams (juce::JSON::parse (R"({"mainModule":true,"url":"#addr#/choice?code=#stock#"})"));
+    EXPECT_TRUE (waitUntil ([&] { return panel.getStockCode() == "SZ000002"; }));
+    panel.keyPressed (juce::KeyPress (juce::KeyPress::pageDownKey));
+    EXPECT_NE (panel.getStockCode(), "SZ000002") << "stays in a list that doesn't have the share";
+}
+
 TEST (Panel, WhatWasThereBeforeGoesWhenThePageTakesItsTime)
 {
     Browser browser;
