@@ -38,6 +38,7 @@ struct Evidence
 
     bool   isOldEnough() const { return bars.size() >= month; }
     bool   earns() const { return ratio > 0; }
+    double without() const { return ratio < 0 ? never : dvex::unknown; }        // earnings: a loss, or a B share, whose ratio nobody publishes
     double close() const { return bars.back().close; }
     std::span<const v1::HisQuote> latest (size_t days) const { return std::span (bars).last (std::min (days, bars.size())); }
     double average (size_t days, size_t before = 0) const { return averageClose (std::span (bars).first (bars.size() - std::min (before, bars.size() - 1)), days); }
@@ -102,7 +103,7 @@ double placeInYear (const Evidence& share)
 {
     const auto earned = std::ranges::count_if (share.ratios, [] (double ratio) { return ratio > 0; });
     const auto lower = std::ranges::count_if (share.ratios, [&] (double ratio) { return ratio > 0 && ratio < share.ratio; });
-    return ! share.earns() ? never : earned > 0 ? 100.0 * static_cast<double> (lower) / static_cast<double> (earned) : dvex::unknown;
+    return ! share.earns() ? share.without() : earned > 0 ? 100.0 * static_cast<double> (lower) / static_cast<double> (earned) : dvex::unknown;
 }
 
 // Half of the points are given from `half` on, all from `full` on; where `full` is the smaller one, the figure has to be low.
@@ -125,7 +126,7 @@ constexpr Rule rules[]
     { results, 6,  0,    15,   Unit::change,  "{period}净利润同比",    [] (const auto& s) { return growth (s, &v1::Financial::profitGrowth); } },
     { results, 4,  0,    10,   Unit::change,  "{period}营业收入同比",  [] (const auto& s) { return growth (s, &v1::Financial::incomeGrowth); } },
     { results, 2,  4,    5,    Unit::years,   "近五年盈利",            [] (const auto& s) { return s.figures == nullptr ? dvex::unknown : s.yearsWithProfit; } },
-    { value,   8,  110,  80,   Unit::percent, "市盈率为行业中位数的",  [] (const auto& s) { return s.earns() ? 100 * s.ratio / s.usualRatio : s.figures == nullptr ? dvex::unknown : never; } },
+    { value,   8,  110,  80,   Unit::percent, "市盈率为行业中位数的",  [] (const auto& s) { return s.earns() ? 100 * s.ratio / s.usualRatio : s.without(); } },
     { value,   6,  70,   30,   Unit::percent, "市盈率高于一年中",      placeInYear },
     { value,   6,  110,  80,   Unit::percent, "市净率为行业中位数的",  [] (const auto& s) { return s.figures == nullptr ? dvex::unknown : 100 * s.bookRatio / s.usualBookRatio; } },
 };
@@ -196,7 +197,7 @@ template <typename Figure> double median (const std::vector<std::optional<Eviden
     for (const auto& share : shares)
         if ((*share).*figure > 0)
             values.push_back ((*share).*figure);
-    if (values.empty())
+    if (values.size() < 2)                               // nothing to compare with
         return dvex::unknown;
     const auto middle = values.begin() + static_cast<std::ptrdiff_t> (values.size() / 2);
     std::ranges::nth_element (values, middle);

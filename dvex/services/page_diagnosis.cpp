@@ -46,7 +46,7 @@ json::Value partRecord (const IndustryCondition& industry, const Condition& shar
     return record;
 }
 
-// A year of the price to profit, with that of the industry on the same days.
+// A year of the price to profit, with that of the industry on the same days. higher: than on how many of them it is now, percent.
 json::Value ratioRecord (const Exchange& exchange, const std::string& code, const v1::stBlock& industry)
 {
     constexpr int days = 250;
@@ -55,14 +55,19 @@ json::Value ratioRecord (const Exchange& exchange, const std::string& code, cons
         usual[day] = ratio;
     const auto rounded = [] (double ratio) { return std::round (100 * ratio) / 100; };
     json::Array dates, own, others;
-    for (const auto& [day, ratio] : exchange.figures().ratios (code, days))
+    const auto past = exchange.figures().ratios (code, days);
+    for (const auto& [day, ratio] : past)
         if (const auto found = usual.find (day); found != usual.end())
         {
             dates.add (market::dateText (day));
             own.add (ratio > 0 ? json::Value (rounded (ratio)) : json::raw ("null"));            // a loss has none
             others.add (rounded (found->second));
         }
-    return json::Object { { "dates", dates }, { "own", own }, { "usual", others } };
+    json::Object record { { "dates", dates }, { "own", own }, { "usual", others } };
+    const auto earned = std::ranges::count_if (past, [] (const auto& each) { return each.value > 0; });
+    if (earned > 0 && past.back().value > 0)
+        record.add ("higher", 100.0 * static_cast<double> (std::ranges::count_if (past, [&] (const auto& each) { return each.value > 0 && each.value < past.back().value; })) / static_cast<double> (earned));
+    return record;
 }
 
 // What the score doesn't show.

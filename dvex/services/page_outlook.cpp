@@ -10,6 +10,7 @@
 #include "market/TradeAt.h"
 #include "services/Condition.h"
 #include "services/PageFigures.h"
+#include "services/Rankings.h"
 
 namespace service
 {
@@ -35,8 +36,9 @@ std::string trendText (Bars bars, const v1::Dyna& quote)
     while (bars.size() - days > month && isAbove (bars.size() - days) == isAbove (bars.size()))
         ++days;
     const bool above = isAbove (bars.size()), mayBeLonger = bars.size() - days <= month;
+    const std::string justNow = quote.last > 0 ? "，今日刚" : "，刚";
     return "5日" + moved (quote.last > 0 ? 100 * quote.change5Days : changeSince (bars, week)) + "，20日" + moved (changeSince (bars, month)) + "。" + (above ? "在20日均线上方" : "在20日均线下方")
-           + (mayBeLonger ? "已超过" + std::to_string (days) + "天。" : days == 1 ? "，今日刚" + std::string (above ? "站上。" : "跌破。") : "，第" + std::to_string (days) + "天。");
+           + (mayBeLonger ? "已超过" + std::to_string (days) + "天。" : days == 1 ? justNow + (above ? "站上。" : "跌破。") : "，第" + std::to_string (days) + "天。");
 }
 
 // The nearest prices above and below at which the trend of the latest months would have changed.
@@ -46,7 +48,7 @@ json::Array levels (Bars bars, int decimals)
     if (bars.size() <= month)
         return {};
     const auto before = bars.first (bars.size() - 1), latest = before.last (std::min (month, before.size())), all = before.last (std::min (quarter, before.size()));
-    const std::array candidates { Level { "20日均线", averageClose (before, month) }, Level { "60日均线", averageClose (before, quarter) },
+    const std::array candidates { Level { "20日均线", averageClose (bars, month) }, Level { "60日均线", bars.size() < quarter ? dvex::unknown : averageClose (bars, quarter) },
                                   Level { "20日最高", std::ranges::max (latest, {}, &v1::HisQuote::high).high }, Level { "20日最低", std::ranges::min (latest, {}, &v1::HisQuote::low).low },
                                   Level { "60日最高", std::ranges::max (all, {}, &v1::HisQuote::high).high }, Level { "60日最低", std::ranges::min (all, {}, &v1::HisQuote::low).low } };
     const double price = bars.back().close;
@@ -77,7 +79,8 @@ std::string moneyFlowText (Bars bars, const v1::Dyna& quote, const v1::FundFlow&
     std::string text;
     if (quote.amount > 0)
         text = "今日主力" + flow (static_cast<double> (flows.mainNet)) + "，占成交额" + fixedText (100 * std::abs (static_cast<double> (flows.mainNet)) / quote.amount, 1) + "%；";
-    text += "5日" + flow (static_cast<double> (flows.mainNet5Days)) + "。";
+    if (flows.mainNet5Days != 0)                         // 0: suspended for longer
+        text += "5日" + flow (static_cast<double> (flows.mainNet5Days)) + "。";
     return days > 2 ? text + "已连续" + std::to_string (days) + "天" + (comes ? "净流入。" : "净流出。") : text;
 }
 
@@ -148,7 +151,9 @@ json::Value makeOutlook (Library& library, const std::string& code)
         return json::Object();
     const auto [quote, flows, orders, isCleared] = exchange.moment (info->code);
     const auto bars = exchange.bars (info->code, market::dayPeriod, quarter + month, exchange.now() + market::secondsPerDay, market::Adjustment::forward, nullptr, 0);
-    json::Object answer { { "code", info->code }, { "name", info->name }, { "isShare", ! info->isIndex() }, { "traded", quote.last > 0 }, { "trend", trendText (bars, quote) }, { "levels", levels (bars, info->decimals) },
+    const bool isSuspended = ! bars.empty() && bars.back().time < Conditions::lastDay (exchange);
+    const auto trend = (isSuspended ? dayText (bars.back().time) + "之后停牌。停牌前" : "") + trendText (bars, quote);
+    json::Object answer { { "code", info->code }, { "name", info->name }, { "isShare", ! info->isIndex() }, { "traded", quote.last > 0 }, { "trend", trend }, { "levels", levels (bars, info->decimals) },
                           { "money", moneyFlowText (bars, quote, flows) } };
     if (const auto* block = exchange.findBlock (info->code); block != nullptr)
         return answer.add ("rising", quote.rising).add ("falling", quote.falling).add ("count", block->members.size()).add ("leaders", strongest (exchange, block->members, 8));

@@ -200,7 +200,8 @@ TEST_F (LibraryHttp, AScoreIsMadeOfItsPartsAndStaysTheSameAllDay)
         EXPECT_EQ (static_cast<int> (data["score"]), std::min (most, juce::roundToInt (5.0 * sum / parts))) << code;
     }
     EXPECT_LT (static_cast<int> (analysis ("SZ000950")["parts"][3]["points"]), 3) << "a loss earns nothing, also when it shrinks";
-    EXPECT_FALSE (analysis ("SH900950")["parts"][1].hasProperty ("points")) << "of B shares, only trades are known";
+    for (const int part : { 1, 4 })
+        EXPECT_FALSE (analysis ("SH900950")["parts"][part].hasProperty ("points")) << "of B shares, neither flows nor the price to profit are known";
     EXPECT_FALSE (analysis ("SZ002950").hasProperty ("score")) << "a new share without reports";
 
     control ("clock 2024-05-10 14:30:00");

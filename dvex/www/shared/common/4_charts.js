@@ -4,9 +4,10 @@
 //                                                  { height: 46, format: amount, layers: [{ name: '成交', columns: volumes, tones: volumeTone (bars) }] }],
 //              marks: [{ at: 12, text: '信号日' }] })
 //
-// Panes stand one below the other, over the same times. Their layers are { candles }, { line }, { columns } or { level }: one value, dashed. What
-// stands above the chart names them with their values at the place under the mouse, else at `at`. Others: spark for a cell of a table,
-// distribution for how many did how well, standing for one among many, barList for amounts, heatMap for sizes and moves.
+// Panes stand one below the other, over the same times. Their layers are { candles }, { line }, { columns } or { level }: one value, dashed,
+// its name above it or, if it is `lower`, below. What stands above the chart names them with their values at the place under the mouse, else at
+// `at`. Others: spark for a cell of a table, distribution for how many did how well, standing for one among many, barList for amounts, heatMap for
+// sizes and moves.
 
 // Like make(), for what is drawn.
 function draw (tag, settings, ...children)
@@ -70,17 +71,18 @@ function chart (settings)
     function paint()
     {
         const letter = parseFloat (getComputedStyle (place).fontSize) / 2
-        const scales = panes.map (({ layers, format = fixed, axis = format == amount ? shortAmount : format, ticks = 4 }) =>
+        const below = labels || times.length ? 6 + 2 * letter : 2, above = marks.length ? 18 : 6, gap = 14
+        const wanted = panes.reduce ((sum, pane) => sum + pane.height, 0), room = height - below - above - gap * (panes.length - 1), scale = fill && room > 0 ? room / wanted : 1
+        const scales = panes.map (({ layers, format = fixed, axis = format == amount ? shortAmount : format, ticks = 4, height: wantedHeight }) =>
         {
             const values = layers.flatMap (valuesOf).filter (isNumber), least = Math.min (...values), most = Math.max (...values)
-            return { axis, least, most, marks: most > least ? roundValues (least, most, ticks).filter (value => value || ticks >= 4) : [] }     // bars stand on 0
+            const fitting = Math.max (1, Math.min (ticks, Math.floor (wantedHeight * scale / (2 * letter + 4))))
+            return { axis, least, most, marks: most > least ? roundValues (least, most, fitting).filter (value => value || ticks >= 4) : [] }     // bars stand on 0
         })
         edge = fixedEdge ?? 8 + letter * 1.15 * Math.max (...scales.flatMap (({ axis, marks }) => marks.map (value => axis (value).replace (/[^ -~]/g, '00').length)), 4)
         const plain = width - edge, step = plain / count, x = i => (i + 0.5) * step, parts = []
         const name = 'curtain' + charts++, data = draw ('g', { 'clip-path': `url(#${name})` })
         const text = (words, left, bottom, anchor = 'start', kind = '') => parts.push (draw ('text', { x: left, y: bottom, 'text-anchor': anchor, class: kind }, words))
-        const below = labels || times.length ? 6 + 2 * letter : 2, above = marks.length ? 18 : 6, gap = 14
-        const wanted = panes.reduce ((sum, pane) => sum + pane.height, 0), room = height - below - above - gap * (panes.length - 1), scale = fill && room > 0 ? room / wanted : 1
         let top = above
         for (const [i, pane] of panes.entries())
         {
@@ -153,7 +155,7 @@ function chart (settings)
     return figure
 }
 
-function paintLayer ({ candles, line, columns, level, tones = () => '', tone = '', name, area }, x, y, step, plain, data, text)
+function paintLayer ({ candles, line, columns, level, tones = () => '', tone = '', name, area, lower }, x, y, step, plain, data, text)
 {
     const bodies = (list, isOf) => list.map (({ open, high, low, close }, i) =>
     {
@@ -176,7 +178,7 @@ function paintLayer ({ candles, line, columns, level, tones = () => '', tone = '
     else
     {
         data.append (draw ('path', { class: 'level ' + tone, d: `M0,${y (level)}H${plain}` }))
-        name && text (name, 2, y (level) - 3, 'start', tone)
+        name && text (name, 2, y (level) + (lower || y (level) < 18 ? 13 : -3), 'start', tone)
     }
 }
 
@@ -184,10 +186,11 @@ function paintLayer ({ candles, line, columns, level, tones = () => '', tone = '
 // What may stand below day bars: its name, and the colours of its columns. Without them it is a line.
 const belowBars = { volume: ['成交量', volumeTone], net: ['主力净额', () => toneOf], margin: ['融资净买', () => toneOf], balance: ['融资余额'], held: ['北向持股'] }
 
-// Day bars with averages, and below them one of those above. signal: the day that is marked, with `before` bars ahead of it.
-function dayChart ({ bars, code }, { averages = [5, 20], below = 'volume', signal, before = 40, levels = [], note = '信号日', height = 150, fill } = {})
+// Day bars with averages, and below them one of those above. latest: how many are shown; the averages need some before. signal: the day that is
+// marked, with `before` bars ahead of it.
+function dayChart ({ bars, code }, { averages = [5, 20], below = 'volume', latest = bars.length, signal, before = 40, levels = [], note = '信号日', height = 150, fill } = {})
 {
-    const day = bars.findIndex (bar => bar.date == signal), first = signal ? Math.max (0, day - before) : 0, shown = bars.slice (first), lines = { 5: 'line1', 10: 'line2', 20: 'line3', 60: 'line4' }
+    const day = bars.findIndex (bar => bar.date == signal), first = Math.max (0, signal ? day - before : bars.length - latest), shown = bars.slice (first), lines = { 5: 'line1', 10: 'line2', 20: 'line3', 60: 'line4' }
     const closes = bars.map (bar => bar.close), [name, tones] = belowBars[below], values = shown.map (bar => bar[below])
     return chart ({ times: shown.map (bar => bar.date), fill, at: signal ? day - first : undefined, marks: signal ? [{ at: day - first, text: note }] : [],
         panes: [{ height, format: value => priceText (value, code), layers: [{ candles: shown }, ...averages.map (days => ({ name: 'MA' + days, tone: lines[days], line: average (closes, days).slice (first) })), ...levels] },
@@ -199,7 +202,7 @@ function lineChart ({ lines, from, to, decimals = 2 }, settings)
 {
     const count = lines[0].values.length
     return chart ({ count, labels: [[count - 1, to], [0, from]], ...settings,
-                    panes: [{ height: 130, format: value => fixed (value, decimals), layers: lines.map (({ name, values }, i) => ({ name, line: values, tone: i ? 'line' + (i + 1) : 'link', area: ! i })) }] })
+                    panes: [{ height: 130, format: value => fixed (value, decimals), layers: lines.map (({ name, values }, i) => ({ name, line: values, tone: i ? 'line' + (i + 2) : 'link', area: ! i })) }] })
 }
 
 // How many out of all ended in which range of percent: steps from `first` on, each as wide. counts has one more at both ends, for what lies beyond.
