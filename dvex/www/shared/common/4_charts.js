@@ -76,7 +76,7 @@ function chart (settings)
         const scales = panes.map (({ layers, format = fixed, axis = format == amount ? shortAmount : format, ticks = 4, height: wantedHeight }) =>
         {
             const values = layers.flatMap (valuesOf).filter (isNumber), least = Math.min (...values), most = Math.max (...values)
-            const fitting = Math.max (1, Math.min (ticks, Math.floor (wantedHeight * scale / (2 * letter + 4))))
+            const tall = wantedHeight * scale, fitting = Math.max (1, Math.min (Math.max (ticks, Math.floor (tall / 60)), Math.floor (tall / (2 * letter + 4))))
             return { axis, least, most, marks: most > least ? roundValues (least, most, fitting).filter (value => value || ticks >= 4) : [] }     // bars stand on 0
         })
         edge = fixedEdge ?? 8 + letter * 1.15 * Math.max (...scales.flatMap (({ axis, marks }) => marks.map (value => axis (value).replace (/[^ -~]/g, '00').length)), 4)
