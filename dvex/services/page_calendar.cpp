@@ -1,4 +1,5 @@
 // The calendar of the web pages: a month at a glance, and what one of its days brings.
+#include <algorithm>
 #include <array>
 #include <map>
 
@@ -23,6 +24,11 @@ static std::string describe (const Exchange& exchange, const CompanyEvent& event
              + (event.dividend.bonusTenths > 0 ? "送转" + std::to_string (event.dividend.bonusTenths) + "股" : "");
     if (event.kind == Event::resumption)
         return "停牌" + std::to_string (event.rested) + "个交易日";
+    if (event.kind == Event::suspension)
+    {
+        const auto bars = exchange.bars (event.code, market::dayPeriod, 1, event.day, market::Adjustment::none, nullptr, 0);
+        return bars.empty() ? "" : "停牌前收盘价" + fixedText (bars[0].close, 2) + "元";
+    }
     if (event.kind != Event::report)
         return {};
     constexpr std::array names { "一季报", "半年报", "三季报", "年报" };
@@ -44,16 +50,21 @@ json::Value makeCalendar (Library& library, const std::string& month)
     std::map<int64_t, v1::HisQuote> market;              // how the Shanghai index did
     for (const auto& bar : exchange.bars ("SH000001", market::dayPeriod, 25, end, market::Adjustment::none, nullptr, 0))
         market[bar.time] = bar;
-    std::map<int64_t, std::map<Event, int>> events;
+    std::map<int64_t, std::map<Event, std::vector<std::string>>> events;                 // names of the shares
     for (const auto& event : exchange.events (first, end - 1))
-        ++events[event.day][event.kind];
+        events[event.day][event.kind].push_back (exchange.find (event.code)->name);
 
+    constexpr size_t namedShares = 4;
     json::Array days;
     for (auto day = first; day < end; day += market::secondsPerDay)
     {
         json::Array list;
-        for (const auto& [kind, count] : events[day])
-            list.add (json::Object { { "name", nameOf (kind) }, { "count", count } });
+        for (auto& [kind, names] : events[day])
+        {
+            const auto count = names.size();
+            names.resize (std::min (count, namedShares));
+            list.add (json::Object { { "name", nameOf (kind) }, { "count", count }, { "shares", json::Array (names) } });
+        }
         json::Object record { { "date", market::dateText (day) }, { "open", market::isTradingDay (day) }, { "today", day == today }, { "events", list },
                               { "announcements", day > today ? 0 : library.articles.countOfDay (market::Subject::announcement, day) } };
         if (const auto bar = market.find (day); bar != market.end())
