@@ -201,7 +201,7 @@ class Pages(ProgramCase):
         self.expect(lambda: self.desktop.colour(3, 137) == ENTRY_ON and len(set(self.desktop.picture(1000, 455, 400, 30))) > 20, "涨停复盘")
         self.cancel_question()
         review = self.selected_tab()
-        self.desktop.xdotool("mousemove", 600, 142, "click", "--repeat", 4, "--delay", 190, 1)   # its first share: two clicks open it
+        self.desktop.xdotool("mousemove", 600, 350, "click", "--repeat", 4, "--delay", 190, 1)   # a share: two clicks open it
         self.expect(lambda: self.registered("ITick"), "the share's page")
         time.sleep(0.5)
         self.desktop.key("Escape")
