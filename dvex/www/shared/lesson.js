@@ -119,9 +119,4 @@ const recordFacts = ({ changes, index, better }) => keyFigures ([{ title: '入�
     { title: '居中的涨跌', text: percent (middle (changes)), tone: middle (changes) }, { title: '同期上证指数', text: percent (index), tone: index }, { title: '跑赢指数的', text: fixed (better, 0) + '%' }])
 
 // How much must be gained after a loss.
-function recovery()
-{
-    const losses = [10, 20, 30, 40, 50], needed = losses.map (loss => 100 * loss / (100 - loss))
-    return picture (chart ({ count: losses.length, edge: 0, panes: [{ height: 80, layers: [{ columns: needed, tones: () => 'up' }] }], labels: losses.map ((loss, i) => [i, `亏${loss}%`]) }),
-                    `回到本金需要的涨幅，从左到右：${needed.map (rise => fixed (rise, 0) + '%').join ('、')}。`)
-}
+const recovery = () => barList ([10, 20, 30, 40, 50].map (loss => ({ name: `亏${loss}%`, value: 100 * loss / (100 - loss), text: `要涨${fixed (100 * loss / (100 - loss), 0)}%`, tone: 'link' })))
