@@ -390,7 +390,7 @@ class Lessons(ProgramCase):
         self.expect_keys(self.window)
 
     def play_film(self):
-        self.expect(lambda: self.desktop.window(self.film) or self.desktop.click_in(self.window, 60, 82) or time.sleep(1), "no film")
+        self.expect(lambda: self.desktop.window(self.film) or self.desktop.click_in(self.window, 293, 137) or time.sleep(1), "no film")     # 看短片
         self.expect_keys(self.film)
 
     def close_and_expect(self, title, next_title):
