@@ -275,6 +275,15 @@ void Reporter::tellPeers (const v1::stBlock& industry)
 
 void Reporter::tellThesis()
 {
+    // Months after the report, its figures aren't news any more: what the share costs by them may be.
+    constexpr int64_t fresh = 100 * secondsPerDay;
+    const bool isLate = ! results.empty() && article.time > results.back().published + fresh;
+    if (const auto bars = exchange.bars (about.code, dayPeriod, 1, beijingMidnight (article.time), Adjustment::none, nullptr, 0); isLate && ! bars.empty())
+        if (const double ratio = exchange.quotesOn (std::vector { about.code }, bars[0].time)[0].pe; ratio > 0)
+        {
+            facts.mark ("late", true);
+            tell ("pe", fixedText (ratio, 2));
+        }
     auto forecasts = exchange.figures().forecasts (about.code);
     std::erase_if (forecasts, [&] (const YearFigures& forecast) { return forecast.published > article.time; });
     if (forecasts.empty() || results.empty() || forecasts.back().year != results.back().year || results.back().profit <= 0)
@@ -316,8 +325,13 @@ void Reporter::tellForecast()
     if (! years.rows.empty())
         facts.exhibits["years"] = std::move (years);
     facts.exhibits["summary"] = { .columns = { "综合评级", "收盘价", "总市值", "市盈率", "行业中位数", "市净率" },
-                                  .rows = { { {}, { { textOr (facts.words["rating"]) }, { valued.last > 0 ? fixedText (valued.last, 2) : "--" }, moneyCell (valued.totalValue), { textOr (facts.words["pe"]) },
+                                  .rows = { { {}, { { facts.words["rating"] }, { valued.last > 0 ? fixedText (valued.last, 2) : "--" }, moneyCell (valued.totalValue), { textOr (facts.words["pe"]) },
                                                     { textOr (facts.words["medianPe"]) }, { textOr (facts.words["pb"]) } } } } };
+    if (auto& summary = facts.exhibits["summary"]; facts.words["rating"].empty())                // nobody has rated it
+    {
+        summary.columns.erase (summary.columns.begin());
+        summary.rows[0].cells.erase (summary.rows[0].cells.begin());
+    }
     tellRatios();
 }
 

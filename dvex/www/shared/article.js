@@ -22,19 +22,21 @@ async function readArticle (fields, open)
     const article = await figures ('article', fields)
     if (! article.title)
         return empty ('文章不存在或已删除')
+    const isNotice = article.link.startsWith ('10/gg/'), isLong = isNotice || article.link.startsWith ('10/yb/')
     // Names of securities in the text lead to them.
     const codes = new Map ([[article.name, article.code], ...article.passages.flatMap (part => part.exhibit?.rows || []).filter (row => row.code).map (row => [row.cells[0].text, row.code])])
     const named = new Map ([[article.name, article.code]]), names = [...codes.keys()].sort ((a, b) => b.length - a.length).map (name => name.replace (/[^\p{L}\d]/gu, '\\$&'))
     const link = part => codes.has (part) ? (named.set (part, codes.get (part)), make ('a', { onclick: opens (() => openSecurity (codes.get (part))) }, part)) : part
     const parts = article.passages.map (part => part.heading ? make ('h2', {}, part.heading) : part.exhibit ? exhibit (part.exhibit) : make ('p', {}, ...part.text.split (RegExp ('(' + names.join ('|') + ')')).map (link)))
     const more = article.more.map (other => make ('li', {}, make ('span', { class: 'faint' }, other.time.slice (5, 10)), make ('a', { class: 'title', onclick: () => open (other) }, other.title)))
-    if (! article.link.startsWith ('10/gg/'))
+    if (! isNotice)
         parts.push (make ('p', { class: 'faint' }, '文中数据为发稿时的模拟行情，不构成投资建议。'))
     if (more.length)
         parts.push (make ('aside', {}, make ('h2', {}, article.name + '的其他资讯'), make ('ul', { class: 'list' }, ...more)))
 
-    // Tables and charts stand beside the text where there is room, else at their places in it.
-    const isBeside = part => part.nodeName == 'ASIDE' || part.nodeName == 'FIGURE' && ! part.classList.contains ('strip') && ! article.link.startsWith ('10/gg/')
+    // Tables and charts stand beside the text where there is room, else at their places in it. Announcements keep theirs; other articles than they and
+    // research are short enough for the list of more below them.
+    const isBeside = part => part.nodeName == 'ASIDE' ? isLong : part.nodeName == 'FIGURE' && ! part.classList.contains ('strip') && ! isNotice
     parts.forEach ((part, i) => part.style.order = i + 1)
     return make ('article', { class: 'story' }, make ('div', { class: 'sheet' },
         make ('header', {}, make ('h1', {}, article.title), make ('p', { class: 'faint' }, [article.time, article.source, article.author].filter (text => text).join ('　')),
