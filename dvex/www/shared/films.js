@@ -17,9 +17,9 @@ function indexChart ({ name, points, previousClose })
 
 // Sentences about a day, for its film and for 每日特刊.
 const risingShare = ({ breadth: { rising, falling } }) => rising / (rising + falling || 1)
-function rangeText ({ state, indices: [{ points, last }] })
+function rangeText ({ state, time, indices: [{ points, last }] })
 {
-    const isOver = state == 'closed', highest = Math.max (...points), lowest = Math.min (...points), timeOf = value => dayTimes[points.indexOf (value)]
+    const isOver = state == 'closed', highest = Math.max (...points), lowest = Math.min (...points), timeOf = value => { const end = dayTimes[points.indexOf (value)]; return isOver || end < time ? end : time }
     return `${isOver ? '全天' : '到现在为止'}，最高点出现在${timeOf (highest)}，最低点在${timeOf (lowest)}。${isOver ? '收盘' : '现在'}的位置${first ([[0.67, '靠近最高点'], [0.33, '在当天波动的中间'], [0, '靠近最低点']], (last - lowest) / (highest - lowest || 1))}。`
 }
 function splitText (day)                                 // where the index and most shares went different ways
@@ -30,7 +30,7 @@ function splitText (day)                                 // where the index and 
 function limitText ({ limitUps: { held, broken } })
 {
     const longest = held[0]?.days
-    return held.length ? `${held.length}只股票封在涨停，${broken}只碰到后又打开。${longest > 1 ? `连续涨停最长的有${longest}天。` : '没有连续两天涨停的。'}` : `没有股票封在涨停，${broken}只碰到后又打开。`
+    return held.length ? `${held.length}只股票封在涨停${broken ? `，${broken}只碰到后又打开` : ''}。${longest > 1 ? `连续涨停最长的有${longest}天。` : '没有连续两天涨停的。'}` : `没有股票封在涨停${broken ? `，${broken}只碰到后又打开` : ''}。`
 }
 
 // The day in the order in which a trader looks at it: indices, breadth, sectors, leaders, money, limits.
