@@ -27,7 +27,7 @@ double changeSince (Bars bars, size_t days) { return bars.size() > days ? 100 * 
 std::string flow (double net) { return (net > 0 ? "净流入" : "净流出") + moneyText (std::abs (net)); }
 
 // On which side of its average of a month the price is, and for how many days.
-std::string trendText (Bars bars, const v1::Dyna& quote)
+std::string trendText (Bars bars, const v1::Dyna& quote, const std::string& today)
 {
     if (bars.size() <= month)
         return "上市仅" + std::to_string (bars.size()) + "个交易日，走势尚未形成。";
@@ -36,7 +36,7 @@ std::string trendText (Bars bars, const v1::Dyna& quote)
     while (bars.size() - days > month && isAbove (bars.size() - days) == isAbove (bars.size()))
         ++days;
     const bool above = isAbove (bars.size()), mayBeLonger = bars.size() - days <= month;
-    const std::string justNow = quote.last > 0 ? "，今日刚" : "，刚";
+    const std::string justNow = "，" + (quote.last > 0 ? today : "") + "刚";
     return "5日" + moved (quote.last > 0 ? 100 * quote.change5Days : changeSince (bars, week)) + "，20日" + moved (changeSince (bars, month)) + "。" + (above ? "在20日均线上方" : "在20日均线下方")
            + (mayBeLonger ? "已超过" + std::to_string (days) + "天。" : days == 1 ? justNow + (above ? "站上。" : "跌破。") : "，第" + std::to_string (days) + "天。");
 }
@@ -67,7 +67,7 @@ json::Array levels (Bars bars, int decimals)
     return list;
 }
 
-std::string moneyFlowText (Bars bars, const v1::Dyna& quote, const v1::FundFlow& flows)
+std::string moneyFlowText (Bars bars, const v1::Dyna& quote, const v1::FundFlow& flows, const std::string& today)
 {
     if (bars.empty() || ! market::hasFlows (bars.back()))
         return {};
@@ -78,7 +78,7 @@ std::string moneyFlowText (Bars bars, const v1::Dyna& quote, const v1::FundFlow&
         ++days;
     std::string text;
     if (quote.amount > 0)
-        text = "今日主力" + flow (static_cast<double> (flows.mainNet)) + "，占成交额" + fixedText (100 * std::abs (static_cast<double> (flows.mainNet)) / quote.amount, 1) + "%；";
+        text = today + "主力" + flow (static_cast<double> (flows.mainNet)) + "，占成交额" + fixedText (100 * std::abs (static_cast<double> (flows.mainNet)) / quote.amount, 1) + "%；";
     if (flows.mainNet5Days != 0)                         // 0: suspended for longer
         text += "5日" + flow (static_cast<double> (flows.mainNet5Days)) + "。";
     return days > 2 ? text + "已连续" + std::to_string (days) + "天" + (comes ? "净流入。" : "净流出。") : text;
@@ -151,10 +151,11 @@ json::Value makeOutlook (Library& library, const std::string& code)
         return json::Object();
     const auto [quote, flows, orders, isCleared] = exchange.moment (info->code);
     const auto bars = exchange.bars (info->code, market::dayPeriod, quarter + month, exchange.now() + market::secondsPerDay, market::Adjustment::forward, nullptr, 0);
+    const auto today = market::dateText (exchange.now()) == market::dateText (exchange.currentDay()) ? "今日" : dayText (exchange.currentDay());         // on a Saturday, prices are those of Friday
     const bool isSuspended = ! bars.empty() && bars.back().time < Conditions::lastDay (exchange);
-    const auto trend = (isSuspended ? dayText (bars.back().time) + "之后停牌。停牌前" : "") + trendText (bars, quote);
+    const auto trend = (isSuspended ? dayText (bars.back().time) + "之后停牌。停牌前" : "") + trendText (bars, quote, today);
     json::Object answer { { "code", info->code }, { "name", info->name }, { "isShare", ! info->isIndex() }, { "traded", quote.last > 0 }, { "trend", trend }, { "levels", levels (bars, info->decimals) },
-                          { "money", moneyFlowText (bars, quote, flows) } };
+                          { "money", moneyFlowText (bars, quote, flows, today) }, { "today", today } };
     if (const auto* block = exchange.findBlock (info->code); block != nullptr)
         return answer.add ("rising", quote.rising).add ("falling", quote.falling).add ("count", block->members.size()).add ("leaders", strongest (exchange, block->members, 8));
 

@@ -94,7 +94,7 @@ function chart (settings)
                 text (axis (value), plain + 4, y (value) + 4)
             }
             for (const layer of pane.layers)
-                paintLayer (layer, x, y, step, plain, data, text)
+                paintLayer (layer, x, y, step, plain, data)
             top += paneHeight + gap
         }
         const bottom = top - gap
@@ -155,7 +155,7 @@ function chart (settings)
     return figure
 }
 
-function paintLayer ({ candles, line, columns, level, tones = () => '', tone = '', name, area, lower }, x, y, step, plain, data, text)
+function paintLayer ({ candles, line, columns, level, tones = () => '', tone = '', name, area, lower }, x, y, step, plain, data)
 {
     const bodies = (list, isOf) => list.map (({ open, high, low, close }, i) =>
     {
@@ -178,7 +178,7 @@ function paintLayer ({ candles, line, columns, level, tones = () => '', tone = '
     else
     {
         data.append (draw ('path', { class: 'level ' + tone, d: `M0,${y (level)}H${plain}` }))
-        name && text (name, 2, y (level) + (lower || y (level) < 18 ? 13 : -3), 'start', tone)
+        name && data.append (draw ('text', { x: 2, y: y (level) + (lower || y (level) < 18 ? 13 : -3), class: 'over ' + tone }, name))
     }
 }
 
