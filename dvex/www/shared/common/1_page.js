@@ -86,8 +86,16 @@ function adapt (former, node)                            // false: the new one h
     }
     if (former.nodeType == Node.TEXT_NODE)
     {
-        if (former.data != node.data)
-            former.data = node.data
+        if (former.data != node.data)                    // only what differs: the mark around it stays
+        {
+            const old = former.data, text = node.data, shorter = Math.min (old.length, text.length)
+            let start = 0, end = 0
+            while (start < shorter && old[start] == text[start])
+                ++start
+            while (end < shorter - start && old.at (-1 - end) == text.at (-1 - end))
+                ++end
+            former.replaceData (start, old.length - start - end, text.slice (start, text.length - end))
+        }
         return true
     }
     for (const { name } of [...former.attributes])
