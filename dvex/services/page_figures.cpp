@@ -5,6 +5,7 @@
 
 #include "market/NumberText.h"
 #include "market/TradeAt.h"
+#include "runtime/Files.h"
 #include "services/AccountServer.h"
 
 namespace service
@@ -147,6 +148,14 @@ static json::Value keepUnread (Library& library, const Fields& fields)
     return json::Object();
 }
 
+// What users write on 意见反馈 stays on this computer, a line each.
+static json::Value keepFeedback (const Library& library, const Fields& fields)
+{
+    constexpr size_t sizeLimit = 1'000'000;
+    const json::Value entry = json::Object { { "time", market::timeText (library.exchange.now()) }, { "text", fieldOf (fields, "text") }, { "contact", fieldOf (fields, "contact") } };
+    return json::Object { { "kept", runtime::appendLine ("market/feedback.txt", entry.text, sizeLimit) } };
+}
+
 std::string answerFigures (Library& library, const std::string& name, const Fields& fields)
 {
     if (name == "articles")   return makeArticles (library, fields).text;
@@ -180,6 +189,7 @@ std::string answerFigures (Library& library, const std::string& name, const Fiel
     if (name == "agreement")  return makeAgreement (library, fields).text;
     if (name == "unread")     return keepUnread (library, fields).text;
     if (name == "wechat")     return makeWeChatUsers (library).text;
+    if (name == "feedback")   return keepFeedback (library, fields).text;
     throw std::runtime_error ("no such figures");
 }
 
