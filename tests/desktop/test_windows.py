@@ -457,6 +457,10 @@ class Lessons(ProgramCase):
         def shows_film(): return colour(800, 60) == other and colour(100, 230) == "12121A"        # below the lessons
         def fills_screen(): return self.desktop.colour(10, 10) == "12121A"
 
+        def button_works():                              # by the second click at the latest: the first one may come before the page is back
+            press_button()
+            return self.desktop.wait_for(lambda: self.desktop.takes_keys(full_screen), 10)
+
         def play():
             lesson = next(lessons)
             self.expect(lambda: colour(250, lesson) == other, "no lessons")
@@ -492,8 +496,7 @@ class Lessons(ProgramCase):
             self.expect_keys(recorded)
             signal_page("-CONT", hanging)
             self.expect(shows_film, "the film is lost")
-            press_button()
-            self.expect(lambda: self.desktop.takes_keys(full_screen), "the film's button does nothing")
+            self.expect(button_works, "the film's button does nothing")
         self.expect(fills_screen, "it stays small")
         self.desktop.key("Escape")
         self.expect_keys(recorded)
