@@ -52,9 +52,15 @@ static std::optional<std::string> readWebFile (const std::string& host, const st
     return runtime::readFile (file + ending, 20'000'000);
 }
 
-// A page and what it shares with others go out as one: <script src="/charts.js"></script> becomes the script itself.
+// A page and what it shares with others go out as one: <script src="/charts.js"></script> becomes the script itself. What all pages begin with,
+// before their title and after <body>, isn't in their files.
 static std::string withSharedParts (std::string page)
 {
+    if (const auto body = page.find ("<body"); body != std::string::npos && ! page.starts_with ("<!DOCTYPE"))
+    {
+        page.insert (page.find ('>', body) + 1, "<script src=\"/common.js\"></script>");
+        page.insert (0, "<!DOCTYPE html><html lang=\"zh-CN\"><meta charset=\"utf-8\"><link rel=\"stylesheet\" href=\"/common.css\">");
+    }
     struct Tag { std::string_view before, after, opens, closes; };
     for (const auto& tag : { Tag { "<link rel=\"stylesheet\" href=\"/", "\">", "<style>", "</style>" }, { "<script src=\"/", "\"></script>", "<script>", "</script>" } })
         for (size_t place = 0; (place = page.find (tag.before, place)) != std::string::npos;)
