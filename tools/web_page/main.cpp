@@ -148,7 +148,8 @@ private:
     void followQuote (const std::string& code)
     {
         auto& quote = quotes[code];
-        if (quote != nullptr || (quote = IFullQuoteStock::get (code)) == nullptr)
+        quote = IFullQuoteStock::get (code);             // a new one each time: whoever follows a price gets the present one at once
+        if (quote == nullptr)
             return;
         quote->addCallback ([this, code] (const norvek::GluedQuote& message, dvex::getter_indicator status)
         {
