@@ -61,6 +61,7 @@ void        makeSectors (const market::Exchange& exchange, const std::string& ki
 json::Object       articleCard (const market::Article& article);
 json::Value        stockCard (const market::Exchange& exchange, const std::string& code);
 json::Object       dayRecord (const v1::HisQuote& bar, const v1::ObjInfo& info);                     // a bar as charts take it, the volume in lots
+inline double      changeOf (const v1::HisQuote& bar) { return 100 * (bar.close / bar.previousClose - 1); }      // percent of its day
 json::Array        movesOf (const std::vector<double>& changes);                                     // how many lie up to -9, -7, ... 7, 9 percent, and above
 const v1::stBlock* industryOf (const market::Exchange& exchange, const std::string& code);           // null: none
 std::string        titleWithoutName (const market::Article& article);                                // where the name stands beside it

@@ -4,6 +4,7 @@
 #include <map>
 
 #include "market/NumberText.h"
+#include "market/Parts.h"
 #include "services/PageFigures.h"
 
 namespace service
@@ -15,6 +16,12 @@ static const char* nameOf (Event kind)
 {
     constexpr std::array names { "除权除息", "新股上市", "停牌", "复牌", "定期报告" };
     return names[static_cast<size_t> (kind)];
+}
+
+static std::vector<v1::HisQuote> barsOfMonth (const Exchange& exchange, const std::string& code, int64_t end)
+{
+    constexpr size_t most = 23;
+    return exchange.bars (code, market::dayPeriod, most, end, market::Adjustment::none, nullptr, 0);
 }
 
 static std::string describe (const Exchange& exchange, const CompanyEvent& event)
@@ -40,6 +47,31 @@ static std::string describe (const Exchange& exchange, const CompanyEvent& event
     return year + names[quarter] + (isLatest ? "，净利润同比" + fixedText (f->profitGrowth, 2) + "%" : "");
 }
 
+// The first and the last industry of each day.
+static std::map<int64_t, json::Array> extremesOfDays (const Exchange& exchange, int64_t end)
+{
+    const auto industries = exchange.blocksOfType (v1::eBlockType::industry);
+    std::vector<std::vector<v1::HisQuote>> bars (industries.size());
+    market::inParts (industries.size(), [&] (size_t, size_t from, size_t to)
+    {
+        for (size_t i = from; i < to; ++i)
+            bars[i] = barsOfMonth (exchange, industries[i]->code, end);
+    });
+    struct Move { const v1::stBlock* industry; double change; };
+    std::map<int64_t, std::vector<Move>> days;
+    for (size_t i = 0; i < industries.size(); ++i)
+        for (const auto& bar : bars[i])
+            days[bar.time].push_back ({ industries[i], changeOf (bar) });
+    std::map<int64_t, json::Array> extremes;
+    for (const auto& [day, moves] : days)
+    {
+        const auto [last, first] = std::ranges::minmax_element (moves, {}, &Move::change);
+        for (const auto& move : { *first, *last })
+            extremes[day].add (json::Object { { "code", move.industry->code }, { "name", move.industry->name }, { "change", move.change } });
+    }
+    return extremes;
+}
+
 json::Value makeCalendar (Library& library, const std::string& month)
 {
     const auto& exchange = library.exchange;
@@ -48,8 +80,9 @@ json::Value makeCalendar (Library& library, const std::string& month)
     const auto first = monthStart (asked != 0 ? asked : today), end = monthStart (first + 31 * market::secondsPerDay);
 
     std::map<int64_t, v1::HisQuote> market;              // how the Shanghai index did
-    for (const auto& bar : exchange.bars ("SH000001", market::dayPeriod, 25, end, market::Adjustment::none, nullptr, 0))
+    for (const auto& bar : barsOfMonth (exchange, "SH000001", end))
         market[bar.time] = bar;
+    const auto extremes = extremesOfDays (exchange, end);
     std::map<int64_t, std::map<Event, std::vector<std::string>>> events;                 // names of the shares
     for (const auto& event : exchange.events (first, end - 1))
         events[event.day][event.kind].push_back (exchange.find (event.code)->name);
@@ -68,7 +101,7 @@ json::Value makeCalendar (Library& library, const std::string& month)
         json::Object record { { "date", market::dateText (day) }, { "open", market::isTradingDay (day) }, { "today", day == today }, { "events", list },
                               { "announcements", day > today ? 0 : library.articles.countOfDay (market::Subject::announcement, day) } };
         if (const auto bar = market.find (day); bar != market.end())
-            record.add ("change", 100 * (bar->second.close / bar->second.previousClose - 1)).add ("amount", bar->second.amount);
+            record.add ("change", changeOf (bar->second)).add ("amount", bar->second.amount).add ("industries", extremes.at (day));
         days.add (record);
     }
     return json::Object { { "days", days } };

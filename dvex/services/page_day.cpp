@@ -91,7 +91,7 @@ json::Value indexOf (const Day& day, const std::string& code)
         points.add (minute.close);
     const auto bars = day.barsOf (code, 2);
     const auto& bar = bars.back();
-    return json::Object { { "code", code }, { "name", day.exchange.find (code)->name }, { "last", bar.close }, { "change", 100 * (bar.close / bar.previousClose - 1) }, { "previousClose", bar.previousClose },
+    return json::Object { { "code", code }, { "name", day.exchange.find (code)->name }, { "last", bar.close }, { "change", changeOf (bar) }, { "previousClose", bar.previousClose },
                           { "amount", bar.amount }, { "amountBefore", bars.size() > 1 ? bars[0].amount : 0 }, { "volumeRatio", day.exchange.moment (code).quote.volumeRatio }, { "points", points } };
 }
 

@@ -241,7 +241,7 @@ json::Value makeIndustryDays (Library& library)
         json::Array changes;
         for (const auto& bar : bars)
         {
-            changes.add (100 * (bar.close / bar.previousClose - 1));
+            changes.add (changeOf (bar));
             if (rows.text() == "[]")
                 days.add (market::dateText (bar.time));
         }

@@ -83,7 +83,6 @@ std::vector<Sector> readSectors (const Exchange& exchange, const std::string& ki
     return sectors;
 }
 
-double changeOf (const v1::HisQuote& bar) { return 100 * (bar.close / bar.previousClose - 1); }
 json::Array breadthOf (const Sector& sector) { return json::Array (std::array { sector.rising, sector.falling, static_cast<double> (sector.block->members.size()) }); }
 
 json::Array leadersOf (const Exchange& exchange, const Sector& sector)
