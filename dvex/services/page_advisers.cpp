@@ -23,6 +23,7 @@ struct Paper
     int64_t day = 0;                      // of that close; 0: there was none yet
     double  price = 0, last = 0;          // adjusted for what happened since
     double  change = 0, market = 0;       // percent; of the CSI 300 in the same time
+    std::vector<double> leads;            // how far it was ahead of that index after 0, 1, 2 ... trading days, in percent
 
     bool   counts() const { return day != 0; }
     double better() const { return change - market; }
@@ -59,6 +60,11 @@ std::vector<Paper> latestPapers (Library& library, int days)
             paper.last = bars.back().close;
             paper.change = 100 * (paper.last / paper.price - 1);
             paper.market = sameDay == index.end() ? 0 : 100 * (index.back().close / sameDay->close - 1);
+            for (auto day = sameDay; day != index.end(); ++day)
+            {
+                const auto later = std::ranges::upper_bound (bought, bars.end(), day->time, {}, &v1::HisQuote::time);        // suspended shares keep their price
+                paper.leads.push_back (100 * (std::prev (later)->close / paper.price - day->close / sameDay->close));
+            }
         }
     });
     return papers;
@@ -108,20 +114,28 @@ json::Array spread (const std::vector<const Paper*>& papers)
     return json::Array (counts);
 }
 
-// The papers whose shares did best, and those whose shares did worst.
-json::Object ends (std::vector<const Paper*> papers)
+// How far the shares were ahead of the index on average, so many trading days after that close, and how many papers are that old. Ends where
+// fewer than half are: the others would tell of themselves.
+json::Object courseOf (const std::vector<const Paper*>& papers)
 {
-    constexpr size_t shown = 12;
-    std::erase_if (papers, [] (const Paper* paper) { return ! paper->counts(); });
-    std::ranges::stable_sort (papers, std::greater(), &Paper::change);
-    const auto card = [] (const Paper* paper) { return json::Object { { "code", paper->article.code }, { "name", paper->article.name }, { "link", paper->article.link }, { "date", market::dateText (paper->article.time) }, { "change", paper->change } }; };
-    json::Array best, worst;
-    for (size_t i = 0; i < std::min (shown, papers.size()); ++i)
+    const auto enough = std::max<size_t> (4, static_cast<size_t> (std::ranges::count_if (papers, &Paper::counts)) / 2);
+    json::Array leads, counts;
+    for (size_t day = 0; ; ++day)
     {
-        best.add (card (papers[i]));
-        worst.add (card (papers[papers.size() - 1 - i]));
+        double sum = 0;
+        size_t count = 0;
+        for (const auto* paper : papers)
+            if (day < paper->leads.size())
+            {
+                sum += paper->leads[day];
+                ++count;
+            }
+        if (count < enough)
+            break;
+        leads.add (sum / static_cast<double> (count));
+        counts.add (count);
     }
-    return { { "best", best }, { "worst", worst } };
+    return { { "leads", leads }, { "counts", counts } };
 }
 
 std::vector<std::string> mostFrequent (const std::vector<std::string>& names, size_t most)
@@ -164,7 +178,7 @@ json::Value makeAdvisers (Library& library)
         }
         const Record record (own);
         list.add (json::Object { { "name", name }, { "house", own.front()->article.source }, { "industries", json::Array (mostFrequent (industries, shownIndustries)) }, { "papers", own.size() }, { "counted", record.counted },
-                                 { "rose", record.rose }, { "led", record.led }, { "change", record.change }, { "market", record.market }, { "spread", spread (own) }, { "ends", ends (own) }, { "latest", latest.toJson() } });
+                                 { "rose", record.rose }, { "led", record.led }, { "change", record.change }, { "market", record.market }, { "spread", spread (own) }, { "course", courseOf (own) }, { "latest", latest.toJson() } });
     }
     return json::Object { { "since", market::dateText (daysAgo (library.exchange, days)) }, { "advisers", list } };
 }
