@@ -38,6 +38,18 @@ function opens (open)
     }
 }
 
+// What keys do on the page, by their names, as soon as it is ready. Return on a link is the link's own.
+function onKeys (keys, isReady = () => true)
+{
+    addEventListener ('keydown', key =>
+    {
+        if (! keys[key.key] || ! isReady() || key.ctrlKey || key.altKey || key.key == 'Enter' && (key.repeat || key.target != document.body))
+            return
+        key.preventDefault()
+        keys[key.key] (key)
+    })
+}
+
 function show (...nodes) { document.body.append (...nodes.flat().filter (node => node)) }
 function empty (text) { return make ('div', { class: 'empty' }, text || '暂无数据') }
 

@@ -156,14 +156,7 @@ function ranking (kind, { order: firstOrder = [], head = () => null, more } = {}
         shown.marked() || shown.mark (0)
         pane.tell (shown.marked(), 0)
     })
-    const keys = { ArrowDown: () => shown.step (1), ArrowUp: () => shown.step (-1), Enter: () => shown.open() }
-    addEventListener ('keydown', key =>
-    {
-        if (! pane.isConnected || ! shown || ! keys[key.key] || key.key == 'Enter' && (key.repeat || key.target != document.body))
-            return
-        key.preventDefault()
-        keys[key.key]()
-    })
+    onKeys ({ ArrowDown: () => shown.step (1), ArrowUp: () => shown.step (-1), Enter: () => shown.open() }, () => pane.isConnected && shown)
 }
 
 // A few figures that say what matters, side by side: [{ title, text, tone, note }]. code: the security that the text names.
