@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <ranges>
 #include <set>
 
 #include "ArticleFacts.h"
@@ -216,6 +217,26 @@ std::vector<Article> Articles::between (Subject subject, int64_t first, int64_t 
     for (const auto* entry : entries)
         if (! entry->article.title.empty())
             articles.push_back (entry->article);
+    return articles;
+}
+
+// Only those that are asked for get a headline: a year has far more than anybody reads.
+std::vector<Article> Articles::firstPapers (int64_t until, size_t count) const
+{
+    const std::lock_guard lock (mutex);
+    const auto today = beijingMidnight (exchange.now());
+    std::set<std::string> known;
+    std::vector<Entry*> papers;
+    for (auto day = today - (yearOfDays - 1) * secondsPerDay; day <= until; day += secondsPerDay)
+        for (auto& entry : dayOf (Subject::research, day).entries | std::views::reverse)
+            if (entry.article.time <= until && known.insert (entry.article.code).second)
+                papers.push_back (&entry);
+    std::vector<Article> articles;
+    for (auto* entry : papers | std::views::reverse | std::views::take (count))
+    {
+        write (*entry);
+        articles.push_back (entry->article);
+    }
     return articles;
 }
 

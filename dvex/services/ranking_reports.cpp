@@ -1,7 +1,6 @@
 // Research papers: the newest ones, and those with which a house begins to write about a company.
 #include <algorithm>
 #include <cmath>
-#include <set>
 
 #include "market/Parts.h"
 #include "services/Pools.h"
@@ -13,15 +12,14 @@ namespace
 {
 using market::Article;
 
-std::vector<Article> firstOfTheirHouses (const std::vector<Article>& papers)
+// Day by day, as the rest of the year isn't needed.
+std::vector<Article> newestPapers (const market::Articles& articles, int64_t until)
 {
-    std::set<std::pair<std::string, std::string>> followed;
-    std::vector<Article> first;
-    for (auto paper = papers.rbegin(); paper != papers.rend(); ++paper)
-        if (followed.emplace (paper->code, paper->source).second)
-            first.push_back (*paper);
-    std::ranges::reverse (first);
-    return first;
+    constexpr int daysLookedBack = 365;
+    std::vector<Article> papers;
+    for (int64_t end = until + 1; papers.size() < longestTable && end > until - daysLookedBack * market::secondsPerDay; end -= market::secondsPerDay)
+        std::ranges::move (articles.between (market::Subject::research, end - market::secondsPerDay, end), std::back_inserter (papers));
+    return papers;
 }
 
 // The name that most papers have in common.
@@ -40,10 +38,7 @@ void rankReports (Library& library, const std::string& kind, FigureTable& table)
     const bool isFirst = kind == "yb_first";
     const auto& exchange = library.exchange;
     const auto time = kind == "sd_reports" ? exchange.now() : Pool::find ("YanBaoCeLue")->stamp (library) / 1000;   // 研报策略 says when it was computed
-    auto papers = library.articles.latest (market::Subject::research, 0, isFirst ? 20000 : 5 * longestTable).articles;
-    std::erase_if (papers, [time] (const Article& paper) { return paper.time > time; });
-    if (isFirst)
-        papers = firstOfTheirHouses (papers);
+    auto papers = isFirst ? library.articles.firstPapers (time, longestTable) : newestPapers (library.articles, time);
     papers.resize (std::min (papers.size(), longestTable));
 
     constexpr int daysLookedBack = 60;

@@ -214,6 +214,21 @@ TEST_F (MarketArticles, OnlyWhatHasHappenedIsKnown)
     EXPECT_EQ (std::set<std::string> (codes.begin(), codes.end()), researched);
 }
 
+TEST_F (MarketArticles, FirstPapersAreTheOldestOfTheirCompanies)
+{
+    const auto until = exchange.now() - secondsPerDay;
+    const auto first = articles.firstPapers (until, 8);
+    ASSERT_EQ (first.size(), 8u);
+    std::vector<std::string> expected, found;
+    for (const auto& paper : first)
+        found.push_back (paper.id);
+    for (const auto& code : articles.codesSince (Subject::research, first.back().time))
+        if (const auto oldest = articles.ofSecurity (code, { Subject::research }).back(); oldest.time >= first.back().time && oldest.time <= until)
+            expected.push_back (oldest.id);
+    EXPECT_TRUE (std::ranges::is_permutation (found, expected));
+    EXPECT_TRUE (std::ranges::is_sorted (first, std::greater(), &Article::time));
+}
+
 TEST_F (MarketArticles, NothingIsWrittenAboutAShareBeforeItIsListed)
 {
     for (const auto& code : sampleOfShares (exchange, 50))
