@@ -96,6 +96,15 @@ std::vector<market::SignalSet> readSignals (const std::string& text);
 struct Expected { double income = 0, profit = 0, growth = 0, eps = 0; };
 Expected expectedOf (const market::Exchange& exchange, const std::string& code);
 
+// Institutions that hold a share, as the lists of 机构持仓榜 have it, and northbound investors: percent of the circulating shares at the end of a quarter.
+struct Holders
+{
+    struct Holder { std::string name; double percent = 0, change = 0; };                 // change: since the quarter before, points
+    int year = 0, quarter = 0;
+    std::vector<Holder> list;
+};
+Holders holdersOf (Library& library, const std::string& code);
+
 const std::vector<std::string>& allShares (const market::Exchange& exchange);
 std::vector<PoolItem> itemsOf (const std::vector<std::string>& codes);           // {"marketCode":...}
 std::string listAnswer (const json::Array& list);                                // {"code":200,"data":{"list":[...]}}

@@ -1,10 +1,12 @@
 // Shares that institutions hold, as they publish it by quarter.
 #include <dvex/jgcc.h>
 
+#include <algorithm>
 #include <array>
 #include <cmath>
 
 #include "market/Random.h"
+#include "market/ShareFigures.h"
 #include "services/Pools.h"
 
 namespace service
@@ -13,9 +15,12 @@ namespace
 {
 constexpr int publishedAfter = 30;                       // days after the end of a quarter
 
-struct Kind { const char* node; double likelihood, largestPart; };      // largestPart: of the circulating shares
+struct Kind { const char *node, *name; double likelihood, largestPart; };            // largestPart: of the circulating shares
 
-constexpr Kind kinds[] { { "gongmu", 0.35, 0.12 }, { "simu", 0.15, 0.05 }, { "qfii", 0.08, 0.04 }, { "baoxian", 0.10, 0.06 }, { "shebao", 0.12, 0.05 } };
+constexpr Kind kinds[] { { "gongmu", "公募基金", 0.35, 0.12 }, { "simu", "私募基金", 0.15, 0.05 }, { "qfii", "QFII", 0.08, 0.04 }, { "baoxian", "保险", 0.10, 0.06 }, { "shebao", "社保基金", 0.12, 0.05 } };
+
+// Of the latest one whose holdings are published: since the year 0.
+int publishedQuarter (int64_t time) { return market::monthOf (time - publishedAfter * market::secondsPerDay) / 3; }
 
 // The part of a share that one kind of institution holds at the end of a quarter: 0 for most.
 double heldPart (Library& library, const std::string& code, size_t kind, int quarter)
@@ -29,7 +34,7 @@ double heldPart (Library& library, const std::string& code, size_t kind, int qua
 
 std::vector<PoolItem> holdings (Library& library, int64_t time, size_t kind)
 {
-    const int quarter = market::monthOf (time - publishedAfter * market::secondsPerDay) / 3;
+    const int quarter = publishedQuarter (time);
     std::vector<PoolItem> items;
     for (const auto& code : allShares (library.exchange))
     {
@@ -56,6 +61,25 @@ std::array<Pool, 5> pools { {
     Pool { kinds[3].node, [] (Library& library, int64_t time) { return holdings (library, time, 3); } },
     Pool { kinds[4].node, [] (Library& library, int64_t time) { return holdings (library, time, 4); } },
 } };
+}
+
+Holders holdersOf (Library& library, const std::string& code)
+{
+    const int quarter = publishedQuarter (pools[0].stamp (library) / 1000), after = 3 * quarter;         // the month after its last one
+    Holders holders { .year = (after - 1) / 12, .quarter = (after - 1) % 12 / 3 + 1, .list = {} };
+    for (size_t kind = 0; kind < std::size (kinds); ++kind)
+        if (const double now = heldPart (library, code, kind, quarter); now > 0)
+            holders.list.push_back ({ kinds[kind].name, 100 * now, 100 * (now - heldPart (library, code, kind, quarter - 1)) });
+
+    const auto northbound = library.exchange.figures().northbound (code);
+    const auto heldBefore = [&] (int month)
+    {
+        const auto day = std::ranges::lower_bound (northbound, market::timeOfDate (month / 12, month % 12 + 1, 1), {}, &market::DayHolding::day);
+        return day == northbound.begin() ? 0 : std::prev (day)->percent;
+    };
+    if (const double now = heldBefore (after); now > 0)
+        holders.list.push_back ({ "北向资金", now, now - heldBefore (after - 3) });
+    return holders;
 }
 }
 

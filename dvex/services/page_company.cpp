@@ -136,6 +136,14 @@ json::Value makeCompany (Library& library, const std::string& code)
         company.add ("expected", json::Object { { "year", std::stoi (market::dateText (exchange.figures().forecasts (info->code).back().year)) + 1 }, { "profit", expected.profit }, { "growth", 100 * expected.growth }, { "pe", quote.totalValue / expected.profit } });
     if (const auto* industry = industryOf (exchange, info->code))
         company.add ("industry", industry->name);
+    if (! info->isIndex())
+    {
+        json::Array list;
+        const auto holders = holdersOf (library, info->code);
+        for (const auto& [name, percent, change] : holders.list)
+            list.add (json::Object { { "name", name }, { "percent", percent }, { "change", change } });
+        company.add ("holders", json::Object { { "year", holders.year }, { "quarter", holders.quarter }, { "list", list } });
+    }
     return company;
 }
 }
