@@ -39,8 +39,9 @@ const lastOf = panes => Math.max (...panes.flatMap (({ layers }) => layers.map (
 let charts = 0                                           // drawn so far: each has a clip path of its own
 
 // format: how values of a pane are written. ticks: how many lines its scale has at most. labels: [place, text] below the chart, the important
-// ones first; from the times otherwise. edge: room for the scale at the right, 0 for none. fill: as high as its place, the panes in proportion.
-// read (i) gives what stands above in another way: elements. The figure's reveal (part) shows the beginning only, for films.
+// ones first; or a function that gives them for the width of a step and of half a sign; from the times otherwise. edge: room for the scale at
+// the right, 0 for none. fill: as high as its place, the panes in proportion. read (i) gives what stands above in another way:
+// elements. The figure's reveal (part) shows the beginning only, for films.
 function chart (settings)
 {
     const legend = make ('figcaption', { class: 'legend' }), place = make ('div', { class: 'chart' }), figure = make ('figure', { class: settings.fill ? 'fill' : null }, legend, place)
@@ -105,7 +106,7 @@ function chart (settings)
             text (mark.text, left, 12, left < room ? 'start' : left > plain - room ? 'end' : 'middle', 'strong')
         }
         const taken = []                                 // labels give way to those before them
-        for (const [i, label] of labels || timeLabels (plain))
+        for (const [i, label] of labels?.call ? labels (step, letter) : labels || timeLabels (plain))
         {
             const half = [...label].reduce ((sum, sign) => sum + letter * (sign > '~' ? 1 : 0.57), 4), middle = Math.max (half, Math.min (width - half, x (i)))
             if (taken.every (([other, room]) => Math.abs (middle - other) > room + half))
@@ -210,9 +211,13 @@ function distribution (counts, { first, width, of = '', height = 80, unit = '只
 {
     const last = first + (counts.length - 2) * width, middle = (counts.length - 1) / 2, edgeOf = i => first + (i - 1) * width
     const nameOf = i => i == 0 ? `跌${-first}%以上` : i == counts.length - 1 ? `涨${last}%以上` : edgeOf (i) >= 0 ? `涨${edgeOf (i)}%至${edgeOf (i) + width}%` : `跌${-edgeOf (i) - width}%至${-edgeOf (i)}%`
-    const fromMiddle = i => Math.abs (i - middle + 0.5), rank = i => Math.floor (fromMiddle (i)) % 2 * counts.length + fromMiddle (i)    // where there isn't room for all, every second one
-    const order = Array.from ({ length: counts.length - 1 }, (_, i) => i).sort ((a, b) => rank (a) - rank (b))
-    return chart ({ count: counts.length, edge, at: null, fill, labels: order.map (i => [i + 0.5, first + i * width + '%']),
+    const edges = counts.slice (1).map ((_, i) => [i + 0.5, first + i * width + '%']), gaps = edges.length - 1, longest = Math.max (...edges.map (([, text]) => text.length))
+    function labels (step, letter)                       // all, or every second, third ... so that they stand evenly
+    {
+        const apart = [1, 2, 3, 4].find (number => gaps % number == 0 && number * step > 1.14 * letter * longest + 8) || gaps
+        return edges.filter ((_, i) => i % apart == 0)
+    }
+    return chart ({ count: counts.length, edge, at: null, fill, labels,
                     panes: [{ height, format: String, layers: [{ columns: counts, tones: (_, i) => i < middle ? 'down' : i > middle ? 'up' : '' }] }],
                     read: i => [make ('span', {}, i == null ? of : nameOf (i) + '：' + counts[i] + unit)] })
 }
