@@ -16,6 +16,14 @@ double valueOf (const Share& share, uint64_t subject) { return unitOf (mix (shar
 const Industry& industryOf (const Share& share) { return share.industry >= 0 ? industryTable()[static_cast<size_t> (share.industry)] : industryTable().back(); }
 double qualityOf (const Share& share) { return 0.67 + 0.6 * valueOf (share, 3) + 0.01 * std::sqrt (share.priceLevel); }   // within its industry; the dearest shares earn best
 double growthOf (const Share& share) { return -0.06 + 0.3 * valueOf (share, 5); }       // of the profit, a year
+
+// What changes little from one report to the next: around 1, at most so far away from it.
+double driftOf (const Share& share, uint64_t subject, const Report& report, double reach)
+{
+    const auto at = [&] (int year) { return valueOf (share, mix (subject, static_cast<uint64_t> (year))); };
+    return 1 + reach * (2 * std::lerp (at (report.year), at (report.year + 1), report.quarter / 4.0) - 1);
+}
+
 double rounded (double value) { return std::floor (value + 0.5); }
 double hundredths (double value) { return std::floor (value * 100 + 0.5) / 100; }
 double tenThousandths (double value) { return std::floor (value * 10000 + 0.5) / 10000; }
@@ -86,7 +94,8 @@ Report Company::latestReport (const Share& share, int64_t time) const
     report.operatingOfYear = rounded (report.profitOfYear * (1.12 + 0.1 * valueOf (share, 6)));
 
     const double years = report.year - 2024 + 0.25 * report.quarter;
-    report.equity = rounded (100 * usualProfit (share) / (industryOf (share).equityReturn * qualityOf (share)) * exponential ((0.03 + 0.5 * growthOf (share)) * years));
+    const double growth = yearlyProfit (share) < 0 ? -0.06 : 0.03 + 0.5 * growthOf (share);
+    report.equity = rounded (100 * usualProfit (share) / (industryOf (share).equityReturn * qualityOf (share)) * exponential (growth * years));
     return report;
 }
 
@@ -110,7 +119,9 @@ std::shared_ptr<v1::Financial> Company::financial (const Share& share, int64_t t
     f.roe = hundredths (100 * report.profitOfYear / f.equity);
 
     const auto& industry = industryOf (share);
-    const double debt = industry.debt / 100 * (industry.debt > 80 ? 0.98 + 0.04 * valueOf (share, 20) : 0.6 + 0.65 * valueOf (share, 20));
+    const bool isBank = industry.debt > 80;
+    const double usualDebt = industry.debt / 100 * (isBank ? 0.98 + 0.04 * valueOf (share, 20) : 0.6 + 0.65 * valueOf (share, 20));
+    const double debt = std::min (0.95, usualDebt * driftOf (share, 20, report, isBank ? 0.005 : 0.1));
     f.totalLiabilities = rounded (f.equity * debt / (1 - debt));
     f.totalAssets = f.equity + f.totalLiabilities;
     f.debtRatio = hundredths (100 * f.totalLiabilities / f.totalAssets);
@@ -118,16 +129,16 @@ std::shared_ptr<v1::Financial> Company::financial (const Share& share, int64_t t
     f.longTermLiabilities = f.totalLiabilities - f.currentLiabilities;
     f.currentAssets = rounded (f.totalAssets * (0.35 + 0.35 * valueOf (share, 22)));
     f.fixedAssets = rounded ((f.totalAssets - f.currentAssets) * (0.4 + 0.4 * valueOf (share, 23)));
-    f.inventories = rounded (f.currentAssets * (0.1 + 0.25 * valueOf (share, 24)));
-    f.receivables = rounded (f.currentAssets * (0.1 + 0.3 * valueOf (share, 25)));
-    f.capitalReserve = rounded (f.equity * (0.2 + 0.3 * valueOf (share, 26)));
+    f.inventories = rounded (f.currentAssets * (0.1 + 0.25 * valueOf (share, 24)) * driftOf (share, 24, report, 0.3));
+    f.receivables = rounded (f.currentAssets * (0.1 + 0.3 * valueOf (share, 25)) * driftOf (share, 25, report, 0.3));
+    f.capitalReserve = rounded (f.equity * (0.2 + 0.3 * valueOf (share, 26)) * driftOf (share, 26, report, 0.05));
     f.reservePerShare = tenThousandths (f.capitalReserve / f.totalShares);
     f.undistributedPerShare = tenThousandths (f.equity * (0.15 + 0.3 * valueOf (share, 27)) / f.totalShares);
-    f.cashPerShare = tenThousandths (f.equity * (0.03 + 0.15 * valueOf (share, 28)) / f.totalShares);
+    f.cashPerShare = tenThousandths (f.equity * (0.03 + 0.15 * valueOf (share, 28)) * driftOf (share, 28, report, 0.8) / f.totalShares);
 
     f.netMargin = hundredths (100 * report.profitOfYear / report.incomeOfYear);
     f.operatingMargin = hundredths (100 * report.operatingOfYear / report.incomeOfYear);
-    f.grossMargin = hundredths (std::clamp (industry.grossMargin * (0.8 + 0.4 * valueOf (share, 29)) * qualityOf (share), std::max (2.0, f.operatingMargin + 2), 93.0));
+    f.grossMargin = hundredths (std::clamp (industry.grossMargin * (0.8 + 0.4 * valueOf (share, 29)) * qualityOf (share) * driftOf (share, 29, report, 0.1), std::max (2.0, f.operatingMargin + 2), 93.0));
     f.profitGrowth = hundredths (100 * (report.profitOfYear - report.profitOfYearBefore) / std::abs (report.profitOfYearBefore));
     f.incomeGrowth = hundredths (100 * (report.incomeOfYear / report.incomeOfYearBefore - 1));
 
