@@ -75,6 +75,7 @@ function film (title, scenes, { live, waits, onScene = () => {} } = {})
         keys[key.key]()
     }
     stage.onclick = ({ detail, target }) => { if (! live && detail < 2 && ! target.closest ('a')) play (! runs) }
+    place.goTo = scene => showTime (ends[scene] - lengths[scene])
     requestAnimationFrame (step)
     if (waits)
         showTime (0)
