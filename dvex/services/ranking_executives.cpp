@@ -15,7 +15,6 @@ using market::Exchange, market::ExecutiveTrade, market::moneyText;
 constexpr int daysCounted = 30, newestDays = 5;
 
 double moneyOf (const ExecutiveTrade& trade) { return trade.shares * trade.price; }
-std::string sharesText (const ExecutiveTrade& trade) { return (trade.shares > 0 ? "增持 " : "减持 ") + market::fixedText (std::abs (trade.shares) / 10000, 2) + "万股"; }
 
 // What was bought, or sold, in all, and the company with most of it.
 void addFacts (const Exchange& exchange, const std::vector<ExecutiveTrade>& trades, double sign, FigureTable& table)
@@ -58,12 +57,12 @@ void rankExecutives (Library& library, const std::string& kind, FigureTable& tab
     table.note = (sign != 0 ? "近30个交易日" : "近5个交易日") + std::string ("，共") + std::to_string (trades.size()) + "笔" + (trades.size() > longestTable ? sign != 0 ? "，列出金额最大的100笔" : "，列出最新的100笔" : "");
     trades.resize (std::min (trades.size(), longestTable));
 
-    table.columns = { { "日期" }, { "姓名" }, { "职务" }, { "变动" }, { "均价", Kind::price }, { "金额", Kind::money }, { "至今涨跌", Kind::percent } };
+    table.columns = { { "日期" }, { "姓名" }, { "职务" }, { "增减股数", Kind::money }, { "均价", Kind::price }, { "金额", Kind::money }, { "至今涨跌", Kind::percent } };
     for (const auto& trade : trades)
     {
         const double part = 100 * std::abs (trade.shares) / exchange.moment (trade.code).quote.totalShares;
         const auto reason = dayText (trade.day) + "，" + trade.post + trade.name + (trade.shares > 0 ? "增持" : "减持") + "的股份占总股本" + market::fixedText (part, 3) + "%。";
-        table.rows.push_back (rowOf (exchange, trade.code, { market::dateText (trade.day), trade.name, trade.post, sharesText (trade), trade.price, moneyOf (trade),
+        table.rows.push_back (rowOf (exchange, trade.code, { market::dateText (trade.day), trade.name, trade.post, trade.shares, trade.price, moneyOf (trade),
                                                              known (Afterwards (exchange, trade.code, daysCounted).untilNow (trade.day)) }, reason));
     }
 }

@@ -42,17 +42,18 @@ async function dayScenes (day)
     const { bars } = await figures ('glance', { code: best.leader.code }), until = bars.filter (bar => bar.date <= day.date), today = until.at (-1), before = until.slice (-21, -1)
     const volume = today && before.length ? today.volume / (before.reduce ((sum, bar) => sum + bar.volume, 0) / before.length) : 0
     const traded = 100 * (shanghai.amount / shanghai.amountBefore - 1), flow = ({ code, name, net }) => ({ code, name, value: net, text: signed (net) }), move = ({ code, name, change }) => ({ code, name, value: change, text: percent (change) })
+    const pair = ({ best, worst }, barOf) => [best, worst].map (list => barList (list.map (barOf), [...best, ...worst].map (barOf)))
     const runs = [...new Set (held.map (each => each.days))].filter (days => days > 1)
     return [
         { text: `${dayText (day.date)}，上证指数${isOver ? '收于' : `到${day.time}报`}${fixed (shanghai.last)}点，${moved (shanghai.change)}；深证成指${moved (shenzhen.change)}，创业板指${moved (growth.change)}。`, show: () => [shanghai, growth].map (indexChart) },
-        { text: rangeText (day), show: () => indexChart (shanghai) },
+        ...isOver || day.time >= '09:45' ? [{ text: rangeText (day), show: () => indexChart (shanghai) }] : [],
         ...isOver ? [{ text: `上证指数成交${amount (shanghai.amount)}元，比前一天${traded > 0 ? '多' : '少'}${fixed (Math.abs (traded), 1)}%。${first ([[8, '量放出来了，说明分歧和参与都在增加。'], [-8, '和前一天差不多，没有新的资金推动。'], [-100, '量缩了，观望的人多了。']], traded)}`,
                        show: () => barList ([{ name: '前一天', value: shanghai.amountBefore, tone: 'link', text: amount (shanghai.amountBefore) }, { name: '当天', value: shanghai.amount, tone: 'link', text: amount (shanghai.amount) }]) }] : [],
         { text: `沪深A股${rising}只上涨，${falling}只下跌，${width}。${splitText (day)}`, show: () => distribution (steps, { first: -9, width: 2, of: '各涨跌幅的股票数', fill: true }) },
         { text: `每一块是一个行业，块越大，成交额越大。红的在涨，绿的在跌，颜色越深，幅度越大。`, show: () => heatMap (tiles, 3) },
-        { text: `领涨的是${best.name}，${moved (best.change)}，${best.rising}只上涨、${best.falling}只下跌；最弱的是${worst.name}，${moved (worst.change)}。`, show: () => [barList (industries.best.map (move)), barList (industries.worst.map (move))] },
+        { text: `领涨的是${best.name}，${moved (best.change)}，${best.rising}只上涨、${best.falling}只下跌；最弱的是${worst.name}，${moved (worst.change)}。`, show: () => pair (industries, move) },
         ...today ? [{ text: `${best.name}里涨得最多的是${best.leader.name}，${moved (best.leader.change)}，成交量是此前20天平均的${fixed (volume, 1)}倍。${first ([[2, '这么大的量，买的人多，卖的人也多。'], [0.8, '量和平时相当。'], [0, '量不大，卖的人很少。']], volume)}`, show: () => dayChart ({ bars: until, code: best.leader.code }, { fill: true }) }] : [],
-        { text: `大单买入最多的是${money.best[0].name}，主力净额${signed (money.best[0].net)}元；卖出最多的是${money.worst[0].name}，${signed (money.worst[0].net)}元。净额说的是大单更急着买还是更急着卖。`, show: () => [barList (money.best.map (flow)), barList (money.worst.map (flow))] },
+        { text: `主力净额最高的是${money.best[0].name}，${signed (money.best[0].net)}元；最低的是${money.worst[0].name}，${signed (money.worst[0].net)}元。净额说的是大单更急着买还是更急着卖。`, show: () => pair (money, flow) },
         { text: limitText (day),
           show: () => slide (...runs.slice (0, 4).map (days => `${days}天：${nameList (held.filter (each => each.days == days))}`), `首日：${nameList (held.filter (each => each.days == 1), 12) || '没有'}`) },
         { text: `以上都已经发生。接下来看三件事：成交能不能跟上，领涨的行业会不会扩散，涨停的股票第二天还有没有人接。`, show: () => slide ('成交：比今天多，还是少', `扩散：${best.name}之外，还有谁`, '承接：今天的涨停，明天怎样开盘') } ]

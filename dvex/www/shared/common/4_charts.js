@@ -266,10 +266,10 @@ function breadth (rising, falling, count)
 }
 
 // Values side by side as bars from a common middle, each with its name, which leads to it: [{ code, name, value, text }]. tone: a class
-// of its own in place of the sign's.
-function barList (rows)
+// of its own in place of the sign's. scale: rows that share theirs, where several lists stand side by side.
+function barList (rows, scale = rows)
 {
-    const longest = Math.max (...rows.map (row => Math.abs (row.value))) || 1, bothWays = rows.some (row => row.value < 0) && rows.some (row => row.value > 0)
+    const longest = Math.max (...scale.map (row => Math.abs (row.value))) || 1, bothWays = rows.some (row => row.value < 0) && rows.some (row => row.value > 0)
     return make ('div', { class: 'bars' + (bothWays ? ' both' : '') }, rows.map (row => make ('div', { class: 'row' }, make ('span', {}, row.code ? securityLink (row) : row.name),
         make ('div', {}, make ('i', { class: row.tone || toneOf (row.value), style: `width:${(bothWays ? 50 : 100) * Math.abs (row.value) / longest}%` })), make ('span', { class: row.tone ? 'strong' : toneOf (row.value) }, row.text))))
 }
