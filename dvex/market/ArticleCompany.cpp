@@ -33,8 +33,6 @@ unsigned businessOf (const std::string& industry)
     return anyButFinance;
 }
 
-std::string textOr (const std::string& text) { return text.empty() ? "--" : text; }
-
 std::string profitMove (double now, double before)
 {
     return now > 0 ? before > 0 ? growthText (100 * (now / before - 1)) : "同比扭亏为盈" : before > 0 ? "上年同期为盈利" : now < before ? "亏损扩大" : "亏损收窄";
@@ -197,16 +195,9 @@ void Reporter::tellCompany()
     {
         tell ("industry", industry->name);
         tell ("trade", tradeText (industry->name));
-        const auto business = businessOf (industry->name);
-        constexpr struct { const char* mark; unsigned businesses; } groups[] { { "finance", finance }, { "technology", technology | media }, { "medicine", medicine }, { "energy", energy }, { "consumer", food | household | retail | farming } };
-        for (const auto& group : groups)
-            facts.mark (group.mark, business != anyButFinance && (business & group.businesses) != 0);
         findValuation();
-        if (article.subject == Subject::news)
-            tellPeers (*industry);
+        tellPeers (*industry);
     }
-    if (article.subject == Subject::research)
-        tellForecast();
 }
 
 // On the evening before, or on the last one before a suspension.
@@ -229,15 +220,12 @@ void Reporter::findValuation()
         std::ranges::nth_element (ratios, ratios.begin() + static_cast<std::ptrdiff_t> (ratios.size() / 2));
     medianRatio = ratios.empty() ? 0 : ratios[ratios.size() / 2];
     tell ("lastDate", dayText (valuedDay));
-    facts.mark ("suspended", valuedDay != midnightOf (dayNumber (beijingMidnight (article.time) - 1)));
     tell ("medianPe", medianRatio > 0 ? fixedText (medianRatio, 2) : "");
     tell ("pb", valued.pb > 0 ? fixedText (valued.pb, 2) : "");
     if (valued.pe > 0)
     {
         tell ("pe", fixedText (valued.pe, 2));
         facts.mark ("earns", true);
-        facts.mark ("cheap", valued.pe < 0.95 * medianRatio);
-        facts.mark ("dear", valued.pe > 1.05 * medianRatio);
     }
 }
 
@@ -270,96 +258,4 @@ void Reporter::tellPeers (const v1::stBlock& industry)
     facts.exhibits["peers"] = tableOf (tradeText (industry.name) + "涨跌幅 " + dayText (trade.day) + (trade.isOver() ? "" : " " + facts.words["clock"]), shown);
 }
 
-//======================================================================================================================
-// Research
-
-void Reporter::tellThesis()
-{
-    // Months after the report, its figures aren't news any more: what the share costs by them may be.
-    constexpr int64_t fresh = 100 * secondsPerDay;
-    const bool isLate = ! results.empty() && article.time > results.back().published + fresh;
-    if (const auto bars = exchange.bars (about.code, dayPeriod, 1, beijingMidnight (article.time), Adjustment::none, nullptr, 0); isLate && ! bars.empty())
-        if (const double ratio = exchange.quotesOn (std::vector { about.code }, bars[0].time)[0].pe; ratio > 0)
-        {
-            facts.mark ("late", true);
-            tell ("pe", fixedText (ratio, 2));
-        }
-    auto forecasts = exchange.figures().forecasts (about.code);
-    std::erase_if (forecasts, [&] (const YearFigures& forecast) { return forecast.published > article.time; });
-    if (forecasts.empty() || results.empty() || forecasts.back().year != results.back().year || results.back().profit <= 0)
-        return;
-    const double growth = forecasts.back().profit / results.back().profit - 1;
-    facts.mark ("forecast", true);
-    facts.mark ("outlook", paperNumber (about, beijingMidnight (article.time)) % 2 != 0);        // two papers in a row don't say the same
-    facts.mark ("grows", growth >= 0.02);
-    facts.mark ("shrinks", growth <= -0.02);
-    tell ("rating", ratingOf (growth));
-    tell ("nextYear", std::to_string (yearOf (forecasts.back().year) + 1));
-    tell ("nextProfit", moneyText (forecasts.back().profit));
-    tell ("nextMove", growthText (100 * growth));
-    tell ("nextPercent", percentText (100 * growth));
-}
-
-void Reporter::tellForecast()
-{
-    Exhibit years { .title = "主要财务数据", .columns = { "年度", "营业收入", "同比", "净利润", "同比" } };
-    const auto add = [&] (const std::string& year, const YearFigures& now, const YearFigures& before)
-    {
-        years.rows.push_back ({ {}, { { year }, moneyCell (now.income), changeCell (100 * (now.income / before.income - 1)), moneyCell (now.profit),
-                                      now.profit > 0 && before.profit > 0 ? changeCell (100 * (now.profit / before.profit - 1)) : Exhibit::Cell { "--" } } });
-    };
-    for (size_t i = results.size() > 3 ? results.size() - 3 : 1; i < results.size(); ++i)
-        add (std::to_string (yearOf (results[i].year)), results[i], results[i - 1]);
-    if (facts.marks.contains ("forecast"))
-    {
-        auto forecasts = exchange.figures().forecasts (about.code);
-        std::erase_if (forecasts, [&] (const YearFigures& forecast) { return forecast.published > article.time; });
-        const auto& next = forecasts.back();
-        add (facts.words["nextYear"] + " 预测", next, results.back());
-        if (valued.totalShares > 0 && next.profit > 0)
-        {
-            tell ("nextEps", fixedText (next.profit / valued.totalShares, 2));
-            tell ("nextPe", fixedText (valued.totalValue / next.profit, 2));
-        }
-    }
-    if (! years.rows.empty())
-        facts.exhibits["years"] = std::move (years);
-    facts.exhibits["summary"] = { .columns = { "综合评级", "收盘价", "总市值", "市盈率", "行业中位数", "市净率" },
-                                  .rows = { { {}, { { facts.words["rating"] }, { valued.last > 0 ? fixedText (valued.last, 2) : "--" }, moneyCell (valued.totalValue), { textOr (facts.words["pe"]) },
-                                                    { textOr (facts.words["medianPe"]) }, { textOr (facts.words["pb"]) } } } } };
-    if (auto& summary = facts.exhibits["summary"]; facts.words["rating"].empty())                // nobody has rated it
-    {
-        summary.columns.erase (summary.columns.begin());
-        summary.rows[0].cells.erase (summary.rows[0].cells.begin());
-    }
-    tellRatios();
-}
-
-// A year of valuations. The newest finished day still changes with the next morning's reports, so the evening's own quote takes its place.
-void Reporter::tellRatios()
-{
-    const auto* industry = blockOfKind (4);
-    const auto last = valuedDay;
-    if (industry == nullptr || ! facts.marks.contains ("earns") || facts.marks.contains ("suspended"))
-        return;
-    constexpr int days = 120;
-    const int count = days + dayNumber (exchange.now()) - dayNumber (last);
-    const auto valuesOf = [&] (std::vector<DayFigure> figures, double newest)
-    {
-        std::vector<double> values;
-        for (const auto& figure : figures)
-            if (figure.day < last && figure.day >= midnightOf (dayNumber (last) - days + 1))
-                values.push_back (figure.value);
-        values.push_back (newest);
-        return values;
-    };
-    const auto own = valuesOf (exchange.figures().ratios (about.code, count), valued.pe), median = valuesOf (exchange.figures().medianRatios (industry->code, count), medianRatio);
-    if (own.size() != median.size() || std::ranges::min (own) <= 0)
-        return;
-    const auto lower = std::ranges::count_if (own, [&] (double ratio) { return ratio < valued.pe; });
-    tell ("ratioDays", std::to_string (own.size()));
-    tell ("lowerRatios", fixedText (100.0 * static_cast<double> (lower) / static_cast<double> (own.size()), 0) + "%");
-    facts.exhibits["ratios"] = { .title = "市盈率（倍）", .lines = { { article.name, own }, { tradeText (industry->name) + "中位数", median } },
-                                 .from = dateText (midnightOf (dayNumber (last) - static_cast<int> (own.size()) + 1)), .to = dateText (last), .decimals = 1 };
-}
 } // namespace market

@@ -44,9 +44,8 @@ void Reporter::findHeadline()
         case ArticleKind::announcement:
             tellResults();
             return tellFormalities();
-        case ArticleKind::research:
-            tellResults();
-            return tellThesis();
+        case ArticleKind::research:                      // ArticleResearch.cpp
+            return;
         case ArticleKind::alert:
             tellTrade();
             if (facts.marks.contains ("strong"))

@@ -1,5 +1,5 @@
 // Finds the facts of an article: ArticleFacts.cpp what any has, ArticleCompany.cpp and ArticleFormalities.cpp those on companies,
-// ArticleMarkets.cpp those on sectors and indices.
+// ArticleMarkets.cpp those on sectors and indices. Research papers have their own: ArticleResearch.cpp.
 #pragma once
 
 #include <cmath>
@@ -63,11 +63,8 @@ private:
     void tellStory();
     bool tellInvestors();
     void tellResults();
-    void tellThesis();
     void tellCompany();
     void tellPeers (const v1::stBlock& industry);
-    void tellForecast();
-    void tellRatios();
     void findValuation();
 
     // announcements

@@ -16,6 +16,7 @@ constexpr int chosenDays = 6, busyDays = 60, chosenRemainder = 3;        // its 
 // A piece appears on one day of a stretch of days, in some of the stretches.
 struct Stretch { int days, rest; double chance; };       // rest: days at the end on which nothing appears
 constexpr Stretch stories { 16, 0, 0.2 }, notices { 12, 3, 0.4 }, papers { 72, 36, 0.6 };
+constexpr uint64_t papersSeed = 3;
 constexpr uint64_t oneInClosedDays = 6, oneInFollowed = 3, oneInAlerts = 8, oneInSectorsNow = 5, oneInSectorsClosed = 3;
 
 constexpr int cycleOfBuybacks = 18, monthsOfBuybacks = 8, oneInBuybacks = 8;
@@ -64,7 +65,22 @@ uint64_t storyNumber (const v1::ObjInfo& share, int64_t midnight, ArticleKind ki
     return numberFor (share, stories, day);
 }
 uint64_t noticeNumber (const v1::ObjInfo& share, int64_t day) { return share.code == chosenShare ? static_cast<uint64_t> (dayNumber (day) / busyDays) : numberFor (share, notices, PlannedDay (day)); }
-uint64_t paperNumber (const v1::ObjInfo& share, int64_t day) { return numberFor (share, papers, PlannedDay (day)); }
+
+int64_t paperBefore (const v1::ObjInfo& share, int64_t day, uint64_t seed)
+{
+    constexpr int stretchesOfYear = 5;
+    const auto key = hashText (share.code);
+    constexpr auto length = static_cast<uint64_t> (papers.days);
+    const auto number = dateFor (key, papers, PlannedDay (day)) / length;
+    for (auto before = number - 1; before >= number - stretchesOfYear; --before)
+    {
+        // At most one paper in each stretch, on a day that is known without the others.
+        const auto date = before * length + mix (key, seed + papersSeed, before) % (length - static_cast<uint64_t> (papers.rest)) - key % length;
+        if (const PlannedDay planned (day - static_cast<int64_t> (PlannedDay (day).date - date) * secondsPerDay); falls (papers, key, seed + papersSeed, planned))
+            return planned.midnight;
+    }
+    return 0;
+}
 
 void planArticles (const v1::ObjInfo& about, const PlannedDay& day, Subject subject, uint64_t seed, std::vector<Planned>& out)
 {
@@ -109,7 +125,7 @@ void planArticles (const v1::ObjInfo& about, const PlannedDay& day, Subject subj
                 between (minuteOfDay (16, 0), minuteOfDay (21, 0), ArticleKind::announcement);
             return;
         case Subject::research:
-            if ((about.code == chosenShare || mix (key, 3) % oneInFollowed == 0) && falls (papers, key, seed + 3, day))
+            if ((about.code == chosenShare || mix (key, 3) % oneInFollowed == 0) && falls (papers, key, seed + papersSeed, day))
                 between (minuteOfDay (7, 0), minuteOfDay (19, 0), ArticleKind::research);
             return;
         case Subject::focus:

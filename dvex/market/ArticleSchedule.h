@@ -28,7 +28,7 @@ constexpr const char* seatsIndex = "SZ399001";
 // Which piece on a company it is, of its kind: two in a row tell different things.
 uint64_t storyNumber (const v1::ObjInfo& share, int64_t day, ArticleKind kind);
 uint64_t noticeNumber (const v1::ObjInfo& share, int64_t day);
-uint64_t paperNumber (const v1::ObjInfo& share, int64_t day);
+int64_t  paperBefore (const v1::ObjInfo& share, int64_t day, uint64_t seed);             // the day of its last research paper; 0: none within a year
 
 // Some companies buy back their own shares for eight months, and tell at the beginning of each month how far they are. 1: that is the first
 // time; 0: nothing is told on this day.

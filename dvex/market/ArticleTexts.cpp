@@ -85,28 +85,8 @@ constexpr Sentence announcementHeadlines[] = {
     { 0, "registration", "关于完成工商变更登记的公告" },
 };
 
-// Behind its name, too. outlook: what is expected, every other time.
-constexpr Sentence researchHeadlines[] = {
-    { 0, "outlook grows", "预计{nextYear}年净利润增长{nextPercent}" },
-    { 0, "outlook shrinks", "预计{nextYear}年净利润下降{nextPercent}" },
-    { 0, "outlook", "预计{nextYear}年净利润与上年持平" },
-    { 0, "late profitUp", "市盈率{pe}倍，{year}年利润增长{profitPercent}" },
-    { 0, "late profitDown", "市盈率{pe}倍，{year}年利润下降{profitPercent}" },
-    { 0, "turned", "{year}年扭亏为盈，修复有待巩固" },
-    { 0, "losesLess", "{year}年{profit}，比上年收窄" },
-    { 0, "losesMore", "{year}年{profit}，比上年扩大" },
-    { 0, "loses", "{year}年由盈转亏，等待经营改善" },
-    { 0, "profitUp incomeUp marginUp", "{year}年净利润增长{profitPercent}，净利率升至{margin}" },
-    { 0, "profitUp incomeUp", "{year}年收入增长{incomePercent}，净利润增长{profitPercent}" },
-    { 0, "profitUp incomeDown", "{year}年收入下降{incomePercent}，靠降本增利" },
-    { 0, "profitUp", "{year}年收入持平，净利润增长{profitPercent}" },
-    { 0, "profitDown incomeUp", "{year}年增收不增利，净利率降至{margin}" },
-    { 0, "profitDown incomeDown", "{year}年收入与利润双降，净利润下降{profitPercent}" },
-    { 0, "profitDown", "{year}年收入持平，净利润下降{profitPercent}" },
-    { 0, "incomeUp", "{year}年收入增长{incomePercent}，利润持平" },
-    { 0, "incomeDown", "{year}年收入下降{incomePercent}，利润持平" },
-    { 0, "", "业绩平稳，等待新的增长点" },
-};
+// Behind its name, too.
+constexpr Sentence researchHeadlines[] = { { 0, "", "{thesis}" } };
 
 constexpr Sentence focusHeadlines[] = {
     { 0, "now rallies limitUps", "{name}板块盘中走强，{limitUps}股涨停" },
@@ -279,50 +259,6 @@ constexpr Sentence announcements[] = {
     { 101, "", "{name}董事会　　{fullDate}" },
 };
 
-constexpr Sentence research[] = {
-    { 10, "", "@summary" },
-    { 20, "", "#核心观点" },
-    { 21, "outlook grows", "市场一致预期{nextYear}年净利润为{nextProfit}，{nextMove}。{year}年{profitMove}，预期能否兑现，看接下来几个季度的收入与净利率。" },
-    { 21, "outlook shrinks", "市场一致预期{nextYear}年净利润为{nextProfit}，{nextMove}。在利润止跌之前，估值缺少业绩支撑。" },
-    { 21, "outlook !grows !shrinks", "市场一致预期{nextYear}年净利润为{nextProfit}，与上年相当。公司需要新的收入来源，才能摆脱平稳的格局。" },
-    { 21, "!outlook turned", "公司{year}年由亏转盈，{profit}。一年的盈利还不足以说明经营已经好转，现金流和下一份季报是检验。" },
-    { 21, "!outlook losesLess", "公司{year}年仍然亏损，但亏损比上年收窄。收入{incomeMove}，扭亏取决于收入能否覆盖固定成本。" },
-    { 21, "!outlook losesMore", "公司{year}年亏损扩大，收入{incomeMove}。在亏损收窄之前，判断拐点为时尚早。" },
-    { 21, "!outlook loses !losesLess !losesMore", "公司{year}年由盈利转为亏损，收入{incomeMove}。需要分清亏损来自一次性减值，还是主业本身。" },
-    { 21, "!outlook profitUp incomeUp marginUp", "收入与利润同时增长，而且利润增长更快：净利率由{formerMargin}升至{margin}，规模扩大摊薄了费用。" },
-    { 21, "!outlook profitUp incomeUp !marginUp", "公司{year}年收入{incomeMove}，净利润{profitMove}，净利率为{margin}。增长主要来自规模，而不是盈利能力的提高。" },
-    { 21, "!outlook profitUp incomeDown", "收入{incomeMove}，净利润却{profitMove}，增长来自成本和费用的下降。降本终有限度，收入能否恢复是关键。" },
-    { 21, "!outlook profitUp !incomeUp !incomeDown", "收入与上年相当，净利润{profitMove}，净利率升至{margin}。" },
-    { 21, "!outlook profitDown incomeUp", "收入{incomeMove}，净利润却{profitMove}：净利率由{formerMargin}降至{margin}，成本上升快于收入。" },
-    { 21, "!outlook profitDown incomeDown", "收入{incomeMove}，净利润{profitMove}。需求与盈利能力同时走弱，业绩修复需要时间。" },
-    { 21, "!outlook profitDown !incomeUp !incomeDown", "收入与上年相当，净利润{profitMove}，净利率降至{margin}。" },
-    { 21, "!outlook !profitUp !profitDown !loses !turned", "公司{year}年净利润与上年相当，净利率为{margin}。业绩平稳，弹性有限。" },
-    { 30, "", "#业绩与预测" },
-    { 31, "", "{year}年公司实现营业收入{income}，{incomeMove}；{profit}，{profitMove}。" },
-    { 32, "outlook marginUp", "净利率由{formerMargin}提高到{margin}。" },
-    { 32, "outlook marginDown", "净利率由{formerMargin}降至{margin}。" },
-    { 32, "outlook !marginUp !marginDown", "净利率为{margin}，与上年基本持平。" },
-    { 36, "forecast", "市场一致预期{nextYear}年净利润为{nextProfit}，{nextMove}，对应每股收益{nextEps}元。" },
-    { 36, "!forecast", "目前没有可供汇总的机构盈利预测。" },
-    { 39, "", "@years" },
-    { 40, "", "#估值" },
-    { 41, "suspended", "公司股票停牌，最后交易日为{lastDate}。" },
-    { 42, "!earns", "公司最近四个季度合计亏损，市盈率不适用。截至{lastDate}收盘，市净率为{pb}倍；同期{trade}的市盈率中位数为{medianPe}倍。" },
-    { 42, "earns cheap", "截至{lastDate}收盘，公司市盈率{pe}倍，低于{trade}{medianPe}倍的中位数；市净率{pb}倍。" },
-    { 42, "earns !cheap !dear", "截至{lastDate}收盘，公司市盈率{pe}倍，与{trade}{medianPe}倍的中位数相当；市净率{pb}倍。" },
-    { 42, "earns dear", "截至{lastDate}收盘，公司市盈率{pe}倍，高于{trade}{medianPe}倍的中位数，溢价需要由增长来消化；市净率{pb}倍。" },
-    { 43, "earns", "按一致预期利润计算，市盈率为{nextPe}倍。" },
-    { 44, "earns", "近{ratioDays}个交易日中，有{lowerRatios}的日子市盈率低于这一水平。" },
-    { 49, "earns", "@ratios" },
-    { 50, "", "#风险提示" },
-    { 51, "finance", "利率下行压缩息差与投资收益；资产质量波动；资本市场成交萎缩；监管政策变化。" },
-    { 51, "technology", "下游资本开支不及预期；技术路线变化；核心元器件供应受限；研发投入未能转化为订单。" },
-    { 51, "medicine", "药品和耗材集中采购降价超预期；在研项目进度延迟；行业监管趋严；应收账款回收放缓。" },
-    { 51, "energy", "能源价格大幅波动；补贴与电价政策调整；产能过剩引发价格竞争；项目并网延迟。" },
-    { 51, "consumer", "居民消费恢复慢于预期；渠道变革带来费用上升；原材料涨价；食品与产品安全事件。" },
-    { 51, "!finance !technology !medicine !energy !consumer", "宏观经济波动导致需求下滑；原材料价格上涨；行业竞争加剧；汇率与海外贸易环境变化。" },
-};
-
 constexpr Sentence focus[] = {
     { 11, "now rallies", "{today}{clock}，{name}板块{members}只成分股中{rising}只上涨，平均{average}。" },
     { 11, "now slides", "{today}{clock}，{name}板块{members}只成分股中{falling}只下跌，平均{average}。" },
@@ -398,5 +334,5 @@ constexpr Sentence markets[] = {
 static auto choose (Subject subject, const std::array<std::span<const Sentence>, 5>& tables) { return tables[static_cast<size_t> (subject)]; }         // as Subject counts
 
 std::span<const Sentence> headlinesOf (Subject subject) { return choose (subject, { newsHeadlines, announcementHeadlines, researchHeadlines, focusHeadlines, marketHeadlines }); }
-std::span<const Sentence> sentencesOf (Subject subject) { return choose (subject, { news, announcements, research, focus, markets }); }
+std::span<const Sentence> sentencesOf (Subject subject) { return choose (subject, { news, announcements, researchSentences(), focus, markets }); }
 } // namespace market

@@ -9,4 +9,8 @@ namespace market
 std::span<const Sentence> headlinesOf (Subject subject);                 // the first one that fits is taken
 // A paragraph that begins with "#" is a heading, one that begins with "@" names an exhibit.
 std::span<const Sentence> sentencesOf (Subject subject);
+
+// ResearchTexts.cpp. A thesis is said in two parts: what a paper is about, and what belongs to it.
+std::span<const Sentence> thesesOfResearch();
+std::span<const Sentence> researchSentences();
 } // namespace market

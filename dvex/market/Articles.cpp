@@ -6,6 +6,7 @@
 #include <set>
 
 #include "ArticleFacts.h"
+#include "ArticleResearch.h"
 #include "ArticleSchedule.h"
 #include "ArticleTexts.h"
 #include "Buyers.h"
@@ -121,6 +122,15 @@ Articles::Day& Articles::dayOf (Subject subject, int64_t midnight) const
 
 uint64_t Articles::bitsOf (const Article& article) const { return mix (hashText (article.id.substr (0, article.id.size() - 1)), seed); }
 
+ArticleFacts Articles::factsOf (const Article& article, bool isWhole) const
+{
+    const auto bits = bitsOf (article);
+    if (article.subject != Subject::research)
+        return isWhole ? findFacts (exchange, article, bits) : findHeadlineFacts (exchange, article, bits);
+    const auto former = paperBefore (*exchange.find (article.code), beijingMidnight (article.time), seed);
+    return findPaperFacts (exchange, article, exchange.wasListed (article.code, former) ? former : 0, bits, isWhole);
+}
+
 void Articles::write (Entry& entry) const
 {
     auto& article = entry.article;
@@ -130,7 +140,7 @@ void Articles::write (Entry& entry) const
     const auto& about = *exchange.find (article.code);
     article.name = nameInText (exchange, about);
     article.link = rowOf (article.subject).folder + article.id + ".html";
-    article.title = sayFirst (headlinesOf (article.subject), findHeadlineFacts (exchange, article, bitsOf (article)));
+    article.title = sayFirst (headlinesOf (article.subject), factsOf (article, false));
     if (article.subject == Subject::announcement)
     {
         article.source = about.code.starts_with ("SH") ? "上海证券交易所" : "深圳证券交易所";
@@ -291,7 +301,7 @@ std::vector<Passage> Articles::passages (const Article& article) const
 {
     if (exchange.find (article.code) == nullptr)
         return {};
-    auto facts = findFacts (exchange, article, bitsOf (article));
+    auto facts = factsOf (article, true);
 
     std::vector<Passage> passages;
     for (auto& paragraph : say (sentencesOf (article.subject), facts, bitsOf (article), static_cast<unsigned> (article.id.back() - '0')))

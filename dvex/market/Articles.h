@@ -49,6 +49,7 @@ struct Passage
 };
 
 struct Planned;                           // ArticleSchedule.h
+struct ArticleFacts;
 
 class Articles
 {
@@ -81,6 +82,7 @@ private:
     std::vector<Entry> planned (Subject subject, const v1::ObjInfo& about, int64_t first, int64_t last) const;          // up to now
     Day&     dayOf (Subject subject, int64_t day) const;                    // in the whole market; `mutex` is held
     void     write (Entry& entry) const;
+    ArticleFacts factsOf (const Article& article, bool isWhole) const;           // not whole: what the headline needs
     uint64_t bitsOf (const Article& article) const;
 
     const Exchange& exchange;

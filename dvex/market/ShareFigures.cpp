@@ -58,16 +58,15 @@ std::vector<DayFigure> ShareFigures::ratios (const std::string& code, int count)
     return ratiosOf (*share, std::max (0, last - std::min (count, heldDays) + 1), last);
 }
 
-std::vector<DayFigure> ShareFigures::medianRatios (const std::string& industry, int count) const
+template <typename RatiosOf> std::vector<DayFigure> ShareFigures::medianRatios (const std::string& industry, int first, int last, const RatiosOf& ratiosOfMember) const
 {
     const int block = directory.findBlock (industry);
-    if (block < 0 || count <= 0)
+    if (block < 0 || last < first)
         return {};
 
-    const int last = lastFinishedDay(), first = std::max (0, last - std::min (count, heldDays) + 1);
     std::vector<std::vector<double>> values (static_cast<size_t> (last - first + 1));
     for (const int number : directory.memberShares (block))
-        for (const auto& [day, ratio] : ratiosOf (directory.shares()[static_cast<size_t> (number)], first, last))
+        for (const auto& [day, ratio] : ratiosOfMember (directory.shares()[static_cast<size_t> (number)]))
             if (ratio > 0)
                 values[static_cast<size_t> (dayNumber (day) - first)].push_back (ratio);
 
@@ -81,6 +80,112 @@ std::vector<DayFigure> ShareFigures::medianRatios (const std::string& industry, 
         list.push_back ({ midnightOf (first + static_cast<int> (i)), *middle });
     }
     return list;
+}
+
+std::vector<DayFigure> ShareFigures::medianRatios (const std::string& industry, int count) const
+{
+    const int last = lastFinishedDay(), first = std::max (0, last - std::min (count, heldDays) + 1);
+    return medianRatios (industry, first, last, [&] (const Share& share) { return ratiosOf (share, first, last); });
+}
+
+// --- as it was known at some time
+
+static int dayBefore (int64_t time) { return dayNumber (beijingMidnight (time) - 1); }           // the last one that was over on that morning
+
+std::vector<Report> ShareFigures::reports (const std::string& code, int64_t time, size_t count) const
+{
+    std::vector<Report> list;
+    if (const auto* share = directory.findShare (code))
+        for (auto report = company.latestReport (*share, time); report.quarter > 0 && list.size() < count;)
+        {
+            list.push_back (report);
+            const bool isFirst = report.quarter == 1;
+            report = company.latestReport (*share, company.publishedOn (*share, report.year - isFirst, isFirst ? 4 : report.quarter - 1));
+        }
+    return list;
+}
+
+std::vector<double> ShareFigures::growths (const std::string& industry, int year, int quarter, int64_t time) const
+{
+    std::vector<double> list;
+    if (const int block = directory.findBlock (industry); block >= 0)
+        for (const int number : directory.memberShares (block))
+        {
+            const auto& share = directory.shares()[static_cast<size_t> (number)];
+            if (share.story == Story::newcomer || company.publishedOn (share, year, quarter == 0 ? 4 : quarter) > time)
+                continue;
+            double now = 0, before = 0;
+            for (int each = quarter == 0 ? 1 : quarter; each <= (quarter == 0 ? 4 : quarter); ++each)
+            {
+                now += company.quarterProfit (share, year, each);
+                before += company.quarterProfit (share, year - 1, each);
+            }
+            if (now > 0 && before > 0)
+                list.push_back (100 * (now / before - 1));
+        }
+    return list;
+}
+
+std::shared_ptr<v1::Financial> ShareFigures::financial (const std::string& code, int64_t time) const
+{
+    const auto* share = directory.findShare (code);
+    return share == nullptr ? nullptr : company.financial (*share, time);
+}
+
+Valuation ShareFigures::valuation (const std::string& code, int64_t time) const
+{
+    const auto* share = directory.findShare (code);
+    const int last = dayBefore (time);
+    const auto bars = share == nullptr || last < 0 ? std::vector<DayBar>() : model.days (*share, last, last);
+    if (bars.empty())
+        return {};
+    const auto& bar = bars.back();
+    const auto report = company.latestReport (*share, time);
+    Valuation valuation { .day = midnightOf (model.latestTradingDay (*share, last)), .price = bar.scale.price (bar.traded ? bar.close : bar.previousClose) };
+    valuation.value = valuation.price * model.total (*share, bar.day);
+    valuation.pe = report.profitOfFourQuarters != 0 ? valuation.value / report.profitOfFourQuarters : 0;
+    valuation.pb = report.equity > 0 ? valuation.value / report.equity : 0;
+    return valuation;
+}
+
+double ShareFigures::change (const std::string& code, int64_t from, int64_t time) const
+{
+    const auto* share = directory.findShare (code);
+    const auto bars = share == nullptr ? std::vector<DayBar>() : model.days (*share, std::max (0, dayBefore (from)), dayBefore (time), DailyModel::Whole::none);
+    const auto closeOf = [] (const DayBar& bar) { return static_cast<double> (bar.traded ? bar.close : bar.previousClose); };
+    double before = bars.empty() ? 0 : closeOf (bars[0]);
+    for (size_t i = 1; i < bars.size(); ++i)
+        before *= bars[i].exFactor;
+    return before > 0 ? 100 * (closeOf (bars.back()) / before - 1) : 0;
+}
+
+int64_t ShareFigures::publishedOn (const std::string& code, int year, int quarter) const
+{
+    const auto* share = directory.findShare (code);
+    return share == nullptr ? 0 : company.publishedOn (*share, year, quarter);
+}
+
+// The newest one goes with the reports of the morning after it.
+std::vector<DayFigure> ShareFigures::ratiosOf (const Share& share, int count, int64_t time) const
+{
+    const int last = dayBefore (time);
+    std::vector<DayFigure> list;
+    for (const auto& bar : model.days (share, std::max (0, last - count + 1), last, DailyModel::Whole::none))
+        if (const auto report = company.latestReport (share, bar.day == last ? time : midnightOf (bar.day)); report.quarter > 0 && report.profitOfFourQuarters != 0)
+            list.push_back ({ midnightOf (bar.day), bar.scale.price (bar.traded ? bar.close : bar.previousClose) * model.total (share, bar.day) / report.profitOfFourQuarters });
+    return list;
+}
+
+std::vector<DayFigure> ShareFigures::ratios (const std::string& code, int count, int64_t time) const
+{
+    const auto* share = directory.findShare (code);
+    return share == nullptr ? std::vector<DayFigure>() : ratiosOf (*share, count, time);
+}
+
+std::vector<DayFigure> ShareFigures::medianRatios (const std::string& industry, int count, int64_t time) const
+{
+    const int last = dayBefore (time);
+    return medianRatios (industry, std::max (0, last - count + 1), last, [&] (const Share& share) { return ratiosOf (share, count, time); });
 }
 
 // --- holdings and margin trading

@@ -33,6 +33,7 @@ inline constexpr std::array holdingPeriods { 1, 5, 10, 20, 30 };                
 struct YearFigures { int64_t year = 0, published = 0; double profit = 0, income = 0; };  // year: its last day
 inline const char* ratingOf (double growth) { return growth > 0.4 ? "买入" : growth > 0.1 ? "增持" : "中性"; }         // of the profit that is expected
 struct DayFlags    { int64_t day = 0; int flags = 0; };
+struct Valuation   { int64_t day = 0; double price = 0, value = 0, pe = 0, pb = 0; };    // day: of its last trade; value: of all shares, yuan. 0: not known
 
 class ShareFigures
 {
@@ -52,6 +53,17 @@ public:
     std::vector<YearFigures> yearlyResults (const std::string& code) const;
     std::vector<YearFigures> forecasts (const std::string& code) const;                  // year: that of the results they build on
 
+    // For what is written at some time, and reads the same ever after: reports published until then, and prices up to the close before that day.
+    std::vector<Report> reports (const std::string& code, int64_t time, size_t count) const;             // newest first
+    std::shared_ptr<v1::Financial> financial (const std::string& code, int64_t time) const;
+    // How the profits of an industry's companies changed against the year before, percent: in one quarter, or in a year (quarter 0). Those with a loss are left out.
+    std::vector<double> growths (const std::string& industry, int year, int quarter, int64_t time) const;
+    Valuation valuation (const std::string& code, int64_t time) const;
+    double  change (const std::string& code, int64_t from, int64_t time) const;          // of the price between the closes before two days, percent, as its holders saw it
+    int64_t publishedOn (const std::string& code, int year, int quarter) const;
+    std::vector<DayFigure> ratios (const std::string& code, int count, int64_t time) const;
+    std::vector<DayFigure> medianRatios (const std::string& industry, int count, int64_t time) const;
+
     // Bits: 1 funds, 2 private funds, 4 abroad, 8 social security, 16 insurers, 32 northbound, 64 seats, 128 main force,
     // 256 executives, 512 margin buyers
     std::vector<DayFlags> rotation (const std::string& code, int days = 800) const;
@@ -60,6 +72,8 @@ public:
 private:
     int lastFinishedDay() const;
     std::vector<DayFigure> ratiosOf (const Share& share, int first, int last) const;
+    std::vector<DayFigure> ratiosOf (const Share& share, int count, int64_t time) const;
+    template <typename RatiosOf> std::vector<DayFigure> medianRatios (const std::string& industry, int first, int last, const RatiosOf& ratiosOfMember) const;
     DayHolding holdingOn (const Share& share, int day, double circulating) const;
     double marginBalance (const Share& share, const DayBar& bar) const;
     int flagsOf (const Share& share, const DayBar& bar, int64_t time) const;

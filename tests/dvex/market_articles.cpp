@@ -1,10 +1,14 @@
 // Articles: every place that shows one tells the same.
 #include "market_support.h"
 
+#include <dvex/market/AnalystView.h>
 #include <dvex/market/Articles.h>
-#include <dvex/market/ShareFigures.h>
 
+#include <algorithm>
+#include <functional>
 #include <map>
+#include <ranges>
+#include <regex>
 #include <set>
 
 using namespace market;
@@ -105,25 +109,116 @@ TEST_F (MarketArticles, SayWhatTheirFiguresSay)
                     EXPECT_EQ (text.find (wrong), std::string::npos) << wrong << ": " << text;
                 EXPECT_GT (article.title.size(), article.name.size() + 6) << "nothing but a name";
             }
+}
 
-    int theses = 0;
-    for (const auto& paper : articles.latest (Subject::research, 0, 400).articles)
+// What the headlines of research papers claim, and how the figures of that time must be.
+TEST_F (MarketArticles, AThesisFollowsFromTheFigures)
+{
+    using View = AnalystView;
+    const auto growth = [] (const View& view) { return view.periods[0].growth(); };
+    const auto former = [] (const View& view) { return view.periods[1].growth(); };
+    const auto ahead = [] (const View& view) { return view.periods[0].growth() - view.peers().growth; };
+    const struct { const char* claim; std::function<bool (const View&)> isSo; } claims[] {
+        { "季度利润(提速|增速升至|增长加快)", [&] (const View& view) { return growth (view) > former (view) && former (view) > 0; } },
+        { "季度利润(增速降至|增长放慢|仅增)", [&] (const View& view) { return growth (view) < former (view) && growth (view) > 0; } },
+        { "恢复增长|止跌|由降转增", [&] (const View& view) { return growth (view) > 0 && former (view) < 0; } },
+        { "由增转降|掉头|转跌", [&] (const View& view) { return growth (view) < 0 && former (view) > 0; } },
+        { "增收不增利", [&] (const View& view) { return growth (view) < 0 && view.periods[0].incomeGrowth() > 0; } },
+        { "领先同业|快于多数同业|降幅小于同业|增速(却|也)更高", [&] (const View& view) { return ahead (view) > 0; } },
+        { "慢于同业|弱于同业|落后同业|增速(却|也)更低", [&] (const View& view) { return ahead (view) < 0; } },
+        { "亏损(仍在)?扩大", [] (const View& view) { return ! view.earns() && view.periods[0].profit < view.periods[0].profitBefore; } },
+        { "亏损(正在|已|却在)?收窄", [] (const View& view) { return ! view.earns() && view.periods[0].profit > view.periods[0].profitBefore; } },
+        { "净利率(却)?升至", [] (const View& view) { return view.periods[0].margin() > view.periods[0].marginBefore(); } },
+        { "净利率(却)?降至", [] (const View& view) { return view.periods[0].margin() < view.periods[0].marginBefore(); } },
+        { "倍，低于同业|估值(比同业低|仍?低于同业)", [] (const View& view) { return view.hasGap() && view.gap() < 0; } },
+        { "倍，高于同业|估值(比同业高|仍?高于同业)", [] (const View& view) { return view.hasGap() && view.gap() > 0; } },
+    };
+    std::map<std::string, int> made;
+    for (const auto* time : { "2024-05-10 18:00:00", "2024-09-02 18:00:00", "2024-11-04 18:00:00", "2024-12-30 18:00:00", "2025-04-18 18:00:00" })
     {
-        auto years = exchange.figures().yearlyResults (paper.code);
-        std::erase_if (years, [&] (const YearFigures& year) { return year.published > paper.time; });
-        const auto says = [&] (const char* words) { return paper.title.find (words) != std::string::npos; };
-        if (years.size() < 2 || says ("预计"))
-            continue;
-        const auto &now = years.back(), &before = years[years.size() - 2];
-        ++theses;
-        EXPECT_TRUE (! says ("净利润增长") || now.profit > before.profit) << paper.title;
-        EXPECT_TRUE (! says ("收入增长") || now.income > before.income) << paper.title;
-        EXPECT_TRUE (! (says ("双降") || says ("收入下降")) || now.income < before.income) << paper.title;
-        EXPECT_TRUE (! says ("不增利") || (now.income > before.income && now.profit / now.income < before.profit / before.income)) << paper.title;
-        EXPECT_TRUE (! says ("净利率升") || now.profit / now.income > before.profit / before.income) << paper.title;
-        EXPECT_EQ (says ("亏损"), now.profit <= 0 && before.profit <= 0) << paper.title;
+        exchange.moveClock (parseTime (time));
+        std::vector<std::string> screen;
+        for (const auto& paper : articles.latest (Subject::research, 0, 250).articles)
+        {
+            const auto thesis = paper.title.substr (paper.title.find ("：") + 3);
+            EXPECT_EQ (std::ranges::count (screen, thesis), 0) << "twice on a screen: " << paper.title << " " << timeText (paper.time);
+            screen.push_back (thesis);
+            constexpr size_t lines = 25;
+            if (screen.size() == lines)
+                screen.erase (screen.begin());
+
+            const View view (exchange, paper.code, paper.time);
+            for (const auto& [claim, isSo] : claims)
+                if (std::regex_search (thesis, std::regex (claim)))
+                {
+                    EXPECT_TRUE (isSo (view)) << paper.title << " " << timeText (paper.time);
+                    ++made[claim];
+                }
+            if (std::smatch found; std::regex_search (thesis, found, std::regex ("(季度|年)利润[^，]*(增|升|降|跌)[^，0-9增升降跌]*([0-9.]+)%")) && thesis.find ("预计") == std::string::npos)
+            {
+                const bool isFall = (found[2] == "降" || found[2] == "跌") && thesis.find ("增速降") == std::string::npos;
+                EXPECT_NEAR (std::stod (found[3]), std::abs (growth (view)), 0.51) << paper.title << " " << timeText (paper.time);
+                EXPECT_EQ (isFall, growth (view) < 0) << paper.title << " " << timeText (paper.time);
+            }
+        }
     }
-    EXPECT_GT (theses, 200);
+    for (const auto& [claim, isSo] : claims)
+        EXPECT_GT (made[claim], 0) << claim;
+}
+
+// On the morning of a paper, lists and F10 showed the figures that it builds on.
+TEST_F (MarketArticles, APaperKnowsWhatWasKnown)
+{
+    const auto papers = articles.latest (Subject::research, 0, 600).articles;
+    Exchange then { settingsAt ("2024-04-15 09:20:00") };
+    int compared = 0;
+    for (const auto& paper : papers)
+        if (beijingMidnight (paper.time) == then.currentDay())
+        {
+            const AnalystView view (exchange, paper.code, paper.time);
+            const auto report = then.financial (paper.code);
+            const auto quote = then.moment (paper.code).quote;
+            EXPECT_EQ (view.soFar.profit, report->supplement()->netProfit) << paper.title;
+            EXPECT_EQ (view.soFar.income, report->supplement()->primeOperationIncome) << paper.title;
+            EXPECT_NEAR (view.soFar.growth(), report->profitGrowth, 0.01) << paper.title;
+            EXPECT_NEAR (view.valuation().pe, quote.pe, 0.01) << paper.title;
+            EXPECT_NEAR (view.valuation().pb, quote.pb, 0.01) << paper.title;
+            ++compared;
+        }
+    EXPECT_GT (compared, 5);
+}
+
+TEST_F (MarketArticles, ARatingFollowsTheLastOneOfItsHouse)
+{
+    std::map<std::string, int> said;
+    for (const auto& code : sampleOfShares (exchange, 20))
+    {
+        std::string before;
+        auto papers = articles.ofSecurity (code, { Subject::research });
+        for (const auto& paper : std::ranges::reverse_view (papers))
+        {
+            std::string rating, text;
+            for (const auto& passage : articles.passages (paper))
+            {
+                text += passage.text;
+                if (rating.empty() && passage.exhibit)
+                    rating = passage.exhibit->rows[0].cells[0].text;
+            }
+            EXPECT_NE (text.find (rating + "”"), std::string::npos) << text;
+            for (const auto* word : { "维持", "上调", "下调" })
+                if (! before.empty() && text.find (std::string (word == std::string ("维持") ? "维持“" : word + std::string ("至“"))) != std::string::npos)
+                {
+                    const std::vector<std::string> order { "减持", "中性", "增持", "买入" };
+                    const auto change = std::ranges::find (order, rating) - std::ranges::find (order, before);
+                    EXPECT_TRUE (word == std::string ("维持") ? change == 0 : word == std::string ("上调") ? change > 0 : change < 0) << before << " " << text;
+                    ++said[word];
+                }
+            before = rating;
+        }
+    }
+    EXPECT_GT (said["维持"], 10);
+    EXPECT_GT (said["上调"], 3);
+    EXPECT_GT (said["下调"], 3);
 }
 
 TEST_F (MarketArticles, ACompanyDoesntSayTheSameTwice)

@@ -1,0 +1,102 @@
+#include "AnalystView.h"
+
+#include <algorithm>
+#include <array>
+
+namespace market
+{
+const char* nameOf (Rating rating) { return std::array { "减持", "中性", "增持", "买入" }[static_cast<size_t> (rating)]; }
+
+Period yearSoFar (const Report& report) { return { report.incomeOfYear, report.profitOfYear, report.incomeOfYearBefore, report.profitOfYearBefore }; }
+
+Period quarterOf (const Report& report, const Report& former)
+{
+    Period quarter = yearSoFar (report);
+    if (report.quarter > 1)
+    {
+        quarter.income -= former.incomeOfYear;
+        quarter.profit -= former.profitOfYear;
+        quarter.incomeBefore -= former.incomeOfYearBefore;
+        quarter.profitBefore -= former.profitOfYearBefore;
+    }
+    return quarter;
+}
+
+AnalystView::AnalystView (const Exchange& itsExchange, const std::string& itsCode, int64_t itsTime) : exchange (itsExchange), code (itsCode), time (itsTime)
+{
+    constexpr size_t quarters = 12;
+    for (const auto* block : exchange.blocksOf (code))
+        if (block->kind == 4)
+            industry = block;
+    reports = exchange.figures().reports (code, time, quarters + 1);
+    if (reports.size() <= quarters)
+    {
+        reports.clear();
+        return;
+    }
+    soFar = yearSoFar (reports[0]);
+    quarter = quarterOf (reports[0], reports[1]);
+    for (size_t i = 0; i < quarters; ++i)
+        if (! isYear())
+            periods.push_back (quarterOf (reports[i], reports[i + 1]));
+        else if (reports[i].quarter == 4)
+            periods.push_back (yearSoFar (reports[i]));
+
+    const auto year = std::ranges::find (reports, 4, &Report::quarter);
+    wholeYear = yearSoFar (*year);
+    wholeYearNumber = year->year;
+    for (const auto& forecast : exchange.figures().forecasts (code))
+        if (forecast.published <= time && yearOf (forecast.year) == year->year && year->profitOfYear > 0)
+            expected = Expected { year->year + 1, forecast.profit, expected ? expected->profit : 0, year->profitOfYear };
+}
+
+int64_t AnalystView::published() const { return exchange.figures().publishedOn (code, latest().year, latest().quarter); }
+
+AnalystView::Peers AnalystView::peers() const
+{
+    auto growths = industry != nullptr ? exchange.figures().growths (industry->code, latest().year, isYear() ? 0 : latest().quarter, time) : std::vector<double>();
+    if (growths.empty())
+        return {};
+    std::ranges::nth_element (growths, growths.begin() + static_cast<std::ptrdiff_t> (growths.size() / 2));
+    return { growths.size(), growths[growths.size() / 2] };
+}
+
+const Valuation& AnalystView::valuation() const
+{
+    if (! itsValuation)
+        itsValuation = exchange.figures().valuation (code, time);
+    return *itsValuation;
+}
+
+double AnalystView::medianPe() const
+{
+    if (! itsMedianPe)
+    {
+        const auto ratios = industry != nullptr ? exchange.figures().medianRatios (industry->code, 1, time) : std::vector<DayFigure>();
+        itsMedianPe = ratios.empty() ? 0 : ratios[0].value;
+    }
+    return *itsMedianPe;
+}
+
+int AnalystView::growthPoints() const
+{
+    const double growth = ratedGrowth();
+    return growth >= 20 ? 2 : growth >= 8 ? 1 : growth >= -5 ? 0 : -1;
+}
+
+int AnalystView::pricePoints() const
+{
+    const double price = hasGap() ? gap() : 0;
+    return price <= -20 ? 1 : price >= 80 ? -2 : price >= 30 ? -1 : 0;
+}
+
+Rating AnalystView::rating() const
+{
+    if (! hasReport())
+        return Rating::neutral;
+    if (! earns())
+        return soFar.growth() > 0 ? Rating::neutral : Rating::reduce;
+    const int points = growthPoints() + pricePoints();
+    return points >= 2 ? Rating::buy : points == 1 ? Rating::add : points >= -1 ? Rating::neutral : Rating::reduce;
+}
+} // namespace market

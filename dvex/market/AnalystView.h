@@ -1,0 +1,74 @@
+// What an analyst knows of a company at some time: its newest results beside those of the year before, what it costs, what is expected of it,
+// and how others in its industry do. Numbers only, and the same ones whenever they are asked for.
+#pragma once
+
+#include <optional>
+
+#include "Exchange.h"
+#include "ShareFigures.h"
+
+namespace market
+{
+// A quarter, or a year. The changes are percent; that of a loss is above 0 when it became smaller.
+struct Period
+{
+    double income = 0, profit = 0, incomeBefore = 0, profitBefore = 0;           // before: a year earlier
+
+    double growth() const { return 100 * (profit - profitBefore) / std::abs (profitBefore); }
+    double incomeGrowth() const { return 100 * (income / incomeBefore - 1); }
+    double margin() const { return 100 * profit / income; }
+    double marginBefore() const { return 100 * profitBefore / incomeBefore; }
+};
+
+Period yearSoFar (const Report& report);
+Period quarterOf (const Report& report, const Report& former);           // its last quarter alone; former: the report before it
+
+enum class Rating { reduce, neutral, add, buy };
+const char* nameOf (Rating rating);                      // "减持"
+
+class AnalystView
+{
+public:
+    AnalystView (const Exchange& exchange, const std::string& code, int64_t time);
+
+    bool hasReport() const { return ! reports.empty(); }
+    bool earns() const { return latest().profitOfYear > 0; }
+    const Report& latest() const { return reports.front(); }
+    bool isYear() const { return latest().quarter == 4; }                        // the latest report is that of a year
+    int64_t published() const;                           // of the latest report
+
+    // Newest first: quarters, or years where the latest report is that of a year.
+    std::vector<Period> periods;
+    Period soFar, quarter;                               // of its year up to the latest report; of its last quarter alone
+    Period wholeYear;                                    // the newest one with a report
+    int    wholeYearNumber = 0;
+
+    struct Expected { int year = 0; double profit = 0, former = 0, before = 0; double growth() const { return 100 * (profit / before - 1); } };
+    std::optional<Expected> expected;                    // what analysts expect of the first year without a report; former: what they did before, 0: nothing
+
+    struct Peers { size_t count = 0; double growth = 0; };                       // of those with a profit in the same period, the company included; growth: in the middle
+    Peers peers() const;
+
+    // Found when first asked for.
+    const Valuation& valuation() const;
+    double medianPe() const;                             // of its industry; 0: none
+    double gap() const { return 100 * (valuation().pe / medianPe() - 1); }       // between the two, percent
+    bool   hasGap() const { return valuation().pe > 0 && medianPe() > 0; }
+
+    // By the profit that is expected, or else by what was earned so far, and by what the share costs beside others of its industry.
+    double ratedGrowth() const { return expected ? expected->growth() : soFar.growth(); }
+    Rating rating() const;
+    int    growthPoints() const;                         // what the rating adds up
+    int    pricePoints() const;
+
+    const v1::stBlock* industry = nullptr;
+
+private:
+    const Exchange& exchange;
+    const std::string code;
+    const int64_t time;
+    std::vector<Report> reports;                         // newest first
+    mutable std::optional<Valuation> itsValuation;
+    mutable std::optional<double> itsMedianPe;
+};
+} // namespace market

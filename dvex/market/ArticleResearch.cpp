@@ -1,0 +1,515 @@
+// What research papers tell: a thesis that follows from a company's figures, what speaks for it and against it, and the house's own rating.
+#include "ArticleResearch.h"
+
+#include <algorithm>
+#include <array>
+
+#include "AnalystView.h"
+#include "ArticleReporter.h"
+#include "ArticleSchedule.h"
+#include "ArticleTexts.h"
+#include "Random.h"
+
+namespace market
+{
+namespace
+{
+constexpr int64_t day = secondsPerDay;
+constexpr int yearOfTrade = 240;
+
+// What an analyst looks at besides the figures that all companies publish, and a mark for the risks of the trade.
+struct Trade { const char* mark; const char* industries; const char* watched; };
+constexpr Trade trades[] = {
+    { "bank", "银行", "净息差和不良贷款率" }, { "broker", "证券", "两市成交额和自营投资收益" }, { "insurer", "保险", "新单保费和投资收益率" }, { "lender", "多元金融", "融资成本和资产回收" },
+    { "chips", "半导体 元件 光学光电子 电子化学品 消费电子", "产能利用率和客户库存" }, { "software", "软件开发 IT服务", "新签合同和回款" }, { "hardware", "计算机设备 通信设备", "运营商和企业客户的采购节奏" },
+    { "telecom", "通信服务", "用户规模和资本开支" }, { "media", "游戏 影视院线 文化传媒 出版 广告营销 教育", "新产品上线和用户付费" },
+    { "drugs", "化学制药 中药 生物制品", "集采中标价和在研品种进度" }, { "devices", "医疗器械 医疗服务", "医院采购和就诊人次" }, { "pharmacy", "医药商业", "应收账款和门店同店增长" },
+    { "liquor", "白酒", "渠道库存和批发价" }, { "food", "饮料乳品 食品加工 休闲食品", "原料成本和渠道费用" },
+    { "household", "家用电器 厨卫电器 家居用品 纺织制造 服装家纺 饰品 化妆品", "终端销售和渠道库存" }, { "retail", "零售 互联网电商 旅游及酒店", "客流和同店销售" },
+    { "farming", "农产品加工 种植业与林业 养殖业 农化制品", "农产品价格和饲料成本" }, { "materials", "造纸 包装印刷 化学原料 化学制品 化学纤维 塑料制品 橡胶制品 非金属材料", "产品与原料的价差" },
+    { "metals", "钢铁 工业金属 贵金属 小金属", "金属价格和加工费" }, { "fuel", "煤炭开采 石油加工贸易 燃气", "能源价格和长协比例" }, { "power", "电力", "上网电价和发电小时数" },
+    { "newEnergy", "光伏设备 风电设备 电池", "产品价格和装机进度" }, { "machinery", "电网设备 电机 通用设备 专用设备 自动化设备 工程机械 仪器仪表 军工电子 航空航天", "在手订单和交付进度" },
+    { "cars", "汽车整车 汽车零部件", "汽车销量和年降幅度" }, { "building", "环保 建筑材料 建筑装饰", "新签订单和回款" }, { "property", "房地产", "签约销售和融资到期" },
+    { "transport", "港口航运 公路铁路 机场航空 物流", "运量和运价" }
+};
+
+std::string shortPercent (double percent) { return fixedText (std::abs (percent), std::abs (percent) < 100 ? 1 : 0) + "%"; }
+std::string resultText (double profit) { return (profit > 0 ? "净利润" : "净亏损") + moneyText (std::abs (profit)); }
+std::string profitMove (const Period& period)
+{
+    return period.profit > 0 ? growthText (period.growth()) : (period.growth() > 0 ? "亏损同比收窄" : "亏损同比扩大") + percentText (period.growth());
+}
+std::string quarterText (int quarter) { return std::array { "一季度", "二季度", "三季度", "四季度" }[static_cast<size_t> (quarter - 1)]; }
+std::string soFarText (int quarter) { return std::array { "一季度", "上半年", "前三季度", "全年" }[static_cast<size_t> (quarter - 1)]; }
+std::string percentOf (double percent) { return (percent < 0 ? "-" : "") + percentText (percent); }
+std::string spanText (int64_t time)
+{
+    const auto weeks = (time + 3 * day) / (7 * day);
+    return weeks <= 16 ? std::to_string (weeks) + "周" : std::to_string ((time + 15 * day) / (30 * day)) + "个月";
+}
+std::string knownText (double value) { return value > 0 ? fixedText (value, 2) : "--"; }
+
+class Analysis
+{
+public:
+    Analysis (const Exchange& itsExchange, const Article& itsArticle, int64_t itsFormer, uint64_t itsBits)
+        : exchange (itsExchange), article (itsArticle), former (itsFormer), bits (itsBits), view (exchange, article.code, article.time)
+    {
+    }
+
+    void findThesis();
+    void findRest();
+
+    ArticleFacts facts;
+
+private:
+    void tell (const char* word, std::string text) { facts.words[word] = std::move (text); }
+    bool has (const char* mark) const { return facts.marks.contains (mark); }
+
+    void tellResults();
+    void tellPeriod (const std::string& words, const Period& period);
+    void tellLosses();
+    void tellPeers();
+    void tellPrice();
+    void tellExpected();
+    void tellDividend();
+    void sayThesis();
+    void tellRating();
+    void tellBalance();
+    void showFigures();
+    void showRatios();
+
+    const Exchange& exchange;
+    const Article& article;
+    const int64_t former;                                // when the last paper on this company appeared; 0: none within a year
+    const uint64_t bits;
+    const AnalystView view;
+    std::vector<const char*> angles;                     // what the thesis can be about
+};
+
+void Analysis::findThesis()
+{
+    tell ("name", article.name);
+    if (view.industry != nullptr)
+        tell ("trade", tradeText (view.industry->name));
+    facts.mark ("st", article.name.find ("ST") != std::string::npos);
+    facts.mark ("finance", view.industry != nullptr && std::ranges::any_of (std::array { "银行", "证券", "保险", "多元金融" }, [&] (const char* name) { return view.industry->name == name; }));
+    if (! view.hasReport())
+    {
+        facts.mark ("unknown", true);
+        return sayThesis();
+    }
+
+    constexpr int64_t fresh = 45 * day;
+    const auto published = view.published();
+    facts.mark ("fresh", article.time < published + fresh && former < published);
+    tellResults();
+    tellPeers();
+    if (! has ("fresh"))
+    {
+        if (view.earns())                                // else there is little else to tell
+            angles.clear();
+        tellPrice();
+        tellExpected();
+        tellDividend();
+        constexpr uint64_t oneInRatings = 3;             // it takes the longest
+        if (former != 0 && view.earns() && bits % oneInRatings == 0)
+            tellRating();
+        if (has ("upgraded") || has ("downgraded"))
+            angles = { "rated" };
+    }
+    sayThesis();
+}
+
+// The latest quarter, or the whole year where its report is the latest one.
+void Analysis::tellResults()
+{
+    const auto& report = view.latest();
+    const auto &now = view.periods[0], &before = view.periods[1];
+    const auto year = std::to_string (report.year) + "年";
+    const int formerQuarter = report.quarter == 1 ? 4 : report.quarter - 1;
+    tell ("period", view.isYear() ? year : quarterText (report.quarter));
+    tell ("periodFull", view.isYear() ? year : year + quarterText (report.quarter));
+    tell ("formerPeriod", view.isYear() ? std::to_string (report.year - 1) + "年" : quarterText (formerQuarter));
+    tell ("soFar", view.isYear() ? year : soFarText (report.quarter));
+    tell ("soFarFull", view.isYear() ? year : year + soFarText (report.quarter));
+    tell ("result", resultText (now.profit));
+    tell ("income", moneyText (now.income));
+    tell ("incomeMove", growthText (now.incomeGrowth()));
+    tell ("incomePercent", shortPercent (now.incomeGrowth()));
+    facts.mark ("annual", view.isYear());
+    facts.mark ("firstQuarter", report.quarter == 1);
+    facts.mark ("incomeUp", now.incomeGrowth() >= 3);
+    facts.mark ("incomeDown", now.incomeGrowth() <= -3);
+    tellPeriod ("soFar", view.soFar);
+    tellPeriod ("last", view.wholeYear);
+    tellPeriod ("quarter", view.quarter);
+    tell ("lastYear", std::to_string (view.wholeYearNumber) + "年");
+    if (! view.earns())
+        return tellLosses();
+    const double growth = now.growth(), formerGrowth = before.growth();
+    tell ("move", growthText (growth));
+    tell ("percent", shortPercent (growth));
+    tell ("formerMove", growthText (formerGrowth));
+    facts.mark ("up", growth >= 3);
+    facts.mark ("down", growth <= -3);
+    facts.mark ("beatsIncome", growth >= now.incomeGrowth() + 3);
+    facts.mark ("lagsIncome", growth <= now.incomeGrowth() - 3);
+    if (! has ("finance"))                               // whose income isn't sales
+    {
+        tell ("margin", percentText (now.margin()));
+        tell ("formerMargin", percentText (now.marginBefore()));
+        tell ("shortMargin", fixedText (now.margin(), 1) + "%");
+        facts.mark ("marginUp", now.margin() >= 1.03 * now.marginBefore());
+        facts.mark ("marginDown", now.margin() <= 0.97 * now.marginBefore());
+    }
+
+    const auto offer = [&] (const char* angle, bool isSo) { if (isSo) angles.push_back (angle); };
+    const auto run = [&] (auto isSo) { return std::ranges::find_if_not (view.periods, isSo, &Period::growth) - view.periods.begin(); };
+    const auto rises = run ([] (double percent) { return percent > 0; }), falls = run ([] (double percent) { return percent < 0; });
+    tell ("run", std::to_string (std::max (rises, falls)) + (view.isYear() ? "年" : "个季度"));
+    constexpr double clearly = 10;
+    offer ("faster", growth >= 5 && formerGrowth > 0 && growth >= formerGrowth + clearly);
+    offer ("slower", growth >= 3 && growth <= formerGrowth - clearly);
+    offer ("recovers", growth >= 3 && formerGrowth <= -1);
+    offer ("turnsDown", growth <= -3 && formerGrowth >= 1);
+    offer ("rises", growth >= 3 && rises >= (view.isYear() ? 3 : 5) && rises < std::ssize (view.periods));
+    offer ("falls", growth <= -3 && falls >= (view.isYear() ? 2 : 3) && falls < std::ssize (view.periods));
+    if (! view.isYear())
+    {
+        // Worth a line where it isn't only the season: a year ago, the same quarter wasn't the best, or the worst.
+        const auto later = std::span (view.periods).subspan (1), yearAgo = std::span (view.periods).subspan (4, 4);
+        const auto least = [] (auto quarters) { return std::ranges::min (quarters, {}, &Period::profit).profit; };
+        const auto most = [] (auto quarters) { return std::ranges::max (quarters, {}, &Period::profit).profit; };
+        offer ("highest", growth >= 3 && now.profit > most (later) && now.profitBefore < most (yearAgo));
+        offer ("lowest", growth <= -3 && now.profit < least (later) && now.profitBefore > least (yearAgo));
+        const auto lastFour = std::span (view.periods).first (4);
+        const double worst = std::ranges::min (lastFour, {}, &Period::growth).growth(), best = std::ranges::max (lastFour, {}, &Period::growth).growth();
+        facts.mark ("unsteady", best - worst >= 30);
+        tell ("worstGrowth", percentOf (worst));
+        tell ("bestGrowth", percentOf (best));
+    }
+    offer ("apart", (has ("up") && ! has ("incomeUp")) || (has ("down") && ! has ("incomeDown")));
+    offer ("even", std::abs (growth) < 3);
+    offer ("plain", angles.empty());
+}
+
+void Analysis::tellPeriod (const std::string& words, const Period& period)
+{
+    facts.words[words + "Income"] = moneyText (period.income);
+    facts.words[words + "IncomeMove"] = growthText (period.incomeGrowth());
+    facts.words[words + "Result"] = resultText (period.profit);
+    facts.words[words + "Move"] = profitMove (period);
+}
+
+void Analysis::tellLosses()
+{
+    const auto& now = view.periods[0];
+    const double more = now.profitBefore - now.profit;
+    facts.mark ("loses", true);
+    facts.mark ("losesMore", more > 0);
+    tell ("percent", shortPercent (now.growth()));
+    tell ("lossMove", (more > 0 ? "比上年同期多亏" : "比上年同期少亏") + moneyText (std::abs (more)));
+    tell ("lossPart", shortPercent (100 * view.latest().profitOfFourQuarters / view.latest().equity));
+    tell ("yearLoss", moneyText (std::abs (view.latest().profitOfFourQuarters)));
+    tell ("soFarLoss", moneyText (std::abs (view.soFar.profit)));
+    tell ("soFarPercent", shortPercent (view.soFar.growth()));
+    facts.mark ("moreSoFar", view.soFar.growth() < 0);
+    angles = { "loss", "equity" };
+    if ((view.latest().quarter == 2 || view.latest().quarter == 3) && std::abs (view.soFar.growth()) >= 1)
+        angles.push_back ("lossSoFar");
+}
+
+void Analysis::tellPeers()
+{
+    const auto peers = view.earns() ? view.peers() : AnalystView::Peers();
+    constexpr size_t enough = 5;
+    if (peers.count < enough)
+        return;
+    const double ahead = view.periods[0].growth() - peers.growth;
+    tell ("peers", std::to_string (peers.count));
+    tell ("peersMove", growthText (peers.growth));
+    tell ("ahead", fixedText (std::abs (ahead), 1));
+    facts.mark ("ahead", ahead >= 5);
+    facts.mark ("behind", ahead <= -5);
+    facts.mark ("peersFall", peers.growth < 0);
+}
+
+// What the share costs beside others, and beside its own past; and what became of it since the last paper.
+void Analysis::tellPrice()
+{
+    const auto offer = [&] (const char* angle, bool isSo) { if (isSo) angles.push_back (angle); };
+    const auto& valuation = view.valuation();
+    if (valuation.day == 0)
+        return;
+    tell ("lastDate", dayText (valuation.day));
+    tell ("pb", valuation.pb > 0 ? fixedText (valuation.pb, 2) : "");
+    facts.mark ("suspended", valuation.day != midnightOf (dayNumber (beijingMidnight (article.time) - 1)));
+    if (former != 0)
+    {
+        constexpr double worthNaming = 12;
+        const double change = exchange.figures().change (article.code, former, article.time);
+        tell ("formerDate", dayText (former));
+        tell ("since", shortPercent (change));
+        tell ("sinceMove", moveText (change));
+        tell ("span", spanText (article.time - former));
+        facts.mark ("sinceUp", change >= worthNaming);
+        facts.mark ("sinceDown", change <= -worthNaming);
+        offer ("sinceUp", change >= worthNaming);
+        offer ("sinceDown", change <= -worthNaming);
+    }
+    if (view.medianPe() > 0)
+        tell ("medianPe", fixedText (view.medianPe(), 2));
+    if (valuation.pe <= 0)
+        return offer ("book", true);
+
+    tell ("pe", fixedText (valuation.pe, 2));
+    tell ("shortPe", fixedText (valuation.pe, 0));
+    if (view.hasGap())
+    {
+        tell ("gap", shortPercent (view.gap()));
+        tell ("exactGap", percentText (view.gap()));
+        facts.mark ("cheap", view.gap() <= -10);
+        facts.mark ("dear", view.gap() >= 10);
+        facts.mark ("below", view.gap() <= -3);
+        facts.mark ("above", view.gap() >= 3);
+        offer ("cheaper", view.gap() <= -15);
+        offer ("dearer", view.gap() >= 15 && view.gap() < 100);
+        offer ("farDearer", view.gap() >= 100);
+    }
+    const auto past = exchange.figures().ratios (article.code, yearOfTrade, article.time);
+    if (past.size() == yearOfTrade && std::ranges::min (past, {}, &DayFigure::value).value > 0)
+    {
+        const auto lower = std::ranges::count_if (past, [&] (const DayFigure& each) { return each.value < past.back().value; });
+        tell ("lower", std::to_string (lower));
+        tell ("ratioDays", std::to_string (yearOfTrade));
+        facts.mark ("lowest", past.back().value <= std::ranges::min (past, {}, &DayFigure::value).value);
+        facts.mark ("highest", past.back().value >= std::ranges::max (past, {}, &DayFigure::value).value);
+        offer ("low", lower <= yearOfTrade / 10);
+        offer ("high", lower >= yearOfTrade * 9 / 10);
+    }
+    offer ("like", angles.empty());
+}
+
+void Analysis::tellExpected()
+{
+    if (! view.expected)
+        return;
+    const auto& [year, profit, revised, before] = *view.expected;
+    const double growth = view.expected->growth();
+    facts.mark ("expected", true);
+    facts.mark ("grows", growth >= 3);
+    facts.mark ("shrinks", growth <= -3);
+    tell ("expectedYear", std::to_string (year) + "年");
+    tell ("expectedProfit", moneyText (profit));
+    tell ("expectedMove", growthText (growth));
+    tell ("expectedPercent", shortPercent (growth));
+    if (view.valuation().value > 0)
+    {
+        const double ratio = view.valuation().value / profit;
+        tell ("expectedPe", fixedText (ratio, 2));
+        tell ("shortExpectedPe", fixedText (ratio, 0));
+        facts.mark ("stretched", ratio >= 25 && growth < ratio / 3);
+        facts.mark ("covered", ratio >= 12 && growth >= ratio);
+    }
+    angles.push_back ("outlook");
+
+    if (revised > 0)
+    {
+        const double revision = 100 * (profit / revised - 1);
+        tell ("formerExpected", moneyText (revised));
+        tell ("revision", fixedText (std::abs (revision), 1) + "%");
+        facts.mark ("raised", revision >= 2);
+        facts.mark ("lowered", revision <= -2);
+        if (std::abs (revision) >= 2)
+            angles.push_back ("revised");
+    }
+    // How much of it is earned, and what the rest of the year has to bring.
+    const auto& report = view.latest();
+    if (report.year != year || report.quarter == 4)
+        return;
+    const double rest = profit - report.profitOfYear, restBefore = before - report.profitOfYearBefore;
+    if (rest <= 0 || restBefore <= 0)
+        return;
+    const double needed = 100 * (rest / restBefore - 1);
+    tell ("progress", shortPercent (100 * report.profitOfYear / profit));
+    tell ("formerProgress", shortPercent (100 * report.profitOfYearBefore / before));
+    tell ("rest", report.quarter == 3 ? "四季度" : report.quarter == 2 ? "下半年" : "后三季度");
+    tell ("restProfit", moneyText (rest));
+    tell ("restMove", growthText (needed));
+    tell ("restPercent", shortPercent (needed));
+    facts.mark ("easy", needed <= 0);
+    facts.mark ("hard", needed >= 15);
+    if (report.quarter > 1)
+        angles.push_back ("progress");
+}
+
+// Of one of today's shares, within a year.
+void Analysis::tellDividend()
+{
+    double paid = 0;
+    for (const auto& payment : exchange.dividends (article.code, 8))             // newest first; bonus shares have spread what was paid before them
+        if (payment.day <= article.time && payment.day > article.time - 365 * day)
+            paid = (paid + payment.cash) / (1 + payment.bonusTenths / 10.0);
+    const auto& valuation = view.valuation();
+    if (paid <= 0 || valuation.price <= 0)
+        return;
+    const double yield = 100 * paid / valuation.price;
+    tell ("yield", percentText (yield));
+    tell ("shortYield", fixedText (yield, 1) + "%");
+    tell ("cash", fixedText (paid, 2));
+    facts.mark ("pays", yield >= 2.5);
+    if (! has ("pays") || ! view.earns())
+        return;
+    tell ("payout", shortPercent (yield * valuation.pe));
+    angles.push_back ("pays");
+}
+
+void Analysis::sayThesis()
+{
+    if (! angles.empty())
+    {
+        constexpr std::array<std::string_view, 6> withoutMore { "rises", "falls", "highest", "lowest", "apart", "even" };
+        const std::string_view angle = angles[mix (bits, 0x7e5) % angles.size()];
+        facts.marks.insert ("about_" + std::string (angle));
+        facts.mark ("open", std::ranges::find (withoutMore, angle) == withoutMore.end());        // something can be added to it
+    }
+    if (const auto said = say (thesesOfResearch(), facts, bits, 0); ! said.empty())
+        tell ("thesis", said[0]);
+}
+
+//======================================================================================================================
+// The text
+
+void Analysis::findRest()
+{
+    if (view.hasReport() && has ("fresh"))
+    {
+        tellPrice();
+        tellExpected();
+        tellDividend();
+    }
+    for (const auto& [mark, industries, watched] : trades)
+        if (view.industry != nullptr && (" " + std::string (industries) + " ").find (" " + view.industry->name + " ") != std::string::npos)
+        {
+            facts.mark (mark, true);
+            tell ("watched", watched);
+        }
+    if (view.hasReport())
+        tellBalance();
+    if (! facts.words.contains ("rating"))
+        tellRating();
+    showFigures();
+    showRatios();
+}
+
+// Debts beside those of others.
+void Analysis::tellBalance()
+{
+    const auto own = exchange.figures().financial (article.code, article.time);
+    std::vector<double> debts;
+    for (const auto& member : view.industry != nullptr ? view.industry->members : std::vector<std::string>())
+        if (const auto theirs = exchange.figures().financial (member, article.time))
+            debts.push_back (theirs->debtRatio);
+    if (own == nullptr || debts.empty() || has ("finance"))
+        return;
+    std::ranges::nth_element (debts, debts.begin() + static_cast<std::ptrdiff_t> (debts.size() / 2));
+    const double median = debts[debts.size() / 2];
+    tell ("debt", percentText (own->debtRatio));
+    tell ("medianDebt", percentText (median));
+    facts.mark ("indebted", own->debtRatio >= 55 && own->debtRatio >= median + 5);
+    facts.mark ("solid", own->debtRatio <= 35 && own->debtRatio <= median - 5);
+}
+
+// The house's own, and how it stands to that of its last paper.
+void Analysis::tellRating()
+{
+    const auto rating = view.rating();
+    const std::string name = nameOf (rating);
+    tell ("rating", name);
+    facts.mark ("liked", rating >= Rating::add);
+    if (view.hasReport() && view.earns())
+    {
+        const auto move = growthText (view.ratedGrowth());
+        tell ("basis", view.expected ? "市场预期" + std::to_string (view.expected->year) + "年利润" + move : facts.words["soFar"] + "利润" + move);
+        const double price = view.hasGap() ? view.gap() : 0;
+        tell ("priceText", ! view.hasGap() ? "市盈率无可比较" : std::abs (price) < 10 ? "市盈率与行业中位数相当" : std::string ("市盈率比行业中位数") + (price < 0 ? "低" : "高") + shortPercent (price));
+    }
+    tell ("ratingText", "首次给予“" + name + "”评级");
+    if (former == 0)
+        return;
+    const AnalystView formerView (exchange, article.code, former);
+    const auto before = formerView.rating();
+    const bool isHigher = rating > before;
+    tell ("ratingText", before == rating ? "维持“" + name + "”评级" : "评级由“" + std::string (nameOf (before)) + (isHigher ? "”上调至“" : "”下调至“") + name + "”");
+    if (before == rating || ! view.earns())
+        return;
+    facts.mark (isHigher ? "upgraded" : "downgraded", true);
+    facts.mark ("byGrowth", isHigher == (view.growthPoints() > formerView.growthPoints()) && view.growthPoints() != formerView.growthPoints());
+    facts.mark ("byPrice", isHigher == (view.pricePoints() > formerView.pricePoints()) && view.pricePoints() != formerView.pricePoints());
+    facts.mark ("ratedUp", view.ratedGrowth() > 0);
+    tell ("growthTurn", isHigher ? "升" : "降");
+    tell ("ratedPercent", shortPercent (view.ratedGrowth()));
+    tell ("ratedGrowth", percentOf (view.ratedGrowth()));
+    tell ("formerGrowth", percentOf (formerView.ratedGrowth()));
+    tell ("formerPe", knownText (formerView.valuation().pe));
+    tell ("formerMedian", knownText (formerView.medianPe()));
+}
+
+void Analysis::showFigures()
+{
+    const auto& valuation = view.valuation();
+    facts.exhibits["summary"] = { .columns = { "评级", "收盘价", "总市值", "市盈率", "行业中位数" },
+                                  .rows = { { {}, { { facts.words["rating"] }, { knownText (valuation.price) }, moneyCell (valuation.value), { knownText (valuation.pe) }, { knownText (view.medianPe()) } } } } };
+    if (! view.hasReport())
+        return;
+
+    const auto profitChange = [] (const Period& period) { return period.profit > 0 ? changeCell (period.growth()) : Exhibit::Cell { "--" }; };
+    constexpr size_t shownQuarters = 6, shownYears = 3;
+    Exhibit quarters { .title = "单季业绩", .columns = { "季度", "净利润", "同比", "营业收入", "同比" }, .hasBars = view.earns() };
+    const auto reports = exchange.figures().reports (article.code, article.time, 4 * shownYears + 1);
+    Exhibit years { .title = "年度业绩", .columns = { "年度", "净利润", "同比", "营业收入", "同比" } };
+    const auto add = [&] (Exhibit& table, const std::string& title, const Period& period)
+    {
+        table.rows.push_back ({ {}, { { title }, moneyCell (period.profit), profitChange (period), moneyCell (period.income), changeCell (period.incomeGrowth()) } });
+    };
+    for (size_t i = 0; i < shownQuarters; ++i)
+        add (quarters, std::to_string (reports[i].year) + " " + quarterText (reports[i].quarter), quarterOf (reports[i], reports[i + 1]));
+    if (view.expected)
+        years.rows.push_back ({ {}, { { std::to_string (view.expected->year) + " 预测" }, moneyCell (view.expected->profit), changeCell (view.expected->growth()), { "--" }, { "--" } } });
+    for (const auto& report : reports)
+        if (report.quarter == 4)
+            add (years, std::to_string (report.year), yearSoFar (report));
+    facts.exhibits["quarters"] = std::move (quarters);
+    facts.exhibits["years"] = std::move (years);
+}
+
+void Analysis::showRatios()
+{
+    if (view.industry == nullptr || view.valuation().pe <= 0)
+        return;
+    const auto valuesOf = [] (const std::vector<DayFigure>& figures)
+    {
+        std::vector<double> values;
+        for (const auto& figure : figures)
+            values.push_back (figure.value);
+        return values;
+    };
+    const auto own = exchange.figures().ratios (article.code, yearOfTrade, article.time);
+    const auto median = valuesOf (exchange.figures().medianRatios (view.industry->code, yearOfTrade, article.time));
+    if (own.size() != yearOfTrade || median.size() != own.size() || std::ranges::min (own, {}, &DayFigure::value).value <= 0)
+        return;
+    facts.exhibits["ratios"] = { .title = "市盈率（倍）", .lines = { { article.name, valuesOf (own) }, { tradeText (view.industry->name) + "中位数", median } },
+                                 .from = dateText (own.front().day), .to = dateText (own.back().day), .decimals = 1 };
+}
+} // namespace
+
+ArticleFacts findPaperFacts (const Exchange& exchange, const Article& article, int64_t former, uint64_t bits, bool isWhole)
+{
+    Analysis analysis (exchange, article, former, bits);
+    analysis.findThesis();
+    if (isWhole)
+        analysis.findRest();
+    return std::move (analysis.facts);
+}
+} // namespace market
