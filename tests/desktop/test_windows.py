@@ -331,7 +331,7 @@ class Windows(ProgramCase):
         self.desktop.click(490, 15)                      # 工具
         self.choose(527, 162)
         x, y, *_ = self.expect_keys("意见反馈")
-        text = (x + 18, y + 105, 200, 24)
+        text = (x + 18, y + 75, 200, 24)
         self.expect(lambda: len(set(self.desktop.picture(*text))) > 20, "the page with its hint")
         edge = (x + 9, y + 150, 2, 10)                   # blue while the keys are for this field
         self.expect(lambda: max(self.desktop.picture(*edge)) > 128, "no cursor in its first field")
@@ -346,7 +346,7 @@ class Windows(ProgramCase):
         for _ in range(5):                               # a page that goes with its window must not bring that back
             self.desktop.restore(self.minimise())
             self.expect_keys("意见反馈")
-        hint = (x + 60, y + 105, 140, 24)                # without the caret, which blinks
+        hint = (x + 60, y + 75, 140, 24)                # without the caret, which blinks
         empty = self.desktop.picture(*hint)
         self.desktop.type("Abc1")
         self.expect(lambda: self.desktop.picture(*hint) != empty, "the page didn't get it")
