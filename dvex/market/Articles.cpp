@@ -112,7 +112,7 @@ Articles::Day& Articles::dayOf (Subject subject, int64_t midnight) const
             if (! isAlwaysWritten (subject))
                 write (newer[i]);
         }
-    });
+    }, ! isAlwaysWritten (subject));                     // threads cost more than a day's papers without their headlines
     std::erase_if (newer, [] (const Entry& entry) { return entry.isWritten && entry.article.title.empty(); });
     std::ranges::sort (newer, isNewer, &Entry::article);
     day.entries.insert (day.entries.begin(), std::make_move_iterator (newer.begin()), std::make_move_iterator (newer.end()));
