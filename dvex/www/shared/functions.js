@@ -83,3 +83,12 @@ const functions = {
     20075: ['每日早报', '开盘前读完昨天的市场和隔夜的消息。', 'articles', 'markets'],
     20076: ['每周复盘', '一周里哪些行业走在前面，哪些落在后面。', 'week'],
     20077: ['在线答疑', '把问题发给客服，在程序里得到回答。入口在标题栏。', 'screen', [66, 0, 5, 4]] }
+
+// The functions by where one finds them; what isn't named here is a lesson or a service.
+const functionGroups = {
+    榜单与数据: ['10139', '10131', '10132', '10134', '10135', '10136', '10137', '10138', '10145', '10165', '10170', '10164'],
+    选股与策略: ['10140', '10141', '10142', '10143', '10144', '10146', '10147', '10148', '10169', '10171', '10178'],
+    选股信号与组合: Array.from ({ length: 12 }, (_, i) => String (20040 + i)),
+    图表指标: ['1009', '1011', '1013', ...Array.from ({ length: 24 }, (_, i) => String (10101 + i)), '10166', '10167', '10168', '10172', '10173', '10174', '10175', '10176', '10177'],
+    课程与服务: [] }
+const groupOf = code => Object.keys (functionGroups).find (name => functionGroups[name].includes (String (code))) || '课程与服务'
