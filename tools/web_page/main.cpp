@@ -14,6 +14,7 @@
 #include <dvex/http.h>
 #include <webkit2/webkit2.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
@@ -167,7 +168,7 @@ private:
     gboolean lookWhetherComplete()
     {
         const auto now = g_get_monotonic_time(), quiet = (now - lastChange) / 1000;
-        if (start == 0 || ((waiting > 0 || webkit_web_view_is_loading (view) || quiet < quietTime) && (now - start) / 1000 < longestLoad))
+        if (start == 0 || ((waiting > 0 || webkit_web_view_is_loading (view) || quiet < quietTime) && (now - std::max (start, lastStep)) / 1000 < longestLoad))
             return TRUE;
         if (! told)
             std::printf ("complete after %ld ms\n", static_cast<long> ((lastChange - start) / 1000));
@@ -176,7 +177,7 @@ private:
         {
             const auto script = scripts.front();
             scripts.erase (scripts.begin());
-            lastChange = g_get_monotonic_time();
+            lastChange = lastStep = g_get_monotonic_time();
             webkit_web_view_evaluate_javascript (view, script.c_str(), -1, nullptr, nullptr, nullptr, [] (GObject* itsView, GAsyncResult* result, gpointer)
             {
                 GError* error = nullptr;
@@ -213,7 +214,7 @@ private:
     WebKitWebView* view = nullptr;
     std::map<std::string, std::shared_ptr<IFullQuoteStock>> quotes;
     int waiting = 0;
-    gint64 start = 0, lastChange = 0;
+    gint64 start = 0, lastChange = 0, lastStep = 0;      // lastStep: when the latest script began
     bool told = false;
 };
 
