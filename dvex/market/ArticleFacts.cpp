@@ -205,26 +205,28 @@ static std::vector<Member> sorted (std::vector<Member> members)
     return members;
 }
 
+int limitAt (double price, double limitUp, double limitDown)
+{
+    constexpr double halfStep = 0.0005;
+    return limitUp > 0 && price > limitUp - halfStep ? 1 : limitDown > 0 && price < limitDown + halfStep ? -1 : 0;
+}
+
 std::vector<Member> Reporter::membersOn (const std::vector<std::string>& codes, int64_t day) const
 {
     std::vector<Member> found;
     const bool atOpening = trade.state == TradeAt::State::opened;
-    constexpr double halfStep = 0.0005;
     for (const auto& quote : exchange.quotesOn (codes, day))
         if (const double price = atOpening ? quote.open : quote.last; price > 0)
-            found.push_back ({ quote.code, quote.name, price, 100 * (price / quote.previousClose - 1), quote.amount, quote.mainNet, quote.turnover,
-                               quote.limitUp > 0 && price > quote.limitUp - halfStep ? 1 : quote.limitDown > 0 && price < quote.limitDown + halfStep ? -1 : 0 });
+            found.push_back ({ quote.code, quote.name, price, 100 * (price / quote.previousClose - 1), quote.amount, quote.mainNet, quote.turnover, limitAt (price, quote.limitUp, quote.limitDown) });
     return sorted (std::move (found));
 }
 
 std::vector<Member> Reporter::membersNow (const std::vector<std::string>& codes) const
 {
     std::vector<Member> found;
-    constexpr double halfStep = 0.0005;
     for (const auto& quote : exchange.quotesAt (codes, article.time))
         if (quote.last > 0)
-            found.push_back ({ quote.code, quote.name, quote.last, 100 * (quote.last / quote.previousClose - 1), quote.amount, quote.mainNet, 0,
-                               quote.limitUp > 0 && quote.last > quote.limitUp - halfStep ? 1 : quote.limitDown > 0 && quote.last < quote.limitDown + halfStep ? -1 : 0 });
+            found.push_back ({ quote.code, quote.name, quote.last, 100 * (quote.last / quote.previousClose - 1), quote.amount, quote.mainNet, 0, limitAt (quote.last, quote.limitUp, quote.limitDown) });
     return sorted (std::move (found));
 }
 

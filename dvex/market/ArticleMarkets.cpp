@@ -158,7 +158,10 @@ void Reporter::tellSession()
     for (const auto& info : exchange.securities())
         if (info.type == 9)
             codes.push_back (info.code);
-    members = membersNow (codes);
+    const auto standings = exchange.standingsAt (codes, article.time, false);
+    for (size_t i = 0; i < codes.size(); ++i)
+        if (const auto& share = standings[i]; share.price > 0)
+            members.push_back ({ codes[i], exchange.find (codes[i])->name, share.price, 100 * (share.price / share.previousClose - 1), 0, 0, 0, limitAt (share.price, share.limitUp, share.limitDown) });
     if (members.empty())
         return;
     const auto count = [&] (auto isCounted) { return std::to_string (std::ranges::count_if (members, isCounted)); };
@@ -193,18 +196,23 @@ void Reporter::tellRestOfSession()
     std::vector<std::string> codes;
     for (const auto& share : members)
         codes.push_back (share.code);
-    double before = 0;
-    for (const auto& quote : exchange.quotesAt (codes, midnightOf (dayNumber (article.time) - 1) + article.time - beijingMidnight (article.time)))
-        before += quote.amount;
-    double amount = 0;
-    for (const auto& share : members)
-        amount += share.amount;
+    const auto sumAt = [&] (int64_t time)
+    {
+        double sum = 0;
+        for (const auto& share : exchange.standingsAt (codes, time, true))
+            sum += share.amount;
+        return sum;
+    };
+    const double amount = sumAt (article.time), before = sumAt (midnightOf (dayNumber (article.time) - 1) + article.time - beijingMidnight (article.time));
     tell ("amount", moneyText (amount));
     if (before > 0)
         tell ("amountMove", (amount > before ? "增加" : "减少") + fixedText (100 * std::abs (amount / before - 1), 0) + "%");
 
-    auto limits = members;
-    std::erase_if (limits, [] (const Member& share) { return share.limit <= 0; });
+    codes.clear();
+    for (const auto& share : members)
+        if (share.limit > 0)
+            codes.push_back (share.code);
+    auto limits = membersNow (codes);
     std::ranges::stable_sort (limits, std::greater(), &Member::amount);
     limits.resize (std::min (limits.size(), 2 * longestList));
     if (! limits.empty())

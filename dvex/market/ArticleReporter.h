@@ -34,6 +34,7 @@ struct Member
     double price = 0, change = 0, amount = 0, mainNet = 0, turnover = 0;
     int limit = 0;                                       // as in TradeAt
 };
+int limitAt (double price, double limitUp, double limitDown);
 
 class Reporter
 {

@@ -104,15 +104,12 @@ Articles::Day& Articles::dayOf (Subject subject, int64_t midnight) const
     std::erase_if (plan, [&] (const Planned& each) { return each.time <= day.until || each.time > until || ! exchange.wasListed (each.about->code, midnight); });
 
     std::vector<Entry> newer (plan.size());
-    inParts (plan.size(), [&] (size_t, size_t first, size_t last)
+    inTurns (plan.size(), [&] (size_t i)
     {
-        for (size_t i = first; i < last; ++i)
-        {
-            newer[i] = begin (plan[i]);
-            if (! isAlwaysWritten (subject))
-                write (newer[i]);
-        }
-    }, ! isAlwaysWritten (subject));                     // threads cost more than a day's papers without their headlines
+        newer[i] = begin (plan[i]);
+        if (! isAlwaysWritten (subject))
+            write (newer[i]);
+    });
     std::erase_if (newer, [] (const Entry& entry) { return entry.isWritten && entry.article.title.empty(); });
     std::ranges::sort (newer, isNewer, &Entry::article);
     day.entries.insert (day.entries.begin(), std::make_move_iterator (newer.begin()), std::make_move_iterator (newer.end()));
@@ -131,6 +128,18 @@ ArticleFacts Articles::factsOf (const Article& article, bool isWhole) const
     return findPaperFacts (exchange, article, exchange.wasListed (article.code, former) ? former : 0, bits, isWhole);
 }
 
+std::string Articles::titleOf (const Article& article) const
+{
+    {
+        const std::lock_guard lock (titlesMutex);
+        if (const auto known = titles.find (article.id); known != titles.end())
+            return known->second;
+    }
+    auto title = sayFirst (headlinesOf (article.subject), factsOf (article, false));
+    const std::lock_guard lock (titlesMutex);
+    return titles.emplace (article.id, std::move (title)).first->second;
+}
+
 void Articles::write (Entry& entry) const
 {
     auto& article = entry.article;
@@ -140,7 +149,7 @@ void Articles::write (Entry& entry) const
     const auto& about = *exchange.find (article.code);
     article.name = nameInText (exchange, about);
     article.link = rowOf (article.subject).folder + article.id + ".html";
-    article.title = sayFirst (headlinesOf (article.subject), factsOf (article, false));
+    article.title = titleOf (article);
     if (article.subject == Subject::announcement)
     {
         article.source = about.code.starts_with ("SH") ? "上海证券交易所" : "深圳证券交易所";
@@ -184,6 +193,16 @@ Articles::Part Articles::latest (const std::vector<Subject>& wanted, size_t firs
         ++part.total;
     };
 
+    // Headlines that will probably be shown are written at once.
+    const auto writeAhead = [&] (std::span<Entry*> next)
+    {
+        std::vector<Entry*> awaited;
+        for (size_t i = 0; i < next.size(); ++i)
+            if (const auto place = part.total + i; ! next[i]->isWritten && ((place >= first && place < end) || ! isAlwaysWritten (next[i]->article.subject)))
+                awaited.push_back (next[i]);
+        inTurns (awaited.size(), [&] (size_t i) { write (*awaited[i]); });
+    };
+
     if (! codes.empty())
     {
         std::vector<Entry> entries;
@@ -192,8 +211,19 @@ Articles::Part Articles::latest (const std::vector<Subject>& wanted, size_t firs
                 for (const auto subject : wanted)
                     std::ranges::move (planned (subject, *about, yearAgo, today), std::back_inserter (entries));
         std::ranges::sort (entries, isNewer, &Entry::article);
-        for (size_t i = 0; i < entries.size() && ! isFull(); ++i)
-            add (entries[i]);
+        std::vector<Entry*> rest;
+        for (auto& entry : entries)
+            rest.push_back (&entry);
+        for (size_t i = 0, written = 0; i < rest.size() && ! isFull(); ++i)
+        {
+            if (i == written)
+            {
+                const auto next = std::span (rest).subspan (i, std::min (rest.size() - i, std::max<size_t> (end - part.total, 1)));
+                writeAhead (next);
+                written += next.size();
+            }
+            add (*rest[i]);
+        }
         return part;
     }
     const std::lock_guard lock (mutex);
@@ -204,6 +234,7 @@ Articles::Part Articles::latest (const std::vector<Subject>& wanted, size_t firs
             for (auto& entry : dayOf (subject, day).entries)
                 entries.push_back (&entry);
         std::ranges::sort (entries, [] (const Entry* a, const Entry* b) { return isNewer (a->article, b->article); });
+        writeAhead (entries);
         for (auto* entry : entries)
             add (*entry);
     }

@@ -83,6 +83,7 @@ private:
     Day&     dayOf (Subject subject, int64_t day) const;                    // in the whole market; `mutex` is held
     void     write (Entry& entry) const;
     ArticleFacts factsOf (const Article& article, bool isWhole) const;           // not whole: what the headline needs
+    std::string titleOf (const Article& article) const;
     uint64_t bitsOf (const Article& article) const;
 
     const Exchange& exchange;
@@ -90,6 +91,8 @@ private:
     std::vector<const v1::ObjInfo*> shares, sectors, indices;
     mutable std::mutex mutex;
     mutable std::map<std::pair<Subject, int64_t>, Day> days;
+    mutable std::mutex titlesMutex;
+    mutable std::map<std::string, std::string> titles;                      // by id: several lists show the same article
 };
 
 } // namespace market

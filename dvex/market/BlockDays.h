@@ -89,7 +89,7 @@ private:
     const BlockDays& pastBlocks (int day) const;
     void   begin (State& state, int block, int day) const;
     MinuteSums  sumUp (const State& state, int day, int first, int last, bool running) const;
-    std::vector<BlockDay> compute (int block, int first, int last, bool levelsOnly = false) const;
+    std::vector<BlockDay> compute (int block, int first, int last, int present, bool levelsOnly = false) const;
     std::vector<DayBar> memberDays (const Share& share, int first, int last, int present, DailyModel::Whole whole = DailyModel::Whole::all) const;
     std::pair<int, int> rangeOf (int block, int day, int present) const;        // highest and lowest points of a day that is over
     void   findRanges (int block, std::span<BlockDay> days, int present, bool ofAll) const;

@@ -19,6 +19,7 @@ namespace
 constexpr int likelyDays = 500;           // from prices minute by minute; on older days they are random
 int exactDays (size_t members) { return std::clamp (4000 / static_cast<int> (members + 1), 3, 40); }                // from prices slot by slot
 constexpr int recentDays = 20;            // up to this age from the prices of all members
+constexpr int daysAhead = 20;             // computed at once when older days are asked for
 constexpr size_t membersFollowed = 100;   // on older days from the prices of so many members, the largest
 
 struct Level { std::string_view code; double points; };   // around the beginning of 2024
@@ -88,7 +89,7 @@ std::vector<DayBar> BlockDays::memberDays (const Share& share, int first, int la
     return days;
 }
 
-std::vector<BlockDay> BlockDays::compute (int block, int first, int last, bool levelsOnly) const
+std::vector<BlockDay> BlockDays::compute (int block, int first, int last, int present, bool levelsOnly) const
 {
     const auto& members = directory.memberShares (block);
     const auto count = static_cast<size_t> (last - first + 1);
@@ -108,7 +109,7 @@ std::vector<BlockDay> BlockDays::compute (int block, int first, int last, bool l
             const double weight = share.size() / size;
             paidBefore += weight * capitalBefore.paid;
 
-            for (const auto& bar : memberDays (share, first, last, last + 1, levelsOnly ? DailyModel::Whole::none : DailyModel::Whole::all))
+            for (const auto& bar : memberDays (share, first, last, present, levelsOnly ? DailyModel::Whole::none : DailyModel::Whole::all))
             {
                 const auto at = static_cast<size_t> (bar.day - first);
                 for (; event != events.end() && event->day <= bar.day; ++event)
@@ -123,7 +124,7 @@ std::vector<BlockDay> BlockDays::compute (int block, int first, int last, bool l
                     continue;
                 sums.volume[at] += bar.scale.shares (bar.lots);
                 sums.amount[at] += bar.scale.wholeYuan (bar.amount);
-                if (! share.isB() && bar.day > last + 1 - flowDays)
+                if (! share.isB() && bar.day > present - flowDays)
                 {
                     const auto flows = model.flowsOf (share, bar);
                     const auto yuan = partOf (flows, bar.scale.wholeYuan (bar.amount), bar.amount);
@@ -175,7 +176,7 @@ std::vector<BlockDay> BlockDays::compute (int block, int first, int last, bool l
         bar.lots = sums.volume[i] / 100;
         bar.amount = sums.amount[i];
         day.flows = sums.flows[i];
-        day.hasFlows = bar.day > last + 1 - flowDays;
+        day.hasFlows = bar.day > present - flowDays;
     }
     return days;
 }
@@ -289,7 +290,7 @@ void BlockDays::findRanges (int block, std::span<BlockDay> days, int present, bo
             }
         }
     };
-    inParts (numbers.size(), addMembers, days.size() > 20);
+    inParts (numbers.size(), addMembers, numbers.size() * days.size() > 2000);
 
     for (auto& day : days)
     {
@@ -359,12 +360,18 @@ std::vector<BlockDay> BlockDays::days (int block, int first, int present, DaySpa
     auto& state = states[block];
     std::lock_guard lock (state.historyMutex);
     first = std::max (1, first);
-    if (state.historyPresent != present || state.historyTrades != shares.tradesFromOutside() || state.history.empty()
-        || state.history.front().bar.day > first)
+    if (state.historyPresent != present || state.historyTrades != shares.tradesFromOutside() || state.history.empty())
     {
-        state.history = compute (block, std::max (1, first - 1), present - 1);
+        state.history = compute (block, std::max (1, first - 1), present - 1, present);
         state.historyPresent = present;
         state.historyTrades = shares.tradesFromOutside();
+    }
+    else if (const int known = state.history.front().bar.day; known > first)
+    {
+        // Who asks for one more day often goes on with those before it. The first day has nothing to be compared with: it is replaced.
+        auto earlier = compute (block, std::max (1, std::min (first - 1, known - daysAhead)), known, present);
+        earlier.insert (earlier.end(), std::next (state.history.begin()), state.history.end());
+        state.history = std::move (earlier);
     }
     completeRanges (state, block, shown.first, shown.last, present);
     const auto from = std::find_if (state.history.begin(), state.history.end(),
@@ -375,7 +382,7 @@ std::vector<BlockDay> BlockDays::days (int block, int first, int present, DaySpa
 std::vector<double> BlockDays::changes (int block, int first, int last) const
 {
     std::vector<double> changes;
-    for (const auto& day : compute (block, first - 1, last, true))   // the day before `first` is only there to be compared with
+    for (const auto& day : compute (block, first - 1, last, last + 1, true))   // the day before `first` is only there to be compared with
         changes.push_back (day.bar.change());
     changes.erase (changes.begin());
     return changes;

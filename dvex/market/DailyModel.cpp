@@ -182,7 +182,7 @@ bool DailyModel::touchesLimit (const Share& share, const Segment& segment, int d
     return rush.kind == Rush::Kind::touch && rush.has (step > 0 ? step : segmentDays);
 }
 
-void DailyModel::fillSegment (const Share& share, int segment, Segment& out) const
+void DailyModel::fillSegment (const Share& share, int segment, int from, int to, Segment& out) const
 {
     const int first = segment * segmentDays;
     const auto key = mix (mixed (share.key), 0xb0, static_cast<uint64_t> (segment));
@@ -210,7 +210,7 @@ void DailyModel::fillSegment (const Share& share, int segment, Segment& out) con
     const auto events = exRights (share, first, first + segmentDays - 1);
     const double scale = share.priceLevel * (share.info->decimals == 3 ? 1000 : 100);
     const auto days = static_cast<int> (marketLog.size());
-    for (int i = 0; i < segmentDays; ++i)
+    for (int i = std::max (0, from - first); i < std::min (segmentDays, to + 1 - first); ++i)
     {
         const int day = std::min (first + i, days - 1);
         const double part = static_cast<double> (i) / segmentDays;
@@ -350,7 +350,7 @@ std::vector<DayBar> DailyModel::days (const Share& share, int first, int last, W
     {
         if (day / segmentDays != loaded)
         {
-            fillSegment (share, loaded = day / segmentDays, segment);
+            fillSegment (share, loaded = day / segmentDays, start, last, segment);
             suspension = suspensionOf (share, loaded);
         }
         const double target = segment.targets[static_cast<size_t> (day % segmentDays)];

@@ -109,7 +109,7 @@ private:
     bool   touchesLimit (const Share& share, const Segment& segment, int day) const;
     static std::vector<float> commonPath (uint64_t key, double deviation, double keep);
     const float* industryLog (int industry) const;
-    void   fillSegment (const Share& share, int segment, Segment& out) const;
+    void   fillSegment (const Share& share, int segment, int from, int to, Segment& out) const;          // the targets of these days only
     double knot (const Share& share, int segment) const;
     ExRights yearlyEvent (const Share& share, int year) const;
     struct Stretch { int first = 0, end = 0; bool has (int day) const { return day >= first && day < end; } };

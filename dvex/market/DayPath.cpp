@@ -79,6 +79,19 @@ void DayPath::findPrices (const DayBar& bar, uint64_t key, const IntradayShape& 
     prices.back() = bar.close;
 }
 
+int DayPath::findPrice (const DayBar& bar, uint64_t key, const IntradayShape& shape, Kind kind, int minute)
+{
+    if (minute == lastMinute)
+        return bar.close;
+    Levels path, weights;
+    draw (bar, key, shape, kind, path, &weights);
+    DayPath day;
+    day.placeVolumes (bar, path, weights, kind != Kind::index);
+    while (minute > 0 && day.minutes[at (minute)].lots == 0)
+        --minute;
+    return minute == 0 ? bar.open : priceOf (bar, path[at (minute)]);
+}
+
 // A random walk from the open to the close that reaches the day's highest and lowest price, and never leaves them.
 void DayPath::draw (const DayBar& bar, uint64_t key, const IntradayShape& shape, Kind kind, Levels& path, Levels* weights)
 {
@@ -260,7 +273,7 @@ void DayPath::placePrices (const DayBar& bar, const std::array<double, minutesPe
         if (m == lastMinute)
             last = bar.close;
         else if (m > 0 && minute.lots > 0)
-            last = std::clamp (static_cast<int> (std::floor (path[at (m)] + 0.5)), bar.low, bar.high);
+            last = priceOf (bar, path[at (m)]);
         minute.last = last;
         minute.high = minute.low = last;
         if (! isAuction (m) && minute.lots >= fewLots)

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <map>
 #include <vector>
 
@@ -98,11 +99,13 @@ public:
 
     // The last price of each minute alone, in a tenth of the time. A minute without trade may differ.
     static void findPrices (const DayBar& bar, uint64_t key, const IntradayShape& shape, Kind kind, std::array<int, minutesPerDay>& prices);
+    static int  findPrice (const DayBar& bar, uint64_t key, const IntradayShape& shape, Kind kind, int minute);            // exactly, in half the time of a whole day
 
 private:
     using Levels = std::array<double, minutesPerDay>;
     static void draw (const DayBar& bar, uint64_t key, const IntradayShape& shape, Kind kind, Levels& path, Levels* weights);      // null: not needed
     static void holdLimit (const DayBar& bar, uint64_t key, Levels& path, Levels* weights);
+    static int  priceOf (const DayBar& bar, double level) { return std::clamp (static_cast<int> (std::floor (level + 0.5)), bar.low, bar.high); }
     void sumUp (DayBar& bar) const;
     void placeVolumes (const DayBar& bar, const std::array<double, minutesPerDay>& path,
                        std::array<double, minutesPerDay>& weights, bool share);

@@ -250,6 +250,41 @@ std::vector<v1::Dyna> Exchange::quotesAt (std::span<const std::string> codes, in
     return list;
 }
 
+std::vector<Standing> Exchange::standingsAt (std::span<const std::string> codes, int64_t time, bool withAmounts) const
+{
+    std::vector<Standing> list (codes.size());
+    const auto then = presentAt (std::min (now(), time));
+    if (then.midnight != beijingMidnight (time) || then.progress.minute == 0)
+        return list;
+    const auto read = [&] (const Share& share, Standing& standing)
+    {
+        const auto bars = inside->model.days (share, then.day, then.day);
+        if (bars.empty() || ! bars[0].traded)
+            return;
+        const auto& bar = bars[0];
+        const auto& scale = bar.scale;
+        standing = { scale.price (bar.close), scale.price (bar.previousClose), bar.up == DayBar::noLimit ? 0 : scale.price (bar.up), scale.price (bar.down), scale.yuan (bar.amount) };
+        if (then.progress == wholeDay || inside->fixed.daysOf (share.info->code) != nullptr)
+            return;
+        standing.price = scale.price (inside->shares.findPrice (share, bar, then.progress.minute - 1));
+        standing.amount = 0;
+        if (! withAmounts)
+            return;
+        const auto path = inside->shares.path (share, bar);
+        int64_t amount = 0;
+        for (int m = 0; m < then.progress.minute; ++m)
+            amount += (*path)[m].amount;
+        standing.amount = scale.yuan (amount);
+    };
+    inParts (codes.size(), [&] (size_t, size_t first, size_t last)
+    {
+        for (size_t i = first; i < last; ++i)
+            if (const auto* share = inside->directory.findShare (codes[i]))
+                read (*share, list[i]);
+    });
+    return list;
+}
+
 std::shared_ptr<v1::Financial> Exchange::financial (const std::string& code) const
 {
     const auto* share = inside->directory.findShare (code);

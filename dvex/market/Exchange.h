@@ -34,6 +34,9 @@ struct Moment
     bool          timeToClear = false;
 };
 
+// A share at the end of a minute: what thousands can be asked for at once. price 0: it hadn't been traded that day.
+struct Standing { double price = 0, previousClose = 0, limitUp = 0, limitDown = 0, amount = 0; };            // amount: where asked for
+
 struct MinuteDay { v1::MinHead head; std::vector<v1::HisQuote> minutes; };
 
 struct AnnualReport { int year = 0; double income = 0, profit = 0, equity = 0; };            // yuan
@@ -109,6 +112,7 @@ public:
     // The quotes of shares at the end of a day (Beijing midnight), today's as they are now. `last` is 0 for shares without trade.
     std::vector<v1::Dyna> quotesOn (std::span<const std::string> codes, int64_t day) const;
     std::vector<v1::Dyna> quotesAt (std::span<const std::string> codes, int64_t time) const;         // of shares, indices and sectors during that day
+    std::vector<Standing> standingsAt (std::span<const std::string> codes, int64_t time, bool withAmounts) const;
     std::shared_ptr<v1::Financial> financial (const std::string& code) const;   // null: nothing published
     std::vector<AnnualReport> annualReports (const std::string& code, int count) const;     // published ones, newest first
     std::vector<Dividend>     dividends (const std::string& code, size_t count) const;      // newest first

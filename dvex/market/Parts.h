@@ -1,6 +1,8 @@
 // Work that several threads share.
 #pragma once
 
+#include <algorithm>
+#include <atomic>
 #include <future>
 #include <vector>
 
@@ -19,6 +21,19 @@ template <typename Work> void inParts (size_t count, const Work& work, bool atOn
     work (size_t { 0 }, size_t { 0 }, count / partsOfWork);
     for (auto& part : parts)
         part.get();
+}
+
+// Calls work (i) for each i below `count`. Whoever is free takes the next one: for work of different length.
+template <typename Work> void inTurns (size_t count, const Work& work)
+{
+    std::atomic<size_t> next { 0 };
+    const auto takeNext = [&] { for (size_t i; (i = next++) < count;) work (i); };
+    std::vector<std::future<void>> others;
+    for (size_t i = 1; i < std::min (count, partsOfWork); ++i)
+        others.push_back (std::async (std::launch::async, takeNext));
+    takeNext();
+    for (auto& other : others)
+        other.get();
 }
 
 } // namespace market

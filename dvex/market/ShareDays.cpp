@@ -185,6 +185,13 @@ void ShareDays::findPrices (const Share& share, const DayBar& bar, std::array<in
         DayPath::findPrices (bar, pathKey (share, bar.day), shape (bar.day), kindOf (share), pricesOut);
 }
 
+int ShareDays::findPrice (const Share& share, const DayBar& bar, int minute) const
+{
+    if (const auto settled = model.settled (share, bar.day); settled != nullptr && settled->path != nullptr)
+        return (*settled->path)[minute].last;
+    return DayPath::findPrice (bar, pathKey (share, bar.day), shape (bar.day), kindOf (share), minute);
+}
+
 // A view that has the minutes from `first` to `last`, and the one before. `scratch` holds the day when it had to be made.
 PathView ShareDays::viewOf (State& state, const Share& share, int first, int last, std::optional<DayPath>& scratch) const
 {

@@ -2,7 +2,6 @@
 // figures are those of the program's lists.
 #include <algorithm>
 #include <array>
-#include <atomic>
 
 #include "market/LimitUps.h"
 #include "market/Parts.h"
@@ -41,12 +40,7 @@ public:
     {
         const auto blocks = exchange.blocksOfType (type);
         std::vector<Sector> list (blocks.size());
-        std::atomic<size_t> next { 0 };                  // some have a hundred times as many members as others
-        market::inParts (market::partsOfWork, [&] (size_t, size_t, size_t)
-        {
-            for (size_t i; (i = next++) < blocks.size();)
-                list[i] = read (*blocks[i]);
-        });
+        market::inTurns (blocks.size(), [&] (size_t i) { list[i] = read (*blocks[i]); });            // some have a hundred times as many members as others
         std::erase_if (list, [] (const Sector& sector) { return sector.leader == nullptr; });
         return list;
     }
