@@ -103,13 +103,11 @@ Articles::Day& Articles::dayOf (Subject subject, int64_t midnight) const
             planSeats (*exchange.find (listed.code), midnight, plan);
     std::erase_if (plan, [&] (const Planned& each) { return each.time <= day.until || each.time > until || ! exchange.wasListed (each.about->code, midnight); });
 
-    std::vector<Entry> newer (plan.size());
-    inTurns (plan.size(), [&] (size_t i)
-    {
-        newer[i] = begin (plan[i]);
-        if (! isAlwaysWritten (subject))
-            write (newer[i]);
-    });
+    std::vector<Entry> newer;
+    for (const auto& each : plan)
+        newer.push_back (begin (each));
+    if (! isAlwaysWritten (subject))
+        inTurns (newer.size(), [&] (size_t i) { write (newer[i]); });
     std::erase_if (newer, [] (const Entry& entry) { return entry.isWritten && entry.article.title.empty(); });
     std::ranges::sort (newer, isNewer, &Entry::article);
     day.entries.insert (day.entries.begin(), std::make_move_iterator (newer.begin()), std::make_move_iterator (newer.end()));
@@ -249,11 +247,7 @@ std::vector<Article> Articles::between (Subject subject, int64_t first, int64_t 
         for (auto& entry : dayOf (subject, day).entries)
             if (entry.article.time >= first && entry.article.time < end)
                 entries.push_back (&entry);
-    inParts (entries.size(), [&] (size_t, size_t from, size_t to)
-    {
-        for (auto* entry : std::span (entries).subspan (from, to - from))
-            write (*entry);
-    });
+    inTurns (entries.size(), [&] (size_t i) { write (*entries[i]); });
     std::vector<Article> articles;
     for (const auto* entry : entries)
         if (! entry->article.title.empty())

@@ -191,6 +191,48 @@ MinuteSums BlockDays::sumUp (const State& state, int day, int first, int last, b
     return std::move (parts[0]);
 }
 
+std::vector<int64_t> BlockDays::amounts (int block, int day, Progress progress) const
+{
+    const auto& members = directory.memberShares (block);
+    const auto count = progress.minute == 0 ? 0 : static_cast<size_t> (progress.minute) + (progress < wholeDay && progress.slots > 0 ? 1 : 0);
+    std::vector<std::vector<int64_t>> parts (partsOfWork, std::vector<int64_t> (count));
+    inParts (count == 0 ? 0 : members.size(), [&] (size_t part, size_t first, size_t last)
+    {
+        for (size_t i = first; i < last; ++i)
+        {
+            const auto& share = directory.shares()[static_cast<size_t> (members[i])];
+            const auto bars = model.days (share, day, day);
+            if (bars.empty() || ! bars[0].traded)
+                continue;
+            const auto& scale = bars[0].scale;
+            if (model.fixedHistory().daysOf (share.info->code) != nullptr)               // its whole day counts in the first minute
+            {
+                parts[part][0] += scale.wholeYuan (bars[0].amount);
+                continue;
+            }
+            const auto path = shares.path (share, bars[0]);
+            int64_t amount = 0;                          // differences of sums, so that whole yuan add up
+            for (size_t m = 0; m < count; ++m)
+            {
+                const auto before = scale.wholeYuan (amount);
+                if (const int minute = static_cast<int> (m); minute < progress.minute)
+                    amount += (*path)[minute].amount;
+                else
+                {
+                    SlotTrades trades;
+                    path->trades (minute, trades);
+                    for (const auto& trade : std::span (trades).first (static_cast<size_t> (progress.slots)))
+                        amount += trade.lots > 0 ? trade.amount() : 0;
+                }
+                parts[part][m] += scale.wholeYuan (amount) - before;
+            }
+        }
+    });
+    for (size_t part = 1; part < parts.size(); ++part)
+        std::ranges::transform (parts[0], parts[part], parts[0].begin(), std::plus());
+    return std::move (parts[0]);
+}
+
 std::vector<Flows> BlockDays::flowsByMinute (int block, int day, int count) const
 {
     auto& state = states[block];

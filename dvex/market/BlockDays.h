@@ -67,6 +67,9 @@ public:
     // The minutes of the present day up to `progress`; the last one may still run.
     std::vector<BlockMinute> minutes (int block, int day, Progress progress) const;
 
+    // What was traded in each minute of any day.
+    std::vector<int64_t> amounts (int block, int day, Progress progress) const;
+
     // Money flows up to the end of each of the first `count` minutes.
     std::vector<Flows> flowsByMinute (int block, int day, int count) const;
 

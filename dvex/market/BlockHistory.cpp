@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <future>
 #include <limits>
 #include <utility>
 
@@ -136,19 +135,12 @@ std::vector<BlockDay> BlockDays::compute (int block, int first, int last, int pr
     };
 
     const size_t parts = (members.size() + partSize - 1) / partSize;
+    std::vector<std::pair<Sums, double>> results (parts, { Sums (count), 0 });
+    runAtOnce (parts, [&] (size_t part) { sumUp (part, results[part].first, results[part].second); });
     Sums sums (count);
     double paid = 0;
-    std::vector<std::future<std::pair<Sums, double>>> waiting;
-    for (size_t part = 0; part < parts; ++part)
-        waiting.push_back (std::async (parts > 1 && count > 20 ? std::launch::async : std::launch::deferred, [&, part]
-                                       {
-                                           std::pair<Sums, double> result { Sums (count), 0 };
-                                           sumUp (part, result.first, result.second);
-                                           return result;
-                                       }));
-    for (auto& part : waiting)
+    for (const auto& result : results)
     {
-        const auto result = part.get();
         sums += result.first;
         paid += result.second;
     }

@@ -217,6 +217,22 @@ MinuteDay Exchange::minutes (const std::string& code, int64_t day) const
     return inside->charts.minutes (*info, present, number);
 }
 
+std::vector<double> Exchange::amounts (const std::string& code, int64_t day) const
+{
+    std::vector<double> list;
+    const auto* info = find (code);
+    const auto present = inside->clock.present();
+    const int number = dayNumber (day), block = info == nullptr ? -1 : inside->directory.findBlock (info->code);
+    if (block >= 0 && number >= present.day - 1 && inside->blocks.fileOf (block) == nullptr)
+    {
+        const auto amounts = inside->blocks.amounts (block, number, number == present.day ? present.progress : wholeDay);
+        return { amounts.begin(), amounts.end() };
+    }
+    for (const auto& minute : minutes (code, day).minutes)
+        list.push_back (minute.amount);
+    return list;
+}
+
 std::vector<int64_t> Exchange::minuteDays (const std::string& code) const
 {
     std::vector<int64_t> days;
@@ -237,16 +253,24 @@ std::vector<v1::Dyna> Exchange::quotesAt (std::span<const std::string> codes, in
     const auto present = presentAt (std::min (now(), time));
     if (present.midnight != beijingMidnight (time))
         return list;
-    const ShareDays shares (inside->shares);             // a second set: the first keeps what it has computed of the present day
-    const BlockDays blocks (inside->directory, inside->model, shares);
-    const Quotes quotes (inside->directory, inside->model, shares, blocks);
-    inParts (codes.size(), [&] (size_t, size_t first, size_t last)
+    const auto read = [&] (const Quotes& quotes)
     {
-        for (size_t i = first; i < last; ++i)
-            if (const auto* info = find (codes[i]))
-                if (auto quote = quotes.moment (*info, present).quote; quote.time >= present.midnight)
-                    list[i] = std::move (quote);
-    });
+        inParts (codes.size(), [&] (size_t, size_t first, size_t last)
+        {
+            for (size_t i = first; i < last; ++i)
+                if (const auto* info = find (codes[i]))
+                    if (auto quote = quotes.moment (*info, present).quote; quote.time >= present.midnight)
+                        list[i] = std::move (quote);
+        });
+    };
+    if (present.time < time)
+        read (inside->quotes);
+    else                                                 // a second set: the first keeps what it has computed of the present moment
+    {
+        const ShareDays shares (inside->shares);
+        const BlockDays blocks (inside->directory, inside->model, shares);
+        read (Quotes (inside->directory, inside->model, shares, blocks));
+    }
     return list;
 }
 

@@ -108,6 +108,7 @@ public:
     std::vector<v1::HisQuote> bars (const std::string& code, int period, size_t count, int64_t before, Adjustment adjustment,
         bool* earlier = nullptr, size_t ranges = 5000) const;
     MinuteDay minutes (const std::string& code, int64_t day) const;       // day: Beijing midnight; 0 is today
+    std::vector<double> amounts (const std::string& code, int64_t day) const;                // of each of these minutes: sooner than all about them
     std::vector<int64_t> minuteDays (const std::string& code) const;      // newest first
     // The quotes of shares at the end of a day (Beijing midnight), today's as they are now. `last` is 0 for shares without trade.
     std::vector<v1::Dyna> quotesOn (std::span<const std::string> codes, int64_t day) const;

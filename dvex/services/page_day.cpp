@@ -227,11 +227,11 @@ json::Value makeTurnover (const Exchange& exchange, const std::string& date)
         std::vector<double> list;
         for (const auto* code : markets)
         {
-            const auto minutes = exchange.minutes (code, day).minutes;
-            list.resize (std::max (list.size(), minutes.size()));
+            const auto amounts = exchange.amounts (code, day);
+            list.resize (std::max (list.size(), amounts.size()));
             double sum = 0;
-            for (size_t i = 0; i < minutes.size(); ++i)
-                list[i] += sum += minutes[i].amount;
+            for (size_t i = 0; i < amounts.size(); ++i)
+                list[i] += sum += amounts[i];
         }
         return json::Array (list);
     };

@@ -1,7 +1,6 @@
 // Themes and industries as a trader compares them: since when they rise, how broadly, with whose money, and who leads.
 #include <algorithm>
 #include <array>
-#include <atomic>
 #include <cmath>
 #include <map>
 #include <optional>
@@ -71,12 +70,7 @@ std::vector<Sector> readSectors (const Exchange& exchange, const std::string& ki
 {
     const auto blocks = sectorsOf (exchange, kind);
     std::vector<std::optional<Sector>> found (blocks.size());
-    std::atomic<size_t> next { 0 };                      // some have a hundred times as many members as others
-    market::inParts (market::partsOfWork, [&] (size_t, size_t, size_t)
-    {
-        for (size_t i; (i = next++) < blocks.size();)
-            found[i].emplace (exchange, *blocks[i]);
-    });
+    market::inTurns (blocks.size(), [&] (size_t i) { found[i].emplace (exchange, *blocks[i]); });            // some have a hundred times as many members as others
     std::vector<Sector> sectors;
     for (auto& sector : found)
         sectors.push_back (std::move (*sector));

@@ -1,0 +1,89 @@
+#include "Parts.h"
+
+#include <condition_variable>
+#include <exception>
+#include <mutex>
+#include <thread>
+#include <vector>
+
+namespace market
+{
+namespace
+{
+struct Job
+{
+    const std::function<void (size_t)>& work;
+    const size_t count;
+    size_t begun = 0, done = 0;
+    std::exception_ptr failure {};
+};
+
+// Making a thread takes longer than much of the work, so they stay. Whoever brings a job works on it, too: it gets done even if all
+// others are busy, and a job within a job can't wait for itself.
+class Workers
+{
+public:
+    Workers()
+    {
+        for (size_t i = 1; i < std::max<size_t> (partsOfWork, std::thread::hardware_concurrency()); ++i)
+            std::thread ([this]
+            {
+                for (std::unique_lock lock (mutex);;)
+                {
+                    jobCame.wait (lock, [this] { return ! jobs.empty(); });
+                    runPart (*jobs.back(), lock);
+                }
+            }).detach();
+    }
+
+    void run (Job job)
+    {
+        std::unique_lock lock (mutex);
+        jobs.push_back (&job);
+        for (size_t i = 1; i < job.count; ++i)
+            jobCame.notify_one();
+        while (job.begun < job.count)
+            runPart (job, lock);
+        partDone.wait (lock, [&] { return job.done == job.count; });
+        if (job.failure != nullptr)
+            std::rethrow_exception (job.failure);
+    }
+
+private:
+    void runPart (Job& job, std::unique_lock<std::mutex>& lock)
+    {
+        const auto part = job.begun++;
+        if (job.begun == job.count)
+            std::erase (jobs, &job);
+        lock.unlock();
+        std::exception_ptr failure;
+        try
+        {
+            job.work (part);
+        }
+        catch (...)
+        {
+            failure = std::current_exception();
+        }
+        lock.lock();
+        if (failure != nullptr)
+            job.failure = failure;
+        if (++job.done == job.count)
+            partDone.notify_all();
+    }
+
+    std::mutex mutex;
+    std::condition_variable jobCame, partDone;
+    std::vector<Job*> jobs;               // with parts that nobody has begun
+};
+} // namespace
+
+void runAtOnce (size_t count, const std::function<void (size_t)>& work)
+{
+    if (count < 2)
+        return count == 1 ? work (0) : void();
+    static auto& workers = *new Workers;  // never deleted: somebody may still compute while the program ends
+    workers.run ({ work, count });
+}
+
+} // namespace market
