@@ -12,6 +12,12 @@ void rankBreakouts (Library& library, const std::string&, FigureTable& table)
 {
     enum FieldId { last = 33, amount = 43, changePercent = 199, change5Days = 222, mainNet = 1000, mainNet3Days = 1001 };
     const auto& exchange = library.exchange;
+    table.columns = { { "最新价", Kind::price }, { "涨跌幅", Kind::percent }, { "5日涨幅", Kind::percent }, { "主力净额", Kind::money }, { "占成交", Kind::share }, { "3日主力净额", Kind::money } };
+    if (newestTradedDay (exchange) < market::dayNumber (exchange.currentDay()))
+    {
+        table.note = "今日尚未开盘，开盘后从当日行情里选。";
+        return;
+    }
     const auto& all = allShares (exchange);
     const auto changes = exchange.fieldValues (all, changePercent);
     std::vector<std::string> rising;                     // few are left to be asked for the rest
@@ -39,7 +45,6 @@ void rankBreakouts (Library& library, const std::string&, FigureTable& table)
                     shareFact (exchange, "主力买入最多", most != chosen.end() ? &most->code : nullptr, most != chosen.end() ? market::moneyText (most->net) : "") };
     table.picture = pictureOfIndustries (exchange, "入选最多的行业", codes);
     table.note = "当日行情" + limited (chosen.size(), "涨幅最大");
-    table.columns = { { "最新价", Kind::price }, { "涨跌幅", Kind::percent }, { "5日涨幅", Kind::percent }, { "主力净额", Kind::money }, { "占成交", Kind::share }, { "3日主力净额", Kind::money } };
     for (const auto& share : std::span (chosen).first (std::min (longestTable, chosen.size())))
         table.rows.push_back (rowOf (exchange, share.code, { share.price, share.change, share.change5Days, share.net, known (100 * share.net / share.amount), share.net3Days }));
 }

@@ -14,7 +14,7 @@ namespace service
 namespace
 {
 using market::Exchange, market::fixedText;
-enum FieldId { last = 33, amount = 43, changePercent = 199, pe = 258 };
+enum FieldId { last = 33, previousClose = 34, amount = 43, changePercent = 199, pe = 258 };
 
 double medianOf (std::vector<double> values)
 {
@@ -70,12 +70,12 @@ void rankForecasts (Library& library, const std::string& kind, FigureTable& tabl
     table.picture = pictureOfIndustries (exchange, "表中各股来自的行业", codesOf (forecasts));
 
     table.columns = { { "预期净利增速", Kind::percent }, { "一个月前", Kind::percent }, { "调整（百分点）", Kind::points }, { "预期每股收益", Kind::price }, { "预期市盈率", Kind::price }, { "机构数", Kind::number } };
-    const auto prices = exchange.fieldValues (codesOf (forecasts), last);
+    const auto prices = exchange.fieldValues (codesOf (forecasts), last), closes = exchange.fieldValues (codesOf (forecasts), previousClose);
     for (size_t i = 0; i < forecasts.size(); ++i)
     {
         const auto& f = forecasts[i];
         const auto reason = std::to_string (f.houses) + "家机构平均预期本年净利润增长" + fixedText (f.growth, 2) + "%，比一个月前" + (f.raise() > 0 ? "上调" : "下调") + fixedText (std::abs (f.raise()), 2) + "个百分点。";
-        table.rows.push_back (rowOf (exchange, f.code, { f.growth, f.before, f.raise(), f.eps, known (prices[i] / f.eps), f.houses }, reason));
+        table.rows.push_back (rowOf (exchange, f.code, { f.growth, f.before, f.raise(), f.eps, known ((prices[i] > 0 ? prices[i] : closes[i]) / f.eps), f.houses }, reason));
     }
 }
 
@@ -117,14 +117,15 @@ void rankValues (Library& library, const std::string&, FigureTable& table)
     {
         table.facts.push_back ({ "市盈率中位数", fixedText (medianOf (allRatios), 2) });
         table.facts.push_back ({ "净资产收益率中位数", fixedText (medianOf (allProfitabilities), 2) + "%", "本年累计" });
-        table.facts.push_back ({ "今日上涨", std::to_string (rising) + "只", "下跌" + std::to_string (falling) + "只" });
+        if (newestTradedDay (exchange) == market::dayNumber (exchange.currentDay()))
+            table.facts.push_back ({ "今日上涨", std::to_string (rising) + "只", "下跌" + std::to_string (falling) + "只" });
     }
     table.note = "共" + std::to_string (chosen.size()) + "只" + limited (chosen.size(), "成交额最大");
     table.picture = pictureOfIndustries (exchange, "入选最多的行业", codesOf (chosen));
     chosen.resize (std::min (chosen.size(), longestTable));
     table.columns = { { "最新价", Kind::price }, { "涨跌幅", Kind::percent }, { "市盈率", Kind::price }, { "净资产收益率", Kind::share }, { "资产负债率", Kind::share }, { "成交额", Kind::number } };
     for (const auto& value : chosen)
-        table.rows.push_back (rowOf (exchange, value.code, { known (value.price), known (value.change), value.ratio, value.profitability, value.debt, value.amount }));
+        table.rows.push_back (rowOf (exchange, value.code, { known (value.price), known (value.change), value.ratio, value.profitability, value.debt, known (value.amount > 0 ? value.amount : std::nan ("")) }));
 }
 
 // What the company earned in former years, and what is expected of this one.
