@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 
 namespace market
 {
@@ -55,10 +56,12 @@ int64_t AnalystView::published() const { return exchange.figures().publishedOn (
 AnalystView::Peers AnalystView::peers() const
 {
     auto growths = industry != nullptr ? exchange.figures().growths (industry->code, latest().year, isYear() ? 0 : latest().quarter, time) : std::vector<double>();
+    const auto published = growths.size();
+    std::erase_if (growths, [] (double growth) { return std::isnan (growth); });
     if (growths.empty())
-        return {};
+        return { .published = published };
     std::ranges::nth_element (growths, growths.begin() + static_cast<std::ptrdiff_t> (growths.size() / 2));
-    return { growths.size(), growths[growths.size() / 2] };
+    return { published, growths.size(), growths[growths.size() / 2] };
 }
 
 const Valuation& AnalystView::valuation() const
@@ -90,13 +93,17 @@ int AnalystView::pricePoints() const
     return price <= -20 ? 1 : price >= 80 ? -2 : price >= 30 ? -1 : 0;
 }
 
+int AnalystView::latestPoints() const
+{
+    const double growth = periods[0].growth();
+    return growth <= -20 ? -2 : growth <= -5 ? -1 : 0;
+}
+
 Rating AnalystView::rating() const
 {
-    if (! hasReport())
-        return Rating::neutral;
     if (! earns())
         return soFar.growth() > 0 ? Rating::neutral : Rating::reduce;
-    const int points = growthPoints() + pricePoints();
-    return points >= 2 ? Rating::buy : points == 1 ? Rating::add : points >= -1 ? Rating::neutral : Rating::reduce;
+    const int points = growthPoints() + pricePoints() + latestPoints();
+    return points >= 2 ? Rating::buy : points == 1 ? Rating::add : points >= -2 ? Rating::neutral : Rating::reduce;
 }
 } // namespace market

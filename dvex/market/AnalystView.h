@@ -31,7 +31,7 @@ class AnalystView
 public:
     AnalystView (const Exchange& exchange, const std::string& code, int64_t time);
 
-    bool hasReport() const { return ! reports.empty(); }
+    bool hasReport() const { return ! reports.empty(); }                         // else there is only a valuation
     bool earns() const { return latest().profitOfYear > 0; }
     const Report& latest() const { return reports.front(); }
     bool isYear() const { return latest().quarter == 4; }                        // the latest report is that of a year
@@ -46,7 +46,7 @@ public:
     struct Expected { int year = 0; double profit = 0, former = 0, before = 0; double growth() const { return 100 * (profit / before - 1); } };
     std::optional<Expected> expected;                    // what analysts expect of the first year without a report; former: what they did before, 0: nothing
 
-    struct Peers { size_t count = 0; double growth = 0; };                       // of those with a profit in the same period, the company included; growth: in the middle
+    struct Peers { size_t published = 0, earning = 0; double growth = 0; };      // its industry in the same period, the company included; growth: the median of those that earn money
     Peers peers() const;
 
     // Found when first asked for.
@@ -55,11 +55,12 @@ public:
     double gap() const { return 100 * (valuation().pe / medianPe() - 1); }       // between the two, percent
     bool   hasGap() const { return valuation().pe > 0 && medianPe() > 0; }
 
-    // By the profit that is expected, or else by what was earned so far, and by what the share costs beside others of its industry.
+    // By the profit that is expected, or else by what was earned so far; by what the share costs beside others of its industry; and a fall in the latest report counts, too.
     double ratedGrowth() const { return expected ? expected->growth() : soFar.growth(); }
     Rating rating() const;
     int    growthPoints() const;                         // what the rating adds up
     int    pricePoints() const;
+    int    latestPoints() const;
 
     const v1::stBlock* industry = nullptr;
 

@@ -52,8 +52,8 @@ std::string knownText (double value) { return value > 0 ? fixedText (value, 2) :
 class Analysis
 {
 public:
-    Analysis (const Exchange& itsExchange, const Article& itsArticle, int64_t itsFormer, uint64_t itsBits)
-        : exchange (itsExchange), article (itsArticle), former (itsFormer), bits (itsBits), view (exchange, article.code, article.time)
+    Analysis (const Exchange& itsExchange, const Article& itsArticle, const Background& itsBackground, uint64_t itsBits)
+        : exchange (itsExchange), article (itsArticle), background (itsBackground), former (background.paper), bits (itsBits), view (exchange, article.code, article.time)
     {
     }
 
@@ -68,11 +68,13 @@ private:
 
     void tellResults();
     void tellPeriod (const std::string& words, const Period& period);
+    void tellGrossMargin();
     void tellLosses();
     void tellPeers();
     void tellPrice();
     void tellExpected();
     void tellDividend();
+    void tellNews();
     void sayThesis();
     void tellRating();
     void tellBalance();
@@ -81,7 +83,8 @@ private:
 
     const Exchange& exchange;
     const Article& article;
-    const int64_t former;                                // when the last paper on this company appeared; 0: none within a year
+    const Background& background;
+    const int64_t former;                                // the day of the last paper
     const uint64_t bits;
     const AnalystView view;
     std::vector<const char*> angles;                     // what the thesis can be about
@@ -117,6 +120,7 @@ void Analysis::findThesis()
             tellRating();
         if (has ("upgraded") || has ("downgraded"))
             angles = { "rated" };
+        tellNews();
     }
     sayThesis();
 }
@@ -151,7 +155,9 @@ void Analysis::tellResults()
     tell ("move", growthText (growth));
     tell ("percent", shortPercent (growth));
     tell ("formerMove", growthText (formerGrowth));
+    tell ("earned", moneyText (now.profit));
     facts.mark ("up", growth >= 3);
+    facts.mark ("little", growth < 10);
     facts.mark ("down", growth <= -3);
     facts.mark ("beatsIncome", growth >= now.incomeGrowth() + 3);
     facts.mark ("lagsIncome", growth <= now.incomeGrowth() - 3);
@@ -164,6 +170,8 @@ void Analysis::tellResults()
         facts.mark ("marginDown", now.margin() <= 0.97 * now.marginBefore());
     }
 
+    if (! has ("finance"))
+        tellGrossMargin();
     const auto offer = [&] (const char* angle, bool isSo) { if (isSo) angles.push_back (angle); };
     const auto run = [&] (auto isSo) { return std::ranges::find_if_not (view.periods, isSo, &Period::growth) - view.periods.begin(); };
     const auto rises = run ([] (double percent) { return percent > 0; }), falls = run ([] (double percent) { return percent < 0; });
@@ -185,13 +193,24 @@ void Analysis::tellResults()
         offer ("lowest", growth <= -3 && now.profit < least (later) && now.profitBefore > least (yearAgo));
         const auto lastFour = std::span (view.periods).first (4);
         const double worst = std::ranges::min (lastFour, {}, &Period::growth).growth(), best = std::ranges::max (lastFour, {}, &Period::growth).growth();
-        facts.mark ("unsteady", best - worst >= 30);
+        facts.mark ("unsteady", worst < 0 && best > 0 && best - worst >= 30);
         tell ("worstGrowth", percentOf (worst));
         tell ("bestGrowth", percentOf (best));
     }
     offer ("apart", (has ("up") && ! has ("incomeUp")) || (has ("down") && ! has ("incomeDown")));
     offer ("even", std::abs (growth) < 3);
     offer ("plain", angles.empty());
+}
+
+void Analysis::tellGrossMargin()
+{
+    const auto& figures = exchange.figures();
+    const auto now = figures.financial (article.code, article.time), before = figures.financial (article.code, figures.publishedOn (article.code, view.latest().year - 1, view.latest().quarter));
+    tell ("grossMargin", percentText (now->grossMargin));
+    tell ("formerGrossMargin", percentText (before->grossMargin));
+    tell ("shortGross", shortPercent (now->grossMargin));
+    facts.mark ("grossUp", now->grossMargin >= before->grossMargin + 0.3);
+    facts.mark ("grossDown", now->grossMargin <= before->grossMargin - 0.3);
 }
 
 void Analysis::tellPeriod (const std::string& words, const Period& period)
@@ -209,7 +228,7 @@ void Analysis::tellLosses()
     facts.mark ("loses", true);
     facts.mark ("losesMore", more > 0);
     tell ("percent", shortPercent (now.growth()));
-    tell ("lossMove", (more > 0 ? "比上年同期多亏" : "比上年同期少亏") + moneyText (std::abs (more)));
+    tell ("lossMove", std::string (view.isYear() ? "比上年" : "比上年同期") + (more > 0 ? "多亏" : "少亏") + moneyText (std::abs (more)));
     tell ("lossPart", shortPercent (100 * view.latest().profitOfFourQuarters / view.latest().equity));
     tell ("yearLoss", moneyText (std::abs (view.latest().profitOfFourQuarters)));
     tell ("soFarLoss", moneyText (std::abs (view.soFar.profit)));
@@ -222,12 +241,15 @@ void Analysis::tellLosses()
 
 void Analysis::tellPeers()
 {
-    const auto peers = view.earns() ? view.peers() : AnalystView::Peers();
+    const auto peers = view.peers();
     constexpr size_t enough = 5;
-    if (peers.count < enough)
+    if (peers.earning < enough)
+        return;
+    tell ("peers", std::to_string (peers.earning));
+    tell ("published", std::to_string (peers.published));
+    if (! view.earns())
         return;
     const double ahead = view.periods[0].growth() - peers.growth;
-    tell ("peers", std::to_string (peers.count));
     tell ("peersMove", growthText (peers.growth));
     tell ("ahead", fixedText (std::abs (ahead), 1));
     facts.mark ("ahead", ahead >= 5);
@@ -338,6 +360,7 @@ void Analysis::tellExpected()
     tell ("restProfit", moneyText (rest));
     tell ("restMove", growthText (needed));
     tell ("restPercent", shortPercent (needed));
+    facts.mark ("same", std::abs (needed) < 3);
     facts.mark ("easy", needed <= 0);
     facts.mark ("hard", needed >= 15);
     if (report.quarter > 1)
@@ -365,17 +388,53 @@ void Analysis::tellDividend()
     angles.push_back ("pays");
 }
 
+// What the company did lately, and what that means beside its own size.
+void Analysis::tellNews()
+{
+    constexpr std::array told { "order", "abroad", "supply", "lostOrder", "purchase", "placement", "plant", "price", "halt", "lawsuit", "drug" };
+    const auto news = background.newsDay != 0 ? background.findNews() : ArticleFacts();
+    const auto found = std::ranges::find_if (told, [&] (const char* mark) { return news.marks.contains (mark); });
+    if (found == told.end())
+        return;
+    const auto wordOf = [&] (const char* word) { const auto known = news.words.find (word); return known != news.words.end() ? known->second : ""; };
+    facts.marks.insert ("news_" + std::string (*found));
+    tell ("newsDate", dayText (background.newsDay));
+    tell ("newsDeal", wordOf ("deal"));
+    tell ("newsPart", wordOf ("dealPart"));
+    tell ("newsYear", wordOf ("year"));
+    tell ("newsPercentage", wordOf ("percentage"));
+    if (const auto part = wordOf ("dealPart"); ! part.empty() && wordOf ("year") == std::to_string (view.wholeYearNumber))
+    {
+        const double deal = view.wholeYear.income * std::stod (part) / 100, value = view.valuation().value;
+        tell ("newsShortPart", shortPercent (std::stod (part)));
+        tell ("dilution", value > 0 ? shortPercent (100 * deal / (value + deal)) : "");
+        if (view.wholeYear.profit > 0)
+        {
+            tell ("newsProfit", moneyText (deal * view.wholeYear.profit / view.wholeYear.income));
+            tell ("newsOfProfit", shortPercent (100 * deal / view.wholeYear.profit));
+        }
+    }
+    angles.insert (angles.end(), angles.size(), "news");             // every other paper is about it
+}
+
 void Analysis::sayThesis()
 {
-    if (! angles.empty())
+    if (! view.hasReport())
+        return tell ("thesis", say (thesesOfResearch(), facts, bits, 0)[0]);
+    constexpr std::array<std::string_view, 6> withoutMore { "rises", "falls", "highest", "lowest", "apart", "even" };
+    const auto first = mix (bits, 0x7e5);
+    for (size_t i = 0; i < angles.size(); ++i)           // until there are words for one
     {
-        constexpr std::array<std::string_view, 6> withoutMore { "rises", "falls", "highest", "lowest", "apart", "even" };
-        const std::string_view angle = angles[mix (bits, 0x7e5) % angles.size()];
-        facts.marks.insert ("about_" + std::string (angle));
-        facts.mark ("open", std::ranges::find (withoutMore, angle) == withoutMore.end());        // something can be added to it
+        const std::string_view angle = angles[(first + i) % angles.size()];
+        auto told = facts;
+        told.marks.insert ("about_" + std::string (angle));
+        told.mark ("open", std::ranges::find (withoutMore, angle) == withoutMore.end());         // something can be added to it
+        if (auto said = say (thesesOfResearch(), told, bits, 0); ! said.empty() && ! said[0].starts_with ("，"))
+        {
+            facts = std::move (told);
+            return tell ("thesis", std::move (said[0]));
+        }
     }
-    if (const auto said = say (thesesOfResearch(), facts, bits, 0); ! said.empty())
-        tell ("thesis", said[0]);
 }
 
 //======================================================================================================================
@@ -403,15 +462,17 @@ void Analysis::findRest()
     showRatios();
 }
 
-// Debts beside those of others.
+// What the balance adds: debts beside those of others, and stocks beside those of the year before.
 void Analysis::tellBalance()
 {
-    const auto own = exchange.figures().financial (article.code, article.time);
+    const auto& figures = exchange.figures();
+    const auto own = figures.financial (article.code, article.time);
+    const auto before = figures.financial (article.code, figures.publishedOn (article.code, view.latest().year - 1, view.latest().quarter));
     std::vector<double> debts;
     for (const auto& member : view.industry != nullptr ? view.industry->members : std::vector<std::string>())
-        if (const auto theirs = exchange.figures().financial (member, article.time))
+        if (const auto theirs = figures.financial (member, article.time))
             debts.push_back (theirs->debtRatio);
-    if (own == nullptr || debts.empty() || has ("finance"))
+    if (own == nullptr || before == nullptr || debts.empty() || has ("finance"))
         return;
     std::ranges::nth_element (debts, debts.begin() + static_cast<std::ptrdiff_t> (debts.size() / 2));
     const double median = debts[debts.size() / 2];
@@ -419,16 +480,26 @@ void Analysis::tellBalance()
     tell ("medianDebt", percentText (median));
     facts.mark ("indebted", own->debtRatio >= 55 && own->debtRatio >= median + 5);
     facts.mark ("solid", own->debtRatio <= 35 && own->debtRatio <= median - 5);
+
+    // Sold, but not paid; made, but not sold.
+    constexpr double clearly = 20;
+    const double sales = view.soFar.incomeGrowth(), owed = 100 * (own->receivables / before->receivables - 1), stored = 100 * (own->inventories / before->inventories - 1);
+    tell ("owedMove", growthText (owed));
+    tell ("storedMove", growthText (stored));
+    facts.mark ("owed", owed >= clearly && owed >= sales + clearly);
+    facts.mark ("stored", stored >= clearly && stored >= sales + clearly);
 }
 
 // The house's own, and how it stands to that of its last paper.
 void Analysis::tellRating()
 {
+    if (! view.hasReport())
+        return tell ("rating", "--");
     const auto rating = view.rating();
     const std::string name = nameOf (rating);
     tell ("rating", name);
     facts.mark ("liked", rating >= Rating::add);
-    if (view.hasReport() && view.earns())
+    if (view.earns())
     {
         const auto move = growthText (view.ratedGrowth());
         tell ("basis", view.expected ? "市场预期" + std::to_string (view.expected->year) + "年利润" + move : facts.words["soFar"] + "利润" + move);
@@ -445,8 +516,10 @@ void Analysis::tellRating()
     if (before == rating || ! view.earns())
         return;
     facts.mark (isHigher ? "upgraded" : "downgraded", true);
-    facts.mark ("byGrowth", isHigher == (view.growthPoints() > formerView.growthPoints()) && view.growthPoints() != formerView.growthPoints());
-    facts.mark ("byPrice", isHigher == (view.pricePoints() > formerView.pricePoints()) && view.pricePoints() != formerView.pricePoints());
+    constexpr std::pair<const char*, int (AnalystView::*)() const> reasons[] { { "byGrowth", &AnalystView::growthPoints }, { "byPrice", &AnalystView::pricePoints }, { "byLatest", &AnalystView::latestPoints } };
+    for (const auto& [mark, pointsOf] : reasons)
+        if (const int change = (view.*pointsOf)() - (formerView.*pointsOf)(); isHigher ? change > 0 : change < 0)
+            facts.mark (mark, true);
     facts.mark ("ratedUp", view.ratedGrowth() > 0);
     tell ("growthTurn", isHigher ? "升" : "降");
     tell ("ratedPercent", shortPercent (view.ratedGrowth()));
@@ -504,9 +577,9 @@ void Analysis::showRatios()
 }
 } // namespace
 
-ArticleFacts findPaperFacts (const Exchange& exchange, const Article& article, int64_t former, uint64_t bits, bool isWhole)
+ArticleFacts findPaperFacts (const Exchange& exchange, const Article& article, const Background& before, uint64_t bits, bool isWhole)
 {
-    Analysis analysis (exchange, article, former, bits);
+    Analysis analysis (exchange, article, before, bits);
     analysis.findThesis();
     if (isWhole)
         analysis.findRest();

@@ -1,9 +1,17 @@
 #pragma once
 
+#include <functional>
+
 #include "ArticleFacts.h"
 
 namespace market
 {
-// `former`: the day of the last paper on this company, 0: none within a year. Not whole: what the headline needs.
-ArticleFacts findPaperFacts (const Exchange& exchange, const Article& article, int64_t former, uint64_t bits, bool isWhole);
+// What came before a paper. Days are 0 where there was nothing.
+struct Background
+{
+    int64_t paper = 0;                                   // the day of the last one on this company, within a year
+    int64_t newsDay = 0;                                 // on which news told what the company does, within a month
+    std::function<ArticleFacts()> findNews;              // what they told
+};
+ArticleFacts findPaperFacts (const Exchange& exchange, const Article& article, const Background& before, uint64_t bits, bool isWhole);          // not whole: what the headline needs
 } // namespace market

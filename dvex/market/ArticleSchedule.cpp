@@ -16,7 +16,7 @@ constexpr int chosenDays = 6, busyDays = 60, chosenRemainder = 3;        // its 
 // A piece appears on one day of a stretch of days, in some of the stretches.
 struct Stretch { int days, rest; double chance; };       // rest: days at the end on which nothing appears
 constexpr Stretch stories { 16, 0, 0.2 }, notices { 12, 3, 0.4 }, papers { 72, 36, 0.6 };
-constexpr uint64_t papersSeed = 3;
+constexpr uint64_t storiesSeed = 1, papersSeed = 3;
 constexpr uint64_t oneInClosedDays = 6, oneInFollowed = 3, oneInAlerts = 8, oneInSectorsNow = 5, oneInSectorsClosed = 3;
 
 constexpr int cycleOfBuybacks = 18, monthsOfBuybacks = 8, oneInBuybacks = 8;
@@ -66,21 +66,22 @@ uint64_t storyNumber (const v1::ObjInfo& share, int64_t midnight, ArticleKind ki
 }
 uint64_t noticeNumber (const v1::ObjInfo& share, int64_t day) { return share.code == chosenShare ? static_cast<uint64_t> (dayNumber (day) / busyDays) : numberFor (share, notices, PlannedDay (day)); }
 
-int64_t paperBefore (const v1::ObjInfo& share, int64_t day, uint64_t seed)
+// The last day before this one on which a piece of a kind appeared; 0: none in so many stretches. There is at most one in each, on a day that is known
+// without the others.
+static int64_t dayBefore (int64_t midnight, const Stretch& stretch, uint64_t key, uint64_t subject, int stretches)
 {
-    constexpr int stretchesOfYear = 5;
-    const auto key = hashText (share.code);
-    constexpr auto length = static_cast<uint64_t> (papers.days);
-    const auto number = dateFor (key, papers, PlannedDay (day)) / length;
-    for (auto before = number - 1; before >= number - stretchesOfYear; --before)
-    {
-        // At most one paper in each stretch, on a day that is known without the others.
-        const auto date = before * length + mix (key, seed + papersSeed, before) % (length - static_cast<uint64_t> (papers.rest)) - key % length;
-        if (const PlannedDay planned (day - static_cast<int64_t> (PlannedDay (day).date - date) * secondsPerDay); falls (papers, key, seed + papersSeed, planned))
-            return planned.midnight;
-    }
+    const PlannedDay today (midnight);
+    const auto length = static_cast<uint64_t> (stretch.days);
+    auto number = dateFor (key, stretch, today) / length;
+    for (int i = 0; i <= stretches; ++i, --number)
+        if (const auto date = number * length + mix (key, subject, number) % (length - static_cast<uint64_t> (stretch.rest)) - key % length; date < today.date)
+            if (const PlannedDay day (midnight - static_cast<int64_t> (today.date - date) * secondsPerDay); falls (stretch, key, subject, day))
+                return day.midnight;
     return 0;
 }
+
+int64_t paperBefore (const v1::ObjInfo& share, int64_t day, uint64_t seed) { return dayBefore (day, papers, hashText (share.code), seed + papersSeed, 5); }
+int64_t storyBefore (const v1::ObjInfo& share, int64_t day, uint64_t seed) { return share.code == chosenShare ? 0 : dayBefore (day, stories, hashText (share.code), seed + storiesSeed, 2); }
 
 void planArticles (const v1::ObjInfo& about, const PlannedDay& day, Subject subject, uint64_t seed, std::vector<Planned>& out)
 {
@@ -112,7 +113,7 @@ void planArticles (const v1::ObjInfo& about, const PlannedDay& day, Subject subj
     switch (subject)
     {
         case Subject::news:
-            if (falls (stories, key, seed + 1, day))
+            if (falls (stories, key, seed + storiesSeed, day))
                 between (minuteOfDay (7, 0), minuteOfDay (20, 0), ArticleKind::company);
             if (isOpen && bits % oneInAlerts == 0)
                 duringTrade (ArticleKind::alert);

@@ -29,6 +29,7 @@ constexpr const char* seatsIndex = "SZ399001";
 uint64_t storyNumber (const v1::ObjInfo& share, int64_t day, ArticleKind kind);
 uint64_t noticeNumber (const v1::ObjInfo& share, int64_t day);
 int64_t  paperBefore (const v1::ObjInfo& share, int64_t day, uint64_t seed);             // the day of its last research paper; 0: none within a year
+int64_t  storyBefore (const v1::ObjInfo& share, int64_t day, uint64_t seed);             // of the last piece on what the company does; 0: none within a month
 
 // Some companies buy back their own shares for eight months, and tell at the beginning of each month how far they are. 1: that is the first
 // time; 0: nothing is told on this day.

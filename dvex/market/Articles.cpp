@@ -122,8 +122,20 @@ ArticleFacts Articles::factsOf (const Article& article, bool isWhole) const
     const auto bits = bitsOf (article);
     if (article.subject != Subject::research)
         return isWhole ? findFacts (exchange, article, bits) : findHeadlineFacts (exchange, article, bits);
-    const auto former = paperBefore (*exchange.find (article.code), beijingMidnight (article.time), seed);
-    return findPaperFacts (exchange, article, exchange.wasListed (article.code, former) ? former : 0, bits, isWhole);
+    const auto& about = *exchange.find (article.code);
+    const auto day = beijingMidnight (article.time);
+    Background before { .paper = paperBefore (about, day, seed), .newsDay = storyBefore (about, day, seed) };
+    for (auto* each : { &before.paper, &before.newsDay })
+        if (! exchange.wasListed (about.code, *each))
+            *each = 0;
+    before.findNews = [&]
+    {
+        std::vector<Planned> plan;
+        planArticles (about, PlannedDay (before.newsDay), Subject::news, seed, plan);
+        const auto story = begin (*std::ranges::find (plan, ArticleKind::company, &Planned::kind)).article;
+        return findHeadlineFacts (exchange, story, bitsOf (story));
+    };
+    return findPaperFacts (exchange, article, before, bits, isWhole);
 }
 
 std::string Articles::titleOf (const Article& article) const

@@ -120,8 +120,7 @@ std::vector<double> ShareFigures::growths (const std::string& industry, int year
                 now += company.quarterProfit (share, year, each);
                 before += company.quarterProfit (share, year - 1, each);
             }
-            if (now > 0 && before > 0)
-                list.push_back (100 * (now / before - 1));
+            list.push_back (now > 0 && before > 0 ? 100 * (now / before - 1) : dvex::unknown);
         }
     return list;
 }

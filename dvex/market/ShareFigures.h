@@ -56,7 +56,7 @@ public:
     // For what is written at some time, and reads the same ever after: reports published until then, and prices up to the close before that day.
     std::vector<Report> reports (const std::string& code, int64_t time, size_t count) const;             // newest first
     std::shared_ptr<v1::Financial> financial (const std::string& code, int64_t time) const;
-    // How the profits of an industry's companies changed against the year before, percent: in one quarter, or in a year (quarter 0). Those with a loss are left out.
+    // How the profits of an industry's companies changed against the year before, percent: in one quarter, or in a year (quarter 0). NaN: a loss.
     std::vector<double> growths (const std::string& industry, int year, int quarter, int64_t time) const;
     Valuation valuation (const std::string& code, int64_t time) const;
     double  change (const std::string& code, int64_t from, int64_t time) const;          // of the price between the closes before two days, percent, as its holders saw it

@@ -133,6 +133,8 @@ TEST_F (MarketArticles, AThesisFollowsFromTheFigures)
         { "倍，低于同业|估值(比同业低|仍?低于同业)", [] (const View& view) { return view.hasGap() && view.gap() < 0; } },
         { "倍，高于同业|估值(比同业高|仍?高于同业)", [] (const View& view) { return view.hasGap() && view.gap() > 0; } },
     };
+    const std::pair<const char*, const char*> deeds[] { { "新中标", "中标" }, { "海外订单", "海外订单" }, { "供货合同", "供货合同" }, { "减单", "削减订单" }, { "收购", "收购" }, { "增发", "增发" },
+                                                        { "扩产", "扩建" }, { "提价", "上调主要产品价格" }, { "检修", "检修" }, { "索赔", "索赔" }, { "新药", "新药" } };
     std::map<std::string, int> made;
     for (const auto* time : { "2024-05-10 18:00:00", "2024-09-02 18:00:00", "2024-11-04 18:00:00", "2024-12-30 18:00:00", "2025-04-18 18:00:00" })
     {
@@ -154,6 +156,14 @@ TEST_F (MarketArticles, AThesisFollowsFromTheFigures)
                     EXPECT_TRUE (isSo (view)) << paper.title << " " << timeText (paper.time);
                     ++made[claim];
                 }
+            // What a company did was in its news.
+            for (const auto& [deed, news] : deeds)
+                if (thesis.find (deed) != std::string::npos)
+                {
+                    EXPECT_TRUE (std::ranges::any_of (articles.ofSecurity (paper.code, { Subject::news }), [&] (const Article& each)
+                                 { return each.time < paper.time && each.time > paper.time - 50 * secondsPerDay && each.title.find (news) != std::string::npos; })) << paper.title << " " << timeText (paper.time);
+                    ++made["deeds"];
+                }
             if (std::smatch found; std::regex_search (thesis, found, std::regex ("(季度|年)利润[^，]*(增|升|降|跌)[^，0-9增升降跌]*([0-9.]+)%")) && thesis.find ("预计") == std::string::npos)
             {
                 const bool isFall = (found[2] == "降" || found[2] == "跌") && thesis.find ("增速降") == std::string::npos;
@@ -164,6 +174,7 @@ TEST_F (MarketArticles, AThesisFollowsFromTheFigures)
     }
     for (const auto& [claim, isSo] : claims)
         EXPECT_GT (made[claim], 0) << claim;
+    EXPECT_GT (made["deeds"], 20);
 }
 
 // On the morning of a paper, lists and F10 showed the figures that it builds on.
