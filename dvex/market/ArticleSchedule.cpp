@@ -80,7 +80,12 @@ static int64_t dayBefore (int64_t midnight, const Stretch& stretch, uint64_t key
     return 0;
 }
 
-int64_t paperBefore (const v1::ObjInfo& share, int64_t day, uint64_t seed) { return dayBefore (day, papers, hashText (share.code), seed + papersSeed, 5); }
+int64_t paperBefore (const v1::ObjInfo& share, int64_t day, uint64_t seed)
+{
+    constexpr int64_t year = 364 * secondsPerDay;        // as long as a company's papers are listed
+    const auto before = dayBefore (day, papers, hashText (share.code), seed + papersSeed, 6);
+    return before >= day - year ? before : 0;
+}
 int64_t storyBefore (const v1::ObjInfo& share, int64_t day, uint64_t seed) { return share.code == chosenShare ? 0 : dayBefore (day, stories, hashText (share.code), seed + storiesSeed, 2); }
 
 void planArticles (const v1::ObjInfo& about, const PlannedDay& day, Subject subject, uint64_t seed, std::vector<Planned>& out)

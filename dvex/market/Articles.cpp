@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <ranges>
 #include <set>
 
 #include "ArticleFacts.h"
@@ -117,6 +116,12 @@ Articles::Day& Articles::dayOf (Subject subject, int64_t midnight) const
 
 uint64_t Articles::bitsOf (const Article& article) const { return mix (hashText (article.id.substr (0, article.id.size() - 1)), seed); }
 
+int64_t Articles::formerPaper (const Article& paper) const
+{
+    const auto former = paperBefore (*exchange.find (paper.code), beijingMidnight (paper.time), seed);
+    return exchange.wasListed (paper.code, former) ? former : 0;
+}
+
 ArticleFacts Articles::factsOf (const Article& article, bool isWhole) const
 {
     const auto bits = bitsOf (article);
@@ -124,10 +129,9 @@ ArticleFacts Articles::factsOf (const Article& article, bool isWhole) const
         return isWhole ? findFacts (exchange, article, bits) : findHeadlineFacts (exchange, article, bits);
     const auto& about = *exchange.find (article.code);
     const auto day = beijingMidnight (article.time);
-    Background before { .paper = paperBefore (about, day, seed), .newsDay = storyBefore (about, day, seed) };
-    for (auto* each : { &before.paper, &before.newsDay })
-        if (! exchange.wasListed (about.code, *each))
-            *each = 0;
+    Background before { .paper = formerPaper (article), .newsDay = storyBefore (about, day, seed) };
+    if (! exchange.wasListed (about.code, before.newsDay))
+        before.newsDay = 0;
     before.findNews = [&]
     {
         std::vector<Planned> plan;
@@ -267,23 +271,19 @@ std::vector<Article> Articles::between (Subject subject, int64_t first, int64_t 
     return articles;
 }
 
-// Only those that are asked for get a headline: a year has far more than anybody reads.
+bool Articles::isFirstPaper (const Article& paper) const { return formerPaper (paper) == 0; }
+
 std::vector<Article> Articles::firstPapers (int64_t until, size_t count) const
 {
     const std::lock_guard lock (mutex);
-    const auto today = beijingMidnight (exchange.now());
-    std::set<std::string> known;
-    std::vector<Entry*> papers;
-    for (auto day = today - (yearOfDays - 1) * secondsPerDay; day <= until; day += secondsPerDay)
-        for (auto& entry : dayOf (Subject::research, day).entries | std::views::reverse)
-            if (entry.article.time <= until && known.insert (entry.article.code).second)
-                papers.push_back (&entry);
     std::vector<Article> articles;
-    for (auto* entry : papers | std::views::reverse | std::views::take (count))
-    {
-        write (*entry);
-        articles.push_back (entry->article);
-    }
+    for (auto day = beijingMidnight (until); day > until - yearOfDays * secondsPerDay && articles.size() < count; day -= secondsPerDay)
+        for (auto& entry : dayOf (Subject::research, day).entries)
+            if (entry.article.time <= until && articles.size() < count && isFirstPaper (entry.article))
+            {
+                write (entry);
+                articles.push_back (entry.article);
+            }
     return articles;
 }
 

@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <array>
 #include <map>
-#include <set>
 
 #include "market/NumberText.h"
 #include "market/Parts.h"
@@ -214,20 +213,10 @@ json::Value makePapers (Library& library)
     const auto& exchange = library.exchange;
     const auto papers = latestPapers (library, days);
 
-    // A house that hasn't written about a company within a year begins to follow it.
-    std::vector<std::string> codes;
-    for (const auto& paper : papers)
-        codes.push_back (paper.article.code);
-    std::set<std::string> known, first;
-    const auto ofYear = library.articles.latest (Subject::research, 0, ~size_t { 0 }, codes).articles;
-    for (auto article = ofYear.rbegin(); article != ofYear.rend(); ++article)
-        if (known.insert (article->code + article->source).second)
-            first.insert (article->id);
-
     json::Array list;
     for (const auto& paper : papers)
         list.add (articleCard (paper.article).add ("thesis", titleWithoutName (paper.article)).add ("industry", paper.industry != nullptr ? paper.industry->name : "其他")
-                      .add ("isFirst", first.contains (paper.article.id)).add ("change", paper.known (paper.change)));
+                      .add ("isFirst", library.articles.isFirstPaper (paper.article)).add ("change", paper.known (paper.change)));
     return json::Object { { "since", market::dateText (daysAgo (exchange, days)) }, { "papers", list } };
 }
 }

@@ -216,6 +216,7 @@ TEST_F (MarketArticles, ARatingFollowsTheLastOneOfItsHouse)
                     rating = passage.exhibit->rows[0].cells[0].text;
             }
             EXPECT_NE (text.find (rating + "”"), std::string::npos) << text;
+            EXPECT_EQ (text.find ("首次给予") != std::string::npos, articles.isFirstPaper (paper)) << text;
             for (const auto* word : { "维持", "上调", "下调" })
                 if (! before.empty() && text.find (std::string (word == std::string ("维持") ? "维持“" : word + std::string ("至“"))) != std::string::npos)
                 {
@@ -320,19 +321,24 @@ TEST_F (MarketArticles, OnlyWhatHasHappenedIsKnown)
     EXPECT_EQ (std::set<std::string> (codes.begin(), codes.end()), researched);
 }
 
-TEST_F (MarketArticles, FirstPapersAreTheOldestOfTheirCompanies)
+TEST_F (MarketArticles, AFirstPaperHasNoneBeforeIt)
 {
-    const auto until = exchange.now() - secondsPerDay;
-    const auto first = articles.firstPapers (until, 8);
-    ASSERT_EQ (first.size(), 8u);
-    std::vector<std::string> expected, found;
-    for (const auto& paper : first)
-        found.push_back (paper.id);
-    for (const auto& code : articles.codesSince (Subject::research, first.back().time))
-        if (const auto oldest = articles.ofSecurity (code, { Subject::research }).back(); oldest.time >= first.back().time && oldest.time <= until)
-            expected.push_back (oldest.id);
-    EXPECT_TRUE (std::ranges::is_permutation (found, expected));
-    EXPECT_TRUE (std::ranges::is_sorted (first, std::greater(), &Article::time));
+    std::vector<std::string> first;
+    for (int day = 0; day < 20; ++day)
+    {
+        exchange.moveClock (exchange.now() + secondsPerDay);
+        for (const auto& paper : articles.between (Subject::research, exchange.now() - secondsPerDay, exchange.now()))
+        {
+            const bool isAlone = articles.ofSecurity (paper.code, { Subject::research }).size() == 1;
+            EXPECT_EQ (articles.isFirstPaper (paper), isAlone) << paper.title;
+            if (isAlone)
+                first.push_back (paper.id);
+        }
+    }
+    ASSERT_GT (first.size(), 5u);
+    const auto found = articles.firstPapers (exchange.now(), first.size());
+    EXPECT_TRUE (std::ranges::is_permutation (first, found, {}, {}, &Article::id));
+    EXPECT_TRUE (std::ranges::is_sorted (found, std::greater(), &Article::time));
 }
 
 TEST_F (MarketArticles, NothingIsWrittenAboutAShareBeforeItIsListed)
