@@ -83,6 +83,21 @@ function film (title, scenes, { live, waits, onScene = () => {} } = {})
     return place
 }
 
+// A film with its text beside it, where there is room. A click on a passage plays it from there; of a live one there is only what was said.
+function filmWithText (title, scenes, live)
+{
+    const said = make ('ul', { class: 'list talk' })
+    function tell (now)
+    {
+        if (live)
+            return renew (said, scenes.slice (0, now + 1).reverse().map (({ text }, i) => make ('li', { class: i ? '' : 'now' }, text)))
+        renew (said, scenes.map (({ text }, i) => make ('li', { class: i == now ? 'now' : '' }, make ('a', { title: '从这里看起', onclick: opens (() => player.goTo (i)) }, text))))
+        said.children[now].scrollIntoView ({ block: 'nearest' })
+    }
+    const player = film (title, scenes, { live, onScene: tell })
+    return make ('div', { class: 'with-detail' }, player, make ('aside', { class: 'detail' }, make ('h2', {}, live ? '讲到哪里' : '全文'), said))
+}
+
 // Lines of text that come one after the other, as on a slide.
 function slide (...texts)
 {
