@@ -101,6 +101,8 @@ int AnalystView::latestPoints() const
 
 Rating AnalystView::rating() const
 {
+    if (! hasReport())
+        return Rating::neutral;
     if (! earns())
         return soFar.growth() > 0 ? Rating::neutral : Rating::reduce;
     const int points = growthPoints() + pricePoints() + latestPoints();

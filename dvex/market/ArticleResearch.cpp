@@ -26,7 +26,7 @@ constexpr Trade trades[] = {
     { "drugs", "化学制药 中药 生物制品", "集采中标价和在研品种进度" }, { "devices", "医疗器械 医疗服务", "医院采购和就诊人次" }, { "pharmacy", "医药商业", "应收账款和门店同店增长" },
     { "liquor", "白酒", "渠道库存和批发价" }, { "food", "饮料乳品 食品加工 休闲食品", "原料成本和渠道费用" },
     { "household", "家用电器 厨卫电器 家居用品 纺织制造 服装家纺 饰品 化妆品", "终端销售和渠道库存" }, { "retail", "零售 互联网电商 旅游及酒店", "客流和同店销售" },
-    { "farming", "农产品加工 种植业与林业 养殖业 农化制品", "农产品价格和饲料成本" }, { "materials", "造纸 包装印刷 化学原料 化学制品 化学纤维 塑料制品 橡胶制品 非金属材料", "产品与原料的价差" },
+    { "farming", "农产品加工 种植业与林业 养殖业", "农产品价格和饲料成本" }, { "materials", "农化制品 造纸 包装印刷 化学原料 化学制品 化学纤维 塑料制品 橡胶制品 非金属材料", "产品与原料的价差" },
     { "metals", "钢铁 工业金属 贵金属 小金属", "金属价格和加工费" }, { "fuel", "煤炭开采 石油加工贸易 燃气", "能源价格和长协比例" }, { "power", "电力", "上网电价和发电小时数" },
     { "newEnergy", "光伏设备 风电设备 电池", "产品价格和装机进度" }, { "machinery", "电网设备 电机 通用设备 专用设备 自动化设备 工程机械 仪器仪表 军工电子 航空航天", "在手订单和交付进度" },
     { "cars", "汽车整车 汽车零部件", "汽车销量和年降幅度" }, { "building", "环保 建筑材料 建筑装饰", "新签订单和回款" }, { "property", "房地产", "签约销售和融资到期" },
@@ -141,7 +141,9 @@ void Analysis::tellResults()
     tell ("income", moneyText (now.income));
     tell ("incomeMove", growthText (now.incomeGrowth()));
     tell ("incomePercent", shortPercent (now.incomeGrowth()));
+    tell ("yearAgo", view.isYear() ? "上年" : "上年同期");
     facts.mark ("annual", view.isYear());
+    facts.mark ("fading", view.isYear() && view.quarter.growth() <= view.soFar.growth() - 10);
     facts.mark ("firstQuarter", report.quarter == 1);
     facts.mark ("incomeUp", now.incomeGrowth() >= 3);
     facts.mark ("incomeDown", now.incomeGrowth() <= -3);
@@ -532,22 +534,41 @@ void Analysis::tellRating()
 void Analysis::showFigures()
 {
     const auto& valuation = view.valuation();
-    facts.exhibits["summary"] = { .columns = { "评级", "收盘价", "总市值", "市盈率", "行业中位数" },
-                                  .rows = { { {}, { { facts.words["rating"] }, { knownText (valuation.price) }, moneyCell (valuation.value), { knownText (valuation.pe) }, { knownText (view.medianPe()) } } } } };
+    Exhibit summary { .columns = { "评级", "收盘价", "总市值" }, .rows = { { {}, { { facts.words["rating"] }, { knownText (valuation.price) }, moneyCell (valuation.value) } } } };
+    const auto addFigure = [&] (const char* title, double value)
+    {
+        summary.columns.emplace_back (title);
+        summary.rows[0].cells.push_back ({ knownText (value) });
+    };
+    if (valuation.pe > 0)
+    {
+        addFigure ("市盈率", valuation.pe);
+        addFigure ("行业中位数", view.medianPe());
+    }
+    else
+        addFigure ("市净率", valuation.pb);
+    facts.exhibits["summary"] = std::move (summary);
     if (! view.hasReport())
         return;
 
-    const auto profitChange = [] (const Period& period) { return period.profit > 0 ? changeCell (period.growth()) : Exhibit::Cell { "--" }; };
+    // How a loss changed isn't told in percent.
     constexpr size_t shownQuarters = 6, shownYears = 3;
-    Exhibit quarters { .title = "单季业绩", .columns = { "季度", "净利润", "同比", "营业收入", "同比" }, .hasBars = view.earns() };
-    const auto reports = exchange.figures().reports (article.code, article.time, 4 * shownYears + 1);
-    Exhibit years { .title = "年度业绩", .columns = { "年度", "净利润", "同比", "营业收入", "同比" } };
+    const auto begin = [&] (const char* title, const char* period)
+    {
+        return Exhibit { .title = title, .columns = view.earns() ? std::vector<std::string> { period, "净利润", "同比", "营业收入", "同比" } : std::vector<std::string> { period, "净利润", "营业收入", "同比" } };
+    };
     const auto add = [&] (Exhibit& table, const std::string& title, const Period& period)
     {
-        table.rows.push_back ({ {}, { { title }, moneyCell (period.profit), profitChange (period), moneyCell (period.income), changeCell (period.incomeGrowth()) } });
+        auto& cells = table.rows.emplace_back (Exhibit::Row { {}, { { title }, moneyCell (period.profit) } }).cells;
+        if (view.earns())
+            cells.push_back (changeCell (period.growth()));
+        cells.insert (cells.end(), { moneyCell (period.income), changeCell (period.incomeGrowth()) });
     };
+    auto quarters = begin ("单季业绩", "季度"), years = begin ("年度业绩", "年度");
+    quarters.hasBars = view.earns();
+    const auto reports = exchange.figures().reports (article.code, article.time, 4 * shownYears + 1);
     for (size_t i = 0; i < shownQuarters; ++i)
-        add (quarters, std::to_string (reports[i].year) + " " + quarterText (reports[i].quarter), quarterOf (reports[i], reports[i + 1]));
+        add (quarters, std::to_string (reports[i].year) + "Q" + std::to_string (reports[i].quarter), quarterOf (reports[i], reports[i + 1]));
     if (view.expected)
         years.rows.push_back ({ {}, { { std::to_string (view.expected->year) + " 预测" }, moneyCell (view.expected->profit), changeCell (view.expected->growth()), { "--" }, { "--" } } });
     for (const auto& report : reports)

@@ -3,6 +3,7 @@
 
 #include <dvex/market/AnalystView.h>
 #include <dvex/market/Articles.h>
+#include <dvex/market/NumberText.h>
 
 #include <algorithm>
 #include <functional>
@@ -194,9 +195,14 @@ TEST_F (MarketArticles, APaperKnowsWhatWasKnown)
             EXPECT_NEAR (view.soFar.growth(), report->profitGrowth, 0.01) << paper.title;
             EXPECT_NEAR (view.valuation().pe, quote.pe, 0.01) << paper.title;
             EXPECT_NEAR (view.valuation().pb, quote.pb, 0.01) << paper.title;
+            std::string text;
+            for (const auto& passage : articles.passages (paper))
+                text += passage.text;
+            EXPECT_NE (text.find (fixedText (std::abs (report->incomeGrowth), 2) + "%"), std::string::npos) << text;
+            EXPECT_NE (text.find (fixedText (quote.pe > 0 ? quote.pe : quote.pb, 2) + "倍"), std::string::npos) << text;
             ++compared;
         }
-    EXPECT_GT (compared, 5);
+    EXPECT_GE (compared, 10);
 }
 
 TEST_F (MarketArticles, ARatingFollowsTheLastOneOfItsHouse)
