@@ -181,5 +181,5 @@ async function glance (code, { reason, ranking = '', more } = {})
     return [make ('h1', {}, securityLink (data), make ('small', {}, code.slice (2), data.industry ? ['　', make ('a', { onclick: opens (() => openSecurity (data.industry.code)) }, data.industry.name)] : null)), livePrice (code),
             reason ? make ('p', { class: 'reason' }, reason) : null, ...newest || [], data.bars.length ? dayChart (data, { averages: [5, 20], latest: 60, below: code.startsWith ('QZ') ? 'net' : 'volume' }) : null, ...earlier.flat(), keyFigures (data.facts), ...more || [],
             more && data.articles.length ? make ('h2', {}, '相关资讯') : null, data.articles.length ? make ('ul', { class: 'list' }, data.articles.map (({ id, time, title }) =>
-                make ('li', {}, make ('span', { class: 'faint' }, shortDay (time)), make ('a', { class: 'title', onclick: opens (() => go ('/hot_detail/' + id)) }, title)))) : null]
+                make ('li', {}, make ('span', { class: 'faint' }, shortDay (time)), make ('a', { class: 'title', onclick: opens (() => go ('/hot_detail/' + id)) }, ownTitle ({ title, name: data.name }))))) : null]
 }

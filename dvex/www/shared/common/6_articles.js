@@ -1,4 +1,8 @@
 // Lists of articles.
+
+// Where the share is named already, its name is left out.
+const ownTitle = ({ title, name }) => title.replace (/^[^：]*（\d{6}）：/, '').replace (name + '：', '').replace (RegExp ('^' + name.replace (/[^\p{L}\d]/gu, '\\$&') + '(板块)?'), '')
+
 function articleList (articles, open)
 {
     if (! articles.length)
