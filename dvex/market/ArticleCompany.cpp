@@ -70,10 +70,18 @@ void Reporter::tellResults()
     std::erase_if (results, [&] (const YearFigures& year) { return year.published > article.time; });
     if (results.size() < 2)
         return;
-    const auto& newest = results.back();
-    const auto& before = results[results.size() - 2];
+    const auto year = std::to_string (yearOf (results.back().year));
+    tell ("year", year);
+    tell ("shortReport", year + "年年报");
+    tellGrowth (year + "年", results.back(), results[results.size() - 2]);
+}
+
+void Reporter::tellGrowth (const std::string& span, const YearFigures& newest, const YearFigures& before)
+{
+    for (const auto* mark : { "incomeUp", "incomeDown", "loses", "turned", "losesLess", "losesMore", "profitUp", "profitDown", "marginUp", "marginDown" })
+        facts.marks.erase (mark);                        // of other figures
     const double income = 100 * (newest.income / before.income - 1), profit = 100 * (newest.profit / before.profit - 1);
-    tell ("year", std::to_string (yearOf (newest.year)));
+    tell ("span", span);
     tell ("income", moneyText (newest.income));
     tell ("incomeMove", growthText (income));
     tell ("incomePercent", percentText (income));
@@ -100,7 +108,7 @@ void Reporter::tellResults()
 void Reporter::tellStory()
 {
     const auto day = beijingMidnight (article.time);
-    if (results.size() >= 2 && results.back().published > day - 7 * secondsPerDay)
+    if (hasOwnSchedule (about.code) && results.size() >= 2 && results.back().published > day - 7 * secondsPerDay)
         return facts.mark ("results", true);
     constexpr uint64_t investorsInTurn = 4;
     const auto turn = storyNumber (about, day, kind);
@@ -187,7 +195,7 @@ void Reporter::tellCompany()
         if (block->kind == 2 && block->members.size() < broadSector && ++count <= 3)
             concepts += (concepts.empty() ? "" : "、") + block->name;
     tell ("concepts", concepts);
-    if (kind == ArticleKind::announcement)
+    if (article.subject == Subject::announcement)
         return;
     if (results.empty())
         tellResults();

@@ -1,6 +1,7 @@
 #include "ArticleFacts.h"
 
 #include <algorithm>
+#include <array>
 
 #include "ArticleReporter.h"
 #include "ArticleSchedule.h"
@@ -9,6 +10,16 @@
 
 namespace market
 {
+ArticleKind kindOf (std::string_view id) { return static_cast<ArticleKind> (10 * (id[id.size() - 2] - '0') + id.back() - '0'); }
+
+Subject subjectOf (ArticleKind kind)
+{
+    using enum Subject;
+    constexpr std::array subjects { focus, news, news, news, announcement, research, focus, markets, markets, news, news, announcement, announcement, announcement, announcement, announcement, announcement, announcement, announcement };
+    static_assert (subjects.size() == static_cast<size_t> (ArticleKind::count));
+    return subjects[static_cast<size_t> (kind)];
+}
+
 std::string dayText (int64_t time)
 {
     const auto date = dateText (time);
@@ -41,7 +52,7 @@ void Reporter::findHeadline()
             facts.mark ("company", true);
             tellResults();
             return tellStory();
-        case ArticleKind::announcement:
+        case ArticleKind::formality:
             tellResults();
             return tellFormalities();
         case ArticleKind::research:                      // ArticleResearch.cpp
@@ -81,6 +92,12 @@ void Reporter::findHeadline()
             if (about.code != "SH000001")
                 tellIndex ("SH000001");
             return tellIndices();
+        case ArticleKind::results:
+            tellResults();                               // of the last whole year, too
+            return tellEvent();
+        case ArticleKind::report: case ArticleKind::dividend: case ArticleKind::suspension: case ArticleKind::resumption: case ArticleKind::swing:
+        case ArticleKind::executives: case ArticleKind::executivesPlan: case ArticleKind::listing: case ArticleKind::count:
+            return tellEvent();
     }
 }
 
@@ -90,7 +107,7 @@ void Reporter::findRest()
         return;
     if (facts.marks.contains ("session"))
         return tellRestOfSession();
-    if (! trend && kind != ArticleKind::announcement)
+    if (! trend && article.subject != Subject::announcement)
     {
         tellTrade();
         tellTrend();

@@ -7,19 +7,28 @@
 
 namespace market
 {
-// What an article tells; the last digit of its id. There is one of each about a security on a day.
-enum class ArticleKind : char
+// What an article tells; the last two digits of its id. There is one of each about a security on a day.
+enum class ArticleKind : uint8_t
 {
-    sectorNow = '0',                      // a sector that most of its shares follow up or down, during trade
-    company = '1', company2 = '2',        // what a company does, or who buys its share
-    alert = '3',                          // a share that moves strongly, during trade
-    announcement = '4', research = '5',
-    sectorClose = '6', marketClose = '7', marketOpen = '8',
-    listed = '9'                          // a share whose trading seats the exchange has published
+    sectorNow,                            // a sector that most of its shares follow up or down, during trade
+    company, company2,                    // what a company does, or who buys its share
+    alert,                                // a share that moves strongly, during trade
+    formality, research, sectorClose, marketClose, marketOpen,
+    listed,                               // a share whose trading seats the exchange has published
+    results,                              // news of a report
+    // Announcements of what happens to a company:
+    report, dividend, suspension, resumption,
+    swing,                                // closes far away from the index
+    executives, executivesPlan,           // who bought or sold, and who is going to sell
+    listing,
+    count
 };
+constexpr size_t idLength = 15;
 constexpr size_t broadSector = 300;       // members; what most shares belong to has no news of its own and says nothing of a company
 
-inline ArticleKind kindOf (const Article& article) { return static_cast<ArticleKind> (article.id.back()); }
+ArticleKind kindOf (std::string_view id);
+inline ArticleKind kindOf (const Article& article) { return kindOf (article.id); }
+Subject subjectOf (ArticleKind kind);
 
 struct ArticleFacts : Facts
 {

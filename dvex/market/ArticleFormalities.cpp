@@ -23,10 +23,6 @@ int64_t monthStart (int64_t day, int monthsBack)
 void Reporter::tellFormalities()
 {
     const auto day = beijingMidnight (article.time);
-    // Announcements of a company lie three days apart at least, so their numbers grow through the year.
-    const auto dayOfYear = static_cast<double> ((day - timeOfDate (yearOf (day), 1, 1)) / secondsPerDay);
-    const double perDay = 0.35 + 0.35 * unitOf (mix (hashText (about.code), 0x4e0));
-    tell ("number", std::to_string (yearOf (day)) + "-" + std::to_string (1001 + static_cast<int> (dayOfYear * perDay)).substr (1));
     tell ("fullDate", fullDayText (day));
     if (const int month = buybackToldOn (about, day); month > 0)
         return tellBuyback (month);

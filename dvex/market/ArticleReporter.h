@@ -1,4 +1,4 @@
-// Finds the facts of an article: ArticleFacts.cpp what any has, ArticleCompany.cpp and ArticleFormalities.cpp those on companies,
+// Finds the facts of an article: ArticleFacts.cpp what any has, ArticleCompany.cpp, ArticleEvents.cpp and ArticleFormalities.cpp those on companies,
 // ArticleMarkets.cpp those on sectors and indices. Research papers have their own: ArticleResearch.cpp.
 #pragma once
 
@@ -64,11 +64,22 @@ private:
     void tellStory();
     bool tellInvestors();
     void tellResults();
+    void tellGrowth (const std::string& span, const YearFigures& now, const YearFigures& before);        // span: "2025年", "上半年"
     void tellCompany();
     void tellPeers (const v1::stBlock& industry);
     void findValuation();
 
-    // announcements
+    // announcements of what happens
+    void tellEvent();
+    void tellReport (const CompanyEvent& event);
+    void tellDividend (const CompanyEvent& event);
+    void tellSuspension (const CompanyEvent& event);
+    void tellSwing();
+    void tellExecutives (int64_t day);
+    void tellListing();
+    v1::Dyna quoteOn (int64_t day) const;                // of the share, at the end of that day
+
+    // other announcements
     void tellFormalities();
     void tellBuyback (int month);
     void tellProposals();

@@ -15,7 +15,7 @@ constexpr int chosenDays = 6, busyDays = 60, chosenRemainder = 3;        // its 
 
 // A piece appears on one day of a stretch of days, in some of the stretches.
 struct Stretch { int days, rest; double chance; };       // rest: days at the end on which nothing appears
-constexpr Stretch stories { 16, 0, 0.2 }, notices { 12, 3, 0.4 }, papers { 72, 36, 0.6 };
+constexpr Stretch stories { 16, 0, 0.2 }, notices { 12, 3, 0.2 }, papers { 72, 36, 0.6 };
 constexpr uint64_t storiesSeed = 1, papersSeed = 3;
 constexpr uint64_t oneInClosedDays = 6, oneInFollowed = 3, oneInAlerts = 8, oneInSectorsNow = 5, oneInSectorsClosed = 3;
 
@@ -54,6 +54,8 @@ PlannedDay::PlannedDay (int64_t day)
       dateOfMonth (std::stoi (dateText (day).substr (8))), tradingDayOfMonth (number - dayNumber (day - dateOfMonth * secondsPerDay))
 {
 }
+
+bool hasOwnSchedule (std::string_view code) { return code == chosenShare; }
 
 int buybackToldOn (const v1::ObjInfo& share, int64_t day) { return buybackToldOn (share, PlannedDay (day)); }
 
@@ -112,7 +114,7 @@ void planArticles (const v1::ObjInfo& about, const PlannedDay& day, Subject subj
         if (subject == Subject::news && isBusy)
             at (minuteOfDay (7, 30), ArticleKind::company2);
         if (subject == Subject::announcement && isBusy)
-            at (minuteOfDay (7, 0), ArticleKind::announcement);
+            at (minuteOfDay (7, 0), ArticleKind::formality);
         return;
     }
     switch (subject)
@@ -125,10 +127,10 @@ void planArticles (const v1::ObjInfo& about, const PlannedDay& day, Subject subj
             return;
         case Subject::announcement:
             if (buybackToldOn (about, day) > 0)
-                return between (minuteOfDay (16, 0), minuteOfDay (21, 0), ArticleKind::announcement);
+                return between (minuteOfDay (16, 0), minuteOfDay (21, 0), ArticleKind::formality);
             // Not close to the beginning of a month, where the company may tell of its buyback.
             if (falls (notices, key, seed + 2, day) && ((day.dateOfMonth >= 16 && day.dateOfMonth <= 27) || ! buysBack (key)))
-                between (minuteOfDay (16, 0), minuteOfDay (21, 0), ArticleKind::announcement);
+                between (minuteOfDay (16, 0), minuteOfDay (21, 0), ArticleKind::formality);
             return;
         case Subject::research:
             if ((about.code == chosenShare || mix (key, 3) % oneInFollowed == 0) && falls (papers, key, seed + papersSeed, day))

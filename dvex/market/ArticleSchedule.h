@@ -1,13 +1,11 @@
-// On which days something is written about a security, and who writes research on it. All follows from its code and the day, so that it
-// costs little to know for thousands of shares. What depends on the trade itself is only looked at on some of the days: see Articles.cpp.
+// On which days something is written about a security, and who writes research on it. Most follows from its code and the day, so that it
+// costs little to know for thousands of shares; the rest from what happens to companies.
 #pragma once
 
 #include "ArticleFacts.h"
 
 namespace market
 {
-struct Planned { int64_t time; const v1::ObjInfo* about; ArticleKind kind; };
-
 struct PlannedDay                         // what is the same for all securities
 {
     explicit PlannedDay (int64_t midnight);
@@ -19,6 +17,8 @@ struct PlannedDay                         // what is the same for all securities
 };
 void planArticles (const v1::ObjInfo& about, const PlannedDay& day, Subject subject, uint64_t seed, std::vector<Planned>& out);
 void planSeats (const v1::ObjInfo& about, int64_t day, std::vector<Planned>& out);               // for a share whose trading seats are published
+void planEvents (const Exchange& exchange, const std::string& code, int64_t first, int64_t last, Subject subject, std::vector<Planned>& out);         // what happens to companies. No code: to all
+bool hasOwnSchedule (std::string_view code);             // of a share whose articles appear on fixed days only
 
 // Pieces on the whole market belong to an index, too. In the evening: where the main force put its money, and who bought by the trading seats.
 // During trade: how many shares rise and are at their limits, half an hour after the opening and at noon.

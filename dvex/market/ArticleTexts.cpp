@@ -10,11 +10,14 @@ namespace
 // themselves: up, down; clear: by 2 % or more, strong: by 5 %; limitUp, limitDown: at its price limit, limits: not the first day; longUp, longDown: five days or
 // more in a row; ahead, behind: a sector or an index that rose more, fell more than the market; highest, lowest: of 60 days; more, much, less: trade than on the five days before; alone: against the market.
 constexpr Sentence newsHeadlines[] = {
-    { 0, "company results turned", "{name}{year}年扭亏为盈，{profit}" },
-    { 0, "company results losesLess", "{name}{year}年{profit}，亏损收窄" },
-    { 0, "company results losesMore", "{name}{year}年{profit}，亏损扩大" },
-    { 0, "company results loses", "{name}由盈转亏，{year}年{profit}" },
-    { 0, "company results", "{name}{year}年{profit}，{profitMove}" },
+    { 0, "company results turned", "{name}{span}扭亏为盈，{profit}" },
+    { 0, "company results losesLess", "{name}{span}{profit}，亏损收窄" },
+    { 0, "company results losesMore", "{name}{span}{profit}，亏损扩大" },
+    { 0, "company results loses", "{name}由盈转亏，{span}{profit}" },
+    { 0, "company results profitUp incomeDown", "{name}{span}收入下降，净利润增长{profitPercent}" },
+    { 0, "company results profitDown incomeUp", "{name}{span}增收不增利，净利润下降{profitPercent}" },
+    { 0, "company results profitUp marginUp", "{name}{span}净利润增长{profitPercent}，净利率升至{margin}" },
+    { 0, "company results", "{name}{span}{profit}，{profitMove}" },
     { 0, "northbound buying", "北向资金连续{days}日增持{name}，持股升至{held}" },
     { 0, "northbound selling", "北向资金连续{days}日减持{name}，持股降至{held}" },
     { 0, "margin buying", "{name}融资余额连增{days}日，升至{balance}" },
@@ -71,21 +74,6 @@ constexpr Sentence newsHeadlines[] = {
 };
 
 // Behind the company's name.
-constexpr Sentence announcementHeadlines[] = {
-    { 0, "buyback", "关于回购股份进展的公告（累计{boughtMoney}）" },
-    { 0, "buyback", "关于回购股份进展的公告" },
-    { 0, "meeting", "关于召开{meeting}的通知" },
-    { 0, "pledge", "关于大股东质押{pledgedPart}股份的公告" },
-    { 0, "pledge", "关于大股东质押股份的公告" },
-    { 0, "board", "董事会决议公告（{proposal}等三项议案）" },
-    { 0, "guarantee", "关于为子公司提供{guarantee}担保的公告" },
-    { 0, "guarantee", "关于为子公司提供担保的公告" },
-    { 0, "accounting", "关于会计政策变更的公告" },
-    { 0, "reduction", "关于大股东计划减持不超过{reducedPart}股份的公告" },
-    { 0, "registration", "关于完成工商变更登记的公告" },
-};
-
-// Behind its name, too.
 constexpr Sentence researchHeadlines[] = { { 0, "", "{thesis}" } };
 
 constexpr Sentence focusHeadlines[] = {
@@ -135,9 +123,12 @@ constexpr Sentence marketHeadlines[] = {
 
 // Paragraphs. before, opened, running, closed: when it was written. with, against: the money of the main force and the price. beats, lags: its industry.
 constexpr Sentence news[] = {
-    { 11, "company results", "{name}（{code}）公布{year}年年报：营业收入{income}，{incomeMove}；{profit}，{profitMove}。" },
+    { 11, "company results", "{name}（{code}）公布{shortReport}：营业收入{income}，{incomeMove}；{profit}，{profitMove}。" },
     { 12, "company results marginUp", "净利率由{formerMargin}提高到{margin}。" },
-    { 12, "company results marginDown", "净利率由{formerMargin}降至{margin}，收入增加的部分没有全部变成利润。" },
+    { 12, "company results marginDown incomeUp", "净利率由{formerMargin}降至{margin}，收入增加的部分没有全部变成利润。" },
+    { 12, "company results marginDown !incomeUp", "净利率由{formerMargin}降至{margin}。" },
+    { 13, "company results", "每股收益{eps}元，净资产收益率{roe}。" },
+    { 14, "company results", "@report" },
     { 11, "northbound buying", "截至前一交易日，北向资金已连续{days}个交易日增持{name}（{code}），持股占流通股的比例由{heldBefore}升至{held}。" },
     { 11, "northbound selling", "截至前一交易日，北向资金已连续{days}个交易日减持{name}（{code}），持股占流通股的比例由{heldBefore}降至{held}。" },
     { 11, "margin buying", "{name}（{code}）的融资余额连续{days}个交易日增加，升至{balance}，期间增幅{balanceMove}。" },
@@ -214,51 +205,6 @@ constexpr Sentence news[] = {
     { 60, "", "@peers" },
 };
 
-constexpr Sentence announcements[] = {
-    { 11, "", "证券代码：{code}　　证券简称：{name}　　公告编号：{number}" },
-    { 21, "", "本公司董事会及全体董事保证本公告内容不存在虚假记载、误导性陈述或者重大遗漏，并对其内容的真实性、准确性和完整性承担法律责任。" },
-
-    { 30, "meeting", "#一、会议基本情况" },
-    { 31, "meeting", "经董事会审议通过，公司定于{meetingDate}14:30在公司会议室召开{meeting}。会议采用现场投票与网络投票相结合的方式，网络投票时间为当日交易时段。股权登记日为{recordDate}，当日收市后登记在册的股东均有权出席。" },
-    { 32, "meeting", "#二、会议审议事项" },
-    { 40, "meeting", "@proposals" },
-    { 50, "meeting", "#三、登记方法" },
-    { 51, "meeting", "出席会议的股东请于股权登记日次日持身份证明和持股凭证到公司证券部登记，异地股东可以信函方式登记。会期半天，食宿及交通费用自理。" },
-
-    { 31, "board", "公司董事会会议于{date}以现场结合通讯表决的方式召开。应出席董事九名，实际出席九名，监事和高级管理人员列席。会议的召集、召开符合公司法和公司章程的规定。" },
-    { 40, "board", "@votes" },
-    { 51, "board", "上述议案中须经股东大会批准的，公司将另行发出会议通知。" },
-
-    { 31, "buyback", "公司自{firstMonth}起以集中竞价交易方式回购股份，拟用于员工持股计划或股权激励。现将截至上月末的进展公告如下。" },
-    { 32, "buyback", "截至{monthEnd}，公司累计回购股份{boughtBack}万股，占总股本的{boughtPart}，成交价格区间为{lowest}元/股至{highest}元/股，支付总金额{boughtMoney}（不含交易费用）。" },
-    { 41, "buyback", "本次回购符合既定方案的要求。公司将根据市场情况继续实施，并及时履行信息披露义务。" },
-
-    { 31, "reduction", "公司收到持股5%以上股东的通知，其计划在本公告披露十五个交易日后的三个月内，以集中竞价方式减持不超过公司总股本{reducedPart}的股份，价格按市场价格确定，原因是自身资金需求。" },
-    { 32, "reduction", "该股东将视市场情况决定是否实施，减持的时间、数量和价格均不确定。减持不会导致公司控制权变更。" },
-
-    { 30, "accounting", "#一、变更概述" },
-    { 31, "accounting", "财政部发布了企业会计准则解释，对流动负债与非流动负债的划分等事项作出规定。公司自规定之日起执行，其他未变更部分仍按此前的准则和有关规定处理。" },
-    { 40, "accounting", "#二、对公司的影响" },
-    { 41, "accounting", "本次变更不涉及以前年度的追溯调整，不影响公司已披露的营业收入、净利润和净资产，也不存在损害公司及股东利益的情形。" },
-
-    { 30, "guarantee", "#一、担保情况" },
-    { 31, "guarantee", "为满足日常经营的资金需要，公司为全资子公司向银行申请的综合授信提供连带责任保证，担保金额{guarantee}，期限一年。" },
-    { 31, "guarantee !guaranteed", "为满足日常经营的资金需要，公司为全资子公司向银行申请的综合授信提供连带责任保证，期限一年。" },
-    { 32, "guarantee", "该金额占公司{year}年末经审计净资产的{guaranteePart}，在股东大会批准的年度额度以内，无须再次审议。" },
-    { 40, "guarantee", "#二、董事会意见" },
-    { 41, "guarantee", "被担保方经营正常，公司对其拥有控制权，担保风险可控。截至公告日，公司没有逾期担保。" },
-
-    { 31, "pledge", "公司收到持股5%以上股东的通知，其所持部分股份办理了质押，具体如下。" },
-    { 40, "pledge", "@pledge" },
-    { 51, "pledge", "该股东资信状况良好，质押股份不存在平仓风险，不会导致公司控制权变更。若后续出现风险，股东将采取补充质押或提前还款等措施。" },
-
-    { 31, "registration", "公司已办理完毕工商变更登记手续，并取得{place}市场监督管理部门换发的营业执照。变更后的登记信息如下。" },
-    { 40, "registration", "@registration" },
-
-    { 91, "", "特此公告。" },
-    { 101, "", "{name}董事会　　{fullDate}" },
-};
-
 constexpr Sentence focus[] = {
     { 11, "now rallies", "{today}{clock}，{name}板块{members}只成分股中{rising}只上涨，平均{average}。" },
     { 11, "now slides", "{today}{clock}，{name}板块{members}只成分股中{falling}只下跌，平均{average}。" },
@@ -333,6 +279,6 @@ constexpr Sentence markets[] = {
 
 static auto choose (Subject subject, const std::array<std::span<const Sentence>, 5>& tables) { return tables[static_cast<size_t> (subject)]; }         // as Subject counts
 
-std::span<const Sentence> headlinesOf (Subject subject) { return choose (subject, { newsHeadlines, announcementHeadlines, researchHeadlines, focusHeadlines, marketHeadlines }); }
-std::span<const Sentence> sentencesOf (Subject subject) { return choose (subject, { news, announcements, researchSentences(), focus, markets }); }
+std::span<const Sentence> headlinesOf (Subject subject) { return choose (subject, { newsHeadlines, noticeHeadlines(), researchHeadlines, focusHeadlines, marketHeadlines }); }
+std::span<const Sentence> sentencesOf (Subject subject) { return choose (subject, { news, noticeSentences(), researchSentences(), focus, markets }); }
 } // namespace market

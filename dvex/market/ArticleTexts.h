@@ -13,4 +13,6 @@ std::span<const Sentence> sentencesOf (Subject subject);
 // ResearchTexts.cpp. A thesis is said in two parts: what a paper is about, and what belongs to it.
 std::span<const Sentence> thesesOfResearch();
 std::span<const Sentence> researchSentences();
+std::span<const Sentence> noticeHeadlines();                             // those of announcements
+std::span<const Sentence> noticeSentences();
 } // namespace market

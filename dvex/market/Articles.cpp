@@ -16,16 +16,12 @@ namespace market
 {
 namespace
 {
-struct SubjectRow { Subject subject; const char* folder; const char* kinds; };           // folder: begins an article's link; kinds: as ArticleKind
-constexpr SubjectRow subjects[] = { { Subject::news, "10/xw/", "1239" }, { Subject::announcement, "10/gg/", "4" }, { Subject::research, "10/yb/", "5" },
-                                    { Subject::focus, "10/rd/", "06" }, { Subject::markets, "10/sc/", "78" } };
-
-const SubjectRow& rowOf (Subject subject) { return subjects[static_cast<size_t> (subject)]; }
+constexpr std::array folders { "10/xw/", "10/gg/", "10/yb/", "10/rd/", "10/sc/" };        // the beginnings of links, as Subject counts
 
 // Those always have a headline, so that it can wait until somebody reads it. Others are only written when their facts are worth one.
 bool isAlwaysWritten (Subject subject) { return subject == Subject::announcement || subject == Subject::research; }
 
-constexpr int yearOfDays = 365;
+constexpr int yearOfDays = 365, listedNotices = 31;      // days; nobody reads on through the announcements of the whole market
 constexpr std::array reportedIndices { "SH000001", "SZ399001", "SZ399006", "SH000300", "SH000016", "SZ399005" };
 constexpr std::array papers { "塔恩财经", "市场早报", "证券观察", "资本日刊" };
 
@@ -33,7 +29,8 @@ std::string idOf (int64_t day, const std::string& code, ArticleKind kind)
 {
     const auto date = dateText (day);
     const char* market = code.starts_with ("SZ") ? "0" : code.starts_with ("SH") ? "1" : "2";
-    return date.substr (2, 2) + date.substr (5, 2) + date.substr (8, 2) + market + code.substr (2) + static_cast<char> (kind);
+    const auto number = std::to_string (100 + static_cast<int> (kind)).substr (1);
+    return date.substr (2, 2) + date.substr (5, 2) + date.substr (8, 2) + market + code.substr (2) + number;
 }
 
 bool isNewer (const Article& a, const Article& b) { return a.time != b.time ? a.time > b.time : a.id < b.id; }
@@ -63,8 +60,7 @@ const std::vector<const v1::ObjInfo*>& Articles::writtenAbout (Subject subject) 
 Articles::Entry Articles::begin (const Planned& planned) const
 {
     const auto& [time, about, kind] = planned;
-    const auto subject = std::ranges::find_if (subjects, [kind] (const SubjectRow& row) { return std::string_view (row.kinds).find (static_cast<char> (kind)) != std::string_view::npos; })->subject;
-    return { { .id = idOf (beijingMidnight (time), about->code, kind), .subject = subject, .code = about->code, .name = {}, .title = {}, .time = time, .source = {}, .author = {}, .link = {} } };
+    return { { .id = idOf (beijingMidnight (time), about->code, kind), .subject = subjectOf (kind), .code = about->code, .name = {}, .title = {}, .time = time, .source = {}, .author = {}, .link = {} } };
 }
 
 // On one security, newest first. Some may turn out to have no headline.
@@ -73,6 +69,7 @@ std::vector<Articles::Entry> Articles::planned (Subject subject, const v1::ObjIn
     if (const auto& fitting = writtenAbout (subject); std::ranges::find (fitting, &about) == fitting.end())
         return {};
     std::vector<Planned> plan;
+    planEvents (exchange, about.code, first, last, subject, plan);
     for (auto day = first; day <= last; day += secondsPerDay)
         planArticles (about, PlannedDay (day), subject, seed, plan);
     if (subject == Subject::news)
@@ -87,6 +84,36 @@ std::vector<Articles::Entry> Articles::planned (Subject subject, const v1::ObjIn
     return entries;
 }
 
+void Articles::learnEvents (int64_t first, int64_t last) const
+{
+    const auto now = exchange.now();
+    const auto isKnown = [&] (int64_t day)
+    {
+        const auto known = events.find (day);
+        return known != events.end() && (known->second.seen >= day + clock_times::close || now < day + clock_times::close);
+    };
+    last = std::min (last, beijingMidnight (now));
+    while (first <= last && isKnown (first))
+        first += secondsPerDay;
+    while (first <= last && isKnown (last))
+        last -= secondsPerDay;
+    for (auto day = first; day <= last; day += secondsPerDay)
+        events[day] = { now, {} };
+    if (first > last)
+        return;
+    std::vector<Planned> plan;
+    planEvents (exchange, {}, first, last, Subject::announcement, plan);
+    for (const auto& each : plan)
+        events[beijingMidnight (each.time)].planned.push_back (each);
+}
+
+const std::vector<Planned>& Articles::eventsOn (int64_t midnight) const
+{
+    const int month = monthOf (midnight);
+    learnEvents (midnight, midnight + (events.contains (midnight) ? 0 : timeOfDate ((month + 1) / 12, (month + 1) % 12 + 1, 1) - secondsPerDay - midnight));
+    return events[midnight].planned;
+}
+
 Articles::Day& Articles::dayOf (Subject subject, int64_t midnight) const
 {
     auto& day = days[{ subject, midnight }];
@@ -97,6 +124,10 @@ Articles::Day& Articles::dayOf (Subject subject, int64_t midnight) const
     std::vector<Planned> plan;
     for (const PlannedDay planned (midnight); const auto* about : writtenAbout (subject))
         planArticles (*about, planned, subject, seed, plan);
+    if (subject == Subject::announcement)
+        std::ranges::copy (eventsOn (midnight), std::back_inserter (plan));
+    else
+        planEvents (exchange, {}, midnight, midnight, subject, plan);
     if (subject == Subject::news && isTradingDay (midnight) && exchange.buyers().newestListedDay (now) >= midnight)
         for (const auto& listed : exchange.buyers().listed (midnight))
             planSeats (*exchange.find (listed.code), midnight, plan);
@@ -114,7 +145,7 @@ Articles::Day& Articles::dayOf (Subject subject, int64_t midnight) const
     return day;
 }
 
-uint64_t Articles::bitsOf (const Article& article) const { return mix (hashText (article.id.substr (0, article.id.size() - 1)), seed); }
+uint64_t Articles::bitsOf (const Article& article) const { return mix (hashText (article.id.substr (0, idLength - 2)), seed); }
 
 int64_t Articles::formerPaper (const Article& paper) const
 {
@@ -162,7 +193,7 @@ void Articles::write (Entry& entry) const
     entry.isWritten = true;
     const auto& about = *exchange.find (article.code);
     article.name = nameInText (exchange, about);
-    article.link = rowOf (article.subject).folder + article.id + ".html";
+    article.link = folders[static_cast<size_t> (article.subject)] + article.id + ".html";
     article.title = titleOf (article);
     if (article.subject == Subject::announcement)
     {
@@ -190,7 +221,8 @@ std::vector<Article> Articles::ofSecurity (const std::string& code, const std::v
 
 Articles::Part Articles::latest (const std::vector<Subject>& wanted, size_t first, size_t count, const std::vector<std::string>& codes) const
 {
-    const auto today = beijingMidnight (exchange.now()), yearAgo = today - (yearOfDays - 1) * secondsPerDay;
+    const bool areNotices = std::ranges::all_of (wanted, [] (Subject subject) { return subject == Subject::announcement; });
+    const auto today = beijingMidnight (exchange.now()), oldest = today - ((codes.empty() && areNotices ? listedNotices : yearOfDays) - 1) * secondsPerDay;
     const size_t end = first + std::min (count, ~first);
     const bool isCounted = std::ranges::all_of (wanted, isAlwaysWritten);
     Part part;
@@ -223,7 +255,7 @@ Articles::Part Articles::latest (const std::vector<Subject>& wanted, size_t firs
         for (const auto& code : codes)
             if (const auto* about = exchange.find (code))
                 for (const auto subject : wanted)
-                    std::ranges::move (planned (subject, *about, yearAgo, today), std::back_inserter (entries));
+                    std::ranges::move (planned (subject, *about, oldest, today), std::back_inserter (entries));
         std::ranges::sort (entries, isNewer, &Entry::article);
         std::vector<Entry*> rest;
         for (auto& entry : entries)
@@ -241,7 +273,9 @@ Articles::Part Articles::latest (const std::vector<Subject>& wanted, size_t firs
         return part;
     }
     const std::lock_guard lock (mutex);
-    for (auto day = today; day >= yearAgo && ! isFull(); day -= secondsPerDay)
+    if (areNotices)
+        learnEvents (oldest, today);
+    for (auto day = today; day >= oldest && ! isFull(); day -= secondsPerDay)
     {
         std::vector<Entry*> entries;
         for (const auto subject : wanted)
@@ -313,24 +347,21 @@ std::optional<Article> Articles::find (const std::string& idOrLink) const
     auto end = idOrLink.size();
     while (end > 0 && (idOrLink[end - 1] < '0' || idOrLink[end - 1] > '9'))
         --end;
-    constexpr size_t length = 14;
-    if (end < length)
+    if (end < idLength)
         return {};
-    const auto id = idOrLink.substr (end - length, length);
+    const auto id = idOrLink.substr (end - idLength, idLength);
     if (! std::all_of (id.begin(), id.end(), [] (char c) { return c >= '0' && c <= '9'; }))
         return {};
     const auto day = parseTime ("20" + id.substr (0, 6));
     const auto* about = exchange.find ((id[6] == '0' ? "SZ" : id[6] == '1' ? "SH" : "QZ") + id.substr (7, 6));
-    if (day == 0 || about == nullptr)
+    if (day == 0 || about == nullptr || kindOf (id) >= ArticleKind::count)
         return {};
-    for (const auto& row : subjects)
-        if (std::string_view (row.kinds).find (id.back()) != std::string_view::npos)
-            for (auto& entry : planned (row.subject, *about, day, day))
-                if (entry.article.id == id)
-                {
-                    write (entry);
-                    return entry.article.title.empty() ? std::nullopt : std::optional (entry.article);
-                }
+    for (auto& entry : planned (subjectOf (kindOf (id)), *about, day, day))
+        if (entry.article.id == id)
+        {
+            write (entry);
+            return entry.article.title.empty() ? std::nullopt : std::optional (entry.article);
+        }
     return {};
 }
 
@@ -339,9 +370,16 @@ std::vector<Passage> Articles::passages (const Article& article) const
     if (exchange.find (article.code) == nullptr)
         return {};
     auto facts = factsOf (article, true);
+    if (article.subject == Subject::announcement)        // a company counts them through the year
+    {
+        const auto day = beijingMidnight (article.time);
+        const auto ofYear = planned (article.subject, *exchange.find (article.code), timeOfDate (yearOf (day), 1, 1), day);
+        const auto number = std::ranges::count_if (ofYear, [&] (const Entry& entry) { return ! isNewer (entry.article, article); });
+        facts.words["number"] = std::to_string (yearOf (day)) + "-" + std::to_string (1000 + number).substr (1);
+    }
 
     std::vector<Passage> passages;
-    for (auto& paragraph : say (sentencesOf (article.subject), facts, bitsOf (article), static_cast<unsigned> (article.id.back() - '0')))
+    for (auto& paragraph : say (sentencesOf (article.subject), facts, bitsOf (article), static_cast<unsigned> (kindOf (article))))
         if (paragraph[0] == '#')
             passages.push_back ({ .heading = paragraph.substr (1) });
         else if (paragraph[0] != '@')

@@ -14,7 +14,7 @@ enum class Subject { news, announcement, research, focus, markets };         // 
 
 struct Article
 {
-    std::string id;                       // digits
+    std::string id;                       // digits: day, security and ArticleKind
     Subject     subject = Subject::news;
     std::string code, name;               // the security; for `focus` a sector block, for `markets` an index
     std::string title;
@@ -48,8 +48,9 @@ struct Passage
     bool operator== (const Passage&) const = default;
 };
 
-struct Planned;                           // ArticleSchedule.h
 struct ArticleFacts;
+enum class ArticleKind : uint8_t;         // ArticleFacts.h
+struct Planned { int64_t time; const v1::ObjInfo* about; ArticleKind kind; };
 
 class Articles
 {
@@ -59,8 +60,8 @@ public:
     // Of one security over the last year, newest first: news and announcements, or whatever is asked for.
     std::vector<Article> ofSecurity (const std::string& code, const std::vector<Subject>& subjects = { Subject::news, Subject::announcement }) const;
 
-    // A part of everything written in the last year, newest first. No codes: the whole market. Of announcements and research, `total` counts
-    // the whole year; of the rest, what was found on the way to this part, and one more where older ones may exist.
+    // A part of everything written in the last year, newest first. No codes: the whole market, whose announcements go back a month. Of
+    // announcements and research, `total` counts all; of the rest, what was found on the way to this part, and one more where older ones may exist.
     struct Part { std::vector<Article> articles; size_t total = 0; };
     Part latest (const std::vector<Subject>& subjects, size_t first, size_t count, const std::vector<std::string>& codes = {}) const;
     Part latest (Subject subject, size_t first, size_t count, const std::vector<std::string>& codes = {}) const { return latest (std::vector { subject }, first, count, codes); }
@@ -78,7 +79,11 @@ private:
     struct Entry { Article article; bool isWritten = false; };              // else it has no headline yet
     struct Day { int64_t until = 0; std::vector<Entry> entries; };          // until: later ones aren't there yet; newest first
 
+    struct EventDay { int64_t seen = 0; std::vector<Planned> planned; };    // seen: later events aren't there yet
+
     const std::vector<const v1::ObjInfo*>& writtenAbout (Subject subject) const;
+    void     learnEvents (int64_t first, int64_t last) const;               // many days at once cost little more than one; `mutex` is held
+    const std::vector<Planned>& eventsOn (int64_t midnight) const;
     Entry    begin (const Planned& planned) const;
     std::vector<Entry> planned (Subject subject, const v1::ObjInfo& about, int64_t first, int64_t last) const;          // up to now
     Day&     dayOf (Subject subject, int64_t day) const;                    // in the whole market; `mutex` is held
@@ -93,6 +98,7 @@ private:
     std::vector<const v1::ObjInfo*> shares, sectors, indices;
     mutable std::mutex mutex;
     mutable std::map<std::pair<Subject, int64_t>, Day> days;
+    mutable std::map<int64_t, EventDay> events;
     mutable std::mutex titlesMutex;
     mutable std::map<std::string, std::string> titles;                      // by id: several lists show the same article
 };

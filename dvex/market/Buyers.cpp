@@ -221,6 +221,47 @@ std::vector<ListedShare> Buyers::listed (const std::string& code, int64_t first,
 }
 
 //======================================================================================================================
+// Unusual movements
+
+// Each day counts once: after an announcement the sum begins anew.
+void Buyers::addSwings (const Share& share, int first, int last, std::vector<Swing>& found) const
+{
+    constexpr int longestRun = 12;                       // so far back the sums may hang together
+    constexpr size_t mostDays = 3;
+    const double unusual = share.limitPercent == 5 ? 12 : share.limitPercent == 20 ? 30 : 20;
+    std::vector<double> deviations;                      // of the days that count
+    for (const auto& bar : model.days (share, std::max (0, first - longestRun), last, DailyModel::Whole::none))
+    {
+        if (! bar.traded)
+            continue;
+        deviations.push_back (100 * (bar.change() - indexChange (share, bar.day)));
+        double sum = deviations.back();
+        for (size_t days = 2; days <= std::min (mostDays, deviations.size()); ++days)
+            if (sum += deviations[deviations.size() - days]; std::abs (sum) >= unusual)
+            {
+                if (bar.day >= first)
+                    found.push_back ({ share.info->code, midnightOf (bar.day), static_cast<int> (days), sum });
+                deviations.clear();
+                break;
+            }
+    }
+}
+
+std::vector<Swing> Buyers::swings (int64_t firstDay, int64_t lastDay, const std::string& code) const
+{
+    const int first = dayNumber (firstDay - 1) + 1, last = dayNumber (lastDay);
+    learnIndices (std::max (0, first - 12), last);
+    if (code.empty())
+        return search<Swing> ([&] (const Share& share, std::vector<Swing>& found) { addSwings (share, first, last, found); });
+    std::vector<Swing> found;
+    if (const auto* share = directory.findShare (code); share != nullptr && ! share->isB())
+        addSwings (*share, first, last, found);
+    return found;
+}
+
+double Buyers::indexChangeOf (const std::string& code, int64_t day) const { return indexChange (*directory.findShare (code), dayNumber (day)); }
+
+//======================================================================================================================
 // Executives
 
 // The last day that has seen a trade.

@@ -41,6 +41,9 @@ struct ListedShare
 
 constexpr const char* institutionSeat = "机构专用";                     // the name that all institutions trade under
 
+// A share whose closes moved far away from the index within three days, so that the company has to tell what it knows of the reason.
+struct Swing { std::string code; int64_t day = 0; int days = 0; double deviation = 0; };         // days: two or three; deviation: their sum, percent
+
 struct ExecutiveTrade { std::string code; int64_t day = 0; std::string name, post; double shares = 0, price = 0; };   // shares negative: sold
 
 class Buyers
@@ -60,6 +63,8 @@ public:
     int64_t newestListedDay (int64_t time) const;
     std::vector<ListedShare> listed (int64_t day) const;
     std::vector<ListedShare> listed (const std::string& code, int64_t first, int64_t last) const;        // one share on some days, oldest first
+    std::vector<Swing> swings (int64_t first, int64_t last, const std::string& code = {}) const;         // of days that are over; no code: of all shares
+    double indexChangeOf (const std::string& code, int64_t day) const;                                   // of the index that the share is measured against
     std::vector<ExecutiveTrade> executiveTrades (int64_t first, int64_t time) const;   // from that day up to now, newest first
     std::vector<ExecutiveTrade> executiveTradesOf (const std::string& code, int64_t first, int64_t time) const;         // the same of one share
 
@@ -73,6 +78,7 @@ private:
     void   learnIndices (int first, int last) const;
     double indexChange (const Share& share, int day) const;
     const char* reasonOf (const Share& share, const DayBar& bar) const;
+    void addSwings (const Share& share, int first, int last, std::vector<Swing>& found) const;
     void addListed (const Share& share, const DayBar& bar, std::vector<ListedShare>& found) const;
     std::vector<ListedShare::Seat> seatsOf (const Share& share, const DayBar& bar, const Flows& flows) const;
     std::vector<ExecutiveTrade> tradesOf (const Share& share, const DayBar& bar) const;

@@ -54,14 +54,18 @@ double Company::quarterProfit (const Share& share, int year, int quarter) const
 
 int64_t Company::publishedOn (const Share& share, int year, int quarter) const
 {
-    const double place = valueOf (share, 10 + static_cast<uint64_t> (quarter));
-    const auto spread = [&] (int days) { return static_cast<int64_t> (place * days) * secondsPerDay; };
+    // Most wait until the last days. The first quarter's report is never there before that of the year.
+    const auto between = [&] (int64_t first, int64_t last)
+    {
+        const double place = std::sqrt (valueOf (share, 10 + static_cast<uint64_t> (quarter)));
+        return first + static_cast<int64_t> (place * static_cast<double> ((last - first) / secondsPerDay + 1)) * secondsPerDay;
+    };
     switch (quarter)
     {
-        case 1:  return timeOfDate (year, 4, 29) + secondsPerDay;
-        case 2:  return timeOfDate (year, 8, 1) + spread (30);
-        case 3:  return timeOfDate (year, 10, 10) + spread (20);
-        default: return timeOfDate (year + 1, 3, 5) + spread (50);
+        case 1:  return between (std::max (timeOfDate (year, 4, 12), publishedOn (share, year - 1, 4) + secondsPerDay), timeOfDate (year, 4, 30));
+        case 2:  return between (timeOfDate (year, 8, 1), timeOfDate (year, 8, 31));
+        case 3:  return between (timeOfDate (year, 10, 10), timeOfDate (year, 10, 31));
+        default: return between (timeOfDate (year + 1, 3, 5), timeOfDate (year + 1, 4, 28));
     }
 }
 

@@ -322,8 +322,7 @@ std::vector<AnnualReport> Exchange::annualReports (const std::string& code, int 
     const int newest = yearOf (now()) - 1;               // its report isn't out before spring: until then the list begins with the year before
     for (int year = newest; share != nullptr && year >= newest - count && std::ssize (reports) < count; --year)
     {
-        // The last day on which the year's own report is the latest one.
-        const auto report = inside->company.latestReport (*share, std::min (now(), timeOfDate (year + 1, 4, 28)));
+        const auto report = inside->company.latestReport (*share, std::min (now(), inside->company.publishedOn (*share, year, 4)));
         if (report.quarter == 4 && report.year == year)
             reports.push_back ({ year, report.incomeOfYear, report.profitOfYear, report.equity });
     }
@@ -344,14 +343,17 @@ std::vector<Dividend> Exchange::dividends (const std::string& code, size_t count
     return list;
 }
 
-std::vector<CompanyEvent> Exchange::events (int64_t firstDay, int64_t lastDay) const
+std::vector<CompanyEvent> Exchange::events (int64_t firstDay, int64_t lastDay, std::string_view wanted) const
 {
     using Kind = CompanyEvent::Kind;
     constexpr int daysAhead = 10;
     const auto& model = inside->model;
     const int today = inside->clock.present().day, first = std::max (1, dayNumber (firstDay - 1) + 1), last = dayNumber (lastDay);
     std::vector<CompanyEvent> list;
-    for (const auto& share : inside->directory.shares())
+    const auto* only = wanted.empty() ? nullptr : inside->directory.findShare (wanted);
+    if (only == nullptr && ! wanted.empty())
+        return list;
+    for (const auto& share : only != nullptr ? std::span (only, 1) : std::span (inside->directory.shares()))
     {
         const auto& code = share.info->code;
         for (const auto& event : model.exRights (share, first, std::min (last, today + daysAhead)))
@@ -362,8 +364,13 @@ std::vector<CompanyEvent> Exchange::events (int64_t firstDay, int64_t lastDay) c
             list.push_back ({ Kind::listing, code, midnightOf (listed) });
         if (inside->fixed.daysOf (code) == nullptr)
             for (int day = std::max (first, listed + 1); day <= std::min (last, today); ++day)
-                if (const int rested = day - 1 - model.latestTradingDay (share, day - 1); (rested > 0) == (model.latestTradingDay (share, day) == day))
-                    list.push_back ({ .kind = rested > 0 ? Kind::resumption : Kind::suspension, .code = code, .day = midnightOf (day), .rested = rested });
+                if (int rested = day - 1 - model.latestTradingDay (share, day - 1); (rested > 0) == (model.latestTradingDay (share, day) == day))
+                {
+                    const auto kind = rested > 0 ? Kind::resumption : Kind::suspension;
+                    while (kind == Kind::suspension && model.latestTradingDay (share, day + rested) < day + rested)
+                        ++rested;
+                    list.push_back ({ .kind = kind, .code = code, .day = midnightOf (day), .rested = rested });
+                }
         for (int year = yearOf (firstDay) - 1; year <= yearOf (lastDay) && share.story != Story::newcomer; ++year)
             for (int quarter = 1; quarter <= 4; ++quarter)
                 if (const auto day = beijingMidnight (inside->company.publishedOn (share, year, quarter)); day >= firstDay && day <= lastDay)

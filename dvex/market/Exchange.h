@@ -57,7 +57,7 @@ struct CompanyEvent
     int64_t day = 0;                      // Beijing midnight; reports also appear on days without trade
     Dividend dividend {};                 // of an ex-rights day
     int year = 0, quarter = 0;            // of a report
-    int rested = 0;                       // trading days, before a resumption
+    int rested = 0;                       // trading days without trade: before a resumption; after a suspension, as the company expects
 };
 
 enum class Adjustment { none, forward, backward };
@@ -117,7 +117,7 @@ public:
     std::shared_ptr<v1::Financial> financial (const std::string& code) const;   // null: nothing published
     std::vector<AnnualReport> annualReports (const std::string& code, int count) const;     // published ones, newest first
     std::vector<Dividend>     dividends (const std::string& code, size_t count) const;      // newest first
-    std::vector<CompanyEvent> events (int64_t firstDay, int64_t lastDay) const;             // both included; by kind and share
+    std::vector<CompanyEvent> events (int64_t firstDay, int64_t lastDay, std::string_view code = {}) const;         // both included; by kind and share. No code: of all
     double  capitalOn (const std::string& code, int64_t time) const;      // circulating shares
     bool    wasListed (const std::string& code, int64_t time) const;
     const Signals& signals() const;                                       // Signals.h

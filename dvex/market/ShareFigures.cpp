@@ -309,6 +309,12 @@ std::shared_ptr<v1::Financial> ShareFigures::yearBefore (const std::string& code
     return latest.quarter > 0 ? company.financial (*share, company.publishedOn (*share, latest.year - 1, latest.quarter)) : nullptr;
 }
 
+std::shared_ptr<v1::Financial> ShareFigures::ofQuarter (const std::string& code, int year, int quarter) const
+{
+    const auto* share = directory.findShare (code);
+    return share != nullptr ? company.financial (*share, company.publishedOn (*share, year, quarter)) : nullptr;
+}
+
 std::vector<YearFigures> ShareFigures::yearlyResults (const std::string& code) const
 {
     const auto* share = directory.findShare (code);

@@ -50,6 +50,7 @@ public:
     std::optional<HoldingFigures> newestHolding (const std::string& code) const;
 
     std::shared_ptr<v1::Financial> yearBefore (const std::string& code) const;           // what it had published of the same quarter a year before its latest report; null: nothing
+    std::shared_ptr<v1::Financial> ofQuarter (const std::string& code, int year, int quarter) const;             // as its report tells on its day, also before that: the company knows first
     std::vector<YearFigures> yearlyResults (const std::string& code) const;
     std::vector<YearFigures> forecasts (const std::string& code) const;                  // year: that of the results they build on
 

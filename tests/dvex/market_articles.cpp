@@ -3,6 +3,7 @@
 
 #include <dvex/market/AnalystView.h>
 #include <dvex/market/Articles.h>
+#include <dvex/market/Buyers.h>
 #include <dvex/market/NumberText.h>
 
 #include <algorithm>
@@ -16,6 +17,34 @@ using namespace market;
 using namespace market_test;
 
 constexpr auto allSubjects = { Subject::news, Subject::announcement, Subject::research, Subject::focus, Subject::markets };
+
+static std::string textOf (const Articles& articles, const Article& article)
+{
+    std::string text = article.title;
+    for (const auto& passage : articles.passages (article))
+    {
+        text += "\n" + passage.heading + passage.text;
+        if (! passage.exhibit)
+            continue;
+        for (const auto& row : passage.exhibit->rows)
+        {
+            EXPECT_EQ (row.cells.size(), passage.exhibit->columns.size()) << article.title;
+            // Who fell leads no rise, and the other way round.
+            const double sign = passage.exhibit->title == "涨幅居前" ? 1 : passage.exhibit->title == "跌幅居前" ? -1 : 0;
+            EXPECT_GE (row.cells[2 % row.cells.size()].tone * sign, 0) << article.title;
+            for (const auto& cell : row.cells)
+                text += "|" + cell.text;
+        }
+    }
+    return text;
+}
+
+// What a program error leaves in a text.
+static void expectClean (const std::string& text)
+{
+    for (const auto* wrong : { "{", "}", "nan", "inf", "：\n", "。。", "，，", "（）", "||", " -", "元元", "净净" })
+        EXPECT_EQ (text.find (wrong), std::string::npos) << wrong << ": " << text;
+}
 
 class MarketArticles : public ::testing::Test
 {
@@ -83,31 +112,11 @@ TEST_F (MarketArticles, ATitleTellsOfTheTradeOfItsTime)
 
 TEST_F (MarketArticles, SayWhatTheirFiguresSay)
 {
-    const auto textOf = [&] (const Article& article)
-    {
-        std::string text = article.title;
-        for (const auto& passage : articles.passages (article))
-        {
-            text += "\n" + passage.heading + passage.text;
-            if (! passage.exhibit)
-                continue;
-            for (const auto& row : passage.exhibit->rows)
-            {
-                EXPECT_EQ (row.cells.size(), passage.exhibit->columns.size()) << article.title;
-                // Who fell leads no rise, and the other way round.
-                const double sign = passage.exhibit->title == "涨幅居前" ? 1 : passage.exhibit->title == "跌幅居前" ? -1 : 0;
-                EXPECT_GE (row.cells[2 % row.cells.size()].tone * sign, 0) << article.title;
-            }
-        }
-        return text;
-    };
     for (const auto subject : allSubjects)
         for (const size_t first : { size_t { 0 }, size_t { 60 } })
             for (const auto& article : articles.latest (subject, first, 20).articles)
             {
-                const auto text = textOf (article);
-                for (const auto* wrong : { "{", "}", "nan", "inf", "：\n", "。。", "，，", "（）", " -", "元元", "净净" })
-                    EXPECT_EQ (text.find (wrong), std::string::npos) << wrong << ": " << text;
+                expectClean (textOf (articles, article));
                 EXPECT_GT (article.title.size(), article.name.size() + 6) << "nothing but a name";
             }
 }
@@ -274,6 +283,62 @@ TEST_F (MarketArticles, ACompanyDoesntSayTheSameTwice)
         }
     }
     EXPECT_GT (buybacks, 50u);
+}
+
+// What the calendar, the rankings and F10 tell of a company, it has announced, in the same figures.
+TEST (Announcements, TellWhatHappens)
+{
+    using Kind = CompanyEvent::Kind;
+    std::map<std::string, int> told;
+    for (const auto* time : { "2026-04-28 21:30:00", "2026-06-10 21:30:00", "2026-08-27 21:30:00" })
+    {
+        const Exchange exchange { settingsAt (time) };
+        const Articles articles { exchange, 1 };
+        const auto today = beijingMidnight (exchange.now());
+        std::multimap<std::string, std::string> texts;                   // of the last days, by share and day
+        for (const auto& article : articles.between (Subject::announcement, today - 12 * secondsPerDay, exchange.now() + 1))
+        {
+            const auto text = textOf (articles, article);
+            expectClean (text);
+            texts.emplace (article.code + dateText (article.time), text);
+        }
+        const auto expect = [&] (const std::string& code, int64_t day, const std::vector<std::string>& words)
+        {
+            if (code == "SH600000" || exchange.find (code)->type != 9)
+                return;
+            const auto [first, last] = texts.equal_range (code + dateText (day));
+            EXPECT_TRUE (std::any_of (first, last, [&] (const auto& text) { return std::ranges::all_of (words, [&] (const auto& word) { return text.second.find (word) != std::string::npos; }); }))
+                << code << " " << dateText (day) << " " << words[0] << " " << words.back();
+            ++told[words[0]];
+        };
+
+        for (const auto& event : exchange.events (today - 4 * secondsPerDay, today))
+            if (event.kind == Kind::suspension)
+                expect (event.code, event.day, { "停牌公告" });
+            else if (event.kind == Kind::resumption)
+                expect (event.code, event.day, { "复牌", "停牌" + std::to_string (event.rested) + "个交易日" });
+            else if (const auto latest = exchange.financial (event.code); event.kind == Kind::report && latest != nullptr && latest->supplement()->period == std::to_string (event.year) + (event.quarter == 2 ? "-06-30" : "-03-31"))
+                expect (event.code, event.day, { "报告", "资产负债率" + fixedText (latest->debtRatio, 2) + "%", "|" + fixedText (latest->roe, 2) + "%", "|" + fixedText (latest->basicEps, 2) + "元" });
+        for (const auto& event : exchange.events (today + secondsPerDay, today + 7 * secondsPerDay))
+            if (event.kind == Kind::exRights && event.dividend.cash > 0)
+                expect (event.code, midnightOf (dayNumber (event.day) - 5), { "权益分派", "除权除息日为", "派" + fixedText (10 * event.dividend.cash, 2) + "元" });
+        for (const auto& trade : exchange.buyers().executiveTrades (today - 4 * secondsPerDay, exchange.now()))
+            expect (trade.code, trade.day, { trade.shares > 0 ? "增持公司股份的公告" : "减持公司股份结果的公告", trade.post + trade.name, "|" + fixedText (trade.price, 2) + "|" });
+
+        // Whatever moved by 20 % within three days, or 30 %, measured against the index.
+        const auto days = today - 4 * secondsPerDay;
+        for (const auto& swing : exchange.buyers().swings (days, today))
+        {
+            const auto bars = exchange.bars (swing.code, dayPeriod, static_cast<size_t> (swing.days) + 1, swing.day + secondsPerDay, Adjustment::forward);
+            const double change = 100 * (bars.back().close / bars.front().close - 1);
+            EXPECT_GT (std::abs (change), exchange.find (swing.code)->limit < 0.07 ? 8 : exchange.find (swing.code)->limit > 0.15 ? 22 : 14) << swing.code;
+            EXPECT_GT (change * swing.deviation, 0) << swing.code;
+            expect (swing.code, swing.day, { "异常波动", fixedText (std::abs (swing.deviation), 2) + "%" });
+        }
+    }
+    for (const auto* each : { "停牌公告", "复牌", "报告", "权益分派", "增持公司股份的公告", "减持公司股份结果的公告", "异常波动" })
+        EXPECT_GT (told[each], 3) << each;
+    EXPECT_GT (told["报告"], 300);
 }
 
 TEST_F (MarketArticles, ATitleSaysWhichSectorItIsAbout)

@@ -125,7 +125,7 @@ TEST (Panel, ArrowKeysReadTheNewsAndReturnOpensWhatTheArticleIsAbout)
     panel.setUrlTemplate ("#newsAddr#/list?kind=company");
     const auto getChosen = [&] { return juce::JSON::parse (panel.getPageState()["WebState"].toString())["chosen"].toString(); };
     ASSERT_TRUE (waitUntil ([&] { return panel.keyPressed (juce::KeyPress (juce::KeyPress::downKey)) && getChosen().isNotEmpty(); }, 90'000));
-    juce::String id;                                     // "26123106000011": the day, the market, the code
+    juce::String id;                                     // "261231060000101": the day, the market, the code, the kind
     ASSERT_TRUE (waitUntil ([&] { id = getChosen(); runMessageLoop (1000); return getChosen() == id; })) << "of several keys, the last one counts";
     panel.keyPressed (juce::KeyPress (juce::KeyPress::returnKey));
     ASSERT_TRUE (waitUntil ([&] { return ! mainContent.commands.empty(); }));

@@ -46,7 +46,7 @@ async function readArticle (fields, open)
 
 async function showArticle (id)
 {
-    const article = await readArticle ({ id }, other => go (location.pathname.replace (/\d{14}$/, other.id), { url: other.link }))
+    const article = await readArticle ({ id }, other => go (location.pathname.replace (/\d+$/, other.id), { url: other.link }))
     document.title = article.querySelector ('h1')?.textContent || document.title
     show (article)
 }

@@ -1,0 +1,292 @@
+// Announcements of what happens to companies: reports, dividends, suspensions, unusual movements, trades of executives, listings. They tell
+// of the same events as the calendar, the rankings and F10.
+#include <algorithm>
+#include <array>
+#include <utility>
+
+#include "ArticleReporter.h"
+#include "ArticleSchedule.h"
+#include "Random.h"
+
+namespace market
+{
+namespace
+{
+using Event = CompanyEvent::Kind;
+constexpr int daysBeforeExRights = 5, daysBeforeSale = 16;               // trading days; a sale needs fifteen between the announcement and itself
+
+int64_t daysLater (int64_t day, int count) { return midnightOf (dayNumber (day) + count); }
+
+std::string sharesText (double shares)
+{
+    const double size = std::abs (shares);
+    return size >= 1e8 ? fixedText (size / 1e8, 2) + "亿股" : fixedText (size / 1e4, std::fmod (size, 1e4) == 0 ? 0 : 2) + "万股";
+}
+
+// What an executive announces to sell at most: a round number above what is sold in the end.
+double plannedShares (const ExecutiveTrade& trade)
+{
+    const double more = 1 + 0.5 * unitOf (mix (hashText (trade.code), static_cast<uint64_t> (trade.day)));
+    return std::ceil (std::abs (trade.shares) * more / 1e4) * 1e4;
+}
+} // namespace
+
+void planEvents (const Exchange& exchange, const std::string& code, int64_t first, int64_t last, Subject subject, std::vector<Planned>& out)
+{
+    if (subject != Subject::announcement && subject != Subject::news)
+        return;
+    struct Times { ArticleKind kind; int from, to; };                    // hours
+    constexpr std::array times { Times { ArticleKind::report, 7, 8 }, Times { ArticleKind::suspension, 7, 8 }, Times { ArticleKind::resumption, 7, 8 }, Times { ArticleKind::listing, 7, 8 },
+                                 Times { ArticleKind::results, 8, 9 }, Times { ArticleKind::dividend, 16, 21 }, Times { ArticleKind::swing, 16, 19 }, Times { ArticleKind::executives, 16, 21 },
+                                 Times { ArticleKind::executivesPlan, 16, 21 } };
+    const auto add = [&] (const std::string& share, int64_t day, ArticleKind kind)
+    {
+        if (day < first || day > last || subjectOf (kind) != subject || hasOwnSchedule (share))
+            return;
+        const auto& [_, from, to] = *std::ranges::find (times, kind, &Times::kind);
+        const auto minutes = mix (hashText (share), static_cast<uint64_t> (day), static_cast<uint64_t> (kind)) % static_cast<uint64_t> (60 * (to - from));
+        out.push_back ({ day + (60 * from + static_cast<int64_t> (minutes)) * 60, exchange.find (share), kind });
+    };
+
+    for (const auto& event : exchange.events (first, daysLater (last, daysBeforeExRights), code))
+        switch (event.kind)
+        {
+            case Event::exRights:   add (event.code, daysLater (event.day, -daysBeforeExRights), ArticleKind::dividend); break;
+            case Event::listing:    add (event.code, event.day, ArticleKind::listing); break;
+            case Event::suspension: add (event.code, event.day, ArticleKind::suspension); break;
+            case Event::resumption: add (event.code, event.day, ArticleKind::resumption); break;
+            case Event::report:
+                add (event.code, event.day, ArticleKind::report);
+                add (event.code, event.day, ArticleKind::results);
+        }
+    if (subject == Subject::news)
+        return;
+    for (const auto& swing : exchange.buyers().swings (first, std::min (last, exchange.buyers().newestListedDay (exchange.now())), code))
+        add (swing.code, swing.day, ArticleKind::swing);
+
+    const auto end = daysLater (last, daysBeforeSale) + secondsPerDay - 1;
+    int64_t former = 0;                                                  // several of a company may trade on one day
+    std::string formerCode;
+    for (const auto& trade : code.empty() ? exchange.buyers().executiveTrades (first, end) : exchange.buyers().executiveTradesOf (code, first, end))
+        if (std::exchange (former, trade.day) != trade.day || std::exchange (formerCode, trade.code) != trade.code)
+        {
+            formerCode = trade.code;
+            add (trade.code, trade.day, ArticleKind::executives);
+            if (trade.shares < 0)
+                add (trade.code, daysLater (trade.day, -daysBeforeSale), ArticleKind::executivesPlan);
+        }
+}
+
+void Reporter::tellEvent()
+{
+    const auto day = beijingMidnight (article.time);
+    tell ("fullDate", fullDayText (day));
+    tell ("exchange", about.code.starts_with ("SH") ? "上海证券交易所" : "深圳证券交易所");
+    if (kind == ArticleKind::listing)
+        return tellListing();
+    if (kind == ArticleKind::swing)
+        return tellSwing();
+    if (kind == ArticleKind::executives || kind == ArticleKind::executivesPlan)
+        return tellExecutives (kind == ArticleKind::executives ? day : daysLater (day, daysBeforeSale));
+
+    struct Teller { ArticleKind kind; Event event; void (Reporter::*tell) (const CompanyEvent& event); };
+    constexpr std::array tellers { Teller { ArticleKind::report, Event::report, &Reporter::tellReport }, Teller { ArticleKind::results, Event::report, &Reporter::tellReport },
+                                   Teller { ArticleKind::dividend, Event::exRights, &Reporter::tellDividend }, Teller { ArticleKind::suspension, Event::suspension, &Reporter::tellSuspension },
+                                   Teller { ArticleKind::resumption, Event::resumption, &Reporter::tellSuspension } };
+    const auto& teller = *std::ranges::find (tellers, kind, &Teller::kind);
+    const auto on = kind == ArticleKind::dividend ? daysLater (day, daysBeforeExRights) : day;
+    for (const auto& event : exchange.events (on, on, about.code))
+        if (event.kind == teller.event)
+            (this->*teller.tell) (event);
+}
+
+v1::Dyna Reporter::quoteOn (int64_t day) const { return exchange.quotesOn (std::vector { about.code }, day)[0]; }
+
+//======================================================================================================================
+
+// The figures of F10, beside those of the same quarter a year before.
+void Reporter::tellReport (const CompanyEvent& event)
+{
+    constexpr std::array names { "第一季度报告", "半年度报告摘要", "第三季度报告", "年度报告摘要" };
+    constexpr std::array shortNames { "一季报", "半年报", "三季报", "年报" };
+    constexpr std::array spans { "一季度", "上半年", "前三季度", "" };
+    constexpr std::array ends { "3月31日", "6月30日", "9月30日", "12月31日" };
+    const auto quarter = static_cast<size_t> (event.quarter - 1);
+    const auto year = std::to_string (event.year) + "年";
+    const auto now = exchange.figures().ofQuarter (about.code, event.year, event.quarter), before = exchange.figures().ofQuarter (about.code, event.year - 1, event.quarter);
+    if (now == nullptr || before == nullptr)
+        return;
+    const auto &result = *now->supplement(), &former = *before->supplement();
+    tell ("report", year + names[quarter]);
+    tell ("shortReport", year + shortNames[quarter]);
+    tell ("end", year + ends[quarter]);
+    tellGrowth (event.quarter == 4 ? year : spans[quarter], { .profit = result.netProfit, .income = result.primeOperationIncome }, { .profit = former.netProfit, .income = former.primeOperationIncome });
+    facts.mark ("audited", event.quarter == 4);
+    tell ("assets", moneyText (now->totalAssets));
+    tell ("equity", moneyText (now->equity));
+    tell ("debt", percentText (now->debtRatio));
+    tell ("eps", fixedText (now->basicEps, 2));
+    tell ("roe", fixedText (now->roe, 2) + "%");
+
+    // Of most companies nobody but their shareholders wants to know.
+    constexpr double large = 2e9, striking = 50;
+    facts.mark ("results", true);
+    facts.mark ("company", result.netProfit <= 0 || former.netProfit <= 0 || result.netProfit >= large || std::abs (result.netProfit / former.netProfit - 1) * 100 >= striking);
+
+    Exhibit table { .columns = { "项目", "本报告期", "上年同期", "同比" } };
+    const auto add = [&] (const char* name, std::string current, std::string past, Exhibit::Cell change) { table.rows.push_back ({ {}, { { name }, { std::move (current) }, { std::move (past) }, std::move (change) } }); };
+    const auto addMoney = [&] (const char* name, double current, double past)
+    {
+        add (name, moneyCell (current).text, moneyCell (past).text, current > 0 && past > 0 ? changeCell (100 * (current / past - 1)) : Exhibit::Cell { "--" });
+    };
+    const auto addPart = [&] (const char* name, double current, double past)
+    {
+        const double points = current - past;
+        add (name, fixedText (current, 2) + "%", fixedText (past, 2) + "%", { (points >= 0.005 ? "+" : "") + fixedText (points, 2) + "个百分点", points });
+    };
+    addMoney ("营业收入", result.primeOperationIncome, former.primeOperationIncome);
+    addMoney ("归属于上市公司股东的净利润", result.netProfit, former.netProfit);
+    add ("基本每股收益", fixedText (now->basicEps, 2) + "元", fixedText (before->basicEps, 2) + "元", now->basicEps > 0 && before->basicEps > 0 ? changeCell (100 * (now->basicEps / before->basicEps - 1)) : Exhibit::Cell { "--" });
+    addPart ("净资产收益率", now->roe, before->roe);
+    if (now->grossMargin != before->grossMargin)
+        addPart ("毛利率", now->grossMargin, before->grossMargin);
+    addPart ("净利率", now->netMargin, before->netMargin);
+    addMoney ("总资产", now->totalAssets, before->totalAssets);
+    addMoney ("归属于上市公司股东的净资产", now->equity, before->equity);
+    facts.exhibits["report"] = std::move (table);
+}
+
+void Reporter::tellDividend (const CompanyEvent& event)
+{
+    const auto& [exDay, cash, bonus] = event.dividend;
+    const int year = yearOf (exDay), month = monthOf (exDay) % 12 + 1;
+    tell ("period", std::to_string (month < 9 ? year - 1 : year) + (month < 9 ? "年年度" : "年半年度"));
+    const auto bars = exchange.bars (about.code, dayPeriod, 1, beijingMidnight (article.time) + secondsPerDay, Adjustment::none, nullptr, 0);
+    const double total = quoteOn (beijingMidnight (article.time)).totalShares, close = bars.empty() ? 0 : bars[0].close;
+    const auto payment = cash > 0 ? "派" + fixedText (10 * cash, 2) + "元" : std::string();
+    const auto shares = bonus > 0 ? "转增" + std::to_string (bonus) + "股" : std::string();
+    facts.mark ("dividend", true);
+    tell ("payment", payment + shares);
+    tell ("paid", cash > 0 ? "派发现金红利" + fixedText (10 * cash, 2) + "元（含税）" : "");
+    tell ("bonus", shares);
+    tell ("allShares", total > 0 ? sharesText (total) : "");
+    tell ("paidInAll", cash > 0 && total > 0 ? moneyText (cash * total) : "");
+    tell ("recordDate", fullDayText (daysLater (exDay, -1)));
+    tell ("exDate", fullDayText (exDay));
+    if (close > 0 && cash > 0)
+    {
+        tell ("close", fixedText (close, about.decimals));
+        tell ("closeDate", dayText (bars[0].time));
+        tell ("yield", percentText (100 * cash / close));
+    }
+    Exhibit table { .columns = { "股权登记日", "除权除息日", "每10股" }, .rows = { { {}, { { dateText (daysLater (exDay, -1)) }, { dateText (exDay) }, { payment + shares } } } } };
+    if (facts.words.contains ("yield"))
+    {
+        table.columns.insert (table.columns.end(), { dayText (bars[0].time) + "收盘价", "股息率" });
+        table.rows[0].cells.insert (table.rows[0].cells.end(), { { facts.words["close"] }, { facts.words["yield"] } });
+    }
+    facts.exhibits["dividend"] = std::move (table);
+}
+
+// The reason goes with the length that such a matter may take at most.
+void Reporter::tellSuspension (const CompanyEvent& event)
+{
+    const int first = dayNumber (event.day) - (kind == ArticleKind::resumption ? event.rested : 0);
+    struct Matter { int longest; const char* mark; const char* limit; };
+    constexpr std::array matters { Matter { 2, "control", "2" }, Matter { 5, "control", "5" }, Matter { 10, "assets", "10" }, Matter { 1000, "approval", "25" } };
+    const auto& matter = *std::ranges::find_if (matters, [&] (const Matter& each) { return event.rested <= each.longest; });
+    facts.mark (matter.mark, true);
+    facts.mark (kind == ArticleKind::resumption ? "resumes" : "halts", true);
+    facts.mark ("ended", mix (hashText (about.code), static_cast<uint64_t> (first)) % 3 == 0);          // nothing came of it
+    tell ("longest", matter.limit);
+    tell ("rested", std::to_string (event.rested));
+    tell ("firstDate", fullDayText (midnightOf (first)));
+    if (const auto bars = exchange.bars (about.code, dayPeriod, 1, midnightOf (first), Adjustment::none, nullptr, 0); ! bars.empty())
+    {
+        tell ("lastDate", dayText (bars[0].time));
+        tell ("lastPrice", fixedText (bars[0].close, about.decimals));
+    }
+}
+
+void Reporter::tellSwing()
+{
+    const auto day = beijingMidnight (article.time);
+    const auto swings = exchange.buyers().swings (day, day, about.code);
+    if (swings.empty())
+        return;
+    const auto& swing = swings[0];
+    const bool rises = swing.deviation > 0;
+    const auto* index = exchange.find (about.code.starts_with ("SH") ? "SH000001" : "SZ399106");
+    Exhibit table { .columns = { "日期", "收盘价", "涨跌幅", index->name, "偏离值" } };
+    const auto bars = exchange.bars (about.code, dayPeriod, static_cast<size_t> (swing.days), day + secondsPerDay, Adjustment::none, nullptr, 0);
+    std::string days;
+    for (const auto& bar : bars)
+    {
+        const double change = 100 * (bar.close / bar.previousClose - 1), market = 100 * exchange.buyers().indexChangeOf (about.code, bar.time);
+        table.rows.push_back ({ {}, { { dateText (bar.time) }, { fixedText (bar.close, about.decimals) }, changeCell (change), changeCell (market), changeCell (change - market) } });
+        days += (days.empty() ? "" : "、") + dayText (bar.time);
+    }
+    facts.exhibits["swing"] = std::move (table);
+    facts.mark ("swing", true);
+    tell ("days", days);
+    tell ("count", swing.days == 2 ? "两" : "三");
+    tell ("direction", rises ? "涨幅" : "跌幅");
+    tell ("deviation", percentText (swing.deviation));
+    tell ("threshold", about.limit > 0.15 ? "30%" : about.limit < 0.07 ? "12%" : "20%");
+
+    // What the company asked its executives.
+    const auto trades = exchange.buyers().executiveTradesOf (about.code, bars.empty() ? day : bars[0].time, day + secondsPerDay - 1);
+    facts.mark ("traded", ! trades.empty());
+    if (! trades.empty())
+        tell ("trader", trades[0].post + trades[0].name + (trades[0].shares > 0 ? "增持" : "减持") + "公司股份" + sharesText (trades[0].shares));
+    facts.mark ("rises", rises);
+    const double ratio = quoteOn (day).pe;
+    facts.mark ("earns", ratio > 0);
+    tell ("pe", fixedText (ratio, 2));
+    tell ("date", dayText (day));
+}
+
+void Reporter::tellExecutives (int64_t day)
+{
+    auto trades = exchange.buyers().executiveTradesOf (about.code, day, day + secondsPerDay - 1);
+    if (trades.empty())
+        return;
+    const bool buys = trades[0].shares > 0, isPlan = kind == ArticleKind::executivesPlan;
+    const double total = quoteOn (isPlan ? beijingMidnight (article.time) : day).totalShares;
+    facts.mark (isPlan ? "sellsLater" : buys ? "buys" : "sells", true);
+    facts.mark ("several", trades.size() > 1);
+    Exhibit table { .columns = { "姓名", "职务", buys ? "增持" : isPlan ? "拟减持" : "减持" } };
+    if (! isPlan)
+        table.columns.insert (table.columns.end(), { "均价", "金额" });
+    table.columns.push_back ("占总股本");
+    double all = 0;
+    std::string people;
+    for (const auto& each : trades)
+    {
+        const double shares = isPlan ? plannedShares (each) : std::abs (each.shares);
+        all += shares;
+        people += (people.empty() ? "" : "、") + each.post + each.name;
+        auto& cells = table.rows.emplace_back (Exhibit::Row { {}, { { each.name }, { each.post }, { sharesText (shares) } } }).cells;
+        if (! isPlan)
+            cells.insert (cells.end(), { { fixedText (each.price, about.decimals) }, moneyCell (shares * each.price) });
+        cells.push_back ({ total > 0 ? fixedText (100 * shares / total, 3) + "%" : "--" });
+    }
+    tell ("people", people);
+    tell ("post", trades.size() > 1 ? "董监高人员" : trades[0].post);
+    tell ("shares", sharesText (all));
+    tell ("planned", buys ? "" : sharesText (plannedShares (trades[0])));
+    tell ("tradeDate", fullDayText (day));
+    facts.exhibits["executives"] = std::move (table);
+}
+
+void Reporter::tellListing()
+{
+    const auto* industry = blockOfKind (4);
+    const auto shares = sharesText (exchange.capitalOn (about.code, article.time));
+    facts.mark ("listing", true);
+    tell ("board", about.code.starts_with ("SH688") ? "科创板" : about.code.starts_with ("SZ3") ? "创业板" : "主板");
+    tell ("freeShares", shares);
+    facts.exhibits["listing"] = { .columns = { "证券代码", "上市日期", "上市板块", "上市流通", "所属行业" },
+                                  .rows = { { {}, { { about.shortCode }, { dateText (article.time) }, { facts.words["board"] }, { shares }, { industry != nullptr ? industry->name : "--" } } } } };
+}
+} // namespace market
