@@ -15,7 +15,6 @@ namespace market
 namespace
 {
 constexpr int64_t day = secondsPerDay;
-constexpr int yearOfTrade = 240;
 
 // What an analyst looks at besides the figures that all companies publish, and a mark for the risks of the trade.
 struct Trade { const char* mark; const char* industries; const char* watched; };
@@ -40,7 +39,7 @@ std::string profitMove (const Period& period)
     return period.profit > 0 ? growthText (period.growth()) : (period.growth() > 0 ? "亏损同比收窄" : "亏损同比扩大") + percentText (period.growth());
 }
 std::string quarterText (int quarter) { return std::array { "一季度", "二季度", "三季度", "四季度" }[static_cast<size_t> (quarter - 1)]; }
-std::string soFarText (int quarter) { return std::array { "一季度", "上半年", "前三季度", "全年" }[static_cast<size_t> (quarter - 1)]; }
+std::string soFarText (int quarter) { return std::array { "一季度", "上半年", "前三季度" }[static_cast<size_t> (quarter - 1)]; }
 std::string percentOf (double percent) { return (percent < 0 ? "-" : "") + percentText (percent); }
 std::string spanText (int64_t time)
 {
@@ -78,8 +77,6 @@ private:
     void sayThesis();
     void tellRating();
     void tellBalance();
-    void showFigures();
-    void showRatios();
 
     const Exchange& exchange;
     const Article& article;
@@ -153,6 +150,7 @@ void Analysis::tellResults()
     tell ("lastYear", std::to_string (view.wholeYearNumber) + "年");
     if (! view.earns())
         return tellLosses();
+
     const double growth = now.growth(), formerGrowth = before.growth();
     tell ("move", growthText (growth));
     tell ("percent", shortPercent (growth));
@@ -170,10 +168,9 @@ void Analysis::tellResults()
         tell ("shortMargin", fixedText (now.margin(), 1) + "%");
         facts.mark ("marginUp", now.margin() >= 1.03 * now.marginBefore());
         facts.mark ("marginDown", now.margin() <= 0.97 * now.marginBefore());
+        tellGrossMargin();
     }
 
-    if (! has ("finance"))
-        tellGrossMargin();
     const auto offer = [&] (const char* angle, bool isSo) { if (isSo) angles.push_back (angle); };
     const auto run = [&] (auto isSo) { return std::ranges::find_if_not (view.periods, isSo, &Period::growth) - view.periods.begin(); };
     const auto rises = run ([] (double percent) { return percent > 0; }), falls = run ([] (double percent) { return percent < 0; });
@@ -297,20 +294,20 @@ void Analysis::tellPrice()
         facts.mark ("dear", view.gap() >= 10);
         facts.mark ("below", view.gap() <= -3);
         facts.mark ("above", view.gap() >= 3);
-        offer ("cheaper", view.gap() <= -15);
-        offer ("dearer", view.gap() >= 15 && view.gap() < 100);
+        offer ("cheaper", view.gap() <= -10);
+        offer ("dearer", view.gap() >= 10 && view.gap() < 100);
         offer ("farDearer", view.gap() >= 100);
     }
-    const auto past = exchange.figures().ratios (article.code, yearOfTrade, article.time);
-    if (past.size() == yearOfTrade && std::ranges::min (past, {}, &DayFigure::value).value > 0)
+    const auto past = exchange.figures().ratios (article.code, tradingDaysOfYear, article.time);
+    if (past.size() == tradingDaysOfYear && std::ranges::min (past, {}, &DayFigure::value).value > 0)
     {
         const auto lower = std::ranges::count_if (past, [&] (const DayFigure& each) { return each.value < past.back().value; });
         tell ("lower", std::to_string (lower));
-        tell ("ratioDays", std::to_string (yearOfTrade));
+        tell ("ratioDays", std::to_string (tradingDaysOfYear));
         facts.mark ("lowest", past.back().value <= std::ranges::min (past, {}, &DayFigure::value).value);
         facts.mark ("highest", past.back().value >= std::ranges::max (past, {}, &DayFigure::value).value);
-        offer ("low", lower <= yearOfTrade / 10);
-        offer ("high", lower >= yearOfTrade * 9 / 10);
+        offer ("low", lower <= tradingDaysOfYear / 10);
+        offer ("high", lower >= tradingDaysOfYear * 9 / 10);
     }
     offer ("like", angles.empty());
 }
@@ -460,8 +457,7 @@ void Analysis::findRest()
         tellBalance();
     if (! facts.words.contains ("rating"))
         tellRating();
-    showFigures();
-    showRatios();
+    addExhibits (exchange, article, view, facts);
 }
 
 // What the balance adds: debts beside those of others, and stocks beside those of the year before.
@@ -529,72 +525,6 @@ void Analysis::tellRating()
     tell ("formerGrowth", percentOf (formerView.ratedGrowth()));
     tell ("formerPe", knownText (formerView.valuation().pe));
     tell ("formerMedian", knownText (formerView.medianPe()));
-}
-
-void Analysis::showFigures()
-{
-    const auto& valuation = view.valuation();
-    Exhibit summary { .columns = { "评级", "收盘价", "总市值" }, .rows = { { {}, { { facts.words["rating"] }, { knownText (valuation.price) }, moneyCell (valuation.value) } } } };
-    const auto addFigure = [&] (const char* title, double value)
-    {
-        summary.columns.emplace_back (title);
-        summary.rows[0].cells.push_back ({ knownText (value) });
-    };
-    if (valuation.pe > 0)
-    {
-        addFigure ("市盈率", valuation.pe);
-        addFigure ("行业中位数", view.medianPe());
-    }
-    else
-        addFigure ("市净率", valuation.pb);
-    facts.exhibits["summary"] = std::move (summary);
-    if (! view.hasReport())
-        return;
-
-    // How a loss changed isn't told in percent.
-    constexpr size_t shownQuarters = 6, shownYears = 3;
-    const auto begin = [&] (const char* title, const char* period)
-    {
-        return Exhibit { .title = title, .columns = view.earns() ? std::vector<std::string> { period, "净利润", "同比", "营业收入", "同比" } : std::vector<std::string> { period, "净利润", "营业收入", "同比" } };
-    };
-    const auto add = [&] (Exhibit& table, const std::string& title, const Period& period)
-    {
-        auto& cells = table.rows.emplace_back (Exhibit::Row { {}, { { title }, moneyCell (period.profit) } }).cells;
-        if (view.earns())
-            cells.push_back (changeCell (period.growth()));
-        cells.insert (cells.end(), { moneyCell (period.income), changeCell (period.incomeGrowth()) });
-    };
-    auto quarters = begin ("单季业绩", "季度"), years = begin ("年度业绩", "年度");
-    quarters.hasBars = view.earns();
-    const auto reports = exchange.figures().reports (article.code, article.time, 4 * shownYears + 1);
-    for (size_t i = 0; i < shownQuarters; ++i)
-        add (quarters, std::to_string (reports[i].year) + "Q" + std::to_string (reports[i].quarter), quarterOf (reports[i], reports[i + 1]));
-    if (view.expected)
-        years.rows.push_back ({ {}, { { std::to_string (view.expected->year) + " 预测" }, moneyCell (view.expected->profit), changeCell (view.expected->growth()), { "--" }, { "--" } } });
-    for (const auto& report : reports)
-        if (report.quarter == 4)
-            add (years, std::to_string (report.year), yearSoFar (report));
-    facts.exhibits["quarters"] = std::move (quarters);
-    facts.exhibits["years"] = std::move (years);
-}
-
-void Analysis::showRatios()
-{
-    if (view.industry == nullptr || view.valuation().pe <= 0)
-        return;
-    const auto valuesOf = [] (const std::vector<DayFigure>& figures)
-    {
-        std::vector<double> values;
-        for (const auto& figure : figures)
-            values.push_back (figure.value);
-        return values;
-    };
-    const auto own = exchange.figures().ratios (article.code, yearOfTrade, article.time);
-    const auto median = valuesOf (exchange.figures().medianRatios (view.industry->code, yearOfTrade, article.time));
-    if (own.size() != yearOfTrade || median.size() != own.size() || std::ranges::min (own, {}, &DayFigure::value).value <= 0)
-        return;
-    facts.exhibits["ratios"] = { .title = "市盈率（倍）", .lines = { { article.name, valuesOf (own) }, { tradeText (view.industry->name) + "中位数", median } },
-                                 .from = dateText (own.front().day), .to = dateText (own.back().day), .decimals = 1 };
 }
 } // namespace
 

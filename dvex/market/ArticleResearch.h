@@ -1,3 +1,4 @@
+// Research papers. AnalystView.h has the numbers that they build on, ResearchTexts.cpp their sentences.
 #pragma once
 
 #include <functional>
@@ -14,4 +15,8 @@ struct Background
     std::function<ArticleFacts()> findNews;              // what they told
 };
 ArticleFacts findPaperFacts (const Exchange& exchange, const Article& article, const Background& before, uint64_t bits, bool isWhole);          // not whole: what the headline needs
+
+class AnalystView;
+constexpr int tradingDaysOfYear = 240;                   // that valuations are compared over
+void addExhibits (const Exchange& exchange, const Article& article, const AnalystView& view, ArticleFacts& facts);       // ResearchExhibits.cpp
 } // namespace market

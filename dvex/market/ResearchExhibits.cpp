@@ -1,0 +1,81 @@
+// Tables and charts that stand beside a research paper.
+#include <algorithm>
+
+#include "AnalystView.h"
+#include "ArticleReporter.h"
+#include "ArticleResearch.h"
+
+namespace market
+{
+namespace
+{
+std::string cellText (double value) { return value > 0 ? fixedText (value, 2) : "--"; }
+
+Exhibit summaryOf (const AnalystView& view, const std::string& rating)
+{
+    const auto& [day, price, value, pe, pb] = view.valuation();
+    Exhibit summary { .columns = { "评级", "收盘价", "总市值", "市盈率", "行业中位数" }, .rows = { { {}, { { rating }, { cellText (price) }, moneyCell (value), { cellText (pe) }, { cellText (view.medianPe()) } } } } };
+    if (pe <= 0)
+    {
+        summary.columns.resize (3);
+        summary.columns.emplace_back ("市净率");
+        summary.rows[0].cells.resize (3);
+        summary.rows[0].cells.push_back ({ cellText (pb) });
+    }
+    return summary;
+}
+
+// Results of a company that earns money are told with their changes, losses without.
+Exhibit resultsOf (const AnalystView& view, const char* title, const char* period)
+{
+    Exhibit table { .title = title, .columns = { period, "净利润", "同比", "营业收入", "同比" } };
+    if (! view.earns())
+        table.columns.erase (table.columns.begin() + 2);
+    return table;
+}
+
+void addPeriod (Exhibit& table, const AnalystView& view, const std::string& name, const Period& period)
+{
+    auto& cells = table.rows.emplace_back (Exhibit::Row { {}, { { name }, moneyCell (period.profit) } }).cells;
+    if (view.earns())
+        cells.push_back (changeCell (period.growth()));
+    cells.insert (cells.end(), { moneyCell (period.income), changeCell (period.incomeGrowth()) });
+}
+
+// A year of valuations; nothing while there is less, or a loss among them.
+std::optional<Exhibit> ratiosOf (const Exchange& exchange, const Article& article, const v1::stBlock& industry)
+{
+    const auto own = exchange.figures().ratios (article.code, tradingDaysOfYear, article.time), median = exchange.figures().medianRatios (industry.code, tradingDaysOfYear, article.time);
+    if (own.size() != tradingDaysOfYear || median.size() != own.size() || std::ranges::min (own, {}, &DayFigure::value).value <= 0)
+        return {};
+    Exhibit chart { .title = "市盈率（倍）", .lines = { { article.name, {} }, { tradeText (industry.name) + "中位数", {} } }, .from = dateText (own.front().day), .to = dateText (own.back().day), .decimals = 1 };
+    std::ranges::transform (own, std::back_inserter (chart.lines[0].values), &DayFigure::value);
+    std::ranges::transform (median, std::back_inserter (chart.lines[1].values), &DayFigure::value);
+    return chart;
+}
+} // namespace
+
+void addExhibits (const Exchange& exchange, const Article& article, const AnalystView& view, ArticleFacts& facts)
+{
+    facts.exhibits["summary"] = summaryOf (view, facts.words["rating"]);
+    if (! view.hasReport())
+        return;
+
+    constexpr size_t shownQuarters = 6, shownYears = 3;
+    const auto reports = exchange.figures().reports (article.code, article.time, 4 * shownYears + 1);
+    auto quarters = resultsOf (view, "单季业绩", "季度"), years = resultsOf (view, "年度业绩", "年度");
+    quarters.hasBars = view.earns();
+    for (size_t i = 0; i < shownQuarters; ++i)
+        addPeriod (quarters, view, std::to_string (reports[i].year) + "Q" + std::to_string (reports[i].quarter), quarterOf (reports[i], reports[i + 1]));
+    if (const auto& expected = view.expected)
+        years.rows.push_back ({ {}, { { std::to_string (expected->year) + " 预测" }, moneyCell (expected->profit), changeCell (expected->growth()), { "--" }, { "--" } } });
+    for (const auto& report : reports)
+        if (report.quarter == 4)
+            addPeriod (years, view, std::to_string (report.year), yearSoFar (report));
+    facts.exhibits["quarters"] = std::move (quarters);
+    facts.exhibits["years"] = std::move (years);
+    if (view.industry != nullptr)
+        if (auto ratios = ratiosOf (exchange, article, *view.industry))
+            facts.exhibits["ratios"] = std::move (*ratios);
+}
+} // namespace market
