@@ -145,6 +145,7 @@ void Analysis::tellResults()
     facts.mark ("incomeUp", now.incomeGrowth() >= 3);
     facts.mark ("incomeDown", now.incomeGrowth() <= -3);
     tellPeriod ("soFar", view.soFar);
+    tell ("soFarPercent", shortPercent (view.soFar.growth()));
     tellPeriod ("last", view.wholeYear);
     tellPeriod ("quarter", view.quarter);
     tell ("lastYear", std::to_string (view.wholeYearNumber) + "年");
@@ -198,6 +199,10 @@ void Analysis::tellResults()
     }
     offer ("apart", (has ("up") && ! has ("incomeUp")) || (has ("down") && ! has ("incomeDown")));
     offer ("even", std::abs (growth) < 3);
+    const bool isLater = report.quarter == 2 || report.quarter == 3;                            // the year has more than this quarter
+    offer ("sooner", isLater && view.soFar.growth() >= 5 && growth >= formerGrowth + clearly);
+    offer ("later", isLater && view.soFar.growth() >= 5 && growth >= 3 && growth <= formerGrowth - clearly);
+    offer ("margins", (has ("up") && has ("marginUp")) || (has ("down") && has ("marginDown")));
     offer ("plain", angles.empty());
 }
 
@@ -231,7 +236,6 @@ void Analysis::tellLosses()
     tell ("lossPart", shortPercent (100 * view.latest().profitOfFourQuarters / view.latest().equity));
     tell ("yearLoss", moneyText (std::abs (view.latest().profitOfFourQuarters)));
     tell ("soFarLoss", moneyText (std::abs (view.soFar.profit)));
-    tell ("soFarPercent", shortPercent (view.soFar.growth()));
     facts.mark ("moreSoFar", view.soFar.growth() < 0);
     angles = { "loss", "equity" };
     if ((view.latest().quarter == 2 || view.latest().quarter == 3) && std::abs (view.soFar.growth()) >= 1)
@@ -250,10 +254,13 @@ void Analysis::tellPeers()
         return;
     const double ahead = view.periods[0].growth() - peers.growth;
     tell ("peersMove", growthText (peers.growth));
+    tell ("peersPercent", peers.growth > 0 ? shortPercent (peers.growth) : "");
     tell ("ahead", fixedText (std::abs (ahead), 1));
     facts.mark ("ahead", ahead >= 5);
     facts.mark ("behind", ahead <= -5);
     facts.mark ("peersFall", peers.growth < 0);
+    if (std::abs (ahead) >= 15 && (has ("up") || has ("down")))
+        angles.push_back ("peers");
 }
 
 // What the share costs beside others, and beside its own past; and what became of it since the last paper.
@@ -366,7 +373,7 @@ void Analysis::tellExpected()
         angles.push_back ("progress");
 }
 
-// Of one of today's shares, within a year.
+// Of a share as it was then, within a year.
 void Analysis::tellDividend()
 {
     double paid = 0;
@@ -420,7 +427,7 @@ void Analysis::sayThesis()
 {
     if (! view.hasReport())
         return tell ("thesis", say (thesesOfResearch(), facts, bits, 0)[0]);
-    constexpr std::array<std::string_view, 6> withoutMore { "rises", "falls", "highest", "lowest", "apart", "even" };
+    constexpr std::array<std::string_view, 10> withoutMore { "rises", "falls", "highest", "lowest", "apart", "even", "sooner", "later", "margins", "peers" };
     const auto first = mix (bits, 0x7e5);
     for (size_t i = 0; i < angles.size(); ++i)           // until there are words for one
     {

@@ -132,6 +132,8 @@ TEST_F (MarketArticles, AThesisFollowsFromTheFigures)
         { "季度利润(提速|增速升至|增长加快)", [&] (const View& view) { return growth (view) > former (view) && former (view) > 0; } },
         { "季度利润(增速降至|增长放慢|仅增)", [&] (const View& view) { return growth (view) < former (view) && growth (view) > 0; } },
         { "恢复增长|止跌|由降转增", [&] (const View& view) { return growth (view) > 0 && former (view) < 0; } },
+        { "季度提速", [&] (const View& view) { return growth (view) > former (view); } },
+        { "季度放缓", [&] (const View& view) { return growth (view) < former (view); } },
         { "由增转降|掉头|转跌", [&] (const View& view) { return growth (view) < 0 && former (view) > 0; } },
         { "增收不增利", [&] (const View& view) { return growth (view) < 0 && view.periods[0].incomeGrowth() > 0; } },
         { "领先同业|快于多数同业|降幅小于同业|增速(却|也)更高", [&] (const View& view) { return ahead (view) > 0; } },
@@ -177,8 +179,10 @@ TEST_F (MarketArticles, AThesisFollowsFromTheFigures)
             if (std::smatch found; std::regex_search (thesis, found, std::regex ("(季度|年)利润[^，]*(增|升|降|跌)[^，0-9增升降跌]*([0-9.]+)%")) && thesis.find ("预计") == std::string::npos)
             {
                 const bool isFall = (found[2] == "降" || found[2] == "跌") && thesis.find ("增速降") == std::string::npos;
-                EXPECT_NEAR (std::stod (found[3]), std::abs (growth (view)), 0.51) << paper.title << " " << timeText (paper.time);
-                EXPECT_EQ (isFall, growth (view) < 0) << paper.title << " " << timeText (paper.time);
+                const bool isYearSoFar = thesis.find ("上半年利润") != std::string::npos || thesis.find ("前三季度利润") != std::string::npos;
+                const double told = isYearSoFar ? view.soFar.growth() : growth (view);
+                EXPECT_NEAR (std::stod (found[3]), std::abs (told), 0.51) << paper.title << " " << timeText (paper.time);
+                EXPECT_EQ (isFall, told < 0) << paper.title << " " << timeText (paper.time);
             }
         }
     }
