@@ -66,6 +66,7 @@ public:
     Part latest (const std::vector<Subject>& subjects, size_t first, size_t count, const std::vector<std::string>& codes = {}) const;
     Part latest (Subject subject, size_t first, size_t count, const std::vector<std::string>& codes = {}) const { return latest (std::vector { subject }, first, count, codes); }
     std::vector<Article> between (Subject subject, int64_t first, int64_t end) const;                // in the whole market, `end` not included, newest first
+    int64_t formerPaper (const Article& paper) const;                       // the day of the one before it on the same company; 0: none within a year
     bool isFirstPaper (const Article& paper) const;                         // there was no research on its company in the year before
     std::vector<Article> firstPapers (int64_t until, size_t count) const;   // the newest ones up to then, newest first
     size_t countOfDay (Subject subject, int64_t day) const;                 // in the whole market, up to now
@@ -90,7 +91,6 @@ private:
     void     write (Entry& entry) const;
     ArticleFacts factsOf (const Article& article, bool isWhole) const;           // not whole: what the headline needs
     std::string titleOf (const Article& article) const;
-    int64_t  formerPaper (const Article& paper) const;                       // the day of the one before it; 0: none within a year
     uint64_t bitsOf (const Article& article) const;
 
     const Exchange& exchange;

@@ -39,6 +39,7 @@ constexpr Ranking rankings[] {
     { "jz_pool",     rankValues,       backgroundOfResults,    "入选条件：市盈率低于25，本年累计净资产收益率高于3%。市盈率低也可能是因为利润将要下降。" },
     { "sd_reports",  rankReports,      backgroundOfReports,    guideToReports },
     { "yb_new",      rankReports,      backgroundOfReports,    guideToReports },
+    { "yb_up",       rankReports,      backgroundOfReports,    "评级是一家机构自己的看法，与它上一篇研报相比；上调以后也可能下跌。研报后的涨跌从发布后第一个收盘价算起。" },
     { "yb_first",    rankReports,      backgroundOfReports,    "首次覆盖是一家机构近一年里写某公司的第一篇研报。研报后的涨跌从发布后第一个收盘价算起。" },
     { "theme",       rankSectors,      nullptr,                "" },
     { "hot",         rankSectors,      nullptr,                "" },

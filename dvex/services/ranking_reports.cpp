@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "market/AnalystView.h"
 #include "market/Parts.h"
 #include "services/Pools.h"
 #include "services/Rankings.h"
@@ -22,6 +23,31 @@ std::vector<Article> newestPapers (const market::Articles& articles, int64_t unt
     return papers;
 }
 
+// "增持→买入" for a paper that rates its company higher than the one before did, else nothing.
+std::string raiseOf (const Library& library, const Article& paper)
+{
+    const auto former = library.articles.formerPaper (paper);
+    if (former == 0)
+        return {};
+    const market::AnalystView before (library.exchange, paper.code, former), now (library.exchange, paper.code, paper.time);
+    return before.hasReport() && now.rating() > before.rating() ? std::string (nameOf (before.rating())) + "→" + nameOf (now.rating()) : std::string();
+}
+
+struct Raise { Article paper; std::string ratings; };
+std::vector<Raise> newestRaises (const Library& library, int64_t until)
+{
+    constexpr int daysLookedBack = 60;
+    const auto papers = library.articles.between (market::Subject::research, until - daysLookedBack * market::secondsPerDay, until + 1);
+    std::vector<Raise> raises (papers.size());
+    market::inParts (papers.size(), [&] (size_t, size_t first, size_t last)
+    {
+        for (size_t i = first; i < last; ++i)
+            raises[i] = { papers[i], raiseOf (library, papers[i]) };
+    });
+    std::erase_if (raises, [] (const Raise& raise) { return raise.ratings.empty(); });
+    return raises;
+}
+
 // The name that most papers have in common.
 template <typename Member> std::pair<std::string, int> mostFrequent (const std::vector<Article>& papers, Member member)
 {
@@ -35,10 +61,12 @@ template <typename Member> std::pair<std::string, int> mostFrequent (const std::
 
 void rankReports (Library& library, const std::string& kind, FigureTable& table)
 {
-    const bool isFirst = kind == "yb_first";
+    const bool isFirst = kind == "yb_first", isRaised = kind == "yb_up";
     const auto& exchange = library.exchange;
     const auto time = kind == "sd_reports" ? exchange.now() : Pool::find ("YanBaoCeLue")->stamp (library) / 1000;   // 研报策略 says when it was computed
-    auto papers = isFirst ? library.articles.firstPapers (time, longestTable) : newestPapers (library.articles, time);
+    const auto raises = isRaised ? newestRaises (library, time) : std::vector<Raise>();
+    auto papers = isFirst ? library.articles.firstPapers (time, longestTable) : isRaised ? std::vector<Article>() : newestPapers (library.articles, time);
+    std::ranges::transform (raises, std::back_inserter (papers), &Raise::paper);
     papers.resize (std::min (papers.size(), longestTable));
 
     constexpr int daysLookedBack = 60;
@@ -51,6 +79,12 @@ void rankReports (Library& library, const std::string& kind, FigureTable& table)
     table.columns = { { "标题" }, { "机构" }, { "研究员" }, { "日期" }, { "至今涨跌", Kind::percent } };
     for (size_t i = 0; i < papers.size(); ++i)
         table.rows.push_back ({ papers[i].code, papers[i].name, papers[i].link, { titleWithoutName (papers[i]), papers[i].source, papers[i].author, market::dateText (papers[i].time), known (changes[i]) } });
+    if (isRaised)
+    {
+        table.columns.insert (table.columns.begin(), { "评级" });
+        for (size_t i = 0; i < papers.size(); ++i)
+            table.rows[i].cells.insert (table.rows[i].cells.begin(), raises[i].ratings);
+    }
 
     std::erase_if (changes, [] (double change) { return std::isnan (change); });
     const auto rising = std::ranges::count_if (changes, [] (double change) { return change > 0; });
@@ -59,7 +93,7 @@ void rankReports (Library& library, const std::string& kind, FigureTable& table)
         sum += change;
     const auto [share, papersOfShare] = mostFrequent (papers, &Article::code);
     const auto [house, papersOfHouse] = mostFrequent (papers, &Article::source);
-    table.facts = { { isFirst ? "首次覆盖" : "研报", std::to_string (papers.size()) + "篇", papers.empty() ? "" : "自" + dayText (papers.back().time) }, { "最多的机构", house, std::to_string (papersOfHouse) + "篇" } };
+    table.facts = { { isFirst ? "首次覆盖" : isRaised ? "评级上调" : "研报", std::to_string (papers.size()) + "篇", papers.empty() ? "" : "自" + dayText (papers.back().time) }, { "最多的机构", house, std::to_string (papersOfHouse) + "篇" } };
     if (! changes.empty())
     {
         table.facts.push_back ({ "发布后上涨", std::to_string (rising) + "篇", "共" + std::to_string (changes.size()) + "篇有收盘价" });

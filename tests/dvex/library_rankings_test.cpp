@@ -1,5 +1,6 @@
 // The rankings of the web pages: what stands above and beside a table agrees with its rows, at any time of the day.
 #include <numeric>
+#include <span>
 
 #include "library_support.h"
 
@@ -58,7 +59,7 @@ TEST_F (LibraryRankings, AreWholeAtAnyTime)
     {
         dvx_fini();
         startMarket (time);
-        for (const char* kind : { "lh_list", "lh_lhmm", "lh_jgzc", "ztzb_review", "gg_new", "gg_buy", "gg_sell", "dy_new", "dy_rank", "yq_up", "yq_growth", "jz_pool", "sd_reports", "yb_new", "yb_first" })
+        for (const char* kind : { "lh_list", "lh_lhmm", "lh_jgzc", "ztzb_review", "gg_new", "gg_buy", "gg_sell", "dy_new", "dy_rank", "yq_up", "yq_growth", "jz_pool", "sd_reports", "yb_new", "yb_up", "yb_first" })
         {
             SCOPED_TRACE (std::string (kind) + " at " + time);
             const Ranking ranking (kind);
@@ -127,5 +128,21 @@ TEST_F (LibraryRankings, ExecutivesBuyAndSellWhatTheDaysShow)
         const auto money = ranking.column ("金额");
         EXPECT_TRUE (std::ranges::is_sorted (money, std::greater(), [] (double value) { return std::abs (value); })) << kind;
         EXPECT_LE (std::abs (sumOf (money)), std::abs (drawn) + 1) << kind;
+    }
+}
+
+// Each of these papers says itself that it raises the rating, and from which one to which.
+TEST_F (LibraryRankings, RaisedRatingsAreThoseOfThePapers)
+{
+    const Ranking raised ("yb_up");
+    ASSERT_GE (raised.rows.size(), 20u);
+    for (const auto& row : std::span (raised.rows).first (20))
+    {
+        const auto ratings = juce::StringArray::fromTokens (row["cells"][0].toString(), juce::String::fromUTF8 ("→"), {});
+        ASSERT_EQ (ratings.size(), 2);
+        juce::String text;
+        for (const auto& passage : rowsOf (figures ("article?id=" + row["link"].toString().toStdString())["passages"]))
+            text += passage["text"].toString();
+        EXPECT_TRUE (text.contains (juce::String::fromUTF8 ("由“") + ratings[0] + juce::String::fromUTF8 ("”上调至“") + ratings[1])) << row["name"].toString() << text;
     }
 }
