@@ -1,5 +1,6 @@
 // Tables and charts that stand beside a research paper.
 #include <algorithm>
+#include <iterator>
 
 #include "AnalystView.h"
 #include "ArticleReporter.h"
