@@ -110,11 +110,15 @@ void Reporter::tellStory()
     const auto day = beijingMidnight (article.time);
     if (hasOwnSchedule (about.code) && results.size() >= 2 && results.back().published > day - 7 * secondsPerDay)
         return facts.mark ("results", true);
-    constexpr uint64_t investorsInTurn = 4;
     const auto turn = storyNumber (about, day, kind);
-    if (turn % investorsInTurn == 0 && tellInvestors())
-        return;
+    if (! isAboutInvestors (turn) || (! tellInvestors() && hasOwnSchedule (about.code)))
+        tellAffair (turn);
+}
 
+void Reporter::tellAffair (uint64_t turn)
+{
+    if (kind == ArticleKind::affair && results.empty())  // nothing to compare a sum with
+        return facts.mark ("unnamed", true);
     const auto* industry = blockOfKind (4);
     const auto* region = blockOfKind (3);
     const unsigned business = businessOf (industry != nullptr ? industry->name : "");

@@ -57,7 +57,8 @@ void planEvents (const Exchange& exchange, const std::string& code, int64_t firs
             case Event::resumption: add (event.code, event.day, ArticleKind::resumption); break;
             case Event::report:
                 add (event.code, event.day, ArticleKind::report);
-                add (event.code, event.day, ArticleKind::results);
+                if (exchange.find (event.code)->type == 9)
+                    add (event.code, event.day, ArticleKind::results);
         }
     if (subject == Subject::news)
         return;
@@ -80,7 +81,6 @@ void planEvents (const Exchange& exchange, const std::string& code, int64_t firs
 void Reporter::tellEvent()
 {
     const auto day = beijingMidnight (article.time);
-    tell ("fullDate", fullDayText (day));
     tell ("exchange", about.code.starts_with ("SH") ? "上海证券交易所" : "深圳证券交易所");
     if (kind == ArticleKind::listing)
         return tellListing();
@@ -204,7 +204,7 @@ void Reporter::tellSuspension (const CompanyEvent& event)
     if (const auto bars = exchange.bars (about.code, dayPeriod, 1, midnightOf (first), Adjustment::none, nullptr, 0); ! bars.empty())
     {
         tell ("lastDate", dayText (bars[0].time));
-        tell ("lastPrice", fixedText (bars[0].close, about.decimals));
+        tell ("lastPrice", fixedText (bars[0].close, about.decimals) + (about.type == 9 ? "元" : about.code.starts_with ("SH") ? "美元" : "港元"));
     }
 }
 

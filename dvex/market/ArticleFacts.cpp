@@ -15,7 +15,7 @@ ArticleKind kindOf (std::string_view id) { return static_cast<ArticleKind> (10 *
 Subject subjectOf (ArticleKind kind)
 {
     using enum Subject;
-    constexpr std::array subjects { focus, news, news, news, announcement, research, focus, markets, markets, news, news, announcement, announcement, announcement, announcement, announcement, announcement, announcement, announcement };
+    constexpr std::array subjects { focus, news, news, news, announcement, research, focus, markets, markets, news, news, announcement, announcement, announcement, announcement, announcement, announcement, announcement, announcement, announcement };
     static_assert (subjects.size() == static_cast<size_t> (ArticleKind::count));
     return subjects[static_cast<size_t> (kind)];
 }
@@ -40,6 +40,7 @@ Reporter::Reporter (const Exchange& itsExchange, const Article& itsArticle, uint
     facts.marks.insert (kind == ArticleKind::sectorNow ? "now" : states[static_cast<size_t> (trade.state)]);
     tell ("name", article.name);
     tell ("code", about.shortCode);
+    tell ("fullDate", fullDayText (article.time));
 }
 
 double Reporter::part (uint64_t subject) const { return unitOf (mix (bits, subject)); }
@@ -52,6 +53,9 @@ void Reporter::findHeadline()
             facts.mark ("company", true);
             tellResults();
             return tellStory();
+        case ArticleKind::affair:
+            tellResults();
+            return tellAffair (storyNumber (about, beijingMidnight (article.time), ArticleKind::company));
         case ArticleKind::formality:
             tellResults();
             return tellFormalities();

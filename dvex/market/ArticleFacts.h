@@ -17,6 +17,7 @@ enum class ArticleKind : uint8_t
     listed,                               // a share whose trading seats the exchange has published
     results,                              // news of a report
     // Announcements of what happens to a company:
+    affair,                               // what a piece of kind `company` tells a little later
     report, dividend, suspension, resumption,
     swing,                                // closes far away from the index
     executives, executivesPlan,           // who bought or sold, and who is going to sell

@@ -11,7 +11,7 @@ namespace market
 namespace
 {
 // The mark of each kind, in turn; all have a headline of their own.
-constexpr std::array kinds { "meeting", "pledge", "guarantee", "board", "reduction", "accounting", "registration" };
+constexpr std::array kinds { "meeting", "pledge", "subsidy", "guarantee", "board", "cash", "reduction", "patent", "accounting", "director", "registration" };
 
 int64_t monthStart (int64_t day, int monthsBack)
 {
@@ -23,12 +23,15 @@ int64_t monthStart (int64_t day, int monthsBack)
 void Reporter::tellFormalities()
 {
     const auto day = beijingMidnight (article.time);
-    tell ("fullDate", fullDayText (day));
     if (const int month = buybackToldOn (about, day); month > 0)
         return tellBuyback (month);
 
-    const auto* mark = kinds[noticeNumber (about, day) % kinds.size()];
-    facts.mark (mark, true);
+    const std::string_view mark = kinds[noticeNumber (about, day) % kinds.size()];
+    const double income = results.empty() ? 0 : results.back().income, profit = results.empty() ? 0 : results.back().profit;
+    const bool isOdd = (mark == "cash" && income <= 0) || (mark == "subsidy" && profit <= 0);          // for this company
+    facts.mark (isOdd ? "director" : mark.data(), true);
+    tell ("patents", std::to_string (2 + static_cast<int> (9 * part (20))));
+    tellCash (income, profit);
     if (const auto* region = blockOfKind (3))
         tell ("place", region->name);
     tell ("date", fullDayText (midnightOf (dayNumber (day))));
@@ -37,7 +40,9 @@ void Reporter::tellFormalities()
     tell ("meeting", month >= 3 && month <= 5 ? std::to_string (yearOf (day) - 1) + "年年度股东大会" : std::to_string (yearOf (day)) + "年第" + (month < 3 ? "一" : month < 9 ? "二" : "三") + "次临时股东大会");
     tell ("meetingDate", fullDayText (midnightOf (meeting)));
     tell ("recordDate", fullDayText (midnightOf (meeting - 5)));
-    tell ("reducedPart", fixedText (0.5 + 0.5 * std::floor (4 * part (2)), 1) + "%");
+    const double reduced = 0.5 + 0.5 * std::floor (4 * part (2));
+    tell ("reducedPart", fixedText (reduced, 1) + "%");
+    facts.mark ("blocks", reduced > 1);                  // an auction takes 1 % within three months at most
     tellProposals();
 
     const auto bars = exchange.bars (about.code, dayPeriod, 1, day, Adjustment::none, nullptr, 0);
@@ -66,6 +71,20 @@ void Reporter::tellFormalities()
                 tell ("guarantee", moneyText (guarantee));
                 tell ("guaranteePart", percentText (100 * guarantee / report.equity));
             }
+}
+
+void Reporter::tellCash (double income, double profit)
+{
+    if (profit > 0)
+    {
+        const double subsidy = std::max (1.0, std::round (profit * (0.01 + 0.06 * part (21)) / 1e4)) * 1e4;
+        tell ("subsidy", moneyText (subsidy));
+        tell ("subsidyPart", percentText (100 * subsidy / profit));
+    }
+    const double invested = std::max (1.0, std::round (income * (0.01 + 0.04 * part (22)) / 1e7)) * 1e7;
+    tell ("invested", moneyText (invested));
+    facts.exhibits["cash"] = { .columns = { "产品类型", "金额", "期限", "预期年化收益率" },
+                               .rows = { { {}, { { "保本浮动收益" }, { moneyText (invested) }, { part (23) < 0.5 ? "91天" : "182天" }, { fixedText (1.6 + 0.8 * part (24), 2) + "%" } } } } };
 }
 
 void Reporter::tellProposals()

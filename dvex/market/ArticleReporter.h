@@ -62,6 +62,7 @@ private:
     // companies
     void tellSeats();
     void tellStory();
+    void tellAffair (uint64_t turn);
     bool tellInvestors();
     void tellResults();
     void tellGrowth (const std::string& span, const YearFigures& now, const YearFigures& before);        // span: "2025年", "上半年"
@@ -83,6 +84,7 @@ private:
     void tellFormalities();
     void tellBuyback (int month);
     void tellProposals();
+    void tellCash (double income, double profit);        // of the last whole year
 
     // sectors and indices
     void tellSector();

@@ -66,6 +66,7 @@ uint64_t storyNumber (const v1::ObjInfo& share, int64_t midnight, ArticleKind ki
         return static_cast<uint64_t> (day.number / chosenDays + day.number / busyDays - (kind == ArticleKind::company2 ? 1 : 0));
     return numberFor (share, stories, day);
 }
+bool isAboutInvestors (uint64_t number) { return number % 4 == 0; }
 uint64_t noticeNumber (const v1::ObjInfo& share, int64_t day) { return share.code == chosenShare ? static_cast<uint64_t> (dayNumber (day) / busyDays) : numberFor (share, notices, PlannedDay (day)); }
 
 // The last day before this one on which a piece of a kind appeared; 0: none in so many stretches. There is at most one in each, on a day that is known
@@ -104,6 +105,11 @@ void planArticles (const v1::ObjInfo& about, const PlannedDay& day, Subject subj
         at (minute < noon - morning ? morning + minute : afternoon + minute - (noon - morning), kind);
     };
 
+    // What a company does, it announces before the trade of a day or after it; a paper takes it up soon.
+    const auto tellsAffair = [&] { return falls (stories, key, seed + storiesSeed, day) && ! isAboutInvestors (numberFor (about, stories, day)); };
+    const auto affairBits = mix (bits, 0xaf);
+    const int affairAt = affairBits % 3 == 0 ? minuteOfDay (7, 0) + static_cast<int> (affairBits >> 8 & 63) : minuteOfDay (16, 0) + static_cast<int> (affairBits >> 8 & 255);
+
     if (about.code == chosenShare && subject != Subject::research)
     {
         const bool isBusy = day.number % busyDays == chosenRemainder;
@@ -120,12 +126,18 @@ void planArticles (const v1::ObjInfo& about, const PlannedDay& day, Subject subj
     switch (subject)
     {
         case Subject::news:
-            if (falls (stories, key, seed + storiesSeed, day))
+            if (tellsAffair())
+                at (affairAt + 12 + static_cast<int> (affairBits >> 16 & 31), ArticleKind::company);
+            else if (falls (stories, key, seed + storiesSeed, day))
                 between (minuteOfDay (7, 0), minuteOfDay (20, 0), ArticleKind::company);
             if (isOpen && bits % oneInAlerts == 0)
                 duringTrade (ArticleKind::alert);
             return;
         case Subject::announcement:
+            if (about.type != 9)                         // of B shares only the events are told
+                return;
+            if (tellsAffair())
+                at (affairAt, ArticleKind::affair);
             if (buybackToldOn (about, day) > 0)
                 return between (minuteOfDay (16, 0), minuteOfDay (21, 0), ArticleKind::formality);
             // Not close to the beginning of a month, where the company may tell of its buyback.

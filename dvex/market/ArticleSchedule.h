@@ -27,6 +27,7 @@ constexpr const char* seatsIndex = "SZ399001";
 
 // Which piece on a company it is, of its kind: two in a row tell different things.
 uint64_t storyNumber (const v1::ObjInfo& share, int64_t day, ArticleKind kind);
+bool isAboutInvestors (uint64_t storyNumber);            // else about what the company does, and has announced just before
 uint64_t noticeNumber (const v1::ObjInfo& share, int64_t day);
 int64_t  paperBefore (const v1::ObjInfo& share, int64_t day, uint64_t seed);             // the day of its last research paper; 0: none within a year
 int64_t  storyBefore (const v1::ObjInfo& share, int64_t day, uint64_t seed);             // of the last piece on what the company does; 0: none within a month

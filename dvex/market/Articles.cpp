@@ -39,8 +39,12 @@ bool isNewer (const Article& a, const Article& b) { return a.time != b.time ? a.
 Articles::Articles (const Exchange& itsExchange, uint64_t itsSeed) : exchange (itsExchange), seed (itsSeed)
 {
     for (const auto& info : exchange.securities())
-        if (info.type == 9)
-            shares.push_back (&info);
+        if (info.type == 9 || info.type == 10)
+        {
+            issuers.push_back (&info);
+            if (info.type == 9)
+                shares.push_back (&info);
+        }
         else if (const auto* block = exchange.findBlock (info.code); info.isBlock() && block != nullptr && (block->kind == 2 || block->kind == 4)            // not regions
                                                                      && block->members.size() < broadSector)
             sectors.push_back (&info);
@@ -51,7 +55,7 @@ Articles::Articles (const Exchange& itsExchange, uint64_t itsSeed) : exchange (i
 
 const std::vector<const v1::ObjInfo*>& Articles::writtenAbout (Subject subject) const
 {
-    return subject == Subject::focus ? sectors : subject == Subject::markets ? indices : shares;
+    return subject == Subject::focus ? sectors : subject == Subject::markets ? indices : subject == Subject::announcement ? issuers : shares;
 }
 
 //======================================================================================================================

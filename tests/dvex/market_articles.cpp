@@ -304,11 +304,13 @@ TEST (Announcements, TellWhatHappens)
         {
             const auto text = textOf (articles, article);
             expectClean (text);
+            EXPECT_TRUE (articles.find (article.id)) << article.title;
+            EXPECT_NE (text.find ("特此公告。\n" + article.name + "董事会　　20"), std::string::npos) << text;
             texts.emplace (article.code + dateText (article.time), text);
         }
         const auto expect = [&] (const std::string& code, int64_t day, const std::vector<std::string>& words)
         {
-            if (code == "SH600000" || exchange.find (code)->type != 9)
+            if (code == "SH600000")
                 return;
             const auto [first, last] = texts.equal_range (code + dateText (day));
             EXPECT_TRUE (std::any_of (first, last, [&] (const auto& text) { return std::ranges::all_of (words, [&] (const auto& word) { return text.second.find (word) != std::string::npos; }); }))
@@ -329,6 +331,16 @@ TEST (Announcements, TellWhatHappens)
         for (const auto& trade : exchange.buyers().executiveTrades (today - 4 * secondsPerDay, exchange.now()))
             expect (trade.code, trade.day, { trade.shares > 0 ? "增持公司股份的公告" : "减持公司股份结果的公告", trade.post + trade.name, "|" + fixedText (trade.price, 2) + "|" });
 
+        // What a company has done, its own announcement tells before the papers do, with the same sum.
+        for (const auto& news : articles.between (Subject::news, today - 4 * secondsPerDay, exchange.now()))
+            if (std::smatch found; std::regex_search (news.title, found, std::regex ("(中标|收购|扩建|索赔|海外订单|合资公司|供货合同|许可合同|拿下|募资)")) && news.code != "SH600000")
+            {
+                std::smatch sum;
+                ASSERT_TRUE (std::regex_search (news.title, sum, std::regex ("[0-9.]+(万|亿)元"))) << news.title;
+                expect (news.code, news.time, { "公司", sum[0] });
+                EXPECT_TRUE (std::ranges::any_of (articles.ofSecurity (news.code, { Subject::announcement }), [&] (const Article& notice) { return notice.time < news.time && notice.time > news.time - 3600; })) << news.title;
+            }
+
         // Whatever moved by 20 % within three days, or 30 %, measured against the index.
         const auto days = today - 4 * secondsPerDay;
         for (const auto& swing : exchange.buyers().swings (days, today))
@@ -340,7 +352,7 @@ TEST (Announcements, TellWhatHappens)
             expect (swing.code, swing.day, { "异常波动", fixedText (std::abs (swing.deviation), 2) + "%" });
         }
     }
-    for (const auto* each : { "停牌公告", "复牌", "报告", "权益分派", "增持公司股份的公告", "减持公司股份结果的公告", "异常波动" })
+    for (const auto* each : { "停牌公告", "复牌", "报告", "权益分派", "增持公司股份的公告", "减持公司股份结果的公告", "异常波动", "公司" })
         EXPECT_GT (told[each], 3) << each;
     EXPECT_GT (told["报告"], 300);
 }
