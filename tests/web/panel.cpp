@@ -132,6 +132,18 @@ TEST (Panel, ArrowKeysReadTheNewsAndReturnOpensWhatTheArticleIsAbout)
     EXPECT_EQ (mainContent.commands.back().getText ("Code"), (id[6] == '0' ? "SZ" : "SH") + id.substring (7, 13));
 }
 
+TEST (Panel, ReturnIsForAPageThatMarksAShare)
+{
+    writeWebPage ("web.tarnwick.test/newYbcl.html", "onkeydown = key => qzClient.setBrowserTitle (key.key); qzClient.setBrowserTitle ('ready')");
+    PageWindow window;
+    Web_Component panel ({ .componentName = "WebBrowser" });         // below the tabs of 研报策略
+    window.addAndMakeVisible (panel);
+    panel.setSize (600, 400);
+    panel.setUrlTemplate ("#addr#/newYbcl/1");
+    ASSERT_TRUE (waitUntil ([&] { return panel.getPageTitle() == "ready"; }, 20000));
+    EXPECT_TRUE (waitUntil ([&] { return panel.keyPressed (juce::KeyPress (juce::KeyPress::returnKey)) && panel.getPageTitle() == "Enter"; }));
+}
+
 TEST (Panel, AListThatIsReadOnLaterGoesOnWhereItEnded)
 {
     for (const auto* kind : { "concepts", "notice" })    // some ten new articles a day, and more than are loaded at once
