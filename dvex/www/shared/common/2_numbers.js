@@ -1,5 +1,5 @@
 // Figures as the terminal writes them.
-const toneOf = number => number > 0 ? 'up' : number < 0 ? 'down' : 'flat'
+const toneOf = number => number >= 0.005 ? 'up' : number <= -0.005 ? 'down' : 'flat'          // of percent or money: what is shown as 0.00 has no colour
 const fixed = (number, digits = 2) => (number + Math.sign (number) * 10 ** (-digits - 8)).toFixed (digits)       // as the terminal rounds
 const percent = number => (number >= 0.005 ? '+' : '') + fixed (number, 2).replace ('-0.00', '0.00') + '%'
 const priceText = (price, code) => fixed (price, code.startsWith ('SH9') ? 3 : 2)            // shares traded in dollars

@@ -26,7 +26,7 @@ function leaveQuote (code, tell)
 function showChange (element, quote)
 {
     element.classList.remove ('up', 'down', 'flat')
-    element.classList.add (toneOf (Math.round (100 * quote.ZhangFu)))
+    element.classList.add (toneOf (quote.ZhangFu))
     element.textContent = quote.ZuiXinJia ? percent (quote.ZhangFu) : ''
 }
 
@@ -47,8 +47,8 @@ function livePrice (code, follow)
     const tell = quote =>
     {
         price = quote.ZuiXinJia
-        last.className = 'big ' + toneOf (quote.ZhangDie)
-        change.className = toneOf (quote.ZhangDie)
+        last.className = 'big ' + toneOf (quote.ZhangFu)
+        change.className = toneOf (quote.ZhangFu)
         change.textContent = price ? (quote.ZhangDie > 0 ? '+' : '') + priceText (quote.ZhangDie, code) + '　' + percent (quote.ZhangFu) : ''
         price ? last.textContent = priceText (price, code) : explain()
         price && follow && follow (price)

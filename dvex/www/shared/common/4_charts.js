@@ -185,7 +185,7 @@ function paintLayer ({ candles, line, columns, level, tones = () => '', tone = '
 
 //----------------------------------------------------------------------------------------------------------------------
 // What may stand below day bars: its name, and the colours of its columns. Without them it is a line.
-const belowBars = { volume: ['成交量', volumeTone], net: ['主力净额', () => toneOf], margin: ['融资净买', () => toneOf], balance: ['融资余额'], held: ['北向持股'] }
+const belowBars = { volume: ['成交量（手）', volumeTone], net: ['主力净额', () => toneOf], margin: ['融资净买', () => toneOf], balance: ['融资余额'], held: ['北向持股'] }
 
 // Day bars with averages, and below them one of those above. latest: how many are shown; the averages need some before. signal: the day that is
 // marked, with `before` bars ahead of it.
