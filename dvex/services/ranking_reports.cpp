@@ -69,12 +69,11 @@ void rankReports (Library& library, const std::string& kind, FigureTable& table)
     std::ranges::transform (raises, std::back_inserter (papers), &Raise::paper);
     papers.resize (std::min (papers.size(), longestTable));
 
-    constexpr int daysLookedBack = 60;
     std::vector<double> changes (papers.size());
     market::inParts (papers.size(), [&] (size_t, size_t first, size_t last)
     {
         for (size_t i = first; i < last; ++i)
-            changes[i] = Afterwards (exchange, papers[i].code, daysLookedBack).untilNow (papers[i].time);
+            changes[i] = Afterwards (exchange, papers[i].code).untilNow (papers[i].time);
     });
     table.columns = { { "标题" }, { "机构" }, { "研究员" }, { "日期" }, { "至今涨跌", Kind::percent } };
     for (size_t i = 0; i < papers.size(); ++i)
@@ -96,7 +95,7 @@ void rankReports (Library& library, const std::string& kind, FigureTable& table)
     table.facts = { { isFirst ? "首次覆盖" : isRaised ? "评级上调" : "研报", std::to_string (papers.size()) + "篇", papers.empty() ? "" : "自" + dayText (papers.back().time) }, { "最多的机构", house, std::to_string (papersOfHouse) + "篇" } };
     if (! changes.empty())
     {
-        table.facts.push_back ({ "发布后上涨", std::to_string (rising) + "篇", "共" + std::to_string (changes.size()) + "篇有收盘价" });
+        table.facts.push_back ({ "发布后上涨", std::to_string (rising) + "篇", "共" + std::to_string (changes.size()) + "篇已有后续行情" });
         table.facts.push_back (percentFact ("平均涨跌", sum / static_cast<double> (changes.size())));
     }
     if (papersOfShare > 1)

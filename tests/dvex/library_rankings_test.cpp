@@ -65,6 +65,7 @@ TEST_F (LibraryRankings, AreWholeAtAnyTime)
             const Ranking ranking (kind);
             ASSERT_FALSE (ranking.rows.empty());
             EXPECT_GE (ranking.data["facts"].size(), 2);
+            EXPECT_FALSE (std::string (time).starts_with ("2024-05-11") && juce::JSON::toString (ranking.data["facts"], true, 15).contains (juce::String::fromUTF8 ("今日"))) << "a Saturday";
             EXPECT_TRUE (ranking.data["guide"].toString().isNotEmpty() && ranking.data["note"].toString().isNotEmpty());
             for (const auto& row : ranking.rows)
                 ASSERT_EQ (row["cells"].size(), ranking.data["columns"].size()) << row["code"].toString();
@@ -129,6 +130,22 @@ TEST_F (LibraryRankings, ExecutivesBuyAndSellWhatTheDaysShow)
         EXPECT_TRUE (std::ranges::is_sorted (money, std::greater(), [] (double value) { return std::abs (value); })) << kind;
         EXPECT_LE (std::abs (sumOf (money)), std::abs (drawn) + 1) << kind;
     }
+}
+
+// Beside the table stand all papers on the share: the older ones count from their own day, too.
+TEST_F (LibraryRankings, FirstPapersCountFromTheirOwnDay)
+{
+    const Ranking first ("yb_first");
+    const auto changes = first.column ("至今涨跌");
+    size_t compared = 0;
+    for (size_t i = first.rows.size() - 20; i < first.rows.size(); ++i)
+        for (const auto& paper : rowsOf (first.background (i)[0]["rows"]))
+            if (paper["cells"][0] == first.rows[i]["cells"][3])
+            {
+                EXPECT_NEAR ((double) paper["cells"][3], changes[i], 0.5) << first.rows[i]["name"].toString() << "; the clock runs on";
+                ++compared;
+            }
+    EXPECT_GE (compared, 10u);
 }
 
 // Each of these papers says itself that it raises the rating, and from which one to which.
