@@ -128,6 +128,8 @@ MovesOfDays movesOfDays (const std::vector<Sector>& sectors)
     for (const auto& sector : sectors)
         for (const auto& bar : sector.bars)
             days[bar.time].push_back ({ sector.block, changeOf (bar) });
+    if (days.size() > daysShown)
+        days.erase (std::next (days.begin(), daysShown), days.end());
     for (auto& [day, moves] : days)
         std::ranges::stable_sort (moves, std::greater(), &Move::change);
     return days;

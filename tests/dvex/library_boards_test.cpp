@@ -33,8 +33,9 @@ TEST_F (Boards, HotSectorsRiseForAsLongAsTheirChart)
             EXPECT_NEAR (static_cast<double> (row["cells"][3]), 100 * (static_cast<double> (bars.back()["close"]) / static_cast<double> ((*bar)["close"]) - 1), 0.02) << row["name"].toString();
         }
     }
-    const auto strongest = figures ("rotation?kind=hot")["days"][0]["leaders"][0];
-    EXPECT_EQ (strongest["code"], rows[0]["code"]) << "industries come first";
+    const auto days = rowsOf (figures ("rotation?kind=hot")["days"]);
+    EXPECT_EQ (days.at (0)["leaders"][0]["code"], rows[0]["code"]) << "industries come first";
+    EXPECT_EQ (days.size(), 20u) << "so many days are meant by 20日居前五";
 }
 
 TEST_F (Boards, PicksCountFromTheFirstCloseAfterTheirPaper)
