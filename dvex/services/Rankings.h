@@ -37,12 +37,11 @@ public:
     Afterwards (const market::Exchange& exchange, const std::string& code, int days = daysOfBackground);
     double next (int64_t day) const { return change (day, 1); }                  // on the trading day after it
     double within5Days (int64_t day) const { return change (day, 5); }
-    double untilNow (int64_t time) const;                // from the first close after that time
+    double untilNow (int64_t time) const;                // from the first close after that time; NaN also without trade since then
 
 private:
     double change (int64_t day, size_t later) const;
     std::vector<v1::HisQuote>::const_iterator barOf (int64_t day) const;
-    int64_t now;
     std::vector<v1::HisQuote> bars;
 };
 

@@ -19,7 +19,7 @@ struct Paper
 {
     Article article;
     const v1::stBlock* industry = nullptr;
-    int64_t day = 0;                      // of that close; 0: there was none yet
+    int64_t day = 0;                      // of that close; 0: there was no trade after it yet
     double  price = 0, last = 0;          // adjusted for what happened since
     double  change = 0, market = 0;       // percent; of the CSI 300 in the same time
     std::vector<double> leads;            // how far it was ahead of that index after 0, 1, 2 ... trading days, in percent
@@ -51,14 +51,14 @@ std::vector<Paper> latestPapers (Library& library, int days)
             const auto bars = closes (paper.article.code);
             const auto closeOf = [] (const v1::HisQuote& bar) { return bar.time + market::clock_times::close; };
             const auto bought = std::ranges::find_if (bars, [&] (const v1::HisQuote& bar) { return closeOf (bar) >= paper.article.time; });
-            if (bought == bars.end() || closeOf (*bought) > exchange.now())
+            const auto sameDay = bought == bars.end() ? index.end() : std::ranges::find (index, bought->time, &v1::HisQuote::time);
+            if (sameDay == index.end() || std::next (sameDay) == index.end())
                 continue;
-            const auto sameDay = std::ranges::find (index, bought->time, &v1::HisQuote::time);
             paper.day = bought->time;
             paper.price = bought->close;
             paper.last = bars.back().close;
             paper.change = 100 * (paper.last / paper.price - 1);
-            paper.market = sameDay == index.end() ? 0 : 100 * (index.back().close / sameDay->close - 1);
+            paper.market = 100 * (index.back().close / sameDay->close - 1);
             for (auto day = sameDay; day != index.end(); ++day)
             {
                 const auto later = std::ranges::upper_bound (bought, bars.end(), day->time, {}, &v1::HisQuote::time);        // suspended shares keep their price

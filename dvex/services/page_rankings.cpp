@@ -109,7 +109,7 @@ std::vector<double> changesOn (const Exchange& exchange, std::span<const std::st
 
 //======================================================================================================================
 Afterwards::Afterwards (const Exchange& exchange, const std::string& code, int days)
-    : now (exchange.now()), bars (exchange.bars (code, market::dayPeriod, static_cast<size_t> (days) + 2, now + market::secondsPerDay, market::Adjustment::forward))
+    : bars (exchange.bars (code, market::dayPeriod, static_cast<size_t> (days) + 2, exchange.now() + market::secondsPerDay, market::Adjustment::forward))
 {
 }
 
@@ -127,7 +127,7 @@ double Afterwards::change (int64_t day, size_t later) const
 double Afterwards::untilNow (int64_t time) const
 {
     const auto bar = std::ranges::find_if (bars, [time] (const v1::HisQuote& each) { return each.time + market::clock_times::close >= time; });
-    return bar != bars.end() && bar->time + market::clock_times::close <= now ? 100 * (bars.back().close / bar->close - 1) : std::nan ("");
+    return bar != bars.end() && std::next (bar) != bars.end() ? 100 * (bars.back().close / bar->close - 1) : std::nan ("");
 }
 
 //======================================================================================================================
