@@ -151,7 +151,7 @@ json::Value makeOutlook (Library& library, const std::string& code)
         return json::Object();
     const auto [quote, flows, orders, isCleared] = exchange.moment (info->code);
     const auto bars = exchange.bars (info->code, market::dayPeriod, quarter + month, exchange.now() + market::secondsPerDay, market::Adjustment::forward, nullptr, 0);
-    const auto today = market::dateText (exchange.now()) == market::dateText (exchange.currentDay()) ? "今日" : dayText (exchange.currentDay());         // on a Saturday, prices are those of Friday
+    const auto today = nameOfToday (exchange);
     const bool isSuspended = ! bars.empty() && bars.back().time < Conditions::lastDay (exchange);
     const auto trend = (isSuspended ? dayText (bars.back().time) + "之后停牌。停牌前" : "") + trendText (bars, quote, today);
     json::Object answer { { "code", info->code }, { "name", info->name }, { "isShare", ! info->isIndex() }, { "traded", quote.last > 0 }, { "trend", trend }, { "levels", levels (bars, info->decimals) },

@@ -93,6 +93,11 @@ int newestTradedDay (const Exchange& exchange)
     return exchange.moment ("SH000001").quote.last > 0 ? today : today - 1;
 }
 
+std::string nameOfToday (const Exchange& exchange)
+{
+    return market::beijingMidnight (exchange.now()) == exchange.currentDay() ? "今日" : dayText (exchange.currentDay());
+}
+
 int64_t daysAgo (const Exchange& exchange, int days) { return market::midnightOf (std::max (0, market::dayNumber (exchange.currentDay()) - days)); }
 
 std::vector<double> changesOn (const Exchange& exchange, std::span<const std::string> codes, int day)

@@ -41,10 +41,10 @@ void rankBreakouts (Library& library, const std::string&, FigureTable& table)
         codes.push_back (share.code);
     }
     const auto most = std::ranges::max_element (chosen, {}, &Share::net);
-    table.facts = { { "入选", std::to_string (chosen.size()) + "只", "今日上涨3%以上的有" + std::to_string (rising.size()) + "只" }, moneyFact ("主力净额合计", sum),
+    table.facts = { { "入选", std::to_string (chosen.size()) + "只", nameOfToday (exchange) + "上涨3%以上的有" + std::to_string (rising.size()) + "只" }, moneyFact ("主力净额合计", sum),
                     shareFact (exchange, "主力买入最多", most != chosen.end() ? &most->code : nullptr, most != chosen.end() ? market::moneyText (most->net) : "") };
     table.picture = pictureOfIndustries (exchange, "入选最多的行业", codes);
-    table.note = "当日行情" + limited (chosen.size(), "涨幅最大");
+    table.note = nameOfToday (exchange) + "行情" + limited (chosen.size(), "涨幅最大");
     for (const auto& share : std::span (chosen).first (std::min (longestTable, chosen.size())))
         table.rows.push_back (rowOf (exchange, share.code, { share.price, share.change, share.change5Days, share.net, known (100 * share.net / share.amount), share.net3Days }));
 }

@@ -118,7 +118,7 @@ void rankValues (Library& library, const std::string&, FigureTable& table)
         table.facts.push_back ({ "市盈率中位数", fixedText (medianOf (allRatios), 2) });
         table.facts.push_back ({ "净资产收益率中位数", fixedText (medianOf (allProfitabilities), 2) + "%", "本年累计" });
         if (newestTradedDay (exchange) == market::dayNumber (exchange.currentDay()))
-            table.facts.push_back ({ "今日上涨", std::to_string (rising) + "只", "下跌" + std::to_string (falling) + "只" });
+            table.facts.push_back ({ nameOfToday (exchange) + "上涨", std::to_string (rising) + "只", "下跌" + std::to_string (falling) + "只" });
     }
     table.note = "共" + std::to_string (chosen.size()) + "只" + limited (chosen.size(), "成交额最大");
     table.picture = pictureOfIndustries (exchange, "入选最多的行业", codesOf (chosen));

@@ -55,7 +55,7 @@ void rankLimitUps (Library& library, const std::string&, FigureTable& table)
         codes.push_back (share.code);
     const auto quotes = exchange.quotesOn (codes, market::midnightOf (next));
 
-    const bool isToday = market::midnightOf (next) == exchange.currentDay();         // else today hasn't begun
+    const bool isToday = market::midnightOf (next) == market::beijingMidnight (exchange.now());        // else today hasn't begun, or has no trade
     const std::string then = isToday ? "今日" : "次日";
     table.columns = { { "连续涨停", Kind::number }, { then + "开盘", Kind::percent }, { then + "最高", Kind::percent }, { isToday ? "最新价" : "收盘价", Kind::price }, { then + "涨跌", Kind::percent }, { "成交额", Kind::number }, { then } };
     std::vector<double> changes;
