@@ -230,16 +230,24 @@ DailyModel::Stretch DailyModel::suspensionOf (const Share& share, int segment) c
 {
     if (share.story != Story::none)
         return share.story == Story::suspended ? Stretch { anchorDay - 9, anchorDay + 6 } : Stretch();
-    const auto bits = mix (mixed (share.key), 0xd0, static_cast<uint64_t> (segment));
-    if (bits % 40 != 0)
+    // The shares take turns, so that few are suspended on any day, but never none.
+    constexpr double part = 1 / 32.0;
+    double turn = share.number * 0.4142135623730950 + unitOf (mix (seed, 0xd0, static_cast<uint64_t> (segment)));
+    turn -= std::floor (turn);
+    if (turn >= part)
         return {};
-    const int start = segment * segmentDays + 6 + static_cast<int> ((bits >> 20) % 30), length = 2 + static_cast<int> ((bits >> 40) % 11);
-    return { start, start + length };
+    const int start = segment * segmentDays + static_cast<int> (turn / part * segmentDays);
+    return { start, start + 2 + static_cast<int> (mix (mixed (share.key), 0xd0, static_cast<uint64_t> (segment)) % 9) };
+}
+
+bool DailyModel::isSuspended (const Share& share, int day) const
+{
+    return suspensionOf (share, day / segmentDays).has (day) || suspensionOf (share, day / segmentDays - 1).has (day);
 }
 
 int DailyModel::latestTradingDay (const Share& share, int day) const
 {
-    while (day > 0 && suspensionOf (share, day / segmentDays).has (day))
+    while (day > 0 && isSuspended (share, day))
         --day;
     return day;
 }
@@ -344,7 +352,7 @@ std::vector<DayBar> DailyModel::days (const Share& share, int first, int last, W
     const int steps = share.info->decimals == 3 ? 1000 : 100;
     const double usual = usualTurnover (share);
     Segment segment;
-    Stretch suspension;
+    Stretch suspension, earlierSuspension;               // one may reach into the next segment
     int loaded = -1, close = 0;
     for (int day = start; day <= last; ++day)
     {
@@ -352,6 +360,7 @@ std::vector<DayBar> DailyModel::days (const Share& share, int first, int last, W
         {
             fillSegment (share, loaded = day / segmentDays, start, last, segment);
             suspension = suspensionOf (share, loaded);
+            earlierSuspension = suspensionOf (share, loaded - 1);
         }
         const double target = segment.targets[static_cast<size_t> (day % segmentDays)];
         if (close == 0)
@@ -375,7 +384,7 @@ std::vector<DayBar> DailyModel::days (const Share& share, int first, int last, W
             bar = known->second->bar;
             close = bar.close;
         }
-        else if (suspension.has (day))
+        else if (suspension.has (day) || earlierSuspension.has (day))
         {
             close = bar.previousClose;
         }

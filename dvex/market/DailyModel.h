@@ -113,7 +113,8 @@ private:
     double knot (const Share& share, int segment) const;
     ExRights yearlyEvent (const Share& share, int year) const;
     struct Stretch { int first = 0, end = 0; bool has (int day) const { return day >= first && day < end; } };
-    Stretch suspensionOf (const Share& share, int segment) const;        // the only one that the segment can have
+    Stretch suspensionOf (const Share& share, int segment) const;        // the only one that begins in this segment; it may end in the next
+    bool   isSuspended (const Share& share, int day) const;
     int    closeOf (const Share& share, const DayBar& bar, double target) const;
     void   shapeDay (const Share& share, double usualTurnover, bool touchesLimit, DayBar& bar) const;
 

@@ -100,7 +100,7 @@ TEST_F (IndicatorTest, marginFiguresStandOnTheirDays)
 TEST_F (IndicatorTest, ratiosStandOnTheirDaysAlsoBeforeASuspension)
 {
     addFormula ("估值顶底"_s);
-    for (const char* code : { "SH603516", "SH600951" })  // suspended until 6 May 2024; since 23 April
+    for (const char* code : { "SH605027", "SH600951" })  // suspended until 6 May 2024; since 23 April
     {
         const auto answer = library_test::answerOf ([code] (JsonCallback callback) { dvex::QZdata_getPE (code, 800, callback); });
         std::map<juce::String, double> published;

@@ -69,7 +69,7 @@ TEST (LimitUps, endTheDayWithThoseThatCloseThere)
 TEST_F (LimitUpTest, areReviewedOnTheNextDay)
 {
     dvx_fini();
-    startMarket ("2024-01-23 15:00:00");
+    startMarket ("2023-12-12 15:00:00");
     std::map<juce::String, juce::String> latest;
     for (const auto& row : membersOf (parsed (answerOf (ztzb::get).text)))
         latest[row["stockCode"].toString()] = row["status"].toString();
@@ -78,7 +78,7 @@ TEST_F (LimitUpTest, areReviewedOnTheNextDay)
         if (status == juce::String::fromUTF8 ("涨停"))
             closed.insert (code);
 
-    ASSERT_EQ (control ("clock 2024-01-24 10:30:00").exitCode, 0);       // SH605591 trades again, suspended since its limit-up of 5 January
+    ASSERT_EQ (control ("clock 2023-12-13 10:30:00").exitCode, 0);       // SZ300384 trades again, suspended since its limit-up of 4 December
     const auto review = answerOf ([] (auto callback) { dvex::QZdata_get ("https://web.tarnwick.test", 443, "/figures/rank?kind=ztzb_review", callback); });
     for (const auto& row : rowsOf (parsed (review.text)["rows"]))
         reviewed.insert (row["code"].toString());

@@ -255,7 +255,7 @@ TEST (MarketDay, SuspensionsKeepWhatWasBefore)
     EXPECT_NE (held[held.size() - 11].shares, held[held.size() - 10].shares);
     EXPECT_EQ (exchange.figures().newestHolding (code)->bought, 0);
 
-    for (const auto& payment : exchange.dividends ("SH600065", 8))               // in 2022, the day before had no trade
+    for (const auto& payment : exchange.dividends ("SH600767", 8))               // in 2022, the day before had no trade
         EXPECT_GT (payment.cash, 0) << dateText (payment.day);
 }
 
