@@ -96,7 +96,7 @@ private:
     std::vector<DayBar> memberDays (const Share& share, int first, int last, int present, DailyModel::Whole whole = DailyModel::Whole::all) const;
     std::pair<int, int> rangeOf (int block, int day, int present) const;        // highest and lowest points of a day that is over
     void   findRanges (int block, std::span<BlockDay> days, int present, bool ofAll) const;
-    void   completeRanges (State& state, int block, int from, int to, int present) const;
+    void   completeRanges (std::vector<BlockDay>& history, int block, int from, int to, int present) const;
     double baseOf (int block) const;     // points around the beginning of 2024
     double sizeOf (int block) const;
     double pointsPerValue (int block, double paid) const;                       // paid: the members' dividends since 2024 began, by weight

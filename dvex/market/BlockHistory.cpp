@@ -307,10 +307,10 @@ void BlockDays::findRanges (int block, std::span<BlockDay> days, int present, bo
 }
 
 // How a day's range is found depends on how long ago the day was, never on who has asked for it before.
-void BlockDays::completeRanges (State& state, int block, int from, int to, int present) const
+void BlockDays::completeRanges (std::vector<BlockDay>& history, int block, int from, int to, int present) const
 {
     const int exactFrom = present - exactDays (directory.memberShares (block).size());
-    const auto at = [&] (int day) { return std::ranges::lower_bound (state.history, day, {}, [] (const BlockDay& d) { return d.bar.day; }); };
+    const auto at = [&] (int day) { return std::ranges::lower_bound (history, day, {}, [] (const BlockDay& d) { return d.bar.day; }); };
     const auto complete = [&] (int first, int last, bool ofAll)
     {
         auto begin = at (std::max (from, first));
@@ -350,7 +350,11 @@ std::vector<BlockDay> BlockDays::days (int block, int first, int present, DaySpa
         return days;
     }
     auto& state = states[block];
-    std::lock_guard lock (state.historyMutex);
+    const bool withRanges = shown.first <= shown.last;
+    std::unique_lock rangesLock (state.rangesMutex, std::defer_lock);
+    if (withRanges)                                      // takes long: whoever needs no ranges doesn't wait for them
+        rangesLock.lock();
+    std::unique_lock lock (state.historyMutex);
     first = std::max (1, first);
     if (state.historyPresent != present || state.historyTrades != shares.tradesFromOutside() || state.history.empty())
     {
@@ -365,10 +369,23 @@ std::vector<BlockDay> BlockDays::days (int block, int first, int present, DaySpa
         earlier.insert (earlier.end(), std::next (state.history.begin()), state.history.end());
         state.history = std::move (earlier);
     }
-    completeRanges (state, block, shown.first, shown.last, present);
-    const auto from = std::find_if (state.history.begin(), state.history.end(),
-        [&] (const BlockDay& day) { return day.bar.day >= first; });
-    return { from, state.history.end() };
+    const auto from = std::ranges::lower_bound (state.history, first, {}, [] (const BlockDay& day) { return day.bar.day; });
+    std::vector<BlockDay> days (from, state.history.end());
+    const auto trades = state.historyTrades;
+    lock.unlock();
+    if (! withRanges)
+        return days;
+
+    completeRanges (days, block, shown.first, shown.last, present);
+    lock.lock();
+    if (state.historyPresent == present && state.historyTrades == trades)
+        for (auto known = state.history.end() - std::ssize (days); const auto& day : days)
+        {
+            known->bar.high = day.bar.high;
+            known->bar.low = day.bar.low;
+            (known++)->hasRange = day.hasRange;
+        }
+    return days;
 }
 
 std::vector<double> BlockDays::changes (int block, int first, int last) const

@@ -42,6 +42,7 @@ struct BlockDays::State
 {
     std::mutex mutex;                     // for all but the history
     std::mutex historyMutex;              // for the history, held while its days are summed up
+    std::mutex rangesMutex;               // locked before the other: held while their highest and lowest points are found
 
     int day = -1;
     int previousClose = 0;
