@@ -232,12 +232,14 @@ int limitAt (double price, double limitUp, double limitDown)
     return limitUp > 0 && price > limitUp - halfStep ? 1 : limitDown > 0 && price < limitDown + halfStep ? -1 : 0;
 }
 
+bool Reporter::counts (const std::string& code) const { return code == about.code || ! exchange.isExample (code); }
+
 std::vector<Member> Reporter::membersOn (const std::vector<std::string>& codes, int64_t day) const
 {
     std::vector<Member> found;
     const bool atOpening = trade.state == TradeAt::State::opened;
     for (const auto& quote : exchange.quotesOn (codes, day))
-        if (const double price = atOpening ? quote.open : quote.last; price > 0)
+        if (const double price = atOpening ? quote.open : quote.last; price > 0 && counts (quote.code))
             found.push_back ({ quote.code, quote.name, price, 100 * (price / quote.previousClose - 1), quote.amount, quote.mainNet, quote.turnover, limitAt (price, quote.limitUp, quote.limitDown) });
     return sorted (std::move (found));
 }
@@ -245,9 +247,22 @@ std::vector<Member> Reporter::membersOn (const std::vector<std::string>& codes, 
 std::vector<Member> Reporter::membersNow (const std::vector<std::string>& codes) const
 {
     std::vector<Member> found;
-    for (const auto& quote : exchange.quotesAt (codes, article.time))
-        if (quote.last > 0)
+    for (const auto& quote : exchange.quotesAt (codes, article.time, false))
+        if (quote.last > 0 && counts (quote.code))
             found.push_back ({ quote.code, quote.name, quote.last, 100 * (quote.last / quote.previousClose - 1), quote.amount, quote.mainNet, 0, limitAt (quote.last, quote.limitUp, quote.limitDown) });
+    return sorted (std::move (found));
+}
+
+std::vector<Member> Reporter::standings (const std::vector<std::string>& codes, int64_t time, bool atOpening) const
+{
+    std::vector<Member> found;
+    const auto all = exchange.standingsAt (codes, time, false);
+    for (size_t i = 0; i < codes.size(); ++i)
+        if (const auto& share = all[i]; share.price > 0 && counts (codes[i]))
+        {
+            const double price = atOpening ? share.open : share.price;
+            found.push_back ({ codes[i], exchange.find (codes[i])->name, price, 100 * (price / share.previousClose - 1), 0, 0, 0, limitAt (price, share.limitUp, share.limitDown) });
+        }
     return sorted (std::move (found));
 }
 

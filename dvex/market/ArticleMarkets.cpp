@@ -17,7 +17,8 @@ void Reporter::tellMembers()
     const auto* block = exchange.findBlock (about.code);
     if (block == nullptr || ! members.empty() || (kind != ArticleKind::sectorNow && ! trade.known))
         return;
-    members = kind == ArticleKind::sectorNow ? membersNow (block->members) : membersOn (block->members, trade.day);
+    const bool isNow = kind == ArticleKind::sectorNow;
+    members = standings (block->members, isNow ? article.time : trade.day + clock_times::afterHoursEnd, ! isNow && trade.state == TradeAt::State::opened);
     const auto all = static_cast<double> (members.size());
     const auto rising = std::ranges::count_if (members, [] (const Member& m) { return m.change > 0; }), falling = std::ranges::count_if (members, [] (const Member& m) { return m.change < 0; });
     const auto limitUps = std::ranges::count (members, 1, &Member::limit), limitDowns = std::ranges::count (members, -1, &Member::limit);
@@ -50,7 +51,7 @@ void Reporter::tellMembers()
         if (! rallies && ! slides)
             return;
         // Where the large companies move as far, it is the market's doing.
-        const double large = averageOf (membersNow (exchange.findBlock ("SH000016")->members));
+        const double large = averageOf (standings (exchange.findBlock ("SH000016")->members, article.time));
         tell ("largeMove", moveText (large));
         facts.mark ("rallies", rallies && average - large >= 0.8);
         facts.mark ("slides", slides && average - large <= -0.8);
@@ -66,10 +67,18 @@ void Reporter::tellMembers()
     tell ("last", named (worst));
     tell ("leaders", named (best) + "和" + named (second));
     tell ("losers", named (worst) + "和" + named (worse));
-    const auto list = [&] (const char* name, const std::string& title, const std::string& otherwise, double sign, auto shown)
+    const auto list = [&] (const char* name, const std::string& title, const std::string& otherwise, double sign, std::vector<Member> shown)
     {
         const auto movers = std::ranges::count_if (shown, [sign] (const Member& member) { return member.change * sign > 0; });
         shown.resize (std::min ({ shown.size(), longestList, movers > 0 ? static_cast<size_t> (movers) : longestList, shown.size() / 2 }));
+        if (sign < 0)
+            std::ranges::reverse (shown);
+        std::vector<std::string> codes;                  // strongest first, as the two below have them
+        for (const auto& member : shown)
+            codes.push_back (member.code);
+        shown = isNow ? membersNow (codes) : membersOn (codes, trade.day);
+        if (sign < 0)
+            std::ranges::reverse (shown);
         facts.exhibits[name] = tableOf (movers > 0 ? title : otherwise, shown);
     };
     list ("leaders", "涨幅居前", "跌幅较小", 1, members);
@@ -158,10 +167,7 @@ void Reporter::tellSession()
     for (const auto& info : exchange.securities())
         if (info.type == 9)
             codes.push_back (info.code);
-    const auto standings = exchange.standingsAt (codes, article.time, false);
-    for (size_t i = 0; i < codes.size(); ++i)
-        if (const auto& share = standings[i]; share.price > 0)
-            members.push_back ({ codes[i], exchange.find (codes[i])->name, share.price, 100 * (share.price / share.previousClose - 1), 0, 0, 0, limitAt (share.price, share.limitUp, share.limitDown) });
+    members = standings (codes, article.time);
     if (members.empty())
         return;
     const auto count = [&] (auto isCounted) { return std::to_string (std::ranges::count_if (members, isCounted)); };
@@ -231,8 +237,8 @@ void Reporter::tellFunds()
         if (const auto* sector = exchange.findBlock (code); sector != nullptr && sector->kind == 4)
             flows.push_back ({ sector, static_cast<double> (net) });
     double sum = 0;
-    for (const auto& share : exchange.periodFlows().ofShares (trade.day, trade.day))
-        sum += static_cast<double> (share.mainNet);
+    for (const auto& flow : flows)
+        sum += flow.net;
     if (flows.size() < 2 * longestList)
         return;
     facts.mark ("funds", true);
@@ -255,7 +261,8 @@ void Reporter::tellListed()
 {
     struct Bought { ListedShare share; double money = 0; };
     std::vector<Bought> traded;
-    const auto listed = exchange.buyers().listed (trade.day);
+    auto listed = exchange.buyers().listed (trade.day);
+    std::erase_if (listed, [&] (const ListedShare& share) { return exchange.isExample (share.code); });
     for (const auto& share : listed)
     {
         double money = 0;

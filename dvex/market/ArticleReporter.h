@@ -55,8 +55,10 @@ private:
     void tellTrend();
     void tellIndex (const char* code);
     const v1::stBlock* blockOfKind (int kind) const;     // that the share belongs to
+    bool counts (const std::string& code) const;
     std::vector<Member> membersOn (const std::vector<std::string>& codes, int64_t day) const;        // strongest first; those without trade are left out
     std::vector<Member> membersNow (const std::vector<std::string>& codes) const;                    // at the article's own time
+    std::vector<Member> standings (const std::vector<std::string>& codes, int64_t time, bool atOpening = false) const;           // of many shares: no amounts
     Exhibit tableOf (const std::string& title, std::span<const Member> members) const;
 
     // companies

@@ -20,6 +20,12 @@ constexpr int firstYear = 2010;
 constexpr double bonusLogs[] = { 0, 0, 0.1823215568, 0.2623642645, 0.3364722366, 0.4054651081 };   // ln (1 + tenths / 10); 1 doesn't occur
 double logFactor (const ExRights& event) { return event.yield * (1 + event.yield / 2) + bonusLogs[event.bonusTenths]; }
 
+int exampleDay()                          // on which examples are looked at
+{
+    static const int day = dayNumber (timeOfDate (2024, 5, 10));
+    return day;
+}
+
 int roundHalfUp (double price) { return static_cast<int> (price + 0.5); }   // prices are positive
 } // namespace
 
@@ -79,7 +85,7 @@ int DailyModel::listedDay (const Share& share) const
     if (share.story == Story::newcomer)
         return std::max (0, anchorDay - 15);
     // An exchange that starts in earlier years has its listings earlier too.
-    return std::max (0, std::min (share.listedDay, anchorDay - 120 - static_cast<int> (share.key % 400)));
+    return std::max (0, std::min (share.listedDay, std::min (anchorDay, exampleDay()) - 120 - static_cast<int> (share.key % 400)));
 }
 
 ExRights DailyModel::yearlyEvent (const Share& share, int year) const
@@ -110,18 +116,17 @@ std::vector<ExRights> DailyModel::exRights (const Share& share, int firstDay, in
         if (event.day >= firstDay && event.day <= lastDay && event.day > listedDay (share) + 20)
             events.push_back (event);
     };
-    const bool told = share.story == Story::dividends;
+    if (share.story == Story::dividends)
+    {
+        constexpr int year = 240, bonusYears = 8;
+        for (int day = (exampleDay() - 60) % year, number = 0; day <= lastDay; day += year, ++number)
+            add (number % bonusYears == (exampleDay() - 300) / year % bonusYears ? ExRights { day, 0, 3 } : ExRights { day, 0.018, 0 });
+        return events;
+    }
     for (size_t i = 0; i < exRightsStarts.size(); ++i)
         if (exRightsStarts[i] <= lastDay && exRightsStarts[i] + 45 >= firstDay)
             if (const auto event = yearlyEvent (share, firstYear + static_cast<int> (i)); event.day >= 0)
-                if (! told || event.day < anchorDay - 330 || event.day > anchorDay + 120)
-                    add (event);
-    if (told)
-    {
-        add ({ anchorDay - 300, 0, 3 });
-        add ({ anchorDay - 60, 0.018, 0 });
-        std::sort (events.begin(), events.end(), [] (const ExRights& a, const ExRights& b) { return a.day < b.day; });
-    }
+                add (event);
     return events;
 }
 

@@ -378,6 +378,8 @@ void Directory::makeBlocks()
     for (size_t block = 0; block < members.size(); ++block)
         for (const int share : members[block])
             shareBlocks[static_cast<size_t> (share)].push_back (static_cast<int> (block));
+    for (auto& shares : members)
+        std::erase_if (shares, [this] (int share) { return shareList[static_cast<size_t> (share)].isExample(); });
 }
 
 void Directory::makeLists()
@@ -404,7 +406,7 @@ void Directory::makeLists()
     std::vector<std::pair<double, int>> bySize;
     bySize.reserve (everyA.size());
     for (const int i : everyA)
-        if (const auto& s = shareList[static_cast<size_t> (i)]; ! s.st && s.story != Story::newcomer)
+        if (const auto& s = shareList[static_cast<size_t> (i)]; ! s.st && ! s.isExample())
             bySize.emplace_back (-s.size(), i);
     std::sort (bySize.begin(), bySize.end());
     const auto largest = [&] (size_t first, size_t last, auto&& wanted)
@@ -455,7 +457,9 @@ void Directory::makeLists()
         info.type = 0;
         all.push_back (std::move (info));
         indexCodes.emplace_back (index.code);
-        addBlock (index.code, index.name, index.code, 0, membersOfIndex (index.code));
+        auto shares = membersOfIndex (index.code);
+        std::erase_if (shares, [this] (int share) { return shareList[static_cast<size_t> (share)].isExample(); });
+        addBlock (index.code, index.name, index.code, 0, std::move (shares));
     }
 
     const auto addList = [&] (const char* id, const char* name, const std::vector<int>& shares)
@@ -503,7 +507,10 @@ const v1::stBlock& Directory::block (int number) const
     auto& block = blockList[static_cast<size_t> (number)];
     std::call_once (filled[static_cast<size_t> (number)], [&]
                     {
-                        const auto& shares = members[static_cast<size_t> (number)];
+                        auto shares = members[static_cast<size_t> (number)];
+                        for (const auto& share : shareList)
+                            if (share.isExample() && std::ranges::count (blocksOfShare (share.number), number) > 0)
+                                shares.insert (std::ranges::lower_bound (shares, share.number), share.number);
                         block.members.reserve (shares.size());
                         for (const int share : shares)
                             block.members.push_back (shareList[static_cast<size_t> (share)].info->code);

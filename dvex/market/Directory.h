@@ -20,7 +20,7 @@ enum class Story : uint8_t
 {
     none,
     lively,         // trades at many prices early in the day
-    dividends,      // lively, a dividend 60 trading days ago and a share bonus 300 days ago
+    dividends,      // lively, pays once a year; on 10 May 2024, the dividend was 60 trading days ago and a share bonus 300 days ago
     suspended,      // for ten days
     limitRun,       // at the upper limit since the opening, on the third day in a row
     limitBroken,    // reached the upper limit early today and broke away
@@ -43,6 +43,8 @@ struct Share
     double   circulating = 0, total = 0;  // shares at the beginning of 2024
 
     bool isB() const { return board == Board::bShares; }
+    // It has other last days whenever the exchange is started on another day. So no index or sector counts it: their past must stay the same.
+    bool isExample() const { return story == Story::suspended || story == Story::limitRun || story == Story::limitBroken || story == Story::newcomer; }
     double size() const { return priceLevel * circulating; }
 };
 
@@ -64,7 +66,7 @@ public:
     int blockCount() const { return static_cast<int> (blockList.size()); }
     const v1::stBlock& block (int number) const;                                     // its member codes are written when first asked for
     int findBlock (std::string_view idOrCode) const;                                 // -1: unknown
-    const std::vector<int>& memberShares (int block) const { return members[static_cast<size_t> (block)]; }   // empty for lists of blocks
+    const std::vector<int>& memberShares (int block) const { return members[static_cast<size_t> (block)]; }   // those that count; empty for lists of blocks
     const std::vector<int>& blocksOfShare (int share) const { return shareBlocks[static_cast<size_t> (share)]; }   // industry, region, concepts
     std::vector<int> blocksOfKind (int kind) const;                                  // by name initials
 

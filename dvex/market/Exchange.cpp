@@ -119,6 +119,7 @@ bool Exchange::isTrading (int64_t time) const
 
 const std::vector<v1::ObjInfo>& Exchange::securities() const { return inside->directory.securities(); }
 const v1::ObjInfo* Exchange::find (std::string_view code) const { return inside->directory.find (code); }
+bool               Exchange::isExample (const std::string& code) const { const auto* share = inside->directory.findShare (code); return share != nullptr && share->isExample(); }
 std::string_view   Exchange::initialsOf (const std::string& code) const { return inside->directory.initialsOf (code); }
 const v1::stBlock* Exchange::findBlock (std::string_view idOrCode) const { return inside->block (inside->directory.findBlock (idOrCode)); }
 const std::vector<std::string>& Exchange::listOf (const std::string& code) const { return inside->directory.listOf (code); }
@@ -247,7 +248,7 @@ std::vector<v1::Dyna> Exchange::quotesOn (std::span<const std::string> codes, in
     return presentAt (now()).midnight < day ? std::vector<v1::Dyna> (codes.size()) : quotesAt (codes, day + clock_times::afterHoursEnd);
 }
 
-std::vector<v1::Dyna> Exchange::quotesAt (std::span<const std::string> codes, int64_t time) const
+std::vector<v1::Dyna> Exchange::quotesAt (std::span<const std::string> codes, int64_t time, bool withRanges) const
 {
     std::vector<v1::Dyna> list (codes.size());
     const auto present = presentAt (std::min (now(), time));
@@ -259,7 +260,7 @@ std::vector<v1::Dyna> Exchange::quotesAt (std::span<const std::string> codes, in
         {
             for (size_t i = first; i < last; ++i)
                 if (const auto* info = find (codes[i]))
-                    if (auto quote = quotes.moment (*info, present).quote; quote.time >= present.midnight)
+                    if (auto quote = quotes.moment (*info, present, withRanges).quote; quote.time >= present.midnight)
                         list[i] = std::move (quote);
         });
     };
@@ -287,7 +288,7 @@ std::vector<Standing> Exchange::standingsAt (std::span<const std::string> codes,
             return;
         const auto& bar = bars[0];
         const auto& scale = bar.scale;
-        standing = { scale.price (bar.close), scale.price (bar.previousClose), bar.up == DayBar::noLimit ? 0 : scale.price (bar.up), scale.price (bar.down), scale.yuan (bar.amount) };
+        standing = { scale.price (bar.close), scale.price (bar.open), scale.price (bar.previousClose), bar.up == DayBar::noLimit ? 0 : scale.price (bar.up), scale.price (bar.down), scale.yuan (bar.amount) };
         if (then.progress == wholeDay || inside->fixed.daysOf (share.info->code) != nullptr)
             return;
         standing.price = scale.price (inside->shares.findPrice (share, bar, then.progress.minute - 1));

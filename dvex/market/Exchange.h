@@ -35,7 +35,7 @@ struct Moment
 };
 
 // A share at the end of a minute: what thousands can be asked for at once. price 0: it hadn't been traded that day.
-struct Standing { double price = 0, previousClose = 0, limitUp = 0, limitDown = 0, amount = 0; };            // amount: where asked for
+struct Standing { double price = 0, open = 0, previousClose = 0, limitUp = 0, limitDown = 0, amount = 0; };            // amount: where asked for
 
 struct MinuteDay { v1::MinHead head; std::vector<v1::HisQuote> minutes; };
 
@@ -86,6 +86,7 @@ public:
     // --- securities and blocks. The references live as long as the exchange.
     const std::vector<v1::ObjInfo>& securities() const;                   // shares, indices and sector blocks
     const v1::ObjInfo* find (std::string_view code) const;                // case does not matter; null: unknown
+    bool isExample (const std::string& code) const;                       // what it did in the last days depends on the day of the start: figures of the whole market leave it out
     std::string_view   initialsOf (const std::string& code) const;        // "PFYX"
     const v1::stBlock* findBlock (std::string_view idOrCode) const;
     std::vector<const v1::stBlock*> blocksOfType (v1::eBlockType type) const;
@@ -112,7 +113,8 @@ public:
     std::vector<int64_t> minuteDays (const std::string& code) const;      // newest first
     // The quotes of shares at the end of a day (Beijing midnight), today's as they are now. `last` is 0 for shares without trade.
     std::vector<v1::Dyna> quotesOn (std::span<const std::string> codes, int64_t day) const;
-    std::vector<v1::Dyna> quotesAt (std::span<const std::string> codes, int64_t time) const;         // of shares, indices and sectors during that day
+    // Of shares, indices and sectors during that day. Without ranges, indices and sectors lack their highest, lowest and average points.
+    std::vector<v1::Dyna> quotesAt (std::span<const std::string> codes, int64_t time, bool withRanges = true) const;
     std::vector<Standing> standingsAt (std::span<const std::string> codes, int64_t time, bool withAmounts) const;
     std::shared_ptr<v1::Financial> financial (const std::string& code) const;   // null: nothing published
     std::vector<AnnualReport> annualReports (const std::string& code, int count) const;     // published ones, newest first

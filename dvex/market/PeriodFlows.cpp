@@ -78,7 +78,7 @@ std::vector<PeriodFlow> PeriodFlows::ofSectors (int64_t firstDay, int64_t lastDa
     const auto byShare = sums (firstDay, lastDay);
     std::vector<Sum> bySector (static_cast<size_t> (directory.blockCount()));
     for (size_t i = 0; i < byShare.size(); ++i)
-        if (byShare[i].traded)
+        if (byShare[i].traded && ! directory.shares()[i].isExample())
             for (const int sector : directory.blocksOfShare (static_cast<int> (i)))
             {
                 bySector[static_cast<size_t> (sector)].net += byShare[i].net;

@@ -288,7 +288,7 @@ void Quotes::fillBlock (int block, const Present& present, unsigned parts, bool 
     }
 }
 
-Moment Quotes::moment (const v1::ObjInfo& info, const Present& present) const
+Moment Quotes::moment (const v1::ObjInfo& info, const Present& present, bool withRange) const
 {
     Moment moment;
     auto& q = moment.quote;
@@ -299,7 +299,7 @@ Moment Quotes::moment (const v1::ObjInfo& info, const Present& present) const
         fillShare (*share, present, ShareDays::everything, q, &moment.flows, &moment.orders);
     else
     {
-        fillBlock (directory.findBlock (info.code), present, ShareDays::flows | ShareDays::latestTrade, true, q, &moment.flows);
+        fillBlock (directory.findBlock (info.code), present, ShareDays::flows | ShareDays::latestTrade, withRange, q, &moment.flows);
         moment.orders.previousClose = q.previousClose;
     }
     if (q.time == 0)

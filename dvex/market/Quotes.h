@@ -24,7 +24,8 @@ class Quotes
 public:
     Quotes (const Directory& directory, const DailyModel& model, const ShareDays& shares, const BlockDays& blocks);
 
-    Moment moment (const v1::ObjInfo& info, const Present& present) const;
+    // Highest, lowest and average points of an index or sector need a look at all its members' minutes.
+    Moment moment (const v1::ObjInfo& info, const Present& present, bool withRange = true) const;
     double value (const v1::ObjInfo& info, const Present& present, int fieldId) const;      // NaN: none
     std::vector<v1::Tick> ticks (const v1::ObjInfo& info, const Present& present, int64_t after) const;
     std::vector<v1::stPriVol> priceVolumes (const v1::ObjInfo& info, const Present& present) const;

@@ -74,7 +74,7 @@ v1::Dyna quoteOf (const market::Exchange& exchange, const v1::stBlock& sector, i
     for (const auto& code : sector.members)
     {
         const auto& member = quotes.at (code);
-        if (member.last <= 0)
+        if (member.last <= 0 || exchange.isExample (code))
             continue;
         quote.rising += member.change > 0;
         quote.falling += member.change < 0;

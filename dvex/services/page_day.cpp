@@ -17,11 +17,18 @@ using market::Exchange;
 
 struct Sector { const v1::stBlock* block = nullptr; double last = 0, change = 0, change5Days = 0, amount = 0; int rising = 0, falling = 0; int64_t net = 0; const v1::Dyna* leader = nullptr; };
 
+std::vector<std::string> countedShares (const Exchange& exchange)
+{
+    auto codes = allShares (exchange);
+    std::erase_if (codes, [&] (const std::string& code) { return exchange.isExample (code); });
+    return codes;
+}
+
 // All that the answer is made of, read once.
 class Day
 {
 public:
-    Day (const Exchange& itsExchange, int64_t itsDay) : exchange (itsExchange), day (itsDay), quotes (exchange.quotesOn (allShares (exchange), day))
+    Day (const Exchange& itsExchange, int64_t itsDay) : exchange (itsExchange), day (itsDay), quotes (exchange.quotesOn (countedShares (exchange), day))
     {
         for (const auto& quote : quotes)
             if (quote.last > 0)

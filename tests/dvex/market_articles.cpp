@@ -447,7 +447,7 @@ TEST_F (MarketArticles, TellHowTheMorningGoes)
     Exchange then { settingsAt ("2024-05-10 10:00:00") };
     int rising = 0;
     for (const auto& info : then.securities())
-        if (info.type == 9)
+        if (info.type == 9 && ! then.isExample (info.code))
         {
             const auto quote = then.moment (info.code).quote;
             rising += quote.last > quote.previousClose;

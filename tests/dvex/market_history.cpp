@@ -561,8 +561,6 @@ TEST (MarketClock, ShowsTheDayChange)
         EXPECT_TRUE (areSame (quarters, barsOf (exchange, code, 2, 16))) << code;
         EXPECT_TRUE (areSame (days, barsOf (exchange, code, 5, 3))) << code;
 
-        if (std::string (code) == "SH000001")            // the past of some of its shares depends on the day of the start
-            continue;
         const Exchange later (settingsAt (timeText (exchange.now())));
         EXPECT_TRUE (areSame (minutes, later.minutes (code, parseTime ("2024-05-10")).minutes)) << code;
         EXPECT_TRUE (areSame ({ days.back() }, barsOf (later, code, 5, 1))) << code;
@@ -593,6 +591,37 @@ TEST (MarketClock, PastDaysDontTellWhetherSomebodyWatchedThem)
             EXPECT_NEAR (same->high, first[code].high, tolerance);
             EXPECT_NEAR (same->low, first[code].low, tolerance);
         }
+    }
+}
+
+// Also where shares show another story after each start.
+TEST (MarketClock, WhatIsSaidOfTheMarketDoesntDependOnTheStart)
+{
+    const auto day = parseTime ("2026-12-30");
+    const Exchange first (settingsAt ("2026-12-30 18:00:00"));
+    const Articles written (first, 1);
+    for (const auto* start : { "2026-12-31 09:10:00", "2027-06-21 10:30:00" })
+    {
+        SCOPED_TRACE (start);
+        const Exchange later (settingsAt (start));
+        for (const auto& info : first.securities())
+            if (info.isIndex())
+            {
+                const auto read = [&] (const Exchange& exchange) { return exchange.bars (info.code, 5, 70, day + secondsPerDay, Adjustment::none, nullptr, 0); };
+                const auto before = read (first), after = read (later);
+                ASSERT_EQ (before.size(), after.size());
+                for (size_t i = 0; i < before.size(); ++i)
+                    EXPECT_TRUE (before[i].close == after[i].close && before[i].amount == after[i].amount && mainNet (before[i]) == mainNet (after[i])) << info.code << " " << dateText (before[i].time);
+            }
+        const Articles rewritten (later, 1);
+        for (const auto subject : { Subject::markets, Subject::focus })
+            for (const auto& article : written.between (subject, day, day + secondsPerDay))
+            {
+                const auto same = rewritten.find (article.id);
+                ASSERT_TRUE (same) << article.title;
+                EXPECT_EQ (same->title, article.title);
+                EXPECT_TRUE (rewritten.passages (*same) == written.passages (article)) << article.title;
+            }
     }
 }
 
