@@ -23,6 +23,25 @@ std::string sharesText (double shares)
     return size >= 1e8 ? fixedText (size / 1e8, 2) + "亿股" : fixedText (size / 1e4, std::fmod (size, 1e4) == 0 ? 0 : 2) + "万股";
 }
 
+// Who lost money, or earned far more or less than a year before, has to say so by the end of January, and for half a year by the middle of July.
+bool isStriking (const Exchange& exchange, const std::string& code, int year, int quarter)
+{
+    constexpr double striking = 0.5;
+    const auto now = exchange.figures().ofQuarter (code, year, quarter), before = exchange.figures().ofQuarter (code, year - 1, quarter);
+    if (now == nullptr || before == nullptr)
+        return false;
+    const double profit = now->supplement()->netProfit, former = before->supplement()->netProfit;
+    return profit <= 0 || former <= 0 || std::abs (profit / former - 1) >= striking;
+}
+
+struct Season { int year, quarter; int64_t first; int days; };           // in which previews appear
+std::array<Season, 2> seasonsOf (int year) { return { Season { year - 1, 4, timeOfDate (year, 1, 12), 20 }, Season { year, 2, timeOfDate (year, 7, 4), 12 } }; }
+int64_t previewDay (const std::string& code, const Season& season)
+{
+    const double place = std::sqrt (unitOf (mix (hashText (code), 0x9e, static_cast<uint64_t> (season.first))));
+    return season.first + static_cast<int64_t> (place * season.days) * secondsPerDay;
+}
+
 // What an executive announces to sell at most: a round number above what is sold in the end.
 double plannedShares (const ExecutiveTrade& trade)
 {
@@ -37,7 +56,7 @@ void planEvents (const Exchange& exchange, const std::string& code, int64_t firs
         return;
     struct Times { ArticleKind kind; int from, to; };                    // hours
     constexpr std::array times { Times { ArticleKind::report, 7, 8 }, Times { ArticleKind::suspension, 7, 8 }, Times { ArticleKind::resumption, 7, 8 }, Times { ArticleKind::listing, 7, 8 },
-                                 Times { ArticleKind::results, 8, 9 }, Times { ArticleKind::dividend, 16, 21 }, Times { ArticleKind::swing, 16, 19 }, Times { ArticleKind::executives, 16, 21 },
+                                 Times { ArticleKind::results, 8, 9 }, Times { ArticleKind::dividend, 16, 21 }, Times { ArticleKind::swing, 16, 19 }, Times { ArticleKind::executives, 16, 21 }, Times { ArticleKind::preview, 16, 21 },
                                  Times { ArticleKind::executivesPlan, 16, 21 } };
     const auto add = [&] (const std::string& share, int64_t day, ArticleKind kind)
     {
@@ -65,6 +84,14 @@ void planEvents (const Exchange& exchange, const std::string& code, int64_t firs
     for (const auto& swing : exchange.buyers().swings (first, std::min (last, exchange.buyers().newestListedDay (exchange.now())), code))
         add (swing.code, swing.day, ArticleKind::swing);
 
+    for (int year = yearOf (first); year <= yearOf (last); ++year)
+        for (const auto& season : seasonsOf (year))
+            if (season.first <= last && season.first + season.days * secondsPerDay > first)
+                for (const auto& info : code.empty() ? std::span (exchange.securities()) : std::span (exchange.find (code), 1))
+                    if (info.type == 9 || info.type == 10)
+                        if (const auto day = previewDay (info.code, season); day >= first && day <= last && isStriking (exchange, info.code, season.year, season.quarter))
+                            add (info.code, day, ArticleKind::preview);
+
     const auto end = daysLater (last, daysBeforeSale) + secondsPerDay - 1;
     int64_t former = 0;                                                  // several of a company may trade on one day
     std::string formerCode;
@@ -86,6 +113,8 @@ void Reporter::tellEvent()
         return tellListing();
     if (kind == ArticleKind::swing)
         return tellSwing();
+    if (kind == ArticleKind::preview)
+        return tellPreview (seasonsOf (yearOf (day))[monthOf (day) % 12 == 0 ? 0 : 1].quarter);
     if (kind == ArticleKind::executives || kind == ArticleKind::executivesPlan)
         return tellExecutives (kind == ArticleKind::executives ? day : daysLater (day, daysBeforeSale));
 
@@ -154,6 +183,34 @@ void Reporter::tellReport (const CompanyEvent& event)
     addMoney ("总资产", now->totalAssets, before->totalAssets);
     addMoney ("归属于上市公司股东的净资产", now->equity, before->equity);
     facts.exhibits["report"] = std::move (table);
+}
+
+// A range around what the report will say.
+void Reporter::tellPreview (int quarter)
+{
+    const int year = yearOf (article.time) - (quarter == 4 ? 1 : 0);
+    const auto now = exchange.figures().ofQuarter (about.code, year, quarter), before = exchange.figures().ofQuarter (about.code, year - 1, quarter);
+    if (now == nullptr || before == nullptr)
+        return;
+    const auto &result = *now->supplement(), &former = *before->supplement();
+    const auto name = std::to_string (year) + "年";
+    tellGrowth (quarter == 4 ? name : "上半年", { .profit = result.netProfit, .income = result.primeOperationIncome }, { .profit = former.netProfit, .income = former.primeOperationIncome });
+    const double size = std::abs (result.netProfit), step = std::pow (10, std::floor (std::log10 (std::max (size, 1e6))) - 1);
+    const double low = std::floor (size * (0.96 - 0.05 * part (30)) / step) * step, high = std::ceil (size * (1.04 + 0.05 * part (31)) / step) * step;
+    facts.mark ("preview", true);
+    facts.mark ("earned", former.netProfit > 0);
+    tell ("period", name + (quarter == 4 ? "年度" : "半年度"));
+    tell ("until", quarter == 4 ? "12月31日" : "6月30日");
+    tell ("startYear", name);
+    tell ("low", moneyText (low));
+    tell ("high", moneyText (high));
+    tell ("former", (former.netProfit > 0 ? "净利润" : "净亏损") + moneyText (former.netProfit));
+    if (result.netProfit <= 0 || former.netProfit <= 0)
+        return;
+    const double least = 100 * (low / former.netProfit - 1), most = 100 * (high / former.netProfit - 1);
+    const bool grows = result.netProfit > former.netProfit;
+    tell ("least", fixedText (grows ? least : -most, 0) + "%");
+    tell ("most", fixedText (grows ? most : -least, 0) + "%");
 }
 
 void Reporter::tellDividend (const CompanyEvent& event)

@@ -15,7 +15,7 @@ ArticleKind kindOf (std::string_view id) { return static_cast<ArticleKind> (10 *
 Subject subjectOf (ArticleKind kind)
 {
     using enum Subject;
-    constexpr std::array subjects { focus, news, news, news, announcement, research, focus, markets, markets, news, news, announcement, announcement, announcement, announcement, announcement, announcement, announcement, announcement, announcement };
+    constexpr std::array subjects { focus, news, news, news, announcement, research, focus, markets, markets, news, news, announcement, announcement, announcement, announcement, announcement, announcement, announcement, announcement, announcement, announcement };
     static_assert (subjects.size() == static_cast<size_t> (ArticleKind::count));
     return subjects[static_cast<size_t> (kind)];
 }
@@ -99,7 +99,7 @@ void Reporter::findHeadline()
         case ArticleKind::results:
             tellResults();                               // of the last whole year, too
             return tellEvent();
-        case ArticleKind::report: case ArticleKind::dividend: case ArticleKind::suspension: case ArticleKind::resumption: case ArticleKind::swing:
+        case ArticleKind::report: case ArticleKind::preview: case ArticleKind::dividend: case ArticleKind::suspension: case ArticleKind::resumption: case ArticleKind::swing:
         case ArticleKind::executives: case ArticleKind::executivesPlan: case ArticleKind::listing: case ArticleKind::count:
             return tellEvent();
     }

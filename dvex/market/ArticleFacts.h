@@ -18,7 +18,8 @@ enum class ArticleKind : uint8_t
     results,                              // news of a report
     // Announcements of what happens to a company:
     affair,                               // what a piece of kind `company` tells a little later
-    report, dividend, suspension, resumption,
+    report, preview,                      // preview: of a result unlike the year before
+    dividend, suspension, resumption,
     swing,                                // closes far away from the index
     executives, executivesPlan,           // who bought or sold, and who is going to sell
     listing,

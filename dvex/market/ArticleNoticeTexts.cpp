@@ -7,6 +7,10 @@ namespace
 {
 // Behind the company's name.
 constexpr Sentence headlines[] = {
+    { 0, "preview turned", "{period}业绩预告（预计扭亏为盈）" },
+    { 0, "preview loses", "{period}业绩预告（预计亏损{low}至{high}）" },
+    { 0, "preview profitUp", "{period}业绩预告（预增{least}至{most}）" },
+    { 0, "preview profitDown", "{period}业绩预告（预减{least}至{most}）" },
     { 0, "results turned", "{report}（净利润扭亏为盈）" },
     { 0, "results loses", "{report}（{profit}）" },
     { 0, "results profitUp", "{report}（净利润增长{profitPercent}）" },
@@ -83,6 +87,22 @@ constexpr Sentence sentences[] = {
     { 52, "results audited", "财务报表已经会计师事务所审计，审计意见为标准无保留意见。" },
     { 52, "results !audited", "本报告期的财务报表未经审计。" },
     { 61, "results audited", "本摘要来自年度报告全文。投资者欲全面了解公司的经营成果、财务状况和发展规划，应当阅读全文。" },
+
+    { 30, "preview", "#一、本期业绩预计情况" },
+    { 31, "preview", "业绩预告期间为{startYear}1月1日至{until}。" },
+    { 32, "preview loses", "经财务部门初步测算，公司预计亏损，归属于上市公司股东的净亏损为{low}至{high}，上年同期为{former}。" },
+    { 32, "preview turned", "经财务部门初步测算，公司预计扭亏为盈，归属于上市公司股东的净利润为{low}至{high}，上年同期为{former}。" },
+    { 32, "preview profitUp", "经财务部门初步测算，公司预计归属于上市公司股东的净利润为{low}至{high}，上年同期为{former}，同比增长{least}至{most}。" },
+    { 32, "preview profitDown", "经财务部门初步测算，公司预计归属于上市公司股东的净利润为{low}至{high}，上年同期为{former}，同比下降{least}至{most}。" },
+    { 40, "preview", "#二、业绩变动的主要原因" },
+    { 41, "preview !loses !profitDown incomeUp", "报告期内，公司主营业务收入增长，单位固定成本下降。" },
+    { 41, "preview !loses !profitDown !incomeUp", "报告期内，公司收入没有明显增长，利润改善主要来自成本和费用的下降。" },
+    { 41, "preview profitDown incomeDown", "报告期内，公司收入下降，而人工和折旧等固定支出变化不大。" },
+    { 41, "preview profitDown !incomeDown", "报告期内，原材料和费用的上升快于收入。" },
+    { 41, "preview loses incomeDown", "报告期内，公司收入下降，不足以覆盖固定成本。" },
+    { 41, "preview loses !incomeDown", "报告期内，公司毛利不足以覆盖期间费用和资产减值损失。" },
+    { 50, "preview", "#三、风险提示" },
+    { 51, "preview", "以上数据未经审计，准确的财务数据以公司正式披露的{period}报告为准，请投资者注意风险。" },
 
     { 30, "dividend", "@dividend" },
     { 31, "dividend", "公司{period}权益分派方案已获股东大会审议通过，现将实施事宜公告如下。" },

@@ -75,6 +75,7 @@ private:
     // announcements of what happens
     void tellEvent();
     void tellReport (const CompanyEvent& event);
+    void tellPreview (int quarter);
     void tellDividend (const CompanyEvent& event);
     void tellSuspension (const CompanyEvent& event);
     void tellSwing();

@@ -5,6 +5,7 @@
 #include <dvex/market/Articles.h>
 #include <dvex/market/Buyers.h>
 #include <dvex/market/NumberText.h>
+#include <dvex/market/ShareFigures.h>
 
 #include <algorithm>
 #include <functional>
@@ -355,6 +356,39 @@ TEST (Announcements, TellWhatHappens)
     for (const auto* each : { "停牌公告", "复牌", "报告", "权益分派", "增持公司股份的公告", "减持公司股份结果的公告", "异常波动", "公司" })
         EXPECT_GT (told[each], 3) << each;
     EXPECT_GT (told["报告"], 300);
+}
+
+// Months before its report, a company with a loss or a very different profit gives a range that the report keeps to.
+TEST (Announcements, AReportKeepsToItsPreview)
+{
+    const Exchange exchange { settingsAt ("2026-07-20 12:00:00") };
+    const Articles articles { exchange, 1 };
+    int previews = 0, reports = 0;
+    for (const auto& code : sampleOfShares (exchange, 9))
+    {
+        const auto result = exchange.figures().ofQuarter (code, 2025, 4), before = exchange.figures().ofQuarter (code, 2024, 4);
+        if (result == nullptr || code == "SH600000")
+            continue;
+        ++reports;
+        const double profit = result->supplement()->netProfit, former = before->supplement()->netProfit;
+        const bool isExpected = profit <= 0 || former <= 0 || std::abs (profit / former - 1) >= 0.5;
+        const auto notices = articles.ofSecurity (code, { Subject::announcement });
+        const auto preview = std::ranges::find_if (notices, [] (const Article& notice) { return notice.title.find ("2025年年度业绩预告") != std::string::npos; });
+        ASSERT_EQ (preview != notices.end(), isExpected) << code;
+        if (! isExpected)
+            continue;
+        ++previews;
+        const auto text = textOf (articles, *preview);
+        expectClean (text);
+        std::smatch range;
+        ASSERT_TRUE (std::regex_search (text, range, std::regex ("为([0-9.]+)(万|亿)元至([0-9.]+)(万|亿)元"))) << text;
+        const auto yuan = [&] (size_t i) { return std::stod (range[i]) * (range[i + 1] == "万" ? 1e4 : 1e8); };
+        EXPECT_LE (yuan (1), std::abs (profit)) << text;
+        EXPECT_GE (yuan (3), std::abs (profit)) << text;
+        EXPECT_EQ (text.find ("净亏损为") != std::string::npos, profit <= 0) << text;
+    }
+    EXPECT_GT (previews, 30);
+    EXPECT_GT (reports, 2 * previews);
 }
 
 TEST_F (MarketArticles, ATitleSaysWhichSectorItIsAbout)
