@@ -17,7 +17,7 @@ constexpr unsigned anyButFinance = everyBusiness & ~unsigned { finance }, factor
 struct Affair { const char* mark; unsigned businesses; double least, most; };
 constexpr Affair affairs[] = {
     { "order", factory | building | power | transport, 2, 12 }, { "purchase", anyButFinance, 3, 15 }, { "price", material | food | household | farming | fuel, 0, 0 },
-    { "plant", factory | food | household | farming | medicine, 4, 18 }, { "fine", anyButFinance, 0.4, 2.5 }, { "drug", medicine, 2, 8 }, { "stores", retail | household | food, 1, 4 },
+    { "plant", factory | food | household | farming | medicine, 4, 18 }, { "fine", anyButFinance, 0.02, 0.3 }, { "drug", medicine, 2, 8 }, { "stores", retail | household | food, 1, 4 },
     { "supply", factory | food | farming, 4, 20 }, { "sale", anyButFinance, 2, 8 }, { "halt", material | fuel | newEnergy | power | food, 0, 0 }, { "licence", media | technology, 1, 5 },
     { "placement", anyButFinance, 6, 25 }, { "land", factory | food | household | medicine | transport, 1, 6 }, { "lostOrder", factory | food | household, 3, 12 },
     { "abroad", factory | medicine | building | power, 1, 8 }, { "jointVenture", anyButFinance, 2, 9 },
@@ -25,19 +25,20 @@ constexpr Affair affairs[] = {
     { "bond", finance, 1, 6 }, { "capital", finance, 0.3, 2 }, { "badLoans", finance, 0.2, 1.5 }, { "credit", finance, 2, 8 }, { "offices", finance, 0.02, 0.1 }, { "financeFine", finance, 0.0005, 0.003 }
 };
 
-unsigned businessOf (const std::string& industry)
-{
-    for (const auto& row : industryTable())
-        if (row.name == industry)
-            return row.business == everyBusiness ? anyButFinance : row.business;
-    return anyButFinance;
-}
-
 std::string profitMove (double now, double before)
 {
     return now > 0 ? before > 0 ? growthText (100 * (now / before - 1)) : "同比扭亏为盈" : before > 0 ? "上年同期为盈利" : now < before ? "亏损扩大" : "亏损收窄";
 }
 } // namespace
+
+unsigned Reporter::business() const
+{
+    if (const auto* industry = blockOfKind (4))
+        for (const auto& row : industryTable())
+            if (row.name == industry->name && row.business != everyBusiness)
+                return row.business;
+    return anyButFinance;
+}
 
 //======================================================================================================================
 // What is new of a company
@@ -119,12 +120,10 @@ void Reporter::tellAffair (uint64_t turn)
 {
     if (kind == ArticleKind::affair && results.empty())  // nothing to compare a sum with
         return facts.mark ("unnamed", true);
-    const auto* industry = blockOfKind (4);
     const auto* region = blockOfKind (3);
-    const unsigned business = businessOf (industry != nullptr ? industry->name : "");
     std::vector<const Affair*> fitting;
     for (const auto& affair : affairs)
-        if ((affair.businesses & business) != 0)
+        if ((affair.businesses & business()) != 0)
             fitting.push_back (&affair);
     const auto& affair = *fitting[turn % fitting.size()];
     facts.mark (affair.mark, true);

@@ -4,6 +4,7 @@
 
 #include "ArticleReporter.h"
 #include "ArticleSchedule.h"
+#include "Listings.h"
 #include "Random.h"
 
 namespace market
@@ -26,10 +27,13 @@ void Reporter::tellFormalities()
     if (const int month = buybackToldOn (about, day); month > 0)
         return tellBuyback (month);
 
-    const std::string_view mark = kinds[noticeNumber (about, day) % kinds.size()];
+    std::string_view mark = kinds[noticeNumber (about, day) % kinds.size()];
     const double income = results.empty() ? 0 : results.back().income, profit = results.empty() ? 0 : results.back().profit;
-    const bool isOdd = (mark == "cash" && income <= 0) || (mark == "subsidy" && profit <= 0);          // for this company
-    facts.mark (isOdd ? "director" : mark.data(), true);
+    if ((mark == "cash" && income <= 0) || (mark == "subsidy" && profit <= 0))           // it doesn't fit the company: one whose turn is far off does
+        mark = "director";
+    else if (mark == "patent" && (business() & (finance | retail | transport)) != 0)
+        mark = "pledge";
+    facts.mark (mark.data(), true);
     tell ("patents", std::to_string (2 + static_cast<int> (9 * part (20))));
     tellCash (income, profit);
     if (const auto* region = blockOfKind (3))

@@ -55,6 +55,7 @@ private:
     void tellTrend();
     void tellIndex (const char* code);
     const v1::stBlock* blockOfKind (int kind) const;     // that the share belongs to
+    unsigned business() const;                           // of the company: enum Business
     bool counts (const std::string& code) const;
     std::vector<Member> membersOn (const std::vector<std::string>& codes, int64_t day) const;        // strongest first; those without trade are left out
     std::vector<Member> membersNow (const std::vector<std::string>& codes) const;                    // at the article's own time
