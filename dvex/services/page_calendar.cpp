@@ -3,6 +3,7 @@
 #include <array>
 #include <map>
 
+#include "market/ArticleFacts.h"
 #include "market/NumberText.h"
 #include "market/Parts.h"
 #include "services/PageFigures.h"
@@ -124,8 +125,12 @@ FigureTable makeDay (Library& library, const std::string& date)
 
     FigureTable table;
     table.columns = { { "事项" }, { "内容" }, { "当日涨跌", FigureTable::Kind::percent } };
+    std::map<std::string, std::string> reports;          // what opens them
+    for (const auto& notice : notices)
+        if (market::kindOf (notice) == market::ArticleKind::report)
+            reports[notice.code] = notice.link;
     for (size_t i = 0; i < events.size(); ++i)
-        table.rows.push_back ({ events[i].code, exchange.find (events[i].code)->name, {}, { nameOf (events[i].kind), describe (exchange, events[i]), change (i) } });
+        table.rows.push_back ({ events[i].code, exchange.find (events[i].code)->name, events[i].kind == Event::report ? reports[events[i].code] : "", { nameOf (events[i].kind), describe (exchange, events[i]), change (i) } });
     for (size_t i = 0; i < notices.size(); ++i)
         table.rows.push_back ({ notices[i].code, notices[i].name, notices[i].link, { "公告", titleWithoutName (notices[i]), change (events.size() + i) } });
     return table;
