@@ -132,6 +132,13 @@ constexpr Rule rules[]
 };
 // clang-format on
 
+// As precisely as it is shown, so that a figure never contradicts its points.
+double rounded (double figure, Unit unit)
+{
+    const double steps = unit == Unit::percent ? 10 : unit == Unit::change || unit == Unit::times ? 100 : unit == Unit::money ? 1e-4 : 1;
+    return std::round (figure * steps) / steps;
+}
+
 std::string textOf (double figure, Unit unit)
 {
     switch (unit)
@@ -162,7 +169,7 @@ std::string titleOf (const Rule& rule, const Evidence& share)
 
 Mark apply (const Rule& rule, const Evidence& share)
 {
-    const double figure = rule.figure (share);
+    const double exact = rule.figure (share), figure = std::isfinite (exact) ? rounded (exact, rule.unit) : exact;
     const bool isKnown = ! std::isnan (figure), isLow = rule.full < rule.half;
     const auto reaches = [&] (double limit) { return figure != never && (isLow ? figure <= limit : figure >= limit); };
     return { titleOf (rule, share), ! isKnown ? "--" : figure == never ? "亏损" : textOf (figure, rule.unit), explain (rule), ! isKnown ? 0 : reaches (rule.full) ? rule.points : reaches (rule.half) ? rule.points / 2 : 0, rule.points, isKnown };

@@ -204,6 +204,13 @@ TEST_F (LibraryHttp, AScoreIsMadeOfItsPartsAndStaysTheSameAllDay)
         EXPECT_FALSE (analysis ("SH900950")["parts"][part].hasProperty ("points")) << "of B shares, neither flows nor the price to profit are known";
     EXPECT_FALSE (analysis ("SZ002950").hasProperty ("score")) << "a new share without reports";
 
+    for (const auto& peer : rowsOf (parsed (get ("https://web.tarnwick.test", 443, "/figures/peers?code=SZ002611").text)["rows"]))
+        if (const auto mark = analysis (peer["code"].toString().toStdString())["parts"][2]["marks"][0]; mark["text"].toString().containsChar ('.'))
+        {
+            const double shown = mark["text"].toString().getDoubleValue();
+            EXPECT_EQ (static_cast<int> (mark["points"]), shown >= 1.1 ? 8 : shown >= 0.9 ? 4 : 0) << peer["name"].toString() << ": " << shown << ", " << mark["rule"].toString();
+        }
+
     control ("clock 2024-05-10 14:30:00");
     for (size_t i = 0; i < codes.size(); ++i)
         EXPECT_EQ (juce::JSON::toString (analysis (codes[i])["parts"]) + analysis (codes[i])["score"].toString(), scores[i]) << codes[i];
