@@ -254,7 +254,7 @@ void Reporter::tellPeers (const v1::stBlock& industry)
         return;
     tell ("risingPeers", std::to_string (std::ranges::count_if (peers, [] (const Member& member) { return member.change > 0; })));
     tell ("peers", std::to_string (peers.size()));
-    tell ("rank", std::to_string (own - peers.begin() + 1));
+    tell ("rank", std::to_string (1 + std::ranges::count_if (peers, [own] (const Member& member) { return member.change > own->change; })));
     if (! facts.words.contains ("index"))
         tellIndex (about.code.starts_with ("SH") ? "SH000001" : about.code.starts_with ("SZ3") ? "SZ399006" : "SZ399001");
     if (const TradeAt whole (exchange, *exchange.find (industry.code), article.time); whole.known && trade.isOver())
