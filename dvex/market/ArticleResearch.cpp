@@ -373,13 +373,9 @@ void Analysis::tellExpected()
         angles.push_back ("progress");
 }
 
-// Of a share as it was then, within a year.
 void Analysis::tellDividend()
 {
-    double paid = 0;
-    for (const auto& payment : exchange.dividends (article.code, 8))             // newest first; bonus shares have spread what was paid before them
-        if (payment.day <= article.time && payment.day > article.time - 365 * day)
-            paid = (paid + payment.cash) / (1 + payment.bonusTenths / 10.0);
+    const double paid = exchange.yearlyDividend (article.code, article.time);
     const auto& valuation = view.valuation();
     if (paid <= 0 || valuation.price <= 0)
         return;

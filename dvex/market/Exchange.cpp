@@ -344,6 +344,16 @@ std::vector<Dividend> Exchange::dividends (const std::string& code, size_t count
     return list;
 }
 
+// Not the sum of 365 days: a company pays once a year, up to two months earlier or later than the year before, so that would be two payments or none.
+double Exchange::yearlyDividend (const std::string& code, int64_t time) const
+{
+    constexpr int64_t longest = 427 * secondsPerDay;
+    for (const auto& payment : dividends (code, 8))
+        if (payment.day <= time)
+            return payment.day > time - longest ? payment.cash / (1 + payment.bonusTenths / 10.0) : 0;
+    return 0;
+}
+
 std::vector<CompanyEvent> Exchange::events (int64_t firstDay, int64_t lastDay, std::string_view wanted) const
 {
     using Kind = CompanyEvent::Kind;

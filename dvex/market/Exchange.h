@@ -119,6 +119,7 @@ public:
     std::shared_ptr<v1::Financial> financial (const std::string& code) const;   // null: nothing published
     std::vector<AnnualReport> annualReports (const std::string& code, int count) const;     // published ones, newest first
     std::vector<Dividend>     dividends (const std::string& code, size_t count) const;      // newest first
+    double yearlyDividend (const std::string& code, int64_t time) const;                    // cash of the latest one at that time, on a share as it was afterwards; 0: none for over a year
     std::vector<CompanyEvent> events (int64_t firstDay, int64_t lastDay, std::string_view code = {}) const;         // both included; by kind and share. No code: of all
     double  capitalOn (const std::string& code, int64_t time) const;      // circulating shares
     bool    wasListed (const std::string& code, int64_t time) const;

@@ -47,17 +47,6 @@ std::vector<std::string> largest (const Exchange& exchange, std::vector<std::str
     return chosen;
 }
 
-// What was paid on one of today's shares within a year, percent of its price.
-double dividendYield (const Exchange& exchange, const std::string& code, double price)
-{
-    constexpr int64_t year = 365 * market::secondsPerDay;
-    double paid = 0;
-    for (const auto& payment : exchange.dividends (code, 4))             // newest first; bonus shares have spread what was paid before them
-        if (payment.day > exchange.now() - year)
-            paid = (paid + payment.cash) / (1 + payment.bonusTenths / 10.0);
-    return price > 0 ? 100 * paid / price : dvex::unknown;
-}
-
 // Of the latest report, beside the same quarter of the year before.
 json::Value reportRecord (const Exchange& exchange, const v1::Financial& latest)
 {
@@ -131,7 +120,7 @@ json::Value makeCompany (Library& library, const std::string& code)
     if (const auto* block = exchange.findBlock (info->code))
         company.add ("count", block->members.size());
     if (const auto latest = exchange.financial (info->code))
-        company.add ("report", reportRecord (exchange, *latest)).add ("dividendYield", dividendYield (exchange, info->code, price));
+        company.add ("report", reportRecord (exchange, *latest)).add ("dividendYield", price > 0 ? 100 * exchange.yearlyDividend (info->code, exchange.now()) / price : dvex::unknown);
     if (const auto expected = expectedOf (exchange, info->code); expected.profit > 0)
         company.add ("expected", json::Object { { "year", std::stoi (market::dateText (exchange.figures().forecasts (info->code).back().year)) + 1 }, { "profit", expected.profit }, { "growth", 100 * expected.growth }, { "pe", quote.totalValue / expected.profit } });
     if (const auto* industry = industryOf (exchange, info->code))
