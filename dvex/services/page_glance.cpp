@@ -21,11 +21,10 @@ static std::vector<FigureTable::Fact> factsOf (const market::Exchange& exchange,
         facts.push_back ({ "换手率", fixedText (quote.turnover, 2) + "%" });
     if (! isShare)
         facts.push_back ({ "上涨 / 下跌", std::to_string (quote.rising) + " / " + std::to_string (quote.falling) });
-    if (flows.mainNet != 0 || flows.mainNet5Days != 0)
-    {
+    if (flows.mainNet != 0)                              // before the first trade there is none
         facts.push_back (moneyFact ("主力净额", static_cast<double> (flows.mainNet)));
+    if (flows.mainNet5Days != 0)
         facts.push_back (moneyFact ("5日主力净额", static_cast<double> (flows.mainNet5Days)));
-    }
     if (isShare)
     {
         facts.push_back ({ "市盈率", quote.pe > 0 ? fixedText (quote.pe, 2) : quote.pe < 0 ? "亏损" : "--" });
