@@ -1,6 +1,7 @@
 // The calendar of the web pages: a month at a glance, and what one of its days brings.
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <map>
 
 #include "market/ArticleFacts.h"
@@ -35,7 +36,7 @@ static std::string describe (const Exchange& exchange, const CompanyEvent& event
     if (event.kind == Event::suspension)
     {
         const auto bars = exchange.bars (event.code, market::dayPeriod, 1, event.day, market::Adjustment::none, nullptr, 0);
-        return bars.empty() ? "" : "停牌前收盘价" + fixedText (bars[0].close, 2) + "元";
+        return bars.empty() ? "" : "停牌前收盘价" + fixedText (bars[0].close, exchange.find (event.code)->decimals) + "元";
     }
     if (event.kind != Event::report)
         return {};
@@ -45,7 +46,10 @@ static std::string describe (const Exchange& exchange, const CompanyEvent& event
     const auto year = std::to_string (event.year);
     const auto f = event.day <= exchange.now() ? exchange.financial (event.code) : nullptr;
     const bool isLatest = f != nullptr && f->supplement() != nullptr && f->supplement()->period == year + ends[quarter];
-    return year + names[quarter] + (isLatest ? "，净利润同比" + fixedText (f->profitGrowth, 2) + "%" : "");
+    if (! isLatest || std::isnan (f->profitGrowth))
+        return year + names[quarter];
+    const bool isLoss = f->supplement()->netProfit < 0;
+    return year + names[quarter] + (isLoss ? "，亏损" : "，净利润") + "同比" + (f->profitGrowth < 0 ? isLoss ? "扩大" : "下降" : isLoss ? "收窄" : "增长") + fixedText (std::abs (f->profitGrowth), 2) + "%";
 }
 
 // The first and the last industry of each day.
