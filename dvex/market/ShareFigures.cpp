@@ -329,7 +329,7 @@ std::vector<YearFigures> ShareFigures::yearlyResults (const std::string& code) c
     return list;
 }
 
-// Two or three a year, on trading days. One share in five is followed by nobody.
+// Two or three a year, on trading days, the first one right after the annual report. One share in five is followed by nobody.
 std::vector<YearFigures> ShareFigures::forecasts (const std::string& code) const
 {
     std::vector<YearFigures> list;
@@ -337,7 +337,7 @@ std::vector<YearFigures> ShareFigures::forecasts (const std::string& code) const
     if (share == nullptr || (share->story == Story::none && unitOf (mix (share->key, forecastCount)) < 0.2))
         return list;
 
-    constexpr struct { int month, day; } dates[] { { 5, 8 }, { 8, 20 }, { 11, 5 } };
+    constexpr struct { int month, day; } revisions[] { { 8, 20 }, { 11, 5 } };
     const auto& days = allTradingDays();
     for (const auto& base : yearlyResults (code))
     {
@@ -345,12 +345,13 @@ std::vector<YearFigures> ShareFigures::forecasts (const std::string& code) const
         double profit = 0;
         for (int quarter = 1; quarter <= 4; ++quarter)
             profit += company.quarterProfit (*share, year, quarter);
-        for (size_t i = 0; i < std::size (dates); ++i)
+        for (size_t i = 0; i <= std::size (revisions); ++i)
         {
             const auto bits = mix (share->key, forecastError, static_cast<uint64_t> (year) * 4 + i);
             if (i == 2 && (bits & 1) != 0)
                 continue;
-            const auto published = std::lower_bound (days.begin(), days.end(), timeOfDate (year, dates[i].month, dates[i].day + static_cast<int> ((bits >> 8) % 8)));
+            const auto earliest = i == 0 ? base.published + secondsPerDay : timeOfDate (year, revisions[i - 1].month, revisions[i - 1].day + static_cast<int> ((bits >> 8) % 8));
+            const auto published = std::lower_bound (days.begin(), days.end(), earliest);
             if (published == days.end() || *published > clock.now())
                 continue;
             const double error = 0.04 * bellOf (bits), expected = std::floor (profit * (1 + error));

@@ -238,7 +238,7 @@ Expected expectedOf (const market::Exchange& exchange, const std::string& code)
     if (forecasts.empty() || results.empty() || forecasts.back().year != results.back().year || ! (results.back().profit > 0) || figures == nullptr || ! (figures->totalShares > 0))
         return {};
     const auto& forecast = forecasts.back();
-    return { forecast.income, forecast.profit, forecast.profit / results.back().profit - 1, forecast.profit / figures->totalShares };
+    return { forecast.income, forecast.profit, forecast.profit / results.back().profit - 1, forecast.profit / figures->totalShares, market::yearOf (forecast.year) + 1 };
 }
 
 std::string listAnswer (const json::Array& list) { return dataAnswer (json::Object { { "list", list } }); }

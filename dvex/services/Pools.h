@@ -92,8 +92,8 @@ private:
 // The signals of a request, decoded; 0 among them: one that nobody knows.
 std::vector<market::SignalSet> readSignals (const std::string& text);
 
-// What the newest forecast says of the running year; growth 0.2 is 20 percent. All 0: there is none.
-struct Expected { double income = 0, profit = 0, growth = 0, eps = 0; };
+// What the newest forecast says of the first year without an annual report; growth 0.2 is 20 percent. All 0: there is none.
+struct Expected { double income = 0, profit = 0, growth = 0, eps = 0; int year = 0; };
 Expected expectedOf (const market::Exchange& exchange, const std::string& code);
 
 // Institutions that hold a share, as the lists of 机构持仓榜 have it, and northbound investors: percent of the circulating shares at the end of a quarter.

@@ -122,7 +122,7 @@ json::Value makeCompany (Library& library, const std::string& code)
     if (const auto latest = exchange.financial (info->code))
         company.add ("report", reportRecord (exchange, *latest)).add ("dividendYield", price > 0 ? 100 * exchange.yearlyDividend (info->code, exchange.now()) / price : dvex::unknown);
     if (const auto expected = expectedOf (exchange, info->code); expected.profit > 0)
-        company.add ("expected", json::Object { { "year", std::stoi (market::dateText (exchange.figures().forecasts (info->code).back().year)) + 1 }, { "profit", expected.profit }, { "growth", 100 * expected.growth }, { "pe", quote.totalValue / expected.profit } });
+        company.add ("expected", json::Object { { "year", expected.year }, { "profit", expected.profit }, { "growth", 100 * expected.growth }, { "pe", quote.totalValue / expected.profit } });
     if (const auto* industry = industryOf (exchange, info->code))
         company.add ("industry", industry->name);
     if (! info->isIndex())

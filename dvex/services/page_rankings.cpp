@@ -20,7 +20,7 @@ static void rankSectors (Library& library, const std::string& kind, FigureTable&
 constexpr const char* guideToSeats = "买卖金额最大的各五个营业部由交易所公布；“机构专用”是基金、保险等机构的席位。一日的买卖不说明持有多久。";
 constexpr const char* guideToExecutives = "金额要与公司的市值相比。减持也可能只是个人用钱，不一定是看淡公司。";
 constexpr const char* guideToVisits = "来访的机构多，说明关注多，不说明看好。";
-constexpr const char* guideToForecasts = "预期是研究机构对本年净利润的平均估计，常常偏高；比高低更有用的是它在上调还是下调。";
+constexpr const char* guideToForecasts = "预期是研究机构对下一份年报净利润的平均估计，常常偏高；比高低更有用的是它在上调还是下调。";
 constexpr const char* guideToReports = "研报写的是一家机构的看法。研报后的涨跌从发布后第一个收盘价算起。";
 
 constexpr Ranking rankings[] {

@@ -37,7 +37,7 @@ template <typename Found> std::vector<std::string> codesOf (const std::vector<Fo
 // The same expectations as in the pool of forecasts; only what they were a month ago follows from the seed.
 void rankForecasts (Library& library, const std::string& kind, FigureTable& table)
 {
-    struct Forecast { std::string code; double growth = 0, before = 0, eps = 0; int houses = 0; double raise() const { return growth - before; } };
+    struct Forecast { std::string code; double growth = 0, before = 0, eps = 0; int houses = 0, year = 0; double raise() const { return growth - before; } };
     const auto& exchange = library.exchange;
     const auto& all = allShares (exchange);
     std::vector<Forecast> forecasts (all.size());
@@ -48,7 +48,7 @@ void rankForecasts (Library& library, const std::string& kind, FigureTable& tabl
             {
                 const auto bits = market::mix (market::hashText (all[i]), library.settings.market.seed, 0xf0);
                 const double growth = 100 * expected.growth, change = -0.1 + 0.3 * market::unitOf (bits);
-                forecasts[i] = { all[i], growth, growth / (1 + change), expected.eps, static_cast<int> (2 + (bits & 31)) };
+                forecasts[i] = { all[i], growth, growth / (1 + change), expected.eps, static_cast<int> (2 + (bits & 31)), expected.year };
             }
     });
     std::erase_if (forecasts, [] (const Forecast& forecast) { return forecast.code.empty(); });
@@ -65,17 +65,17 @@ void rankForecasts (Library& library, const std::string& kind, FigureTable& tabl
         table.facts.push_back (percentFact ("预期增速中位数", medianOf (growths)));
     table.facts.push_back (shareFact (exchange, raised ? "上调最多" : "增速最高", first != nullptr ? &first->code : nullptr,
                                       first == nullptr ? "" : raised ? "上调" + fixedText (first->raise(), 2) + "个百分点" : percentText (first->growth)));
-    table.note = "按本年预期净利润，增速200%以上的除外" + limited (forecasts.size(), raised ? "上调最多" : "增速最高");
+    table.note = "按下一份年报的预期净利润，增速200%以上的除外" + limited (forecasts.size(), raised ? "上调最多" : "增速最高");
     forecasts.resize (std::min (forecasts.size(), longestTable));
     table.picture = pictureOfIndustries (exchange, "表中各股来自的行业", codesOf (forecasts));
 
-    table.columns = { { "预期净利增速", Kind::percent }, { "一个月前", Kind::percent }, { "调整（百分点）", Kind::points }, { "预期每股收益", Kind::price }, { "预期市盈率", Kind::price }, { "机构数", Kind::number } };
+    table.columns = { { "年度" }, { "预期净利增速", Kind::percent }, { "一个月前", Kind::percent }, { "调整（百分点）", Kind::points }, { "预期每股收益", Kind::price }, { "预期市盈率", Kind::price }, { "机构数", Kind::number } };
     const auto prices = exchange.fieldValues (codesOf (forecasts), last), closes = exchange.fieldValues (codesOf (forecasts), previousClose);
     for (size_t i = 0; i < forecasts.size(); ++i)
     {
         const auto& f = forecasts[i];
-        const auto reason = std::to_string (f.houses) + "家机构平均预期本年净利润增长" + fixedText (f.growth, 2) + "%，比一个月前" + (f.raise() > 0 ? "上调" : "下调") + fixedText (std::abs (f.raise()), 2) + "个百分点。";
-        table.rows.push_back (rowOf (exchange, f.code, { f.growth, f.before, f.raise(), f.eps, known ((prices[i] > 0 ? prices[i] : closes[i]) / f.eps), f.houses }, reason));
+        const auto reason = std::to_string (f.houses) + "家机构平均预期" + std::to_string (f.year) + "年净利润增长" + fixedText (f.growth, 2) + "%，比一个月前" + (f.raise() > 0 ? "上调" : "下调") + fixedText (std::abs (f.raise()), 2) + "个百分点。";
+        table.rows.push_back (rowOf (exchange, f.code, { std::to_string (f.year), f.growth, f.before, f.raise(), f.eps, known ((prices[i] > 0 ? prices[i] : closes[i]) / f.eps), f.houses }, reason));
     }
 }
 

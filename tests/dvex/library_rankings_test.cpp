@@ -55,7 +55,7 @@ class LibraryRankings : public LibraryTest {};
 
 TEST_F (LibraryRankings, AreWholeAtAnyTime)
 {
-    for (const char* time : { "2024-05-10 09:05:00", "2024-05-10 10:30:00", "2024-05-10 16:30:00", "2024-05-11 12:00:00" })
+    for (const char* time : { "2024-05-06 09:45:00", "2024-05-10 09:05:00", "2024-05-10 10:30:00", "2024-05-10 16:30:00", "2024-05-11 12:00:00" })
     {
         dvx_fini();
         startMarket (time);
