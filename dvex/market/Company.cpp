@@ -36,10 +36,7 @@ double Company::usualProfit (const Share& share) const
 
 double Company::yearlyProfit (const Share& share) const
 {
-    // Large companies hardly ever lose money.
-    const double chance = share.st ? 0.7 : share.priceLevel * share.total > 3e10 || industryOf (share).business == finance ? 0 : 0.16;
-    const bool loses = share.story == Story::loss || (share.story == Story::none && valueOf (share, 2) < chance);
-    return (loses ? -0.7 : 1) * usualProfit (share);
+    return (share.loses ? -0.7 : 1) * usualProfit (share);
 }
 
 double Company::quarterProfit (const Share& share, int year, int quarter) const

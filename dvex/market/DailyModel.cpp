@@ -92,7 +92,7 @@ ExRights DailyModel::yearlyEvent (const Share& share, int year) const
 {
     Random random (mix (mixed (share.key), 0xe0, static_cast<uint64_t> (year)));
     const int chance = random.below (100);
-    if (share.st || share.isB() || share.story == Story::loss || year < firstYear || year > 2039 || chance > 64)
+    if (share.st || share.isB() || share.loses || year < firstYear || year > 2039 || chance > 64)
         return {};
     ExRights event;
     event.day = exRightsStarts[static_cast<size_t> (year - firstYear)] + random.below (42);

@@ -234,6 +234,9 @@ void Directory::makeShares()
                     share.listedDay = std::min (share.listedDay, share.board == Board::star || share.board == Board::chiNext
                         ? 2400 : 0);
             }
+            // Large companies hardly ever lose money.
+            const double chance = share.st ? 0.7 : share.priceLevel * share.total > 3e10 || business.business == finance ? 0 : 0.16;
+            share.loses = share.story == Story::loss || (share.story == Story::none && unitOf (mix (share.key, 0xf1, 2)) < chance);
             for (auto* shares : { &share.circulating, &share.total })
                 *shares = static_cast<double> (static_cast<int64_t> (*shares / 10000)) * 10000;
 

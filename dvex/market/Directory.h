@@ -37,6 +37,7 @@ struct Share
     Board    board = Board::main;
     Story    story = Story::none;
     bool     shanghai = false, st = false, connect = false, margin = false;
+    bool     loses = false;               // money, year after year; such companies pay no dividends
     int      limitPercent = 10;
     int      listedDay = 0;               // day number; 0: before the exchange's records begin
     double   priceLevel = 10;             // the price that it keeps coming back to
