@@ -39,6 +39,7 @@ static const ArticleList& findList (std::string_view kind)
     static const ArticleList lists[] { { "news", { Subject::news } }, { "notice", { Subject::announcement } }, { "report", { Subject::research } }, { "focus", { Subject::focus } },
                                        { "markets", { Subject::markets } }, { "flash", { Subject::focus, Subject::markets } },
                                        { "industries", { Subject::focus }, v1::eBlockType::industry }, { "concepts", { Subject::focus }, v1::eBlockType::conceptBlock },
+                                       { "press", { Subject::news, Subject::research, Subject::focus, Subject::markets } },
                                        { "all", { Subject::news, Subject::announcement, Subject::research, Subject::focus, Subject::markets } } };
     const auto found = std::find_if (std::begin (lists), std::end (lists), [&] (const ArticleList& list) { return kind == list.kind; });
     return found != std::end (lists) ? *found : lists[0];
