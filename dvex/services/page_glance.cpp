@@ -19,7 +19,7 @@ static std::vector<FigureTable::Fact> factsOf (const market::Exchange& exchange,
         facts.push_back (percentFact ("5日涨跌", 100 * quote.change5Days));
     if (quote.last > 0 && isShare)
         facts.push_back ({ "换手率", fixedText (quote.turnover, 2) + "%" });
-    if (! isShare)
+    if (quote.last > 0 && ! isShare)
         facts.push_back ({ "上涨 / 下跌", std::to_string (quote.rising) + " / " + std::to_string (quote.falling) });
     if (flows.mainNet != 0)                              // before the first trade there is none
         facts.push_back (moneyFact ("主力净额", static_cast<double> (flows.mainNet)));

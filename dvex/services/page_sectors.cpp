@@ -10,7 +10,8 @@
 #include "market/NumberText.h"
 #include "market/Parts.h"
 #include "market/TradeAt.h"
-#include "services/PageFigures.h"
+#include "services/Pools.h"
+#include "services/Rankings.h"
 
 namespace service
 {
@@ -31,10 +32,35 @@ std::vector<v1::HisQuote> latestBars (const Exchange& exchange, const std::strin
     return exchange.bars (code, market::dayPeriod, daysShown + 1, exchange.now() + market::secondsPerDay, market::Adjustment::none, nullptr, 0);
 }
 
-// A sector as it stands now.
+bool hasBegun (const Exchange& exchange) { return newestTradedDay (exchange) == market::dayNumber (exchange.currentDay()); }
+
+// The shares as they closed on the day before, by their codes. Empty once today's trade has begun.
+using Closed = std::map<std::string, v1::Dyna, std::less<>>;
+Closed readClosed (const Exchange& exchange)
+{
+    Closed closed;
+    if (! hasBegun (exchange))
+        for (auto& quote : exchange.quotesOn (allShares (exchange), market::midnightOf (newestTradedDay (exchange))))
+            if (quote.last > 0)
+                closed.emplace (quote.code, std::move (quote));
+    return closed;
+}
+
+// A sector as it stands now, or as it closed.
 struct Sector
 {
-    Sector (const Exchange& exchange, const v1::stBlock& itsBlock) : block (&itsBlock), bars (latestBars (exchange, itsBlock.code))
+    Sector (const Exchange& exchange, const v1::stBlock& itsBlock, const Closed& closed) : block (&itsBlock), bars (latestBars (exchange, itsBlock.code))
+    {
+        if (closed.empty())
+            readNow (exchange);
+        else if (bars.size() > 1)
+            readLatestDay (closed);
+        const auto count = std::min (leadersShown, leaders.size());
+        std::ranges::partial_sort (leaders, leaders.begin() + static_cast<std::ptrdiff_t> (count), std::greater(), &Share::change);
+        leaders.resize (count);
+    }
+
+    void readNow (const Exchange& exchange)
     {
         enum Field { amountField = 43, changeField = 199, risingField = 213, fallingField = 214, change5DaysField = 222, mainNetField = 1000, mainNet5DaysField = 1002 };
         const auto value = [&] (int field) { return exchange.fieldValues (std::array { block->code }, field)[0]; };
@@ -50,27 +76,50 @@ struct Sector
         for (size_t i = 0; i < changes.size(); ++i)
             if (! std::isnan (changes[i]))
                 leaders.push_back ({ &block->members[i], changes[i] });
-        const auto count = std::min (leadersShown, leaders.size());
-        std::ranges::partial_sort (leaders, leaders.begin() + static_cast<std::ptrdiff_t> (count), std::greater(), &Share::change);
-        leaders.resize (count);
+    }
+
+    void readLatestDay (const Closed& closed)
+    {
+        const auto week = std::span (bars).last (std::min<size_t> (5, bars.size() - 1));
+        change = changeOf (bars.back());
+        change5Days = 100 * (bars.back().close / week.front().previousClose - 1);
+        amount = bars.back().amount;
+        mainNet = market::mainNetOf (bars.back());
+        mainNet5Days = rising = falling = 0;
+        for (const auto& bar : week)
+            mainNet5Days += market::mainNetOf (bar);
+        for (const auto& code : block->members)
+            if (const auto found = closed.find (code); found != closed.end())
+            {
+                leaders.push_back ({ &code, found->second.changePercent, found->second.last });
+                rising += found->second.changePercent > 0;
+                falling += found->second.changePercent < 0;
+            }
     }
 
     bool isTraded() const { return ! std::isnan (change) && bars.size() > 1; }
 
     static constexpr size_t leadersShown = 5;
-    struct Share { const std::string* code; double change; };
+    struct Share { const std::string* code; double change, price = 0; };          // price: of a day that is over
 
     const v1::stBlock* block;
     std::vector<v1::HisQuote> bars;
-    double change, change5Days, amount, rising, falling, mainNet, mainNet5Days;
+    double change = dvex::unknown, change5Days = 0, amount = 0, rising = 0, falling = 0, mainNet = 0, mainNet5Days = 0;
     std::vector<Share> leaders;           // those that rose most
 };
 
-std::vector<Sector> readSectors (const Exchange& exchange, const std::string& kind)
+// Which day the figures are of, where it isn't today.
+std::string noteOf (const Exchange& exchange)
+{
+    return ! hasBegun (exchange) ? "今日尚未开盘，以下为" + dayText (market::midnightOf (newestTradedDay (exchange))) + "收盘时的数据"
+         : market::beijingMidnight (exchange.now()) != exchange.currentDay() ? "今日休市，以下为" + dayText (exchange.currentDay()) + "收盘时的数据" : "";
+}
+
+std::vector<Sector> readSectors (const Exchange& exchange, const std::string& kind, const Closed& closed = {})
 {
     const auto blocks = sectorsOf (exchange, kind);
     std::vector<std::optional<Sector>> found (blocks.size());
-    market::inTurns (blocks.size(), [&] (size_t i) { found[i].emplace (exchange, *blocks[i]); });            // some have a hundred times as many members as others
+    market::inTurns (blocks.size(), [&] (size_t i) { found[i].emplace (exchange, *blocks[i], closed); });            // some have a hundred times as many members as others
     std::vector<Sector> sectors;
     for (auto& sector : found)
         sectors.push_back (std::move (*sector));
@@ -83,8 +132,8 @@ json::Array leadersOf (const Exchange& exchange, const Sector& sector)
 {
     constexpr int last = 33;
     json::Array leaders;
-    for (const auto& [code, change] : sector.leaders)
-        leaders.add (json::Object { { "code", *code }, { "name", exchange.find (*code)->name }, { "last", exchange.fieldValues (std::array { *code }, last)[0] }, { "change", change } });
+    for (const auto& [code, change, price] : sector.leaders)
+        leaders.add (json::Object { { "code", *code }, { "name", exchange.find (*code)->name }, { "last", price > 0 ? price : exchange.fieldValues (std::array { *code }, last)[0] }, { "change", change } });
     return leaders;
 }
 
@@ -108,10 +157,10 @@ FigureTable::Row sectorRow (const Exchange& exchange, const Sector& sector)
 
 void makeSectors (const Exchange& exchange, const std::string& kind, FigureTable& table)
 {
-    using Kind = FigureTable::Kind;
     table.columns = { { "涨幅", Kind::percent }, { "5日涨幅", Kind::percent }, { "近20日", Kind::curve }, { "低点以来", Kind::percent }, { "低点" },
                       { "涨跌家数", Kind::breadth }, { "20日主力资金", Kind::flows }, { "主力净额", Kind::money }, { "5日主力净额", Kind::money }, { "成交额", Kind::number }, { "领涨股", Kind::stocks } };
-    for (const auto& sector : readSectors (exchange, kind))
+    table.note = noteOf (exchange);
+    for (const auto& sector : readSectors (exchange, kind, readClosed (exchange)))
         table.rows.push_back (sectorRow (exchange, sector));
 }
 
@@ -192,13 +241,14 @@ std::string reasonOf (const Exchange& exchange, const Sector& sector, const Heat
 // What is hot now, and why: the first industries and concepts.
 void makeHotspots (const Exchange& exchange, FigureTable& table)
 {
-    using Kind = FigureTable::Kind;
     table.columns = { { "类别" }, { "涨幅", Kind::percent }, { "连涨（日）", Kind::number }, { "连涨以来", Kind::percent }, { "20日居前五（次）", Kind::number },
                       { "涨跌家数", Kind::breadth }, { "主力净额", Kind::money }, { "领涨股", Kind::stocks } };
+    table.note = noteOf (exchange);
+    const auto closed = readClosed (exchange);
     struct Group { const char* kind; const char* name; size_t count; };
     for (const auto& [kind, kindName, count] : { Group { "hot", "行业", 10 }, Group { "theme", "概念", 20 } })
     {
-        auto sectors = readSectors (exchange, kind);
+        auto sectors = readSectors (exchange, kind, closed);
         std::erase_if (sectors, [] (const Sector& sector) { return sector.bars.empty(); });
         const auto days = movesOfDays (sectors);
         std::ranges::stable_sort (sectors, std::greater(), [] (const Sector& sector) { return changeOf (sector.bars.back()); });

@@ -38,6 +38,27 @@ TEST_F (Boards, HotSectorsRiseForAsLongAsTheirChart)
     EXPECT_EQ (days.size(), 20u) << "so many days are meant by 20日居前五";
 }
 
+// Before the first trade, sectors stand as they closed, with the note that says so.
+TEST_F (Boards, SectorsKeepTheirCloseUntilTheNextDayBegins)
+{
+    dvx_fini();
+    startMarket ("2024-05-10 15:30:00");
+    const auto evening = figures ("rank?kind=hot");
+    dvx_fini();
+    startMarket ("2024-05-13 09:20:00");                 // a Monday
+    const auto morning = figures ("rank?kind=hot");
+    EXPECT_TRUE (evening["note"].toString().isEmpty());
+    EXPECT_TRUE (morning["note"].toString().contains (juce::String::fromUTF8 ("5月10日")));
+    ASSERT_EQ (morning["rows"].size(), evening["rows"].size());
+    for (int i = 0; i < evening["rows"].size(); ++i)
+    {
+        const auto before = evening["rows"][i]["cells"], after = morning["rows"][i]["cells"];
+        for (const int column : { 0, 1, 3, 7, 8, 9 })    // changes, money and amount
+            EXPECT_NEAR (static_cast<double> (after[column]), static_cast<double> (before[column]), 1e-4 * std::abs (static_cast<double> (before[column])) + 1e-4) << evening["rows"][i]["name"].toString() << ' ' << column;
+        EXPECT_EQ (after[5].size(), 3);                  // how many rose, fell and are there
+    }
+}
+
 TEST_F (Boards, PicksCountFromTheFirstCloseAfterTheirPaper)
 {
     const auto answer = figures ("rank?kind=picks");
