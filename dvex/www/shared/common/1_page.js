@@ -152,6 +152,9 @@ async function figures (name, fields)
     }
 }
 
+// Of a day that has yet to begin, `summary` only has the name: pages then tell of the one before.
+const tradedDay = async day => day.state == 'before' ? figures ('summary', { date: day.before }) : day
+
 // Shows figures, and again when they have changed. Out of sight nothing is asked for.
 async function follow (name, fields, draw, seconds = 10)
 {
