@@ -155,7 +155,7 @@ function ranking (kind, { order: firstOrder = [], head = () => null, more } = {}
             return pane.remove()
         shown.marked() || shown.mark (0)
         pane.tell (shown.marked(), 0)
-    })
+    }, 15)
     onKeys ({ ArrowDown: () => shown.step (1), ArrowUp: () => shown.step (-1), Enter: () => shown.open() }, () => pane.isConnected && shown)
 }
 
