@@ -12,7 +12,7 @@ namespace market
 std::string moneyText (double yuan)
 {
     const double size = std::abs (yuan);
-    return size >= 1e8 ? fixedText (size / 1e8, 2) + "亿元" : fixedText (size / 1e4, 0) + "万元";
+    return size >= 1e12 ? fixedText (size / 1e12, 2) + "万亿元" : size >= 1e8 ? fixedText (size / 1e8, 2) + "亿元" : fixedText (size / 1e4, 0) + "万元";
 }
 
 // 1: closed at its upper price limit, -1: at the lower one
