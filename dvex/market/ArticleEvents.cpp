@@ -326,7 +326,7 @@ void Reporter::tellExecutives (int64_t day)
         auto& cells = table.rows.emplace_back (Exhibit::Row { {}, { { each.name }, { each.post }, { sharesText (shares) } } }).cells;
         if (! isPlan)
             cells.insert (cells.end(), { { fixedText (each.price, about.decimals) }, moneyCell (shares * each.price) });
-        cells.push_back ({ total > 0 ? fixedText (100 * shares / total, 3) + "%" : "--" });
+        cells.push_back ({ total > 0 ? smallPartText (100 * shares / total) : "--" });
     }
     tell ("people", people);
     tell ("post", trades.size() > 1 ? "董监高人员" : trades[0].post);

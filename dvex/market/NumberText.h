@@ -14,4 +14,7 @@ inline std::string fixedText (double number, int decimals)
     std::snprintf (text, sizeof text, "%.*f", decimals, number + std::copysign (tolerance, number));
     return text;
 }
+
+// A part of a company's shares, which is never nothing.
+inline std::string smallPartText (double percent) { return percent < 0.0005 ? "不足0.001%" : fixedText (percent, 3) + "%"; }
 } // namespace market

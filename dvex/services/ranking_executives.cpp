@@ -61,7 +61,7 @@ void rankExecutives (Library& library, const std::string& kind, FigureTable& tab
     for (const auto& trade : trades)
     {
         const double part = 100 * std::abs (trade.shares) / exchange.moment (trade.code).quote.totalShares;
-        const auto reason = dayText (trade.day) + "，" + trade.post + trade.name + (trade.shares > 0 ? "增持" : "减持") + "的股份占总股本" + market::fixedText (part, 3) + "%。";
+        const auto reason = dayText (trade.day) + "，" + trade.post + trade.name + (trade.shares > 0 ? "增持" : "减持") + "的股份占总股本" + market::smallPartText (part) + "。";
         table.rows.push_back (rowOf (exchange, trade.code, { market::dateText (trade.day), trade.name, trade.post, trade.shares, trade.price, moneyOf (trade),
                                                              known (Afterwards (exchange, trade.code, daysCounted).untilNow (trade.day)) }, reason));
     }
