@@ -14,7 +14,7 @@ namespace service
 namespace
 {
 using market::Exchange, market::fixedText;
-enum FieldId { last = 33, previousClose = 34, amount = 43, changePercent = 199, pe = 258 };
+enum FieldId { last = 33, previousClose = 34, pe = 258 };
 
 double medianOf (std::vector<double> values)
 {
@@ -95,14 +95,15 @@ void rankValues (Library& library, const std::string&, FigureTable& table)
         for (size_t i = first; i < end; ++i)
             figures[i] = exchange.financial (cheap[i]);
     });
-    const auto values = [&] (int field) { return exchange.fieldValues (cheap, field); };
-    const auto prices = values (last), changes = values (changePercent), shownRatios = values (pe), amounts = values (amount);
+    const auto shownRatios = exchange.fieldValues (cheap, pe);
+    const auto quotes = exchange.quotesOn (cheap, market::midnightOf (newestTradedDay (exchange)));              // before the opening, of the day before
     std::vector<Value> chosen;
     for (size_t i = 0; i < cheap.size(); ++i)
         if (figures[i] != nullptr && figures[i]->roe > 3)
-            chosen.push_back ({ cheap[i], prices[i], changes[i], shownRatios[i], std::isnan (amounts[i]) ? 0 : amounts[i], figures[i]->roe, figures[i]->debtRatio });
+            chosen.push_back ({ cheap[i], quotes[i].last, quotes[i].changePercent, shownRatios[i], quotes[i].amount, figures[i]->roe, figures[i]->debtRatio });
     std::ranges::stable_sort (chosen, std::greater(), &Value::amount);
 
+    const auto day = newestTradedDay (exchange) < market::dayNumber (exchange.currentDay()) ? dayText (market::midnightOf (newestTradedDay (exchange))) : nameOfToday (exchange);
     std::vector<double> allRatios, allProfitabilities;
     int rising = 0, falling = 0;
     for (const auto& value : chosen)
@@ -116,16 +117,15 @@ void rankValues (Library& library, const std::string&, FigureTable& table)
     if (! chosen.empty())
     {
         table.facts.push_back ({ "市盈率中位数", fixedText (medianOf (allRatios), 2) });
-        table.facts.push_back ({ "净资产收益率中位数", fixedText (medianOf (allProfitabilities), 2) + "%", "本年累计" });
-        if (newestTradedDay (exchange) == market::dayNumber (exchange.currentDay()))
-            table.facts.push_back ({ nameOfToday (exchange) + "上涨", std::to_string (rising) + "只", "下跌" + std::to_string (falling) + "只" });
+        table.facts.push_back ({ "净资产收益率中位数", fixedText (medianOf (allProfitabilities), 2) + "%", "最新财报" });
+        table.facts.push_back ({ day + "上涨", std::to_string (rising) + "只", "下跌" + std::to_string (falling) + "只" });
     }
-    table.note = "共" + std::to_string (chosen.size()) + "只" + limited (chosen.size(), "成交额最大");
+    table.note = (day == "今日" ? "" : day + "收盘时，") + std::string ("共") + std::to_string (chosen.size()) + "只" + limited (chosen.size(), "成交额最大");
     table.picture = pictureOfIndustries (exchange, "入选最多的行业", codesOf (chosen));
     chosen.resize (std::min (chosen.size(), longestTable));
     table.columns = { { "最新价", Kind::price }, { "涨跌幅", Kind::percent }, { "市盈率", Kind::price }, { "净资产收益率", Kind::share }, { "资产负债率", Kind::share }, { "成交额", Kind::number } };
     for (const auto& value : chosen)
-        table.rows.push_back (rowOf (exchange, value.code, { known (value.price), known (value.change), value.ratio, value.profitability, value.debt, known (value.amount > 0 ? value.amount : std::nan ("")) }));
+        table.rows.push_back (rowOf (exchange, value.code, { known (value.price > 0 ? value.price : std::nan ("")), known (value.price > 0 ? value.change : std::nan ("")), value.ratio, value.profitability, value.debt, known (value.amount > 0 ? value.amount : std::nan ("")) }));
 }
 
 // What the company earned in former years, and what is expected of this one.
