@@ -155,7 +155,7 @@ json::Value makeOutlook (Library& library, const std::string& code)
     const bool isSuspended = ! bars.empty() && bars.back().time < Conditions::lastDay (exchange);
     const auto trend = (isSuspended ? dayText (bars.back().time) + "之后停牌。停牌前" : "") + trendText (bars, quote, today);
     json::Object answer { { "code", info->code }, { "name", info->name }, { "isShare", ! info->isIndex() }, { "traded", quote.last > 0 }, { "trend", trend }, { "levels", levels (bars, info->decimals) },
-                          { "money", moneyFlowText (bars, quote, flows, today) }, { "today", today } };
+                          { "money", isSuspended ? "" : moneyFlowText (bars, quote, flows, today) }, { "today", today } };
     if (const auto* block = exchange.findBlock (info->code); block != nullptr)
         return answer.add ("rising", quote.rising).add ("falling", quote.falling).add ("count", block->members.size()).add ("leaders", strongest (exchange, block->members, 8));
 
