@@ -103,7 +103,7 @@ bool isPageAllowed (const juce::String& file)
 }
 
 //======================================================================================================================
-// False: the user has no right to the entry, and is told so. A visitor is asked to sign in.
+// False: the user has no right to the entry. A visitor is asked to sign in.
 bool FrameActions::mayOpen (const stMenuItem& entry)
 {
     const bool visitor = CUserMgr::getInstance()->isVisitor();
@@ -112,8 +112,6 @@ bool FrameActions::mayOpen (const stMenuItem& entry)
         return true;
     if (visitor)
         owner.showLoginWindow ({ .source = entry.menu_name, .backToHome = false });
-    else
-        showBubble (entry.menu_name + "：您的账号没有这项功能"_s);
     return false;
 }
 
