@@ -170,7 +170,7 @@ DailyModel::Rush DailyModel::rushOf (const Share& share, int segment) const
     if (turn < ups)
     {
         const auto luck = mix (mixed (share.key), 0xe8, static_cast<uint64_t> (segment)) % 100;
-        rush = { Rush::Kind::up, place (ups), luck < 68 ? 1 : luck < 86 ? 2 : luck < 94 ? 3 : luck < 98 ? 4 : 5 };
+        rush = { Rush::Kind::up, place (ups), luck < 78 ? 1 : luck < 91 ? 2 : luck < 96 ? 3 : luck < 99 ? 4 : 5 };
     }
     else if ((turn -= ups) < downs)
         rush = { Rush::Kind::down, place (downs), 1 };
@@ -207,8 +207,13 @@ void DailyModel::fillSegment (const Share& share, int segment, int from, int to,
         // Now and then news: a much larger step. Never near a knot, where the price has to be free of earlier limits.
         const bool news = i > 2 && i < segmentDays - 8 && bits % 61 == 0;
         double step = deviation * (news ? 3.6 : 1) * bellOf (mix (bits));
+        // The price wants to go further than its limit, which holds it there. Afterwards it has calmed down.
+        constexpr double haste = 0.04;
+        const int direction = rush.kind == Rush::Kind::up ? 1 : rush.kind == Rush::Kind::down ? -1 : 0;
         if (rush.has (i))
-            step = rush.kind == Rush::Kind::touch ? 0.55 * limit : (rush.kind == Rush::Kind::up ? 1 : -1) * (limit + (i == rush.first ? 0.04 : 0));
+            step = direction == 0 ? 0.55 * limit : direction * (limit + (i == rush.first ? haste : 0));
+        else if (rush.kind != Rush::Kind::none && i == rush.first + rush.days)
+            step -= direction * haste;
         walk[static_cast<size_t> (i)] = walk[static_cast<size_t> (i - 1)] + step;
     }
 
