@@ -30,7 +30,7 @@ function comparable (value, kind)
 // A click on a title sorts; equal rows stay in the order chosen before. order: what the reader chose, of which the page keeps hold.
 // read (row): opens the article that a row links to. mark (row): a click and the arrow keys choose a row, which is then shown beside the table;
 // Return and a double click open it. Without `mark`, each click opens. own: the code of a row that stands out.
-function table (data, { order = [], read, mark } = {})
+function table (data, { order = [], read, mark, none = '暂无数据' } = {})
 {
     const head = make ('tr'), body = make ('tbody'), element = make ('table', {}, make ('thead', {}, head), body), rowHeight = 26
     const isMarked = row => mark && left.marked == row.key
@@ -49,7 +49,7 @@ function table (data, { order = [], read, mark } = {})
     function fill (least = 0)
     {
         drawn = rows.length <= 100 ? rows.length : Math.min (rows.length, Math.max (least, Math.ceil ((scrollY + 2 * innerHeight) / rowHeight)))
-        renew (body, rows.slice (0, drawn).map (lineOf), rows.length ? make ('tr', { style: `height: ${(rows.length - drawn) * rowHeight}px` }) : make ('tr', {}, make ('td', { colspan: columns.length, class: 'empty' }, '暂无数据')))
+        renew (body, rows.slice (0, drawn).map (lineOf), rows.length ? make ('tr', { style: `height: ${(rows.length - drawn) * rowHeight}px` }) : make ('tr', {}, make ('td', { colspan: columns.length, class: 'empty' }, none)))
     }
     function choose (row)
     {
