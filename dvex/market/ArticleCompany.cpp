@@ -121,9 +121,10 @@ void Reporter::tellAffair (uint64_t turn)
     if (kind == ArticleKind::affair && results.empty())  // nothing to compare a sum with
         return facts.mark ("unnamed", true);
     const auto* region = blockOfKind (3);
+    const auto own = business();
     std::vector<const Affair*> fitting;
     for (const auto& affair : affairs)
-        if ((affair.businesses & business()) != 0)
+        if ((affair.businesses & own) != 0)
             fitting.push_back (&affair);
     const auto& affair = *fitting[turn % fitting.size()];
     facts.mark (affair.mark, true);

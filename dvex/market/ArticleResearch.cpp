@@ -209,7 +209,7 @@ void Analysis::tellResults()
 void Analysis::tellGrossMargin()
 {
     const auto& figures = exchange.figures();
-    const auto now = figures.financial (article.code, article.time), before = figures.financial (article.code, figures.publishedOn (article.code, view.latest().year - 1, view.latest().quarter));
+    const auto now = figures.financial (article.code, article.time), before = figures.ofQuarter (article.code, view.latest().year - 1, view.latest().quarter);
     tell ("grossMargin", percentText (now->grossMargin));
     tell ("formerGrossMargin", percentText (before->grossMargin));
     tell ("shortGross", shortPercent (now->grossMargin));
@@ -468,7 +468,7 @@ void Analysis::tellBalance()
 {
     const auto& figures = exchange.figures();
     const auto own = figures.financial (article.code, article.time);
-    const auto before = figures.financial (article.code, figures.publishedOn (article.code, view.latest().year - 1, view.latest().quarter));
+    const auto before = figures.ofQuarter (article.code, view.latest().year - 1, view.latest().quarter);
     std::vector<double> debts;
     for (const auto& member : view.industry != nullptr ? view.industry->members : std::vector<std::string>())
         if (const auto theirs = figures.financial (member, article.time))

@@ -306,7 +306,7 @@ std::shared_ptr<v1::Financial> ShareFigures::yearBefore (const std::string& code
 {
     const auto* share = directory.findShare (code);
     const auto latest = share != nullptr ? company.latestReport (*share, clock.now()) : Report();
-    return latest.quarter > 0 ? company.financial (*share, company.publishedOn (*share, latest.year - 1, latest.quarter)) : nullptr;
+    return latest.quarter > 0 ? ofQuarter (code, latest.year - 1, latest.quarter) : nullptr;
 }
 
 std::shared_ptr<v1::Financial> ShareFigures::ofQuarter (const std::string& code, int year, int quarter) const
