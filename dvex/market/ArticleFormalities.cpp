@@ -29,9 +29,13 @@ void Reporter::tellFormalities()
 
     std::string_view mark = kinds[noticeNumber (about, day) % kinds.size()];
     const double income = results.empty() ? 0 : results.back().income, profit = results.empty() ? 0 : results.back().profit;
-    if ((mark == "cash" && income <= 0) || (mark == "subsidy" && profit <= 0))           // it doesn't fit the company: one whose turn is far off does
+    // What doesn't fit the company gives way to a kind whose own turn is far off.
+    const auto own = business();
+    if ((mark == "cash" && income <= 0) || (mark == "subsidy" && (profit <= 0 || own == finance)))
         mark = "director";
-    else if (mark == "patent" && (business() & (finance | retail | transport)) != 0)
+    else if (mark == "cash" && own == finance)
+        mark = "registration";
+    else if (mark == "patent" && (own & (finance | retail | transport)) != 0)
         mark = "pledge";
     facts.mark (mark.data(), true);
     tell ("patents", std::to_string (2 + static_cast<int> (9 * part (20))));
