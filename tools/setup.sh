@@ -21,8 +21,10 @@ install_packages()
         exit 1
     fi
     echo "Installing ${missing[*]}"
-    "${root[@]}" apt-get update -qq || true              # one of the machine's sources may be broken, as long as the others have all
-    # Debian may be updating itself, as it does after a start: that takes some minutes.
+    # Debian may be updating itself, as it does after a start: that takes some minutes. For that, apt-get waits only when it installs.
+    local problem
+    while problem=$("${root[@]}" env LC_ALL=C apt-get update -qq 2>&1 || true); [[ $problem == *"Could not get lock"* ]]; do sleep 2; done
+    [ -z "$problem" ] || echo "$problem" >&2             # one of the machine's sources may be broken, as long as the others have all
     "${root[@]}" env DEBIAN_FRONTEND=noninteractive apt-get install -y -qq --no-install-recommends -o DPkg::Lock::Timeout=600 "${missing[@]}" > /dev/null ||
         { echo "$advice" >&2; exit 1; }
 }
