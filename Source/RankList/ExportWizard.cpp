@@ -64,7 +64,6 @@ public:
     CSelectFile()
     {
         path.setEscapeAndReturnKeysConsumed (false);       // Escape closes the dialog
-        path.setIndents (4, 0);
         path.setText (juce::File::getSpecialLocation (juce::File::userDesktopDirectory).getChildFile ("table").getFullPathName());
         browse.onClick = [this] { chooseFile(); };
         browse.setMouseClickGrabsKeyboardFocus (false);    // with the file chosen, Return goes on

@@ -33,7 +33,6 @@ StatusComponent::StatusComponent() : riskLink ("【风险提示】"_s)
 {
     setOpaque (true);
     editor.setBorder ({});
-    editor.setIndents (4, 0);
     editor.setFont (getSearchFont());
     editor.setKeyboardSpirit (&searchList);
     editor.listener = this;

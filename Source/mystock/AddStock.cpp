@@ -62,7 +62,6 @@ CodeListComponent::CodeListComponent (const GroupName& group) : list (group), up
     };
 
     editor.setFont (makeYaHeiFont (18.0f));
-    editor.setJustification (juce::Justification::centredLeft);
     editor.setBorder ({});
     editor.setColour (juce::TextEditor::backgroundColourId, {});
     editor.setColour (juce::TextEditor::outlineColourId, {});

@@ -176,7 +176,6 @@ RemoteAssist_Apply::RemoteAssist_Apply (const juce::String& number, std::functio
     phone.setColour (juce::CaretComponent::caretColourId, juce::Colours::black);
     phone.keepsHint = true;
     phone.setTextToShowWhenEmpty ("请输入手机号"_s, juce::Colour (0xff808080));
-    phone.setIndents (4, 7);
     phone.setInputRestrictions (11);
     phone.setPopupMenuEnabled (false);
     phone.setExplicitFocusOrder (1);                     // gets the keyboard when the form opens

@@ -25,6 +25,14 @@ CCustomTextEditor::CCustomTextEditor (const juce::String& name, juce::juce_wchar
     getTextValue().referTo (juce::Value (new NoValue));
     setFont (makeYaHeiFont (18.0f));
     setJustification (juce::Justification::centredLeft);
+    setIndents (4, 0);                                   // the toolkit's own would put the line below the middle
+}
+
+void CCustomTextEditor::showSeveralLines()
+{
+    setMultiLine (true);
+    setJustification (juce::Justification::topLeft);
+    setIndents (4, 4);
 }
 
 void CCustomTextEditor::mouseDown (const juce::MouseEvent& event)        { TextEditor::mouseDown (moveOntoLine (*this, event)); }

@@ -3,11 +3,12 @@
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
-// By default one line, in the middle of its height; editors of several lines set another justification.
+// One line, in the middle of its height, unless it is to show several.
 class CCustomTextEditor : public juce::TextEditor
 {
 public:
     explicit CCustomTextEditor (const juce::String& name = {}, juce::juce_wchar hiddenBy = 0);
+    void showSeveralLines();                             // from the top down
 
     bool contextMenuEnabled = true;
     bool keepsHint = false;                              // the text for an empty field also stands there while it has the focus

@@ -105,8 +105,6 @@ TEST_F (NarrowList, AFileHoldsEveryCodeButOnlyTheFiguresOnScreen)
     {
         auto* dialog = juce::Component::getCurrentlyModalComponent();
         EXPECT_EQ (getChild<juce::ToggleButton> (*dialog).getButtonText(), "名称"_s);
-        const auto* path = &getChild<juce::TextEditor> (*dialog);
-        EXPECT_NEAR (path->getCaretRectangle().toFloat().getCentreY(), path->getHeight() / 2.0f, 1);
         dialog->exitModalState (0);
     });
     showExportWizard (*list);

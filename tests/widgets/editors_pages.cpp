@@ -44,6 +44,13 @@ TEST (TextEditors, ContextMenuOffersWhatIsPossible)
     EXPECT_EQ (menuOf (password), "粘贴 删除 全选"_s) << "a password is not copied";
 }
 
+TEST (TextEditors, ALineStandsInTheMiddleOfItsField)
+{
+    CCustomTextEditor editor;
+    editor.setSize (200, 30);
+    EXPECT_EQ (editor.getCaretRectangle().getCentreY(), 15);
+}
+
 TEST (TextEditors, ACopiedLineComesWithoutWhatNobodySees)
 {
     CCustomTextEditor password ({}, '*');

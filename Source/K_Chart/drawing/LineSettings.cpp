@@ -168,8 +168,7 @@ public:
         addRow ("字体效果"_s, { { &bold, 60 } });
         addRow ("隐藏文字"_s, { { &hidden, 60 } });
 
-        text.setMultiLine (true);
-        text.setJustification (juce::Justification::topLeft);
+        text.showSeveralLines();
         text.setReturnKeyStartsNewLine (true);
         text.setEscapeAndReturnKeysConsumed (false);       // Escape closes the dialog
         text.setExplicitFocusOrder (1);                  // gets the keyboard first

@@ -75,7 +75,6 @@ public:
         editor.setColour (juce::TextEditor::backgroundColourId, juce::Colours::white);
         editor.setColour (juce::TextEditor::textColourId, juce::Colour (textColour));
         editor.setColour (juce::CaretComponent::caretColourId, juce::Colour (textColour));
-        editor.setIndents (4, 0);
         editor.setText (juce::String (formatParamValue (value)), false);
         editor.setEscapeAndReturnKeysConsumed (false);       // Escape closes the dialog
         editor.setSelectAllWhenFocused (true);               // what is typed takes the number's place, also after a complaint

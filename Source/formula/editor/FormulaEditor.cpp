@@ -66,8 +66,7 @@ void CFormulaEditorComponent::setUpFields()
     shortcutField.setReadOnly (true);
     shortcutField.setWantsKeyboardFocus (false);
     noteField.setFont (makeYaHeiFont (16.0f));
-    noteField.setJustification (juce::Justification::topLeft);
-    noteField.setMultiLine (true);
+    noteField.showSeveralLines();
     noteField.setReturnKeyStartsNewLine (true);
     noteField.setEscapeAndReturnKeysConsumed (false);
     noteField.setColour (juce::TextEditor::outlineColourId, juce::Colours::transparentWhite);

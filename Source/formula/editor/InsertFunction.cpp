@@ -116,10 +116,9 @@ CInsertFunctionComponent::CInsertFunctionComponent() : functions (std::make_uniq
 
     for (auto* child : std::initializer_list<juce::Component*> { &categoryList, header.get(), &functionList, &helpField, &ok, &cancel })
         addAndMakeVisible (child);
-    helpField.setMultiLine (true);
+    helpField.showSeveralLines();
     helpField.setReadOnly (true);
     helpField.setFont (makeYaHeiFont (16.0f));
-    helpField.setJustification (juce::Justification::topLeft);
     helpField.setEscapeAndReturnKeysConsumed (false);
     functionList.setModel (functions.get());
     functionList.setRowHeight (rowHeight);

@@ -49,10 +49,9 @@ void CHeadLabel::setTab (int newTab)
 NoteComponent::NoteComponent()
 {
     addAndMakeVisible (note);
-    note.setMultiLine (true);
+    note.showSeveralLines();
     note.setReadOnly (true);
     note.setFont (makeYaHeiFont (16.0f));
-    note.setJustification (juce::Justification::topLeft);
     note.setEscapeAndReturnKeysConsumed (false);
     note.setWantsKeyboardFocus (false);
     note.setColour (juce::TextEditor::backgroundColourId, juce::Colour (noteGround));
