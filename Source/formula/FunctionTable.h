@@ -12,6 +12,7 @@
 struct FormulaFunction
 {
     static constexpr int documentationOnly = 65535;   // words of the language that can't be called
+    static constexpr int hiddenCategory = 4;          // 插入函数 and the manual leave these out
     static constexpr int lineStyleCategory = 21;      // words that describe an output: STICK ... LINEDASHDOT have ids of their own
 
     int id;                                           // formula files hold it: it never changes, and no opcode of Instruction.h has the same number

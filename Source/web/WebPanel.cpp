@@ -20,7 +20,7 @@
 namespace
 {
 // Pages with figures of the day load again when a new day begins. Others stay: the user may be filling in a form or listening.
-constexpr const char* dailyPages[] { "#newsAddr#/", "#addr#/message?", "#addr#/dailySpecial", "#addr#/invest?", "#addr#/rank?", "#addr#/strategy?", "#addr#/newYbcl/",
+constexpr const char* dailyPages[] { "#newsAddr#/", "#addr#/message?", "#addr#/invest?", "#addr#/rank?", "#addr#/strategy?", "#addr#/newYbcl/",
                                      "#addr#/tszbComponent?", "#addr#/diagnose?", "#addr#/home?", "#F10#" };
 
 // A ranking has the same name whatever share is on show, and whether the user chose it ("user=1") or it opened by itself.
@@ -269,7 +269,7 @@ bool Web_Component::keyPressed (const juce::KeyPress& key)
     }
     // Tab may be meant for a list beside the page, and Return opens the link that Tab has led to. In news and rankings something is always marked.
     const bool isTab = key.isKeyCode (juce::KeyPress::tabKey), isShift = key.getModifiers() == juce::ModifierKeys (juce::ModifierKeys::shiftModifier);
-    const bool marksEntry = url.startsWith ("#newsAddr#/list?") || url.startsWith ("#addr#/newYbcl/") || (isMainModule && ! isAboutStock && ! keepsKeys);
+    const bool marksEntry = url.startsWith ("#addr#/newYbcl/") || (isMainModule && ! isAboutStock && ! keepsKeys);
     const bool isForPage = view.isLoaded() && (isTab ? hasKeyboardFocus (false) : marksLink || marksEntry || ! key.isKeyCode (juce::KeyPress::returnKey));
     for (const auto& [code, symbol] : { std::pair (juce::KeyPress::downKey, 0xff54), { juce::KeyPress::upKey, 0xff52 }, { juce::KeyPress::homeKey, 0xff50 },
                                         { juce::KeyPress::endKey, 0xff57 }, { juce::KeyPress::pageDownKey, 0xff56 }, { juce::KeyPress::pageUpKey, 0xff55 },

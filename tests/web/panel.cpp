@@ -122,7 +122,7 @@ TEST (Panel, ArrowKeysReadTheNewsAndReturnOpensWhatTheArticleIsAbout)
     Web_Component panel ({ .componentName = "WebBrowser" });
     window.addAndMakeVisible (panel);
     panel.setSize (1000, 400);
-    panel.setUrlTemplate ("#newsAddr#/list?kind=company");
+    panel.applyLayoutParams (juce::JSON::parse (R"({"mainModule":true,"url":"#newsAddr#/list?kind=company"})"));
     const auto getChosen = [&] { return juce::JSON::parse (panel.getPageState()["WebState"].toString())["chosen"].toString(); };
     ASSERT_TRUE (waitUntil ([&] { return panel.keyPressed (juce::KeyPress (juce::KeyPress::downKey)) && getChosen().isNotEmpty(); }, 90'000));
     juce::String id;                                     // "261231060000101": the day, the market, the code, the kind

@@ -8,8 +8,6 @@
 
 namespace
 {
-constexpr int hiddenCategory = 4;                        // 插入函数 leaves it out as well
-
 // What readers search for when they mean these functions.
 const std::map<std::string_view, std::string_view> otherNames { { "MA", "均线" }, { "EMA", "均线 指数平均" }, { "HHV", "新高" }, { "LLV", "新低" }, { "REF", "昨天 前一天" }, { "CROSS", "金叉 死叉 突破" } };
 
@@ -35,7 +33,7 @@ std::string functionList()
     std::map<int, std::string> categories;
     for (const auto& function : getFormulaFunctions())
     {
-        if (function.category == hiddenCategory)
+        if (function.category == FormulaFunction::hiddenCategory)
             continue;
         auto help = escaped (function.help);
         if (const auto bare = "\r\n用法:\r\n" + escaped (function.name); help.ends_with (bare))           // says nothing that the title doesn't

@@ -8,7 +8,7 @@
 
 namespace
 {
-constexpr int rowHeight = 22, headerHeight = 28, noCategory = 4;
+constexpr int rowHeight = 22, headerHeight = 28;
 
 std::string getSortKey (const FormulaFunction& function) { return toPinyinInitials (function.chineseName, std::string::npos); }
 
@@ -105,7 +105,7 @@ CInsertFunctionComponent::CInsertFunctionComponent() : functions (std::make_uniq
 {
     for (const auto& function : getFormulaFunctions())
     {
-        if (function.category == noCategory || function.name.empty())
+        if (function.category == FormulaFunction::hiddenCategory || function.name.empty())
             continue;
         const auto name = toText (getFunctionCategoryName (function.category));
         auto category = std::find_if (categories.begin(), categories.end(), [&name] (const auto& known) { return known.name == name; });
