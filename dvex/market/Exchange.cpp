@@ -359,7 +359,7 @@ std::vector<CompanyEvent> Exchange::events (int64_t firstDay, int64_t lastDay, s
     using Kind = CompanyEvent::Kind;
     constexpr int daysAhead = 10;
     const auto& model = inside->model;
-    const int today = inside->clock.present().day, first = std::max (1, dayNumber (firstDay - 1) + 1), last = dayNumber (lastDay);
+    const int today = dayNumber (now()), first = std::max (1, dayNumber (firstDay - 1) + 1), last = dayNumber (lastDay);          // companies tell before the quotes speak of the new day
     std::vector<CompanyEvent> list;
     const auto* only = wanted.empty() ? nullptr : inside->directory.findShare (wanted);
     if (only == nullptr && ! wanted.empty())

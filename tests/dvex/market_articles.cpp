@@ -295,10 +295,12 @@ TEST (Announcements, TellWhatHappens)
 {
     using Kind = CompanyEvent::Kind;
     std::map<std::string, int> told;
-    for (const auto* time : { "2026-04-28 21:30:00", "2026-06-10 21:30:00", "2026-08-27 21:30:00" })
+    for (const std::string date : { "2026-04-28", "2026-06-10", "2026-08-27" })
     {
-        const Exchange exchange { settingsAt (time) };
+        Exchange exchange { settingsAt (date + " 08:30:00") };
         const Articles articles { exchange, 1 };
+        articles.latest (Subject::announcement, 0, 1);                   // somebody looks in the morning, when some have come already
+        exchange.moveClock (parseTime (date + " 21:30:00"));
         const auto today = beijingMidnight (exchange.now());
         std::multimap<std::string, std::string> texts;                   // of the last days, by share and day
         for (const auto& article : articles.between (Subject::announcement, today - 12 * secondsPerDay, exchange.now() + 1))
