@@ -175,6 +175,7 @@ void Reporter::tellTrend()
     facts.mark ("longUp", isOver && trend->streak >= 5);
     facts.mark ("longDown", isOver && trend->streak <= -5);
     tell ("limits", std::to_string (std::abs (trend->limits)));
+    tell ("limitsMove", shortMove (trend->since (std::abs (trend->limits))));
     facts.mark ("limits", std::abs (trend->limits) >= 2);
     facts.mark ("highest", trend->highest);
     facts.mark ("lowest", trend->lowest);

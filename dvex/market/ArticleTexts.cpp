@@ -173,7 +173,7 @@ constexpr Sentence news[] = {
     { 11, "listed limitUp", "{name}（{code}）{date}涨停，收报{price}元，成交{amount}，换手率{turnover}。" },
     { 11, "listed limitDown", "{name}（{code}）{date}跌停，收报{price}元，成交{amount}，换手率{turnover}。" },
     { 11, "listed !limitUp !limitDown", "{name}（{code}）{date}{move}，收报{price}元，成交{amount}，换手率{turnover}。" },
-    { 12, "listed limits", "这是连续第{limits}个交易日，期间累计{streakMove}。" },
+    { 12, "listed limits", "这是连续第{limits}个交易日，期间累计{limitsMove}。" },
     { 13, "listed much", "成交额是此前五日均值的{ratio}倍。" },
     { 14, "listed", "因“{reason}”，交易所公布了当日成交最大的席位：前五大买入与卖出席位合计{seatsNet}。" },
     { 15, "listed institutions", "其中{institutions}。" },

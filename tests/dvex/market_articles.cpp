@@ -120,6 +120,20 @@ TEST_F (MarketArticles, SayWhatTheirFiguresSay)
                 expectClean (textOf (articles, article));
                 EXPECT_GT (article.title.size(), article.name.size() + 6) << "nothing but a name";
             }
+
+    // After some days at the limit, the sum is that of these days.
+    int sums = 0;
+    for (const auto& article : articles.latest (Subject::news, 0, 400).articles)
+        if (article.title.find ("连板") != std::string::npos)
+        {
+            const auto text = textOf (articles, article);
+            std::smatch found;
+            ASSERT_TRUE (std::regex_search (text, found, std::regex ("连续第([0-9]+)个交易日，期间累计涨([0-9.]+)%"))) << text;
+            const auto bars = exchange.bars (article.code, dayPeriod, std::stoul (found[1]) + 1, beijingMidnight (article.time) + secondsPerDay, Adjustment::forward);
+            EXPECT_NEAR (std::stod (found[2]), 100 * (bars.back().close / bars.front().close - 1), 0.011) << text;
+            ++sums;
+        }
+    EXPECT_GT (sums, 3);
 }
 
 // What the headlines of research papers claim, and how the figures of that time must be.
