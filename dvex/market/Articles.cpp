@@ -151,10 +151,10 @@ Articles::Day& Articles::dayOf (Subject subject, int64_t midnight) const
 
 uint64_t Articles::bitsOf (const Article& article) const { return mix (hashText (article.id.substr (0, idLength - 2)), seed); }
 
-int64_t Articles::formerPaper (const Article& paper) const
+int64_t Articles::formerPaper (const std::string& code, int64_t time) const
 {
-    const auto former = paperBefore (*exchange.find (paper.code), beijingMidnight (paper.time), seed);
-    return exchange.wasListed (paper.code, former) ? former : 0;
+    const auto former = paperBefore (*exchange.find (code), beijingMidnight (time), seed);
+    return exchange.wasListed (code, former) ? former : 0;
 }
 
 ArticleFacts Articles::factsOf (const Article& article, bool isWhole) const
@@ -164,7 +164,7 @@ ArticleFacts Articles::factsOf (const Article& article, bool isWhole) const
         return isWhole ? findFacts (exchange, article, bits) : findHeadlineFacts (exchange, article, bits);
     const auto& about = *exchange.find (article.code);
     const auto day = beijingMidnight (article.time);
-    Background before { .paper = formerPaper (article), .newsDay = storyBefore (about, day, seed) };
+    Background before { .paper = formerPaper (about.code, day), .newsDay = storyBefore (about, day, seed) };
     if (! exchange.wasListed (about.code, before.newsDay))
         before.newsDay = 0;
     before.findNews = [&]
@@ -309,7 +309,7 @@ std::vector<Article> Articles::between (Subject subject, int64_t first, int64_t 
     return articles;
 }
 
-bool Articles::isFirstPaper (const Article& paper) const { return formerPaper (paper) == 0; }
+bool Articles::isFirstPaper (const Article& paper) const { return formerPaper (paper.code, paper.time) == 0; }
 
 std::vector<Article> Articles::firstPapers (int64_t until, size_t count) const
 {

@@ -66,7 +66,7 @@ public:
     Part latest (const std::vector<Subject>& subjects, size_t first, size_t count, const std::vector<std::string>& codes = {}) const;
     Part latest (Subject subject, size_t first, size_t count, const std::vector<std::string>& codes = {}) const { return latest (std::vector { subject }, first, count, codes); }
     std::vector<Article> between (Subject subject, int64_t first, int64_t end) const;                // in the whole market, `end` not included, newest first
-    int64_t formerPaper (const Article& paper) const;                       // the day of the one before it on the same company; 0: none within a year
+    int64_t formerPaper (const std::string& code, int64_t time) const;      // the last day before that one with research on the company; 0: none within a year
     bool isFirstPaper (const Article& paper) const;                         // there was no research on its company in the year before
     std::vector<Article> firstPapers (int64_t until, size_t count) const;   // the newest ones up to then, newest first
     size_t countOfDay (Subject subject, int64_t day) const;                 // in the whole market, up to now

@@ -31,7 +31,6 @@ struct HoldingFigures { double shares = 0, bought = 0, ratio = 0, ratioOfAll = 0
 inline constexpr std::array holdingPeriods { 1, 5, 10, 20, 30 };                // days of the changes
 
 struct YearFigures { int64_t year = 0, published = 0; double profit = 0, income = 0; };  // year: its last day
-inline const char* ratingOf (double growth) { return growth > 0.4 ? "买入" : growth > 0.1 ? "增持" : "中性"; }         // of the profit that is expected
 struct DayFlags    { int64_t day = 0; int flags = 0; };
 struct Valuation   { int64_t day = 0; double price = 0, value = 0, pe = 0, pb = 0; };    // day: of its last trade; value: of all shares, yuan. 0: not known
 

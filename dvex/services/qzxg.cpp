@@ -6,9 +6,9 @@
 #include <cmath>
 #include <set>
 
+#include "market/AnalystView.h"
 #include "market/Buyers.h"
 #include "market/NumberText.h"
-#include "market/ShareFigures.h"
 #include "services/Pools.h"
 
 namespace service
@@ -56,6 +56,13 @@ Pool whiteHorse { "MuBiao_BM", [] (Library& library, int64_t)
     return itemsOf (codes);
 } };
 
+// As its last research paper rates it; of a company without one, as its figures are now.
+std::string ratingOf (const Library& library, const std::string& code, int64_t time)
+{
+    const auto paper = library.articles.formerPaper (code, time);
+    return nameOf (market::AnalystView (library.exchange, code, paper != 0 ? paper : time).rating());
+}
+
 Pool forecast { "MuBiao_YQ", [] (Library& library, int64_t time)
 {
     std::vector<PoolItem> items;
@@ -67,7 +74,7 @@ Pool forecast { "MuBiao_YQ", [] (Library& library, int64_t time)
         const auto bars = library.exchange.bars (code, market::dayPeriod, 1, time, market::Adjustment::forward);
         const double close = bars.empty() ? 0 : bars.back().close;
         items.push_back ({ code, json::Object { { "marketCode", code }, { "erevenue", fixedText (expected.income, 0) }, { "enet", fixedText (expected.profit, 0) },
-                                                { "eps", fixedText (expected.eps, 4) }, { "epe", fixedText (close / expected.eps, 2) }, { "compreRatingCn", market::ratingOf (expected.growth) } } });
+                                                { "eps", fixedText (expected.eps, 4) }, { "epe", fixedText (close / expected.eps, 2) }, { "compreRatingCn", ratingOf (library, code, time) } } });
     }
     return items;
 } };
@@ -99,14 +106,14 @@ std::map<std::string, int> flagsOfAll (Library& library)
     return flags;
 }
 
-Pool combined { "MuBiao_ZH", [] (Library& library, int64_t)
+Pool combined { "MuBiao_ZH", [] (Library& library, int64_t time)
 {
     std::vector<PoolItem> items;
     for (const auto& [code, flags] : flagsOfAll (library))
         if (std::popcount (static_cast<unsigned> (flags & ~basicFlag)) >= 2)
         {
             const auto expected = expectedOf (library.exchange, code);
-            items.push_back ({ code, json::Object { { "marketCode", code }, { "eps", std::round (expected.eps * 10000) / 10000 }, { "compreRatingCn", market::ratingOf (expected.growth) } } });
+            items.push_back ({ code, json::Object { { "marketCode", code }, { "eps", std::round (expected.eps * 10000) / 10000 }, { "compreRatingCn", ratingOf (library, code, time) } } });
         }
     return items;
 } };

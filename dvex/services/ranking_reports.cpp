@@ -26,7 +26,7 @@ std::vector<Article> newestPapers (const market::Articles& articles, int64_t unt
 // "增持→买入" for a paper that rates its company higher than the one before did, else nothing.
 std::string raiseOf (const Library& library, const Article& paper)
 {
-    const auto former = library.articles.formerPaper (paper);
+    const auto former = library.articles.formerPaper (paper.code, paper.time);
     if (former == 0)
         return {};
     const market::AnalystView before (library.exchange, paper.code, former), now (library.exchange, paper.code, paper.time);

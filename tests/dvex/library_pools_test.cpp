@@ -1,6 +1,8 @@
 // Pools, their stamps, and the combinations that users keep on the server.
 #include <set>
 
+#include <dvex/http.h>
+
 #include "library_support.h"
 
 using namespace library_test;
@@ -159,6 +161,16 @@ TEST_F (LibraryPools, FiguresOfThePoolsFitTheirShares)
     const auto forecast = std::ranges::find (forecasts, juce::var ("SH688215"), [] (const auto& item) { return item["marketCode"]; });
     ASSERT_NE (forecast, forecasts.end());
     EXPECT_NEAR ((double) (*forecast)["epe"] * (double) (*forecast)["eps"], (double) parsed (control ("show SH688215").output)["quote"]["previousClose"], 0.02) << "today it got five new shares for ten";
+
+    int rated = 0;
+    for (const auto& raise : rowsOf (parsed (answerOf ([] (auto callback) { dvex::QZdata_get ("https://web.tarnwick.test", 443, "/figures/rank?kind=yb_up", callback); }).text)["rows"]))
+        if (const auto date = raise["cells"][4].toString(); date > "2024-05-22" && date < "2024-06-20")           // the pool is of the evening before, and there is none after it
+            if (const auto item = std::ranges::find (forecasts, raise["code"], [] (const auto& each) { return each["marketCode"]; }); item != forecasts.end())
+            {
+                EXPECT_TRUE (raise["cells"][0].toString().endsWith ((*item)["compreRatingCn"].toString())) << raise["name"].toString() << ": as in its last research paper";
+                ++rated;
+            }
+    EXPECT_GT (rated, 3);
 }
 
 TEST_F (LibraryPools, PublishedSeatsAreTheSameEverywhere)
