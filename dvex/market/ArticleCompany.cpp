@@ -205,40 +205,21 @@ void Reporter::tellCompany()
         tellResults();
     if (const auto* industry = blockOfKind (4))
     {
-        tell ("industry", industry->name);
         tell ("trade", tradeText (industry->name));
-        findValuation();
+        tellValuation (*industry);
         tellPeers (*industry);
     }
 }
 
-// On the evening before, or on the last one before a suspension.
-void Reporter::findValuation()
+// On the evening before, beside others of its industry.
+void Reporter::tellValuation (const v1::stBlock& industry)
 {
-    const auto* industry = blockOfKind (4);
-    const auto bars = exchange.bars (about.code, dayPeriod, 1, beijingMidnight (article.time), Adjustment::none, nullptr, 0);
-    if (industry == nullptr || bars.empty())
-        return;
-    valuedDay = bars[0].time;
-    std::vector<double> ratios;
-    for (const auto& quote : exchange.quotesOn (industry->members, valuedDay))
-    {
-        if (quote.pe > 0)
-            ratios.push_back (quote.pe);
-        if (quote.code == about.code)
-            valued = quote;
-    }
-    if (! ratios.empty())
-        std::ranges::nth_element (ratios, ratios.begin() + static_cast<std::ptrdiff_t> (ratios.size() / 2));
-    medianRatio = ratios.empty() ? 0 : ratios[ratios.size() / 2];
-    tell ("lastDate", dayText (valuedDay));
-    tell ("medianPe", medianRatio > 0 ? fixedText (medianRatio, 2) : "");
-    tell ("pb", valued.pb > 0 ? fixedText (valued.pb, 2) : "");
-    if (valued.pe > 0)
-    {
-        tell ("pe", fixedText (valued.pe, 2));
-        facts.mark ("earns", true);
-    }
+    const auto valuation = exchange.figures().valuation (about.code, article.time);
+    const auto median = exchange.figures().medianRatios (industry.code, 1, article.time);
+    facts.mark ("earns", valuation.pe > 0);
+    tell ("pe", fixedText (valuation.pe, 2));
+    tell ("pb", valuation.pb > 0 ? fixedText (valuation.pb, 2) : "");
+    tell ("medianPe", median.empty() ? "" : fixedText (median[0].value, 2));
 }
 
 void Reporter::tellPeers (const v1::stBlock& industry)

@@ -71,7 +71,7 @@ private:
     void tellGrowth (const std::string& span, const YearFigures& now, const YearFigures& before);        // span: "2025年", "上半年"
     void tellCompany();
     void tellPeers (const v1::stBlock& industry);
-    void findValuation();
+    void tellValuation (const v1::stBlock& industry);
 
     // announcements of what happens
     void tellEvent();
@@ -109,8 +109,5 @@ private:
     std::optional<Trend> trend;
     std::vector<YearFigures> results;                    // published before the article
     std::vector<Member> members;                         // of a sector or an index
-    v1::Dyna valued;                                     // the share's quote on the last day before, on which it was traded
-    int64_t valuedDay = 0;
-    double medianRatio = 0;                              // of its industry then
 };
 } // namespace market

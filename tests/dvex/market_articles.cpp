@@ -355,6 +355,10 @@ TEST (Announcements, TellWhatHappens)
                 std::smatch sum;
                 ASSERT_TRUE (std::regex_search (news.title, sum, std::regex ("[0-9.]+(万|亿)元"))) << news.title;
                 expect (news.code, news.time, { "公司", sum[0] });
+                if (const auto text = textOf (articles, news); text.find ("行业中位数为") != std::string::npos)               // the same as in research papers
+                {
+                    EXPECT_NE (text.find ("行业中位数为" + fixedText (AnalystView (exchange, news.code, news.time).medianPe(), 2) + "倍"), std::string::npos) << text;
+                }
                 EXPECT_TRUE (std::ranges::any_of (articles.ofSecurity (news.code, { Subject::announcement }), [&] (const Article& notice) { return notice.time < news.time && notice.time > news.time - 3600; })) << news.title;
             }
 
