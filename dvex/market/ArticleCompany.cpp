@@ -3,6 +3,7 @@
 
 #include "ArticleReporter.h"
 #include "ArticleSchedule.h"
+#include "Clock.h"
 #include "Listings.h"
 #include "Random.h"
 
@@ -144,7 +145,7 @@ void Reporter::tellAffair (uint64_t turn)
 bool Reporter::tellInvestors()
 {
     constexpr int fewest = 5;                            // days in a row
-    const auto lastDay = midnightOf (dayNumber (beijingMidnight (article.time) - 1));            // published the next morning
+    const auto lastDay = midnightOf (presentAt (article.time).day - 1);          // published on the morning of the next trading day
     const auto runOf = [&] (auto& days, auto valueOf)
     {
         std::erase_if (days, [&] (const auto& each) { return each.day > lastDay; });
@@ -166,9 +167,10 @@ bool Reporter::tellInvestors()
             facts.mark ("northbound", true);
             facts.mark (run > 0 ? "buying" : "selling", true);
             tell ("days", std::to_string (std::abs (run)));
+            tell ("until", dayText (lastDay));
             tell ("held", percentText (newest.percent));
             tell ("heldBefore", percentText (before));
-            return percentText (newest.percent) != percentText (before);
+            return true;
         }
     constexpr int daysOfMargin = 60;
     const int since = dayNumber (exchange.now()) - dayNumber (lastDay);

@@ -421,7 +421,7 @@ TEST_F (MarketArticles, ATitleSaysWhichSectorItIsAbout)
 TEST_F (MarketArticles, StayAsTheyWereWritten)
 {
     std::map<std::string, std::vector<Passage>> texts;
-    for (const auto* time : { "2024-05-10 10:30:00", "2024-05-10 18:00:00" })
+    for (const auto* time : { "2024-05-10 10:30:00", "2024-05-10 18:00:00", "2024-05-11 16:00:00" })             // a Saturday
     {
         exchange.moveClock (parseTime (time));
         for (const auto subject : allSubjects)
