@@ -211,12 +211,12 @@ constexpr Sentence focus[] = {
     { 11, "closed up", "{name}板块{date}上涨{percent}，收于{points}点，成交{amount}；{index}同日{indexMove}。" },
     { 11, "closed down", "{name}板块{date}下跌{percent}，收于{points}点，成交{amount}；{index}同日{indexMove}。" },
     { 11, "closed !up !down", "{name}板块{date}平收于{points}点，成交{amount}；{index}同日{indexMove}。" },
-    { 12, "now", "同一时刻，上证50的成分股平均{largeMove}。" },
     { 12, "closed broad", "上涨面较宽，{members}只成分股中{rising}只上涨、{falling}只下跌。" },
     { 12, "closed narrow", "下跌个股占多数，{members}只成分股中{rising}只上涨、{falling}只下跌。" },
     { 12, "closed !broad !narrow", "内部分化，{members}只成分股中{rising}只上涨、{falling}只下跌。" },
     { 13, "", "其中{limitUps}只涨停。" },
     { 14, "narrow", "{limitDowns}只跌停。" },
+    { 15, "now", "同一时刻，上证50的成分股平均{largeMove}。" },
 
     { 21, "haveRisers haveFallers", "涨幅居前的是{leaders}，跌幅最大的是{last}。" },
     { 21, "haveRisers !haveFallers", "涨幅居前的是{leaders}，表现最弱的是{last}。" },
