@@ -195,7 +195,7 @@ constexpr Sentence news[] = {
     { 31, "!streakUp !streakDown", "近5个交易日，该股{move5}；近20个交易日{move20}。" },
     { 32, "highest", "最新价格为近60个交易日收盘新高。" },
     { 32, "lowest", "最新价格为近60个交易日收盘新低。" },
-    { 33, "!running flow5", "近5个交易日主力资金合计净{flow5}。" },
+    { 33, "", "近5个交易日主力资金合计净{flow5}。" },
     { 40, "", "@line" },
 
     { 51, "", "{name}属{trade}，总部位于{region}，题材涉及{concepts}。" },
