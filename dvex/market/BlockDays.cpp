@@ -53,25 +53,26 @@ BlockDay dayOf (const BlockMoment& moment, int day)
 // A second set of shares and blocks, for a day that is over: the first set keeps what it has computed of the present day.
 struct BlockDays::Past
 {
-    explicit Past (const BlockDays& present) : shares (present.shares), blocks (present.directory, present.model, shares) {}
+    Past (const BlockDays& present, int itsDay) : day (itsDay), shares (present.shares), blocks (present.directory, present.model, shares) {}
+    const int day;
     const ShareDays shares;
     const BlockDays blocks;
 };
 
-const BlockDays& BlockDays::pastBlocks (int day) const
+std::shared_ptr<const BlockDays::Past> BlockDays::pastOf (int day) const
 {
     std::lock_guard lock (pastMutex);
-    auto& past = pasts[day];
-    if (past == nullptr)
-        past = std::make_unique<Past> (*this);
-    return past->blocks;
+    if (latestPast == nullptr || latestPast->day != day)
+        latestPast = std::make_shared<const Past> (*this, day);
+    return latestPast;
 }
 
 std::shared_ptr<const FullDay> BlockDays::fullDay (int block, int day, int present) const
 {
     if (day != present - 1 || day < 1)
         return nullptr;
-    const auto& blocks = pastBlocks (day);
+    const auto held = pastOf (day);                      // another thread may begin the next day
+    const auto& blocks = held->blocks;
     return std::make_shared<const FullDay> (FullDay { blocks.moment (block, day, wholeDay, ShareDays::flows, true), blocks.minutes (block, day, wholeDay),
                                                       blocks.flowsByMinute (block, day, minutesPerDay) });
 }

@@ -89,7 +89,7 @@ private:
     struct State;
     struct Sums;
     struct Past;
-    const BlockDays& pastBlocks (int day) const;
+    std::shared_ptr<const Past> pastOf (int day) const;
     void   begin (State& state, int block, int day) const;
     MinuteSums  sumUp (const State& state, int day, int first, int last, bool running) const;
     std::vector<BlockDay> compute (int block, int first, int last, int present, bool levelsOnly = false) const;
@@ -106,7 +106,7 @@ private:
     const ShareDays& shares;
     mutable States<State> states;
     mutable std::mutex pastMutex;
-    mutable std::map<int, std::unique_ptr<Past>> pasts;
+    mutable std::shared_ptr<const Past> latestPast;      // of the day that was asked for last
 };
 
 } // namespace market
