@@ -239,7 +239,7 @@ std::vector<Member> Reporter::membersOn (const std::vector<std::string>& codes, 
 {
     std::vector<Member> found;
     const bool atOpening = trade.state == TradeAt::State::opened;
-    for (const auto& quote : exchange.quotesOn (codes, day))
+    for (const auto& quote : exchange.quotesAt (codes, day + clock_times::afterHoursEnd, false))
         if (const double price = atOpening ? quote.open : quote.last; price > 0 && counts (quote.code))
             found.push_back ({ quote.code, quote.name, price, 100 * (price / quote.previousClose - 1), quote.amount, quote.mainNet, quote.turnover, limitAt (price, quote.limitUp, quote.limitDown) });
     return sorted (std::move (found));
