@@ -93,12 +93,10 @@ void planEvents (const Exchange& exchange, const std::string& code, int64_t firs
                             add (info.code, day, ArticleKind::preview);
 
     const auto end = daysLater (last, daysBeforeSale) + secondsPerDay - 1;
-    int64_t former = 0;                                                  // several of a company may trade on one day
-    std::string formerCode;
+    std::pair<std::string, int64_t> former;                              // several of a company may trade on one day
     for (const auto& trade : code.empty() ? exchange.buyers().executiveTrades (first, end) : exchange.buyers().executiveTradesOf (code, first, end))
-        if (std::exchange (former, trade.day) != trade.day || std::exchange (formerCode, trade.code) != trade.code)
+        if (const std::pair present (trade.code, trade.day); std::exchange (former, present) != present)
         {
-            formerCode = trade.code;
             add (trade.code, trade.day, ArticleKind::executives);
             if (trade.shares < 0)
                 add (trade.code, daysLater (trade.day, -daysBeforeSale), ArticleKind::executivesPlan);
@@ -198,7 +196,6 @@ void Reporter::tellPreview (int quarter)
     const double size = std::abs (result.netProfit), step = std::pow (10, std::floor (std::log10 (std::max (size, 1e6))) - 1);
     const double low = std::floor (size * (0.96 - 0.05 * part (30)) / step) * step, high = std::ceil (size * (1.04 + 0.05 * part (31)) / step) * step;
     facts.mark ("preview", true);
-    facts.mark ("earned", former.netProfit > 0);
     tell ("period", name + (quarter == 4 ? "年度" : "半年度"));
     tell ("until", quarter == 4 ? "12月31日" : "6月30日");
     tell ("startYear", name);

@@ -54,8 +54,7 @@ void Reporter::tellFormalities()
     tellProposals();
 
     const auto bars = exchange.bars (about.code, dayPeriod, 1, day, Adjustment::none, nullptr, 0);
-    const std::vector codes { about.code };
-    const double total = bars.empty() ? 0 : exchange.quotesOn (codes, bars[0].time)[0].totalShares;
+    const double total = bars.empty() ? 0 : quoteOn (bars[0].time).totalShares;
     if (total > 0 && facts.marks.contains ("pledge"))
     {
         const double pledged = std::floor (total * (0.005 + 0.02 * part (4)) / 1e4) * 1e4, held = total * (0.06 + 0.2 * part (5));
@@ -66,7 +65,6 @@ void Reporter::tellFormalities()
     if (total > 0 && facts.marks.contains ("registration"))
     {
         const auto* industry = blockOfKind (4);
-        tell ("capital", moneyText (total));
         facts.exhibits["registration"] = { .columns = { "项目", "登记内容" }, .rows = { { {}, { { "证券简称" }, { article.name } } }, { {}, { { "注册资本" }, { moneyText (total) } } },
                                                                                         { {}, { { "注册地" }, { facts.words["place"] } } }, { {}, { { "所属行业" }, { industry != nullptr ? industry->name : "" } } } } };
     }
@@ -118,8 +116,7 @@ void Reporter::tellBuyback (int month)
 {
     const auto day = beijingMidnight (article.time), end = monthStart (day, 0), start = monthStart (day, month);
     const auto bars = exchange.bars (about.code, dayPeriod, 200, end, Adjustment::none, nullptr, 0);
-    const std::vector codes { about.code };
-    const double total = bars.empty() ? 0 : exchange.quotesOn (codes, bars.back().time)[0].totalShares, capital = exchange.capitalOn (about.code, end);
+    const double total = bars.empty() ? 0 : quoteOn (bars.back().time).totalShares, capital = exchange.capitalOn (about.code, end);
     facts.mark ("buyback", true);
     if (total <= 0 || capital <= 0)
         return;

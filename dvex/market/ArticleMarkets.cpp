@@ -9,6 +9,7 @@ namespace market
 {
 constexpr size_t longestList = 5;
 
+static std::string named (const Member& member) { return member.name + "（" + changeCell (member.change).text + "）"; }
 static std::string withMove (const Member& member) { return member.name + (member.limit > 0 ? "涨停" : member.limit < 0 ? "跌停" : shortMove (member.change)); }
 
 // Its shares: at the article's own time, at the opening or at the close.
@@ -62,7 +63,6 @@ void Reporter::tellMembers()
     facts.mark ("haveFallers", worse.change < 0);
     tell ("best", withMove (best));
     tell ("worst", withMove (worst));
-    const auto named = [] (const Member& member) { return member.name + "（" + changeCell (member.change).text + "）"; };
     tell ("first", named (best));
     tell ("last", named (worst));
     tell ("leaders", named (best) + "和" + named (second));
@@ -147,7 +147,6 @@ void Reporter::tellIndustries()
     auto industries = facts.marks.contains ("session") ? membersNow (codes) : membersOn (codes, trade.day);
     if (industries.size() < 2 * longestList)
         return;
-    const auto named = [] (const Member& member) { return member.name + "（" + changeCell (member.change).text + "）"; };
     tell ("bestSector", named (industries[0]));
     tell ("secondSector", named (industries[1]));
     tell ("worstSector", named (industries.back()));

@@ -282,7 +282,6 @@ void Analysis::tellPrice()
         tell ("sinceMove", moveText (change));
         tell ("span", spanText (article.time - former));
         facts.mark ("sinceUp", change >= worthNaming);
-        facts.mark ("sinceDown", change <= -worthNaming);
         offer ("sinceUp", change >= worthNaming);
         offer ("sinceDown", change <= -worthNaming);
     }

@@ -15,7 +15,6 @@ struct TradeAt
     TradeAt (const Exchange& exchange, const v1::ObjInfo& about, int64_t time);
 
     bool isOver() const { return state == State::closed || state == State::before; }
-    std::string flow() const { return std::string (mainNet > 0 ? "流入" : "流出") + moneyText (mainNet); }
 
     State state;
     bool known = false;                                  // it was traded on that day
