@@ -58,6 +58,7 @@ json::Value makeTiles (const market::Exchange& exchange);                       
 void        makeSectors (const market::Exchange& exchange, const std::string& kind, FigureTable& table);         // theme, or hot: industries
 
 // For several of them.
+inline bool        hasBegun (const market::Exchange& exchange) { return exchange.now() - exchange.currentDay() >= market::clock_times::auctionEnd; }       // the day: shares have a price
 json::Object       articleCard (const market::Article& article);
 json::Value        stockCard (const market::Exchange& exchange, const std::string& code);
 json::Object       dayRecord (const v1::HisQuote& bar, const v1::ObjInfo& info);                     // a bar as charts take it, the volume in lots

@@ -87,7 +87,7 @@ json::Value makeCalendar (Library& library, const std::string& month)
     std::map<int64_t, v1::HisQuote> market;              // how the Shanghai index did
     for (const auto& bar : barsOfMonth (exchange, "SH000001", end))
         market[bar.time] = bar;
-    const auto extremes = extremesOfDays (exchange, end);
+    auto extremes = extremesOfDays (exchange, end);
     std::map<int64_t, std::map<Event, std::vector<std::string>>> events;                 // names of the shares
     for (const auto& event : exchange.events (first, end - 1))
         events[event.day][event.kind].push_back (exchange.find (event.code)->name);
@@ -106,7 +106,7 @@ json::Value makeCalendar (Library& library, const std::string& month)
         json::Object record { { "date", market::dateText (day) }, { "open", market::isTradingDay (day) }, { "today", day == today }, { "events", list },
                               { "announcements", day > today ? 0 : library.articles.countOfDay (market::Subject::announcement, day) } };
         if (const auto bar = market.find (day); bar != market.end())
-            record.add ("change", changeOf (bar->second)).add ("amount", bar->second.amount).add ("industries", extremes.at (day));
+            record.add ("change", changeOf (bar->second)).add ("amount", bar->second.amount).add ("industries", extremes[day]);
         days.add (record);
     }
     return json::Object { { "days", days } };

@@ -208,7 +208,7 @@ json::Value makeDaySummary (Library& library, const std::string& date)
 {
     const auto& exchange = library.exchange;
     const auto day = dayOf (exchange, date), today = exchange.currentDay(), now = exchange.now(), present = market::beijingMidnight (now);
-    const auto state = day < today || now - today >= market::clock_times::close ? "closed" : exchange.moment ("SH000001").quote.last <= 0 ? "before" : "running";
+    const auto state = day < today || now - today >= market::clock_times::close ? "closed" : hasBegun (exchange) ? "running" : "before";
     const auto days = exchange.tradingDays();
     json::Object answer { { "date", market::dateText (day) }, { "before", market::dateText (dayBefore (days, day)) }, { "isPresent", present == day }, { "opens", std::ranges::binary_search (days, present) }, { "time", market::timeText (now).substr (11, 5) }, { "state", state } };
     if (state == std::string ("before"))

@@ -119,7 +119,7 @@ static json::Value makeWeChatUsers (Library& library)
 // traded: before the day's first trade no share has a price; afterwards those without one are suspended.
 static json::Value makeClock (const market::Exchange& exchange)
 {
-    return json::Object { { "now", market::timeText (exchange.now()) }, { "traded", exchange.moment ("SH000001").quote.last > 0 } };
+    return json::Object { { "now", market::timeText (exchange.now()) }, { "traded", hasBegun (exchange) } };
 }
 
 // Whether an agreement waits for the user's signature; with "sign" he gives it.

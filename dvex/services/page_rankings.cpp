@@ -90,7 +90,7 @@ FigureTable::Fact shareFact (const Exchange& exchange, const char* title, const 
 int newestTradedDay (const Exchange& exchange)
 {
     const int today = market::dayNumber (exchange.currentDay());
-    return exchange.moment ("SH000001").quote.last > 0 ? today : today - 1;
+    return hasBegun (exchange) ? today : today - 1;
 }
 
 std::string nameOfToday (const Exchange& exchange)

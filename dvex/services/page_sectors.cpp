@@ -32,8 +32,6 @@ std::vector<v1::HisQuote> latestBars (const Exchange& exchange, const std::strin
     return exchange.bars (code, market::dayPeriod, daysShown + 1, exchange.now() + market::secondsPerDay, market::Adjustment::none, nullptr, 0);
 }
 
-bool hasBegun (const Exchange& exchange) { return newestTradedDay (exchange) == market::dayNumber (exchange.currentDay()); }
-
 // The shares as they closed on the day before, by their codes. Empty once today's trade has begun.
 using Closed = std::map<std::string, v1::Dyna, std::less<>>;
 Closed readClosed (const Exchange& exchange)

@@ -104,6 +104,20 @@ TEST_F (Boards, AMonthCountsWhatItsDaysList)
     }
 }
 
+// Its file has the whole day from the morning on.
+TEST_F (Boards, AnIndexWithItsOwnHistoryDoesntBeginTheDay)
+{
+    dvx_fini();
+    const auto history = juce::File::getCurrentWorkingDirectory().getChildFile ("market/bars/SH000001.csv");
+    history.create();
+    history.replaceWithText ("2024-05-09,3000,3010,2990,3005,30000000000,400000000000\n2024-05-10,3005,3020,3000,3010,30000000000,400000000000\n");
+    startMarket ("2024-05-10 09:05:00");
+    EXPECT_FALSE (static_cast<bool> (figures ("clock")["traded"]));
+    EXPECT_EQ (figures ("summary")["state"].toString(), "before");
+    EXPECT_EQ (figures ("calendar")["days"].size(), 31);
+    history.getParentDirectory().deleteRecursively();
+}
+
 TEST_F (Boards, EachPageOfTheMenuIsThere)
 {
     const juce::File data (DATA_FOLDER), here = juce::File::getCurrentWorkingDirectory().getChildFile ("market/www/web.tarnwick.test");
