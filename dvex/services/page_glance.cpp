@@ -15,16 +15,16 @@ static std::vector<FigureTable::Fact> factsOf (const market::Exchange& exchange,
     const auto [quote, flows, orders, isCleared] = exchange.moment (info.code);
     const bool isShare = exchange.findBlock (info.code) == nullptr;
     std::vector<FigureTable::Fact> facts;
-    if (quote.last > 0)
-        facts.push_back (percentFact ("5日涨跌", 100 * quote.change5Days));
-    if (quote.last > 0 && isShare)
-        facts.push_back ({ "换手率", fixedText (quote.turnover, 2) + "%" });
-    if (quote.last > 0 && ! isShare)
-        facts.push_back ({ "上涨 / 下跌", std::to_string (quote.rising) + " / " + std::to_string (quote.falling) });
-    if (flows.mainNet != 0)                              // before the first trade there is none
-        facts.push_back (moneyFact ("主力净额", static_cast<double> (flows.mainNet)));
-    if (flows.mainNet5Days != 0)
-        facts.push_back (moneyFact ("5日主力净额", static_cast<double> (flows.mainNet5Days)));
+    if (quote.last > 0)                                  // before the first trade, five days would be four
+    {
+        facts = { percentFact ("5日涨跌", 100 * quote.change5Days),
+                  isShare ? FigureTable::Fact { "换手率", fixedText (quote.turnover, 2) + "%" } : FigureTable::Fact { "上涨 / 下跌", std::to_string (quote.rising) + " / " + std::to_string (quote.falling) } };
+        if (flows.mainNet5Days != 0)                     // 0: a B share
+        {
+            facts.push_back (moneyFact ("主力净额", static_cast<double> (flows.mainNet)));
+            facts.push_back (moneyFact ("5日主力净额", static_cast<double> (flows.mainNet5Days)));
+        }
+    }
     if (isShare)
     {
         facts.push_back ({ "市盈率", quote.pe > 0 ? fixedText (quote.pe, 2) : quote.pe < 0 ? "亏损" : "--" });

@@ -67,7 +67,7 @@ json::Array levels (Bars bars, int decimals)
     return list;
 }
 
-std::string moneyFlowText (Bars bars, const v1::Dyna& quote, const v1::FundFlow& flows, const std::string& today)
+std::string moneyFlowText (Bars bars, bool isTraded, const std::string& today)
 {
     if (bars.empty() || ! market::hasFlows (bars.back()))
         return {};
@@ -76,11 +76,12 @@ std::string moneyFlowText (Bars bars, const v1::Dyna& quote, const v1::FundFlow&
     size_t days = 0;
     while (days < bars.size() && netOf (bars[bars.size() - 1 - days]) != 0 && (netOf (bars[bars.size() - 1 - days]) > 0) == comes)
         ++days;
-    std::string text;
-    if (quote.amount > 0)
-        text = today + "主力" + flow (static_cast<double> (flows.mainNet)) + "，占成交额" + fixedText (100 * std::abs (static_cast<double> (flows.mainNet)) / quote.amount, 1) + "%；";
-    if (flows.mainNet5Days != 0)                         // 0: suspended for longer
-        text += "5日" + flow (static_cast<double> (flows.mainNet5Days)) + "。";
+    double net5Days = 0;
+    for (const auto& bar : bars.last (std::min (week, bars.size())))
+        net5Days += netOf (bar);
+    std::string text = "5日" + flow (net5Days) + "。";
+    if (isTraded)
+        text = today + "主力" + flow (netOf (bars.back())) + "，占成交额" + fixedText (100 * std::abs (netOf (bars.back())) / bars.back().amount, 1) + "%；" + text;
     return days > 2 ? text + "已连续" + std::to_string (days) + "天" + (comes ? "净流入。" : "净流出。") : text;
 }
 
@@ -149,13 +150,13 @@ json::Value makeOutlook (Library& library, const std::string& code)
     const auto* info = exchange.find (code);
     if (info == nullptr)
         return json::Object();
-    const auto [quote, flows, orders, isCleared] = exchange.moment (info->code);
+    const auto quote = exchange.moment (info->code).quote;
     const auto bars = exchange.bars (info->code, market::dayPeriod, quarter + month, exchange.now() + market::secondsPerDay, market::Adjustment::forward, nullptr, 0);
     const auto today = nameOfToday (exchange);
     const bool isSuspended = ! bars.empty() && bars.back().time < Conditions::lastDay (exchange);
     const auto trend = (isSuspended ? dayText (bars.back().time) + "之后停牌。停牌前" : "") + trendText (bars, quote, today);
     json::Object answer { { "code", info->code }, { "name", info->name }, { "isShare", ! info->isIndex() }, { "traded", quote.last > 0 }, { "trend", trend }, { "levels", levels (bars, info->decimals) },
-                          { "money", isSuspended ? "" : moneyFlowText (bars, quote, flows, today) }, { "today", today } };
+                          { "money", isSuspended ? "" : moneyFlowText (bars, quote.last > 0, today) }, { "today", today } };
     if (const auto* block = exchange.findBlock (info->code); block != nullptr)
         return answer.add ("rising", quote.rising).add ("falling", quote.falling).add ("count", block->members.size()).add ("leaders", strongest (exchange, block->members, 8));
 

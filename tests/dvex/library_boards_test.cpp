@@ -44,9 +44,12 @@ TEST_F (Boards, SectorsKeepTheirCloseUntilTheNextDayBegins)
     dvx_fini();
     startMarket ("2024-05-10 15:30:00");
     const auto evening = figures ("rank?kind=hot");
+    const auto moneyOf = [] (const juce::var& ranking) { return figures ("outlook?code=" + ranking["rows"][0]["code"].toString().toStdString())["money"].toString(); };
+    const auto moneyThen = moneyOf (evening);
     dvx_fini();
     startMarket ("2024-05-13 09:20:00");                 // a Monday
     const auto morning = figures ("rank?kind=hot");
+    EXPECT_EQ (moneyOf (morning), moneyThen.fromFirstOccurrenceOf (juce::String::fromUTF8 ("；"), false, false)) << "of the same five days";
     EXPECT_TRUE (evening["note"].toString().isEmpty());
     EXPECT_TRUE (morning["note"].toString().contains (juce::String::fromUTF8 ("5月10日")));
     ASSERT_EQ (morning["rows"].size(), evening["rows"].size());
