@@ -94,9 +94,9 @@ double heavyFalls (const Evidence& share)
     return days;
 }
 
-double growth (const Evidence& share, double v1::Financial::* figure)
+double profitGrowth (const Evidence& share)
 {
-    return share.figures == nullptr ? dvex::unknown : share.figures->supplement()->netProfit > 0 ? (*share.figures).*figure : never;
+    return share.figures == nullptr ? dvex::unknown : share.figures->supplement()->netProfit > 0 ? share.figures->profitGrowth : never;
 }
 
 double placeInYear (const Evidence& share)
@@ -123,8 +123,8 @@ constexpr Rule rules[]
     { volume,  8,  1,    0,    Unit::days,    "10日内放量下跌",        heavyFalls },
     { volume,  4,  3e7,  1e8,  Unit::money,   "20日日均成交额",        [] (const auto& s) { const auto bars = s.latest (month); return std::accumulate (bars.begin(), bars.end(), 0.0, [] (double sum, const auto& bar) { return sum + bar.amount; }) / static_cast<double> (bars.size()); } },
     { results, 8,  5,    12,   Unit::percent, "近四季净资产收益率",    [] (const auto& s) { return s.figures == nullptr || ! (s.bookRatio > 0) ? dvex::unknown : 100 * s.bookRatio / s.ratio; } },
-    { results, 6,  0,    15,   Unit::change,  "{period}净利润同比",    [] (const auto& s) { return growth (s, &v1::Financial::profitGrowth); } },
-    { results, 4,  0,    10,   Unit::change,  "{period}营业收入同比",  [] (const auto& s) { return growth (s, &v1::Financial::incomeGrowth); } },
+    { results, 6,  0,    15,   Unit::change,  "{period}净利润同比",    profitGrowth },
+    { results, 4,  0,    10,   Unit::change,  "{period}营业收入同比",  [] (const auto& s) { return s.figures == nullptr ? dvex::unknown : s.figures->incomeGrowth; } },
     { results, 2,  4,    5,    Unit::years,   "近五年盈利",            [] (const auto& s) { return s.figures == nullptr ? dvex::unknown : s.yearsWithProfit; } },
     { value,   8,  110,  80,   Unit::percent, "市盈率为行业中位数的",  [] (const auto& s) { return s.earns() ? 100 * s.ratio / s.usualRatio : s.without(); } },
     { value,   6,  70,   30,   Unit::percent, "市盈率高于一年中",      placeInYear },

@@ -199,7 +199,9 @@ TEST_F (LibraryHttp, AScoreIsMadeOfItsPartsAndStaysTheSameAllDay)
         const int most = data["name"].toString().contains ("ST") ? 50 : 100;
         EXPECT_EQ (static_cast<int> (data["score"]), std::min (most, juce::roundToInt (5.0 * sum / parts))) << code;
     }
-    EXPECT_LT (static_cast<int> (analysis ("SZ000950")["parts"][3]["points"]), 3) << "a loss earns nothing, also when it shrinks";
+    const auto results = analysis ("SZ000950")["parts"][3]["marks"];
+    EXPECT_EQ (static_cast<int> (results[1]["points"]), 0) << "a loss earns nothing, also when it shrinks";
+    EXPECT_TRUE (results[2]["text"].toString().endsWithChar ('%')) << "its income is none: " << results[2]["text"].toString();
     for (const int part : { 1, 4 })
         EXPECT_FALSE (analysis ("SH900950")["parts"][part].hasProperty ("points")) << "of B shares, neither flows nor the price to profit are known";
     EXPECT_FALSE (analysis ("SZ002950").hasProperty ("score")) << "a new share without reports";
