@@ -25,7 +25,7 @@ constexpr double never = -std::numeric_limits<double>::infinity();             /
 
 struct Evidence
 {
-    Evidence (const Exchange& exchange, const std::string& itsCode, int64_t lastDay) : code (itsCode), figures (exchange.financial (code)), isWarned (exchange.find (code)->name.find ("ST") != std::string::npos)
+    Evidence (const Exchange& exchange, const std::string& itsCode, int64_t lastDay) : code (itsCode), figures (exchange.financial (code)), isWarned (exchange.find (code)->name.find ("ST") != std::string::npos), isExample (exchange.isExample (code))
     {
         bars = exchange.bars (code, market::dayPeriod, quarter, lastDay + market::secondsPerDay, market::Adjustment::forward, nullptr, 0);
         for (const auto& [day, past] : exchange.figures().ratios (code, 250))
@@ -50,6 +50,7 @@ struct Evidence
     std::vector<double> ratios;                          // of the past year
     int yearsWithProfit = 0;
     const bool isWarned;                                 // by the exchange: "ST" in its name
+    const bool isExample;                                // the medians of its industry leave it out, as in charts
 };
 
 double change (double now, double before) { return before > 0 ? 100 * (now / before - 1) : dvex::unknown; }
@@ -202,7 +203,7 @@ template <typename Figure> double median (const std::vector<std::optional<Eviden
 {
     std::vector<double> values;
     for (const auto& share : shares)
-        if ((*share).*figure > 0)
+        if ((*share).*figure > 0 && ! share->isExample)
             values.push_back ((*share).*figure);
     if (values.size() < 2)                               // nothing to compare with
         return dvex::unknown;

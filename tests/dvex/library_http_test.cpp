@@ -245,3 +245,10 @@ TEST_F (LibraryHttp, AReportStandsBesideTheSameQuarterOfTheYearBefore)
         EXPECT_NEAR (100 * (now - before) / std::abs (before), static_cast<double> ((*own)["cells"][column]), 0.006) << row;
     }
 }
+
+TEST_F (LibraryHttp, AnIndustryHasOneMedian)
+{
+    const auto ask = [] (const std::string& path) { return parsed (get ("https://web.tarnwick.test", 443, "/figures/" + path + "?code=SH600951").text); };
+    const auto drawn = rowsOf (ask ("analysis")["ratios"]["usual"]);
+    EXPECT_TRUE (ask ("outlook")["results"].toString().contains (juce::String::fromUTF8 ("行业中位数") + juce::String (static_cast<double> (drawn.back()), 2)));
+}
