@@ -21,12 +21,13 @@ constexpr Kind kinds[] { { "gongmu", "公募基金", 0.35, 0.12 }, { "simu", "�
 
 // Of the latest one whose holdings are published: since the year 0.
 int publishedQuarter (int64_t time) { return market::monthOf (time - publishedAfter * market::secondsPerDay) / 3; }
+int64_t endOf (int quarter) { return market::timeOfDate (3 * quarter / 12, 3 * quarter % 12 + 1, 1); }       // the midnight after it
 
 // The part of a share that one kind of institution holds at the end of a quarter: 0 for most.
 double heldPart (Library& library, const std::string& code, size_t kind, int quarter)
 {
     const auto key = market::mix (market::hashText (code), library.settings.market.seed, 0x6a63 + kind);
-    if (market::unitOf (key) >= kinds[kind].likelihood)
+    if (market::unitOf (key) >= kinds[kind].likelihood || ! library.exchange.wasListed (code, endOf (quarter) - 1))
         return 0;
     const auto change = market::mix (key, static_cast<uint64_t> (quarter));
     return kinds[kind].largestPart * (0.05 + 0.75 * market::unitOf (market::mix (key, 1)) + 0.2 * market::unitOf (change));
@@ -65,20 +66,20 @@ std::array<Pool, 5> pools { {
 
 Holders holdersOf (Library& library, const std::string& code)
 {
-    const int quarter = publishedQuarter (pools[0].stamp (library) / 1000), after = 3 * quarter;         // the month after its last one
-    Holders holders { .year = (after - 1) / 12, .quarter = (after - 1) % 12 / 3 + 1, .list = {} };
+    const int quarter = publishedQuarter (pools[0].stamp (library) / 1000);
+    Holders holders { .year = (quarter - 1) / 4, .quarter = (quarter - 1) % 4 + 1, .list = {} };
     for (size_t kind = 0; kind < std::size (kinds); ++kind)
         if (const double now = heldPart (library, code, kind, quarter); now > 0)
             holders.list.push_back ({ kinds[kind].name, 100 * now, 100 * (now - heldPart (library, code, kind, quarter - 1)) });
 
     const auto northbound = library.exchange.figures().northbound (code);
-    const auto heldBefore = [&] (int month)
+    const auto heldBefore = [&] (int64_t time)
     {
-        const auto day = std::ranges::lower_bound (northbound, market::timeOfDate (month / 12, month % 12 + 1, 1), {}, &market::DayHolding::day);
+        const auto day = std::ranges::lower_bound (northbound, time, {}, &market::DayHolding::day);
         return day == northbound.begin() ? 0 : std::prev (day)->percent;
     };
-    if (const double now = heldBefore (after); now > 0)
-        holders.list.push_back ({ "北向资金", now, now - heldBefore (after - 3) });
+    if (const double now = heldBefore (endOf (quarter)); now > 0)
+        holders.list.push_back ({ "北向资金", now, now - heldBefore (endOf (quarter - 1)) });
     return holders;
 }
 }

@@ -153,6 +153,8 @@ TEST_F (LibraryPools, FiguresOfThePoolsFitTheirShares)
         EXPECT_GT (held.size(), 50u) << type;
         EXPECT_LT ((double) held[0]["endHeldNum"], (double) held[0]["totalShares"]);
     }
+    const auto newcomer = parsed (answerOf ([] (JsonCallback callback) { dvex::QZdata_get ("https://f10.tarnwick.test", 443, "/figures/company?code=SZ002950", callback); }).text);
+    EXPECT_EQ (newcomer["holders"]["list"].size(), 0) << "the quarter ended before it was listed";
     EXPECT_GT (codesIn (parsed (answerOf ([] (JsonCallback callback) { bxzj::getYouXuan ("", callback); }).text)["data"]["list"]).size(), 20u);
     EXPECT_EQ (answerOf ([] (JsonCallback callback) { bxzj::getUpdate (callback); }).text, R"({"date":"2024-05-09","time":"16:00"})");
 
