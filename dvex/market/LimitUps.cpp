@@ -20,6 +20,14 @@ bool isLimitUp (const v1::HisQuote& bar, const v1::ObjInfo& share)
     return above > -0.0049 && above < bar.previousClose / 100;            // limits are rounded to a cent, of adjusted prices to more; further above them, there was none
 }
 
+int limitUpsBefore (const Exchange& exchange, const std::string& code, int64_t time)
+{
+    constexpr size_t most = 30;
+    const auto bars = exchange.bars (code, dayPeriod, most, time, Adjustment::none);
+    const auto calm = std::find_if (bars.rbegin(), bars.rend(), [share = exchange.find (code)] (const auto& bar) { return ! isLimitUp (bar, *share); });
+    return static_cast<int> (calm - bars.rbegin());
+}
+
 LimitUps::LimitUps (const Exchange& itsExchange) : exchange (itsExchange)
 {
     for (const auto& info : exchange.securities())
@@ -65,7 +73,7 @@ void LimitUps::findNew (const std::vector<double>& highs)
 {
     for (size_t i = 0; i < codes.size(); ++i)
         if (limits[i] > 0 && highs[i] >= limits[i] - halfStep && ! shares.contains (codes[i]))
-            shares[codes[i]] = { .limit = limits[i], .previousClose = exchange.moment (codes[i]).quote.previousClose, .daysInRow = daysBefore (codes[i]) + 1 };
+            shares[codes[i]] = { .limit = limits[i], .previousClose = exchange.moment (codes[i]).quote.previousClose, .daysInRow = limitUpsBefore (exchange, codes[i], exchange.currentDay (codes[i])) + 1 };
 }
 
 bool LimitUps::follow (const std::string& code, Share& share, std::vector<LimitEvent>& events) const
@@ -89,14 +97,6 @@ bool LimitUps::follow (const std::string& code, Share& share, std::vector<LimitE
                             .changePercent = 100 * (tick.price / share.previousClose - 1) });
     }
     return share.atLimit != before || events.size() > numEvents;
-}
-
-int LimitUps::daysBefore (const std::string& code) const
-{
-    constexpr size_t most = 30;
-    const auto bars = exchange.bars (code, dayPeriod, most, exchange.currentDay (code), Adjustment::none);
-    const auto calm = std::find_if (bars.rbegin(), bars.rend(), [&, share = exchange.find (code)] (const auto& bar) { return ! isLimitUp (bar, *share); });
-    return static_cast<int> (calm - bars.rbegin());
 }
 
 std::map<std::string, LimitSector> LimitUps::countSectors() const

@@ -10,6 +10,7 @@
 namespace market
 {
 bool isLimitUp (const v1::HisQuote& bar, const v1::ObjInfo& share);      // of a day, not adjusted
+int  limitUpsBefore (const Exchange& exchange, const std::string& code, int64_t time);               // on so many days in a row the share had closed at its limit
 
 struct LimitEvent
 {
@@ -48,7 +49,6 @@ private:
     void beginDay (int64_t midnight);
     void findNew (const std::vector<double>& highs);
     bool follow (const std::string& code, Share& share, std::vector<LimitEvent>& events) const;   // true: there was a change
-    int  daysBefore (const std::string& code) const;
     std::map<std::string, LimitSector> countSectors() const;
 
     const Exchange& exchange;

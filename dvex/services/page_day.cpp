@@ -176,11 +176,7 @@ json::Value limitUps (const Day& day)
             opened.add (cardOf (quote));
             continue;
         }
-        const auto bars = day.exchange.bars (quote.code, market::dayPeriod, 15, day.day, market::Adjustment::none);
-        int days = 1;
-        for (auto bar = bars.rbegin(); bar != bars.rend() && market::isLimitUp (*bar, *day.exchange.find (quote.code)); ++bar)
-            ++days;
-        held.push_back ({ &quote, days });
+        held.push_back ({ &quote, 1 + market::limitUpsBefore (day.exchange, quote.code, day.day) });
     }
     std::ranges::stable_sort (held, std::greater(), &Held::days);
     json::Array list;

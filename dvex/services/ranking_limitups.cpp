@@ -16,14 +16,9 @@ using market::Exchange;
 // How many days in a row a share had closed at its limit; 0: it didn't on that day.
 int daysInRow (const Exchange& exchange, const std::string& code, int day)
 {
-    const auto barsBefore = [&] (size_t count) { return exchange.bars (code, market::dayPeriod, count, market::midnightOf (day) + market::secondsPerDay, market::Adjustment::none); };
-    const auto& info = *exchange.find (code);
-    const auto latest = barsBefore (1);
-    if (latest.empty() || market::dayNumber (latest[0].time) != day || ! market::isLimitUp (latest[0], info))
-        return 0;
-    constexpr size_t most = 30;
-    const auto bars = barsBefore (most);
-    return static_cast<int> (std::ranges::find_if (bars.rbegin(), bars.rend(), [&] (const auto& bar) { return ! market::isLimitUp (bar, info); }) - bars.rbegin());
+    const auto end = market::midnightOf (day) + market::secondsPerDay;
+    const auto latest = exchange.bars (code, market::dayPeriod, 1, end, market::Adjustment::none);       // most shares need no more
+    return latest.empty() || market::dayNumber (latest[0].time) != day || ! market::isLimitUp (latest[0], *exchange.find (code)) ? 0 : market::limitUpsBefore (exchange, code, end);
 }
 
 const char* fateOf (const v1::Dyna& quote)
