@@ -43,9 +43,7 @@ struct Newest
     explicit Newest (const Exchange& exchange) : day (exchange.buyers().newestListedDay (exchange.now())), shares (exchange.buyers().listed (day)),
                                                  next (changesOn (exchange, codesOf (shares), market::dayNumber (day) + 1)) {}
 
-    // The tables hold the same shares, those with the largest trade; the figures above them are about all.
-    size_t shown() const { return std::min (shares.size(), longestTable); }
-    std::string note() const { return dayText (day) + "收盘后公布，共" + std::to_string (shares.size()) + "只" + limited (shares.size(), "成交额最大"); }
+    std::string note() const { return dayText (day) + "收盘后公布，共" + std::to_string (shares.size()) + "只"; }
 
     const int64_t day;
     const std::vector<ListedShare> shares;
@@ -96,7 +94,7 @@ void rankListed (Library& library, const std::string&, FigureTable& table)
     const auto& exchange = library.exchange;
     const Newest newest (exchange);
     table.columns = { { "收盘价", Kind::price }, { "涨跌幅", Kind::percent }, { "成交额", Kind::number }, { "换手率", Kind::share }, { "席位净买入", Kind::money }, { "机构净买入", Kind::money }, { "次日涨跌", Kind::percent }, { "上榜原因" } };
-    for (size_t i = 0; i < newest.shown(); ++i)
+    for (size_t i = 0; i < newest.shares.size(); ++i)
     {
         const auto& share = newest.shares[i];
         const auto institutions = sumsOf (share, true);
@@ -136,7 +134,7 @@ void rankSeats (Library& library, const std::string&, FigureTable& table)
         }
 
     table.columns = { { "营业部" }, { "方向" }, { "金额", Kind::money }, { "占成交", Kind::share }, { "涨跌幅", Kind::percent }, { "次日涨跌", Kind::percent } };
-    for (size_t i = 0; i < newest.shown(); ++i)
+    for (size_t i = 0; i < newest.shares.size(); ++i)
         for (const auto& share = newest.shares[i]; const auto& seat : share.seats)
             if (seat.money != 0)
             {
@@ -168,14 +166,14 @@ void rankInstitutions (Library& library, const std::string&, FigureTable& table)
     table.columns = { { "收盘价", Kind::price }, { "涨跌幅", Kind::percent }, { "机构买入", Kind::number }, { "机构卖出", Kind::number }, { "净买入", Kind::money }, { "占成交", Kind::share }, { "次日涨跌", Kind::percent } };
     struct Trade { size_t place; Sums sums; double net() const { return sums.net(); } };
     std::vector<Trade> trades;
-    std::vector<ListedShare> shares;
+    std::vector<NamedMoney> nets;
     Sums all;
     for (size_t i = 0; i < newest.shares.size(); ++i)
         if (const auto sums = sumsOf (newest.shares[i], true); sums.bought + sums.sold > 0)
         {
-            if (i < newest.shown())
-                trades.push_back ({ i, sums });
-            shares.push_back (newest.shares[i]);
+            const auto& code = newest.shares[i].code;
+            trades.push_back ({ i, sums });
+            nets.push_back ({ code, exchange.find (code)->name, sums.net() });
             all.bought += sums.bought;
             all.sold += sums.sold;
         }
@@ -185,11 +183,8 @@ void rankInstitutions (Library& library, const std::string&, FigureTable& table)
         const auto& share = newest.shares[place];
         table.rows.push_back (rowOf (exchange, share.code, { share.price, share.change, sums.bought, sums.sold, sums.net(), 100 * (sums.bought + sums.sold) / share.amount, known (newest.next[place]) }, reasonOf (share)));
     }
-    table.facts = { { "有机构买卖", std::to_string (shares.size()) + "只", "全部上榜" + std::to_string (newest.shares.size()) + "只" },
+    table.facts = { { "有机构买卖", std::to_string (trades.size()) + "只", "全部上榜" + std::to_string (newest.shares.size()) + "只" },
                     moneyFact ("机构净买入", all.net(), "买入" + moneyText (all.bought) + "，卖出" + moneyText (all.sold)) };
-    std::vector<NamedMoney> nets;
-    for (const auto& share : shares)
-        nets.push_back ({ share.code, exchange.find (share.code)->name, sumsOf (share, true).net() });
     table.picture = pictureOfEnds ("机构净买入和净卖出最多的股票", nets);
     table.note = newest.note();
 

@@ -81,7 +81,6 @@ TEST_F (LibraryRankings, AreWholeAtAnyTime)
 TEST_F (LibraryRankings, ListedSharesAddUp)
 {
     const Ranking listed ("lh_list"), institutions ("lh_jgzc");
-    ASSERT_LT (listed.rows.size(), 100u) << "choose a quieter day: the figures tell of all shares, the table of 100";
     const auto nets = listed.column ("席位净买入");
     EXPECT_EQ (listed.fact ("上榜")["text"].toString().getIntValue(), (int) listed.rows.size());
     EXPECT_NEAR ((double) listed.fact ("机构净买入")["tone"], sumOf (listed.column ("机构净买入")), 1);
