@@ -182,7 +182,6 @@ Condition assess (const Evidence& share)
     condition.points.fill (-1);
     if (! share.isOldEnough())
         return condition;
-    condition.day = share.bars.back().time;
     for (const auto& rule : rules)
     {
         auto mark = apply (rule, share);
@@ -248,11 +247,11 @@ std::shared_ptr<const IndustryCondition> Conditions::of (const std::string& code
     });
     auto condition = std::make_shared<IndustryCondition>();
     condition->usualRatio = median (shares, &Evidence::ratio);
-    condition->usualBookRatio = median (shares, &Evidence::bookRatio);
+    const auto usualBookRatio = median (shares, &Evidence::bookRatio);
     for (auto& share : shares)
     {
         share->usualRatio = condition->usualRatio;
-        share->usualBookRatio = condition->usualBookRatio;
+        share->usualBookRatio = usualBookRatio;
         condition->members.push_back (assess (*share));
     }
     std::ranges::stable_sort (condition->members, std::greater(), &Condition::score);

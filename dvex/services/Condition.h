@@ -19,7 +19,6 @@ struct Mark { std::string title, text, rule; int points = 0, most = 0; bool isKn
 struct Condition
 {
     std::string code;
-    int64_t day = 0;                                     // Beijing midnight of its last trade before the score
     std::array<std::vector<Mark>, numParts> marks;
     std::array<int, numParts> points {};                 // -1: nothing is known of this part
     int score = -1;                                      // out of 100, by the parts that are known; -1: its company hasn't published anything, or it is too new
@@ -28,7 +27,7 @@ struct Condition
 struct IndustryCondition
 {
     std::vector<Condition> members;                      // the best first, then those without a score
-    double usualRatio = 0, usualBookRatio = 0;           // medians of price to profit, of those that earn money, and of price to book value
+    double usualRatio = 0;                               // the median of price to profit, of those that earn money
 
     const Condition* find (const std::string& code) const;
 };

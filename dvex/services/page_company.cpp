@@ -108,7 +108,7 @@ json::Value makeCompany (Library& library, const std::string& code)
     for (const auto* block : exchange.blocksOf (info->code))
         blocks.add (json::Object { { "code", block->code }, { "name", block->name }, { "kind", block->kind } });
     for (const auto& report : exchange.annualReports (info->code, 5))
-        years.add (json::Object { { "year", report.year }, { "income", report.income }, { "profit", report.profit }, { "equity", report.equity } });
+        years.add (json::Object { { "year", report.year }, { "income", report.income }, { "profit", report.profit } });
     for (const auto& payment : exchange.dividends (info->code, 8))
         dividends.add (json::Object { { "date", market::dateText (payment.day) }, { "cash", payment.cash }, { "bonus", payment.bonusTenths } });
 

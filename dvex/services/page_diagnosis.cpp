@@ -74,7 +74,6 @@ json::Value ratioRecord (const Exchange& exchange, const std::string& code, cons
 json::Array warnings (const Exchange& exchange, const v1::ObjInfo& info, const std::vector<v1::HisQuote>& bars)
 {
     constexpr size_t month = 20;
-    const auto figures = exchange.financial (info.code);
     const auto quote = exchange.moment (info.code).quote;
     const double change = bars.size() > month ? 100 * (bars.back().close / bars[bars.size() - month - 1].close - 1) : 0;
     struct Warning { bool holds; std::string text; };
@@ -82,7 +81,6 @@ json::Array warnings (const Exchange& exchange, const v1::ObjInfo& info, const s
     for (const auto& [holds, text] : std::initializer_list<Warning> {
              { info.name.find ("ST") != std::string::npos, "已被实施风险警示，综合评分不超过" + std::to_string (mostOfWarned) + "分。" },
              { quote.pe < 0, "最近四个季度合计亏损。" },
-             { figures != nullptr && figures->supplement()->netProfit > 0 && quote.pe < 0, "今年以来已经盈利。" },
              { change > 30, "20个交易日上涨" + fixedText (change, 2) + "%，波动可能加大。" },
              { change < -30, "20个交易日下跌" + fixedText (-change, 2) + "%。" },
              { quote.turnover > 15, "换手率" + fixedText (quote.turnover, 2) + "%，短线交易集中。" } })

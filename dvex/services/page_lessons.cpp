@@ -58,7 +58,6 @@ json::Value makeBars (Library& library, const std::string& code, int64_t day, in
         add (ratios, "pe", &market::DayFigure::value);
         add (medians, "industryPe", &market::DayFigure::value);
         add (holdings, "held", &market::DayHolding::shares);
-        add (holdings, "heldPart", &market::DayHolding::percent);
         add (margins, "margin", &market::DayMargin::netBuying);
         add (margins, "balance", &market::DayMargin::balance);
         rows.add (row);
