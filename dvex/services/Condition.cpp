@@ -218,21 +218,11 @@ const Condition* IndustryCondition::find (const std::string& code) const
     return found != members.end() ? &*found : nullptr;
 }
 
-int64_t Conditions::lastDay (const Exchange& exchange)
-{
-    const auto today = exchange.currentDay(), now = exchange.now();
-    if (now - today >= market::clock_times::close)
-        return today;
-    const auto days = exchange.tradingDays();
-    const auto next = std::ranges::lower_bound (days, today);
-    return next != days.begin() ? *(next - 1) : today;
-}
-
 std::shared_ptr<const IndustryCondition> Conditions::of (const std::string& code)
 {
     const auto* industry = industryOf (exchange, code);
     const auto members = industry != nullptr ? industry->members : std::vector { code };
-    const auto day = lastDay (exchange);
+    const auto day = lastClosedDay (exchange);
     const auto name = market::dateText (day) + market::dateText (exchange.now());        // reports come out on days without trade, too
     std::lock_guard lock (mutex);
     auto& known = industries[industry != nullptr ? industry->code : code];

@@ -38,7 +38,6 @@ public:
     explicit Conditions (const market::Exchange& itsExchange) : exchange (itsExchange) {}
 
     std::shared_ptr<const IndustryCondition> of (const std::string& code);               // of the share's industry, computed once a day; B shares have none and stand alone
-    static int64_t lastDay (const market::Exchange& exchange);                           // Beijing midnight of the last day that is over
 
 private:
     struct Known { std::string day; std::shared_ptr<const IndustryCondition> condition; };

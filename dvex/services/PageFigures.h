@@ -66,6 +66,7 @@ inline double      changeOf (const v1::HisQuote& bar) { return 100 * (bar.close 
 json::Array        movesOf (const std::vector<double>& changes);                                     // how many lie up to -9, -7, ... 7, 9 percent, and above
 const v1::stBlock* industryOf (const market::Exchange& exchange, const std::string& code);           // null: none
 std::string        titleWithoutName (const market::Article& article);                                // where the name stands beside it
+int64_t            lastClosedDay (const market::Exchange& exchange);                                 // Beijing midnight of the last day that is over
 
 // What lessons and introductions show of the market: days that are over.
 json::Value makeRecord (Library& library, const std::string& source);            // of signals or a strategy: what became of a month's picks in 20 trading days, and two of them

@@ -109,7 +109,7 @@ json::Value makeAnalysis (Library& library, const std::string& code)
     const auto* industry = industryOf (exchange, info->code);
     const auto condition = library.conditions.of (info->code);
     const auto& share = *condition->find (info->code);
-    const auto lastDay = Conditions::lastDay (exchange);
+    const auto lastDay = lastClosedDay (exchange);
     constexpr size_t shownBars = 60, averagedBars = 60, shownBest = 40;
     const auto bars = exchange.bars (info->code, market::dayPeriod, shownBars + averagedBars, lastDay + market::secondsPerDay, market::Adjustment::forward, nullptr, 0);
     json::Array parts, days, years, best, scores;

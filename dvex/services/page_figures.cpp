@@ -25,6 +25,12 @@ std::string titleWithoutName (const market::Article& article)
     return place == std::string::npos ? article.title : article.title.substr (place + colon.size());
 }
 
+int64_t lastClosedDay (const market::Exchange& exchange)
+{
+    const auto today = exchange.currentDay();
+    return exchange.now() - today >= market::clock_times::close ? today : market::midnightOf (market::dayNumber (today) - 1);
+}
+
 // The lists of articles by their names. The flash list tells of the market, not of companies, which have a list of their own.
 struct ArticleList
 {

@@ -11,12 +11,6 @@ namespace service
 {
 namespace
 {
-int64_t newestClosedDay (const market::Exchange& exchange)
-{
-    const auto today = exchange.currentDay();
-    return exchange.now() - today >= market::clock_times::close ? today : market::midnightOf (market::dayNumber (today) - 1);
-}
-
 json::Object nameOf (const v1::ObjInfo& info) { return { { "code", info.code }, { "name", info.name } }; }
 }
 
@@ -68,7 +62,7 @@ json::Value makeBars (Library& library, const std::string& code, int64_t day, in
 json::Value makeHistory (Library& library)
 {
     const auto& exchange = library.exchange;
-    const auto day = newestClosedDay (exchange);
+    const auto day = lastClosedDay (exchange);
     constexpr int daysBefore = 180, hourPeriod = 4;
     auto quotes = exchange.quotesOn (allShares (exchange), day);
     std::ranges::sort (quotes, std::greater(), &v1::Dyna::amount);
@@ -134,7 +128,7 @@ json::Value makeGroup (Library& library)
     constexpr size_t size = 5, followed = 5, before = 10;
     const auto& exchange = library.exchange;
     const auto days = exchange.tradingDays();
-    const auto newest = std::ranges::upper_bound (days, newestClosedDay (exchange)) - 1, day = newest - followed;
+    const auto newest = std::ranges::upper_bound (days, lastClosedDay (exchange)) - 1, day = newest - followed;
     struct Group { const v1::stBlock* industry = nullptr; std::vector<v1::Dyna> quotes; size_t odd = 0; double gap = 0; } best;
     for (const auto* block : exchange.blocksOfType (v1::eBlockType::industry))
     {
@@ -194,7 +188,7 @@ std::vector<ScreeningStep> screened (const market::Exchange& exchange, int64_t d
 
 json::Value makeScreening (Library& library)
 {
-    const auto day = newestClosedDay (library.exchange);
+    const auto day = lastClosedDay (library.exchange);
     json::Array steps;
     for (const auto& step : screened (library.exchange, day))
         steps.add (json::Object { { "condition", step.condition }, { "count", step.codes.size() } });
@@ -205,7 +199,7 @@ json::Value makeScreening (Library& library)
 json::Value makeMinutes (Library& library, const std::string& code)
 {
     const auto& exchange = library.exchange;
-    const auto day = newestClosedDay (exchange);
+    const auto day = lastClosedDay (exchange);
     const auto* info = exchange.find (code);
     if (info == nullptr)
     {
@@ -232,7 +226,7 @@ json::Value makeMinutes (Library& library, const std::string& code)
 json::Value makeIndustryDays (Library& library)
 {
     constexpr size_t shown = 10;
-    const auto end = newestClosedDay (library.exchange) + market::secondsPerDay;
+    const auto end = lastClosedDay (library.exchange) + market::secondsPerDay;
     json::Array days, rows;
     for (const auto* block : library.exchange.blocksOfType (v1::eBlockType::industry))
     {

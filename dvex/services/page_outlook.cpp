@@ -153,7 +153,7 @@ json::Value makeOutlook (Library& library, const std::string& code)
     const auto quote = exchange.moment (info->code).quote;
     const auto bars = exchange.bars (info->code, market::dayPeriod, quarter + month, exchange.now() + market::secondsPerDay, market::Adjustment::forward, nullptr, 0);
     const auto today = nameOfToday (exchange);
-    const bool isSuspended = ! bars.empty() && bars.back().time < Conditions::lastDay (exchange);
+    const bool isSuspended = ! bars.empty() && bars.back().time < lastClosedDay (exchange);
     const auto trend = (isSuspended ? dayText (bars.back().time) + "之后停牌。停牌前" : "") + trendText (bars, quote, today);
     json::Object answer { { "code", info->code }, { "name", info->name }, { "isShare", ! info->isIndex() }, { "traded", quote.last > 0 }, { "trend", trend }, { "levels", levels (bars, info->decimals) },
                           { "money", isSuspended ? "" : moneyFlowText (bars, quote.last > 0, today) }, { "today", today } };

@@ -42,10 +42,8 @@ int64_t daysBefore (const Library& library, int64_t day, int count)
 
 Days daysOf (const Library& library, const Question& question)
 {
-    const auto today = library.exchange.currentDay();
-    const bool isOver = library.exchange.now() - today >= market::clock_times::close;
     Days days;
-    days.newest = isOver ? today : daysBefore (library, today, 1);
+    days.newest = lastClosedDay (library.exchange);
     days.last = question.end.empty() ? days.newest : std::min (days.newest, market::parseTime (question.end));
     days.first = question.start.empty() ? market::monthsBefore (days.last, 1) : market::parseTime (question.start);
     if (days.first <= 0 || days.last <= 0 || days.last - days.first > longestRange)
