@@ -49,13 +49,10 @@ json::Value makeCalendar (Library& library, const std::string& month);          
 FigureTable makeDay (Library& library, const std::string& date);                 // what happened then, or will
 json::Value makeAdvisers (Library& library);                                     // who writes papers, and how their shares did since
 json::Value makeAccount (Library& library, const std::string& token);               // of nobody: what visitors may use
-void        makePicks (Library& library, FigureTable& table);                     // the latest papers by what their shares did since
 json::Value makePapers (Library& library);                                       // the latest papers by industry
 json::Value makeLesson (Library& library, const std::string& userLevel);         // of the live room
-json::Value makeRotation (const market::Exchange& exchange, const std::string& kind);                // the strongest sectors of the latest days; kind as below
-void        makeHotspots (const market::Exchange& exchange, FigureTable& table);
+json::Value makeRotation (const market::Exchange& exchange, const std::string& kind);                // the strongest sectors of the latest days: theme, or hot: industries
 json::Value makeTiles (const market::Exchange& exchange);                        // all industries for a heat map
-void        makeSectors (const market::Exchange& exchange, const std::string& kind, FigureTable& table);         // theme, or hot: industries
 
 // For several of them.
 inline bool        hasBegun (const market::Exchange& exchange) { return exchange.now() - exchange.currentDay() >= market::clock_times::auctionEnd; }       // the day: shares have a price

@@ -1,4 +1,5 @@
-// What the rankings of the web pages are made with. Each subject has a file, ranking_*.cpp; page_rankings.cpp names them all.
+// What the rankings of the web pages are made with. Each subject has a file: ranking_*.cpp, page_sectors.cpp, page_advisers.cpp. page_rankings.cpp
+// names them all.
 #pragma once
 
 #include <map>
@@ -60,6 +61,6 @@ json::Value pictureOfIndustries (const market::Exchange& exchange, const std::st
 using MakeRanking = void (Library& library, const std::string& kind, FigureTable& table);
 using MakeBackground = Background (Library& library, const std::string& code);
 
-MakeRanking rankListed, rankSeats, rankInstitutions, rankBreakouts, rankLimitUps, rankExecutives, rankVisits, rankForecasts, rankValues, rankReports;
+MakeRanking rankListed, rankSeats, rankInstitutions, rankBreakouts, rankLimitUps, rankExecutives, rankVisits, rankForecasts, rankValues, rankReports, rankPicks, rankSectors, rankHotspots;
 MakeBackground backgroundOfListings, backgroundOfLimitUps, backgroundOfExecutives, backgroundOfVisits, backgroundOfResults, backgroundOfReports;
 }

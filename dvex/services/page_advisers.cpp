@@ -3,16 +3,14 @@
 #include <array>
 #include <map>
 
-#include "market/NumberText.h"
 #include "market/Parts.h"
-#include "services/PageFigures.h"
+#include "services/Rankings.h"
 
 namespace service
 {
 namespace
 {
 using market::Article, market::Exchange, market::Subject;
-using Kind = FigureTable::Kind;
 
 // A paper, and what became of its share from the first close at which a reader could have bought, up to now.
 struct Paper
@@ -29,8 +27,6 @@ struct Paper
     json::Value known (double value) const { return counts() ? json::Value (value) : json::raw ("null"); }
 };
 
-int64_t daysAgo (const Exchange& exchange, int days) { return market::midnightOf (std::max (0, market::dayNumber (exchange.currentDay()) - days + 1)); }
-
 // Of so many trading days, newest first.
 std::vector<Paper> latestPapers (Library& library, int days)
 {
@@ -41,7 +37,7 @@ std::vector<Paper> latestPapers (Library& library, int days)
     };
     const auto index = closes ("SH000300");
     std::vector<Paper> papers;
-    for (auto& article : library.articles.between (Subject::research, daysAgo (exchange, days), exchange.now() + 1))
+    for (auto& article : library.articles.between (Subject::research, daysAgo (exchange, days - 1), exchange.now() + 1))
         papers.push_back ({ std::move (article) });
     market::inParts (papers.size(), [&] (size_t, size_t first, size_t last)
     {
@@ -179,11 +175,11 @@ json::Value makeAdvisers (Library& library)
         list.add (json::Object { { "name", name }, { "house", own.front()->article.source }, { "industries", json::Array (mostFrequent (industries, shownIndustries)) }, { "papers", own.size() }, { "counted", record.counted },
                                  { "rose", record.rose }, { "led", record.led }, { "change", record.change }, { "market", record.market }, { "spread", spread (own) }, { "course", courseOf (own) }, { "latest", latest.toJson() } });
     }
-    return json::Object { { "since", market::dateText (daysAgo (library.exchange, days)) }, { "advisers", list } };
+    return json::Object { { "since", market::dateText (daysAgo (library.exchange, days - 1)) }, { "advisers", list } };
 }
 
 //======================================================================================================================
-void makePicks (Library& library, FigureTable& table)
+void rankPicks (Library& library, const std::string&, FigureTable& table)
 {
     constexpr int days = 20;
     const auto papers = latestPapers (library, days);
@@ -200,8 +196,7 @@ void makePicks (Library& library, FigureTable& table)
 
     const auto all = pointersTo (papers);
     const Record record (all);
-    const auto signedText = [] (double value) { return (value > 0 ? "+" : "") + market::fixedText (value, 2) + "%"; };
-    table.facts = { { "研报", std::to_string (record.counted) + "篇", "近" + std::to_string (days) + "个交易日" }, { "平均涨跌", signedText (record.change), {}, record.change }, { "同期沪深300", signedText (record.market), {}, record.market },
+    table.facts = { { "研报", std::to_string (record.counted) + "篇", "近" + std::to_string (days) + "个交易日" }, percentFact ("平均涨跌", record.change), percentFact ("同期沪深300", record.market),
                     { "上涨", market::fixedText (record.rose, 0) + "%", "的研报" }, { "跑赢沪深300", market::fixedText (record.led, 0) + "%", "的研报" } };
     table.note = "每篇研报自发布后首个收盘价计至今，前复权，下跌的同样计入。过往表现不预示未来。";
 }
@@ -217,6 +212,6 @@ json::Value makePapers (Library& library)
     for (const auto& paper : papers)
         list.add (articleCard (paper.article).add ("thesis", titleWithoutName (paper.article)).add ("industry", paper.industry != nullptr ? paper.industry->name : "其他")
                       .add ("isFirst", library.articles.isFirstPaper (paper.article)).add ("change", paper.known (paper.change)));
-    return json::Object { { "since", market::dateText (daysAgo (exchange, days)) }, { "papers", list } };
+    return json::Object { { "since", market::dateText (daysAgo (exchange, days - 1)) }, { "papers", list } };
 }
 }

@@ -13,10 +13,6 @@ using market::Exchange;
 //======================================================================================================================
 struct Ranking { const char* kind; MakeRanking* make; MakeBackground* background; const char* guide; };
 
-static void rankHotspots (Library& library, const std::string&, FigureTable& table) { makeHotspots (library.exchange, table); }
-static void rankPicks (Library& library, const std::string&, FigureTable& table) { makePicks (library, table); }
-static void rankSectors (Library& library, const std::string& kind, FigureTable& table) { makeSectors (library.exchange, kind, table); }
-
 constexpr const char* guideToSeats = "买卖金额最大的各五个营业部由交易所公布；“机构专用”是基金、保险等机构的席位。一日的买卖不说明持有多久。";
 constexpr const char* guideToExecutives = "金额要与公司的市值相比。减持也可能只是个人用钱，不一定是看淡公司。";
 constexpr const char* guideToVisits = "来访的机构多，说明关注多，不说明看好。";

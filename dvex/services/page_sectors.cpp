@@ -153,8 +153,9 @@ FigureTable::Row sectorRow (const Exchange& exchange, const Sector& sector)
 }
 }
 
-void makeSectors (const Exchange& exchange, const std::string& kind, FigureTable& table)
+void rankSectors (Library& library, const std::string& kind, FigureTable& table)
 {
+    const auto& exchange = library.exchange;
     table.columns = { { "涨幅", Kind::percent }, { "5日涨幅", Kind::percent }, { "近20日", Kind::curve }, { "低点以来", Kind::percent }, { "低点" },
                       { "涨跌家数", Kind::breadth }, { "20日主力资金", Kind::flows }, { "主力净额", Kind::money }, { "5日主力净额", Kind::money }, { "成交额", Kind::number }, { "领涨股", Kind::stocks } };
     table.note = noteOf (exchange);
@@ -237,8 +238,9 @@ std::string reasonOf (const Exchange& exchange, const Sector& sector, const Heat
 }
 
 // What is hot now, and why: the first industries and concepts.
-void makeHotspots (const Exchange& exchange, FigureTable& table)
+void rankHotspots (Library& library, const std::string&, FigureTable& table)
 {
+    const auto& exchange = library.exchange;
     table.columns = { { "类别" }, { "涨幅", Kind::percent }, { "连涨（日）", Kind::number }, { "连涨以来", Kind::percent }, { "20日居前五（次）", Kind::number },
                       { "涨跌家数", Kind::breadth }, { "主力净额", Kind::money }, { "领涨股", Kind::stocks } };
     table.note = noteOf (exchange);
