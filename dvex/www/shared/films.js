@@ -52,7 +52,7 @@ async function dayScenes (day)
         { text: `沪深A股${rising}只上涨，${falling}只下跌，${width}。${splitText (day)}`, show: () => distribution (steps, { first: -9, width: 2, of: '各涨跌幅的股票数', fill: true }) },
         { text: `每一块是一个行业，块越大，成交额越大。红的在涨，绿的在跌，颜色越深，幅度越大。`, show: () => heatMap (tiles, 3) },
         { text: `领涨的是${best.name}，${moved (best.change)}，${best.rising}只上涨、${best.falling}只下跌；最弱的是${worst.name}，${moved (worst.change)}。`, show: () => pair (industries, move) },
-        ...today ? [{ text: `${best.name}里涨得最多的是${best.leader.name}，${moved (best.leader.change)}，成交量是此前20天平均的${fixed (volume, 1)}倍。${first ([[2, '这么大的量，买的人多，卖的人也多。'], [0.8, '量和平时相当。'], [0, '量不大，卖的人很少。']], volume)}`, show: () => dayChart ({ bars: until, code: best.leader.code }, { fill: true }) }] : [],
+        ...today ? [{ text: `${best.name}里涨得最多的是${best.leader.name}，${moved (best.leader.change)}${isOver ? `，成交量是此前20天平均的${fixed (volume, 1)}倍。${first ([[2, '这么大的量，买的人多，卖的人也多。'], [0.8, '量和平时相当。'], [0, '量不大，卖的人很少。']], volume)}` : '。'}`, show: () => dayChart ({ bars: until, code: best.leader.code }, { fill: true }) }] : [],
         { text: `主力净额最高的是${money.best[0].name}，${signed (money.best[0].net)}元；最低的是${money.worst[0].name}，${signed (money.worst[0].net)}元。净额说的是大单更急着买还是更急着卖。`, show: () => pair (money, flow) },
         { text: limitText (day),
           show: () => slide (...runs.slice (0, 4).map (days => `${days}天：${nameList (held.filter (each => each.days == days))}`), `首日：${nameList (held.filter (each => each.days == 1), 12) || '没有'}`) },
