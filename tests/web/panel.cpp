@@ -115,6 +115,15 @@ TEST (Panel, ListsLeftOpenFollowTheExchange)
     }
 }
 
+TEST (Panel, AShareThatIsPassedByIsNotFollowed)
+{
+    writeWebPage ("web.tarnwick.test/open.html", "</script><script src=\"/common.js\"></script><script>const pane = detailPane (code => new Promise (done => setTimeout (() => done ([livePrice (code)]), 100)));"
+                                                 "show (pane); pane.tell ('SH600000', 0); pane.tell ('SH600519', 0).then (() => client.setBrowserTitle ([...quoteFollowers].filter (([, followers]) => followers.size).map (([code]) => code).join()))");
+    ShownBrowser shown;
+    shown.browser->loadURL ("https://web.tarnwick.test/open");
+    EXPECT_TRUE (shown.waitForTitle ("SH600519")) << shown.texts.joinIntoString ("\n");
+}
+
 TEST (Panel, ArrowKeysReadTheNewsAndReturnOpensWhatTheArticleIsAbout)
 {
     Probe mainContent ({ .componentName = "MAINCOMPONENT" });

@@ -77,10 +77,13 @@ function renew (place, ...children)
     }
 }
 
-function release (node)
+function release (content)                               // an element, or several
 {
-    node.leave?.()
-    node.querySelectorAll?.('.live').forEach (element => element.leave())
+    for (const node of [content].flat())
+    {
+        node?.leave?.()
+        node?.querySelectorAll?.('.live').forEach (element => element.leave())
+    }
 }
 
 function adapt (former, node)                            // false: the new one has to take its place

@@ -38,7 +38,7 @@ function livePrice (code, follow)
     async function explain()
     {
         const { traded } = await figures ('clock')
-        if (price)
+        if (price || ! quoteFollowers.get (code).has (tell))         // a price has come, or nobody looks at it any more
             return
         last.textContent = traded ? '停牌' : '--'
         clearTimeout (later)

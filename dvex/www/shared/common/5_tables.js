@@ -116,7 +116,7 @@ function detailPane (load)
         pause && await new Promise (done => setTimeout (done, pause))
         const content = wanted == entry && await load (entry)
         if (wanted != entry)
-            return content && release (content), false
+            return release (content), false
         renew (pane, content)
         return true
     }
