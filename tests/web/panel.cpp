@@ -153,6 +153,20 @@ TEST (Panel, ReturnIsForAPageThatMarksAShare)
     EXPECT_TRUE (waitUntil ([&] { return panel.keyPressed (juce::KeyPress (juce::KeyPress::returnKey)) && panel.getPageTitle() == "Enter"; }));
 }
 
+TEST (Panel, ARankingThatWasEmptyAtFirstShowsAShareBesideItOnceItHasSome)
+{
+    writeWebPage ("web.tarnwick.test/open.html", "const later = setTimeout; window.setTimeout = (call, time) => later (call, time / 20)</script><script src=\"/common.js\"></script>"
+                                                 "<script>const ask = figures; let answers = 0; figures = async (name, fields) => { const data = await ask (name, fields); return name == 'rank' && ! answers++ ? { ...data, rows: [] } : data };"
+                                                 "ranking ('jz_pool'); const shown = new Set(); setInterval (() => { shown.add (document.querySelector ('.detail h1') ? 'a share' : document.querySelector ('td.empty') ? 'nothing' : '');"
+                                                 "client.setBrowserTitle ([...shown].filter (text => text).join (', then ')) }, 20)");
+    PageWindow window;
+    Web_Component panel ({ .componentName = "WebBrowser" });
+    window.addAndMakeVisible (panel);
+    panel.setSize (1300, 400);
+    panel.setUrlTemplate ("#addr#/open");
+    EXPECT_TRUE (waitUntil ([&] { return panel.getPageTitle() == "nothing, then a share"; }, 20'000)) << panel.getPageTitle();
+}
+
 TEST (Panel, AListThatIsReadOnLaterGoesOnWhereItEnded)
 {
     for (const auto* kind : { "concepts", "notice" })    // some ten new articles a day, and more than are loaded at once

@@ -148,11 +148,15 @@ function ranking (kind, { order: firstOrder = [], head = () => null, more } = {}
         const remarks = [data.note, data.guide].filter (text => text)
         renew (summary, make ('div', { class: 'outline' }, make ('div', {}, keyFigures (data.facts), remarks.map (text => make ('p', { class: 'faint' }, text))), rankingPicture (data.picture)), head (data))
         if (shown)
-            return shown.update (data)
-        shown = table (data, { order, read: row => go ('/info_detail/2', { url: row.link }), mark: hasRoomBeside.matches && (row => pane.tell (row)) })
-        place.append (shown)
-        if (! hasRoomBeside.matches || ! data.rows.length)
-            return pane.remove()
+            shown.update (data)
+        else
+        {
+            shown = table (data, { order, read: row => go ('/info_detail/2', { url: row.link }), mark: hasRoomBeside.matches && (row => pane.tell (row)) })
+            place.append (shown)
+            hasRoomBeside.matches || pane.remove()
+        }
+        if (! pane.isConnected || pane.firstChild || ! data.rows.length)         // the first rows may come with the day's first trades
+            return
         shown.marked() || shown.mark (0)
         pane.tell (shown.marked(), 0)
     }, 15)
