@@ -254,6 +254,17 @@ TEST (Panel, TheChosenOrderOfARankingComesBackToItsUserOnly)
     EXPECT_EQ (open ("#addr#/open?kind=sd_reports&user=1")->getPageTitle(), "by name");
 }
 
+TEST (Panel, TheCalendarComesBackToADayOfAnotherMonth)
+{
+    writeWebPage ("web.tarnwick.test/reader.html", R"(
+        const frame = Object.assign (document.createElement ('iframe'), { src: '/invest?kind=calendar&state=' + encodeURIComponent ('{"calendar":{"date":"2024-04-30"}}') })
+        document.body.append (frame)
+        setInterval (() => qzClient.setBrowserTitle ([...frame.contentDocument.querySelectorAll ('h1')].map (title => title.firstChild.data).join()), 100))");
+    ShownBrowser shown;
+    shown.browser->loadURL ("https://web.tarnwick.test/reader");
+    EXPECT_TRUE (shown.waitForTitle ("2024年4月,4月30日"_s));
+}
+
 TEST (Panel, AnArticleComesBackWithItsListBehindIt)
 {
     writeWebPage ("web.tarnwick.test/open.html", "</script><script src=\"/common.js\"></script><script>addEventListener ('pageshow', event =>"
