@@ -219,6 +219,15 @@ TEST (Panel, LinksAndTilesAreReachedByTabAndOpenedByReturn)
     EXPECT_FALSE (panel.keyPressed (enter)) << "the page that a link has led to has none marked";
 }
 
+TEST (Panel, WhatHardlyMovedNeitherRoseNorFell)
+{
+    writeWebPage ("web.tarnwick.test/open.html", "</script><script src=\"/common.js\"></script><script>client.setBrowserTitle ([0.003, -0.003, 0.01].map (moved).join() + ' '"
+                                                 "+ distribution (Array (11).fill (7), { first: -9, width: 2 }).settings.read (5)[0].innerText)");
+    ShownBrowser shown;
+    shown.browser->loadURL ("https://web.tarnwick.test/open");
+    EXPECT_TRUE (shown.waitForTitle ("持平,持平,上涨0.01% 涨跌1%以内：7只"_s)) << shown.texts.joinIntoString ("\n");
+}
+
 TEST (Panel, TheChosenOrderOfARankingComesBackToItsUserOnly)
 {
     writeWebPage ("web.tarnwick.test/open.html", "</script><script src=\"/common.js\"></script><script>ranking (query.get ('kind')); let said; setInterval (() =>"

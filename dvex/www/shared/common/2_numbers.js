@@ -15,4 +15,4 @@ const signed = (number, digits = 2) => (number > 0 ? '+' : '') + amount (number,
 const dayText = date => +date.slice (5, 7) + '月' + +date.slice (8, 10) + '日'
 const shortDay = date => date.slice (5, 10)
 const weekday = date => '星期' + '日一二三四五六'[new Date (date.slice (0, 10)).getUTCDay()]
-const moved = (change, digits = 2) => change > 0 ? `上涨${fixed (change, digits)}%` : change < 0 ? `下跌${fixed (-change, digits)}%` : '持平'
+const moved = change => toneOf (change) == 'flat' ? '持平' : (change > 0 ? '上涨' : '下跌') + fixed (Math.abs (change)) + '%'

@@ -210,7 +210,7 @@ function lineChart ({ lines, from, to, decimals = 2 }, settings)
 function distribution (counts, { first, width, of = '', height = 80, unit = '只', fill, edge = 0 })
 {
     const last = first + (counts.length - 2) * width, middle = (counts.length - 1) / 2, edgeOf = i => first + (i - 1) * width
-    const nameOf = i => i == 0 ? `跌${-first}%以上` : i == counts.length - 1 ? `涨${last}%以上` : edgeOf (i) >= 0 ? `涨${edgeOf (i)}%至${edgeOf (i) + width}%` : `跌${-edgeOf (i) - width}%至${-edgeOf (i)}%`
+    const nameOf = i => i == 0 ? `跌${-first}%以上` : i == counts.length - 1 ? `涨${last}%以上` : i == middle ? `涨跌${width / 2}%以内` : edgeOf (i) >= 0 ? `涨${edgeOf (i)}%至${edgeOf (i) + width}%` : `跌${-edgeOf (i) - width}%至${-edgeOf (i)}%`
     const edges = counts.slice (1).map ((_, i) => [i + 0.5, first + i * width + '%']), gaps = edges.length - 1, longest = Math.max (...edges.map (([, text]) => text.length))
     function labels (step, letter)                       // all, or every second, third ... so that they stand evenly
     {
