@@ -96,11 +96,10 @@ function followReader (name, texts, end)
     {
         if (former > 0 && ! isBack)
             texts[Math.min (former, texts.length - 1)].scrollIntoView()
-        addEventListener ('scroll', () =>
-        {
-            const reached = texts.findLastIndex (text => text.getBoundingClientRect().top < innerHeight / 3)
-            noteProgress (name, end.getBoundingClientRect().bottom <= innerHeight + 4 ? 'read' : Math.max (0, reached))
-        })
+        const isAtEnd = () => end.getBoundingClientRect().bottom <= innerHeight + 4
+        if (isAtEnd())                                   // all of it is in sight: nobody scrolls
+            noteProgress (name, 'read')
+        addEventListener ('scroll', () => noteProgress (name, isAtEnd() ? 'read' : Math.max (0, texts.findLastIndex (text => text.getBoundingClientRect().top < innerHeight / 3))))
     }, 150)
 }
 
