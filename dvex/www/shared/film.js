@@ -11,7 +11,7 @@ const icon = name => draw ('svg', { width: 15, height: 15, class: name }, draw (
 function film (title, scenes, { live, waits, onScene = () => {} } = {})
 {
     const lengths = scenes.map (({ text, seconds }) => seconds || Math.max (5, 2.5 + text.length / 6)), ends = lengths.map ((_, i) => lengths.slice (0, i + 1).reduce ((sum, length) => sum + length)), whole = ends.at (-1)
-    const stage = make ('div', { class: 'stage' }), caption = make ('p', { class: 'caption' }), heading = make ('header', {}, title), clock = make ('span', { class: 'clock' }), passed = make ('i')
+    const stage = make ('div', { class: 'stage' }), caption = make ('p', { class: 'caption' }), heading = make ('header', {}, title), clock = make ('span'), passed = make ('i')
     const line = make ('div', { class: 'time' }, passed, ends.slice (0, -1).map (end => make ('b', { style: `left:${100 * end / whole}%` })))
     const start = make ('button', { title: '播放或暂停（空格）', onclick: () => play (! runs) }), speed = make ('button', { title: '快慢', onclick: () => { rate = { 1: 1.5, 1.5: 2, 2: 1 }[rate]; speed.textContent = rate + '×' } }, '1×')
     const large = make ('button', { title: '全屏', onclick: () => document.webkitFullscreenElement ? document.webkitExitFullscreen() : place.webkitRequestFullscreen() }, icon ('full'))
@@ -76,7 +76,6 @@ function film (title, scenes, { live, waits, onScene = () => {} } = {})
     }
     stage.onclick = ({ detail, target }) => { if (! live && detail < 2 && ! target.closest ('a')) play (! runs) }
     place.goTo = scene => showTime (ends[scene] - lengths[scene])
-    requestAnimationFrame (step)
     if (waits)
         showTime (0)
     play (! waits)

@@ -158,13 +158,11 @@ async function figures (name, fields)
 // Of a day that has yet to begin, `summary` only has the name: pages then tell of the one before.
 const tradedDay = async day => day.state == 'before' ? figures ('summary', { date: day.before }) : day
 
-// Shows figures, and again when they have changed. Out of sight nothing is asked for.
+// Shows figures, and again when they have changed.
 async function follow (name, fields, draw, seconds = 10)
 {
     for (let shown; ; await new Promise (done => setTimeout (done, seconds * 1000)))
     {
-        if (shown && document.hidden)
-            continue
         const data = await figures (name, fields), text = JSON.stringify (data)
         if (text != shown)
             draw (data)

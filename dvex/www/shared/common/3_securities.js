@@ -4,6 +4,8 @@
 function openSecurity (code, codes = [code]) { code.startsWith ('QZ') ? client.toKPage2 (code, codes) : client.toTimePage2 (code, codes) }
 function securityLink ({ code, name }, codes) { return make ('a', { onclick: opens (() => openSecurity (code, codes)) }, name) }
 
+const watchList = () => (client.getMyStocks?.() || '').split (',').filter (code => code && code != 'empty')       // codes
+
 // Calls back with each new quote of a security, until it is left.
 const quoteFollowers = new Map()
 window.getHQdata = text =>

@@ -94,8 +94,6 @@ function table (data, { order = [], read, mark, none = '暂无数据' } = {})
         }
         sort()
     }
-    element.drawnFrom = 'table'                          // for renew(): the next one fills this one
-    element.takeOver = other => element.update (other.data)
     element.update (data)
     element.mark = place => { keep ({ marked: rows[place].key }); fill() }
     element.marked = () => rows.find (isMarked)
