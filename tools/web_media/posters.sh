@@ -1,7 +1,7 @@
 #!/bin/sh
 # Draws the advertising pictures of the simulated marketing server, 200 x 300 points. Needs ImageMagick and
 # fonts-wqy-microhei.
-cd "$(dirname "$0")" || exit 1
+cd "$(dirname "$0")/../../dvex/www" || exit 1
 font=/usr/share/fonts/truetype/wqy/wqy-microhei.ttc
 
 # poster <file> <upper colour> <lower colour> <headline> <line> <line> <drawing>

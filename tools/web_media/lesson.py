@@ -1,6 +1,6 @@
 #!/usr/bin/env python3
 """Makes the recording that the live server offers as a file: candles that grow while captions explain them, and a tick each second.
-Pages draw their films themselves, by shared/film.js.
+Pages draw their films themselves, by dvex/www/shared/film.js.
 Needs ImageMagick, fonts-wqy-microhei, gstreamer1.0-tools and gstreamer1.0-plugins-good."""
 import random
 import subprocess
@@ -8,7 +8,7 @@ import tempfile
 from pathlib import Path
 
 FONT = "/usr/share/fonts/truetype/wqy/wqy-microhei.ttc"
-FOLDER = Path(__file__).resolve().parent / "shared/films"
+FOLDER = Path(__file__).resolve().parents[2] / "dvex/www/shared/films"
 WIDTH, HEIGHT, RATE, CANDLES = 640, 360, 2, 40
 
 FILMS = {                                                # name: title, captions, seconds
