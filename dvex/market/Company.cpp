@@ -15,6 +15,7 @@ namespace
 double valueOf (const Share& share, uint64_t subject) { return unitOf (mix (share.key, 0xf1, subject)); }
 const Industry& industryOf (const Share& share) { return share.industry >= 0 ? industryTable()[static_cast<size_t> (share.industry)] : industryTable().back(); }
 double qualityOf (const Share& share) { return 0.67 + 0.6 * valueOf (share, 3) + 0.01 * std::sqrt (share.priceLevel); }   // within its industry; the dearest shares earn best
+constexpr double lossGrowth = 0.12;                      // of a loss, a year
 double growthOf (const Share& share) { return -0.06 + 0.3 * valueOf (share, 5); }       // of the profit, a year
 
 // What changes little from one report to the next: around 1, at most so far away from it.
@@ -45,7 +46,7 @@ double Company::quarterProfit (const Share& share, int year, int quarter) const
     const double profit = yearlyProfit (share);
     const double noise = 1 + (share.story == Story::loss ? 0.01 : 0.16)
         * bellOf (mix (model.mixed (share.key), 0xf2, static_cast<uint64_t> (year * 4 + quarter)));
-    const double level = exponential ((profit < 0 ? 0.12 : growthOf (share)) * (year - 2024));   // losses grow too
+    const double level = exponential ((profit < 0 ? lossGrowth : growthOf (share)) * (year - 2024));
     return rounded (profit * season[quarter - 1] * level * noise);
 }
 
@@ -95,8 +96,9 @@ Report Company::latestReport (const Share& share, int64_t time) const
     report.operatingOfYear = rounded (report.profitOfYear * (1.12 + 0.1 * valueOf (share, 6)));
 
     const double years = report.year - 2024 + 0.25 * report.quarter;
-    const double growth = yearlyProfit (share) < 0 ? -0.06 : 0.03 + 0.5 * growthOf (share);
-    report.equity = rounded (100 * usualProfit (share) / (industryOf (share).equityReturn * qualityOf (share)) * exponential (growth * years));
+    const double equity = 100 * usualProfit (share) / (industryOf (share).equityReturn * qualityOf (share));           // of the beginning of 2024
+    const double loss = yearlyProfit (share) < 0 ? -yearlyProfit (share) / equity : 0;                                  // eats up as much of it
+    report.equity = rounded (equity * exponential (loss > 0 ? -loss * (exponential (lossGrowth * years) - 1) / lossGrowth : (0.03 + 0.5 * growthOf (share)) * years));
     return report;
 }
 

@@ -406,6 +406,10 @@ TEST (Announcements, AReportKeepsToItsPreview)
         EXPECT_LE (yuan (1), std::abs (profit)) << text;
         EXPECT_GE (yuan (3), std::abs (profit)) << text;
         EXPECT_EQ (text.find ("净亏损为") != std::string::npos, profit <= 0) << text;
+        if (profit <= 0)
+        {
+            EXPECT_NEAR (result->equity - before->equity, profit, -0.3 * profit) << "a loss eats up as much of the equity: " << code;
+        }
     }
     EXPECT_GT (previews, 30);
     EXPECT_GT (reports, 2 * previews);
