@@ -495,6 +495,21 @@ TEST_F (MarketArticles, NothingIsWrittenAboutAShareBeforeItIsListed)
     }
 }
 
+TEST_F (MarketArticles, AnEveningKnowsOneSumOfTheMarketsMoney)
+{
+    std::map<int64_t, std::string> sums;
+    for (const auto& article : articles.latest (Subject::markets, 0, 40).articles)
+    {
+        const auto day = beijingMidnight (article.time);
+        const auto text = article.time < day + clock_times::close ? "" : textOf (articles, article);
+        if (std::smatch sum; std::regex_search (text, sum, std::regex ("(^|。)主力资金全天(净流[^，]*)")))
+        {
+            EXPECT_EQ (sums.emplace (day, sum[2]).first->second, sum[2]) << article.title << " " << timeText (article.time);
+        }
+    }
+    EXPECT_GT (sums.size(), 5u);
+}
+
 // Who looks in the morning finds what has happened since the opening, as the lists showed it at that time.
 TEST_F (MarketArticles, TellHowTheMorningGoes)
 {
