@@ -12,16 +12,21 @@ namespace market
 namespace
 {
 constexpr size_t longestList = 5;
-constexpr unsigned anyButFinance = everyBusiness & ~unsigned { finance }, factory = technology | material | machinery | newEnergy;
+constexpr unsigned anyButFinance = (everyBusiness & ~unsigned { finance }) | ordinary, factory = technology | material | machinery | newEnergy;
+
+// What these industries decide differs from their neighbours: a game needs no raw material, a clinic tests no drug.
+struct OwnWay { const char* industry; unsigned business; };
+constexpr OwnWay ownWays[] = { { "软件开发", media | building }, { "IT服务", media | building }, { "游戏", media }, { "医疗器械", machinery }, { "医药商业", retail }, { "纺织制造", farming },
+                               { "房地产", ordinary }, { "通信服务", ordinary }, { "医疗服务", ordinary }, { "旅游及酒店", ordinary }, { "互联网电商", ordinary }, { "公路铁路", ordinary } };
 
 // What companies decide or run into, in turn. The sum of money is a part of last year's income, in percent.
 struct Affair { const char* mark; unsigned businesses; double least, most; };
 constexpr Affair affairs[] = {
     { "order", factory | building | power | transport, 2, 12 }, { "purchase", anyButFinance, 3, 15 }, { "price", material | food | household | farming | fuel, 0, 0 },
-    { "plant", factory | food | household | farming | medicine, 4, 18 }, { "fine", anyButFinance, 0.02, 0.3 }, { "drug", medicine, 2, 8 }, { "stores", retail | household | food, 1, 4 },
-    { "supply", factory | food | farming, 4, 20 }, { "sale", anyButFinance, 2, 8 }, { "halt", material | fuel | newEnergy | power | food, 0, 0 }, { "licence", media | technology, 1, 5 },
-    { "placement", anyButFinance, 6, 25 }, { "land", factory | food | household | medicine | transport, 1, 6 }, { "lostOrder", factory | food | household, 3, 12 },
-    { "abroad", factory | medicine | building | power, 1, 8 }, { "jointVenture", anyButFinance, 2, 9 },
+    { "plant", factory | food | household | farming | medicine, 4, 18 }, { "fine", factory | fuel | power | food | farming | household | medicine, 0.02, 0.3 }, { "drug", medicine, 2, 8 }, { "stores", retail | household | food, 1, 4 },
+    { "supply", factory | food | farming, 4, 20 }, { "sale", anyButFinance, 2, 8 }, { "halt", material | fuel | newEnergy | food, 0, 0 }, { "licence", media | technology, 1, 5 },
+    { "placement", anyButFinance, 6, 25 }, { "land", factory | food | household | medicine, 1, 6 }, { "lostOrder", factory | food | household, 3, 12 },
+    { "abroad", factory | medicine | building, 1, 8 }, { "jointVenture", anyButFinance, 2, 9 },
     { "lawsuit", technology | medicine | machinery | household | media, 1, 5 }, { "fleet", transport, 3, 12 },
     { "bond", finance, 1, 6 }, { "capital", finance, 0.3, 2 }, { "badLoans", finance, 0.2, 1.5 }, { "credit", finance, 2, 8 }, { "offices", finance, 0.02, 0.1 }, { "financeFine", finance, 0.0005, 0.003 }
 };
@@ -34,10 +39,13 @@ std::string profitMove (double now, double before)
 
 unsigned Reporter::business() const
 {
-    if (const auto* industry = blockOfKind (4))
-        for (const auto& row : industryTable())
-            if (row.name == industry->name && row.business != everyBusiness)
-                return row.business;
+    const auto* industry = blockOfKind (4);
+    for (const auto& way : ownWays)
+        if (industry != nullptr && way.industry == industry->name)
+            return way.business;
+    for (const auto& row : industryTable())
+        if (industry != nullptr && row.name == industry->name && row.business != everyBusiness)
+            return row.business;
     return anyButFinance;
 }
 

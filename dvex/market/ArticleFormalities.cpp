@@ -35,7 +35,9 @@ void Reporter::tellFormalities()
         mark = "director";
     else if (mark == "cash" && own == finance)
         mark = "registration";
-    else if (mark == "patent" && (own & (finance | retail | transport)) != 0)
+    else if (mark == "guarantee" && own == finance)
+        mark = "accounting";
+    else if (mark == "patent" && (own & (finance | retail | transport | ordinary)) != 0)
         mark = "pledge";
     facts.mark (mark.data(), true);
     tell ("patents", std::to_string (2 + static_cast<int> (9 * part (20))));

@@ -27,6 +27,8 @@ Exhibit::Cell changeCell (double percent);
 Exhibit::Cell moneyCell (double yuan);
 Exhibit::Cell flowCell (double yuan);
 
+constexpr unsigned ordinary = 0x8000;                    // beside those of enum Business: companies that tell only what any of them may
+
 // A share on the day that an article speaks of, or a sector.
 struct Member
 {

@@ -242,7 +242,7 @@ constexpr Sentence research[] = {
     { 21, "about_news news_supply", "公司签下{newsDeal}的供货合同（{newsDate}消息），相当于{newsYear}年营业收入的{newsPart}。合同分年执行，对单年利润的影响小于总额。" },
     { 21, "about_news news_lostOrder", "公司最大客户削减订单（{newsDate}消息），涉及{newsYear}年营业收入的{newsPart}。固定成本不会同步减少，利润受到的影响大于收入。" },
     { 21, "about_news news_purchase", "公司拟以{newsDeal}收购同行（{newsDate}消息），作价相当于{newsYear}年营业收入的{newsPart}。收购能否增厚利润，取决于对方的盈利，公司尚未公布。" },
-    { 21, "about_news news_placement", "公司拟增发募资{newsDeal}（{newsDate}消息）。按{lastDate}的市值计算，新股约占发行后总股本的{dilution}，在新增产能见效之前会摊薄每股收益。" },
+    { 21, "about_news news_placement", "公司拟增发募资{newsDeal}（{newsDate}消息）。按{lastDate}的市值计算，新股约占发行后总股本的{dilution}，在新项目见效之前会摊薄每股收益。" },
     { 21, "about_news news_plant", "公司拟投资{newsDeal}扩产（{newsDate}消息），相当于{newsYear}年营业收入的{newsPart}。投产之前，折旧和利息先进入成本。" },
     { 21, "about_news news_price", "公司上调主要产品价格约{newsPercentage}（{newsDate}消息）。若销量不变，提价会直接增加利润；若客户转向同行，收入反而受损。" },
     { 21, "about_news news_halt", "公司部分产线停产检修（{newsDate}消息），预计影响全年产量约{newsPercentage}，固定成本须由较少的产量分摊。" },

@@ -415,6 +415,17 @@ TEST (Announcements, AReportKeepsToItsPreview)
     EXPECT_GT (reports, 2 * previews);
 }
 
+TEST (Announcements, FitTheBusinessOfTheCompany)
+{
+    const Exchange exchange { settingsAt ("2024-05-10 18:00:00") };
+    const Articles articles { exchange, 1 };
+    const std::map<std::string, const char*> unfit { { "房地产", "海外订单|专利" }, { "银行", "担保|补助" }, { "软件开发", "供货合同|工业用地" }, { "医疗服务", "新药|门店" } };
+    for (const auto* industry : exchange.blocksOfType (v1::eBlockType::industry))
+        for (const auto& code : unfit.contains (industry->name) ? industry->members : std::vector<std::string>())
+            for (const auto& notice : articles.ofSecurity (code, { Subject::announcement }))
+                EXPECT_FALSE (std::regex_search (notice.title, std::regex (unfit.at (industry->name)))) << notice.title;
+}
+
 TEST_F (MarketArticles, ATitleSaysWhichSectorItIsAbout)
 {
     std::map<std::string, std::string> codes;
