@@ -143,10 +143,13 @@ void Reporter::tellAffair (uint64_t turn)
     tell ("rate", fixedText (1.9 + 1.4 * part (12), 2) + "%");
     if (results.empty() || affair.most == 0)
         return;
-    const double percent = affair.least + (affair.most - affair.least) * part (13), deal = results.back().income * percent / 100;
+    const double income = results.back().income, value = affair.mark == std::string_view ("placement") ? exchange.figures().valuation (about.code, article.time).value : 0;
+    double deal = income * (affair.least + (affair.most - affair.least) * part (13)) / 100;
+    if (value > 0)                                       // new shares are at most three tenths of the old ones
+        deal = std::min (deal, value * (0.1 + 0.15 * part (14)));
     tell ("year", std::to_string (yearOf (results.back().year)));
     tell ("deal", moneyText (deal));
-    tell ("dealPart", percentText (percent));
+    tell ("dealPart", percentText (100 * deal / income));
 }
 
 // Those who buy or sell a share for days on end: northbound investors, and who trades on margin. false: nobody does.

@@ -433,6 +433,18 @@ TEST_F (MarketArticles, ATitleSaysWhichSectorItIsAbout)
         EXPECT_EQ (codes.emplace (article.title.substr (0, article.title.find ("板块")), article.code).first->second, article.code) << article.title;
 }
 
+// In a trade with large incomes and low prices, too.
+TEST_F (MarketArticles, NewSharesAreAtMostThreeTenthsOfTheOldOnes)
+{
+    for (const auto* industry : exchange.blocksOfType (v1::eBlockType::industry))
+        for (const auto& code : industry->name == "钢铁" || industry->name == "建筑装饰" ? industry->members : std::vector<std::string>())
+            for (const auto& news : articles.ofSecurity (code, { Subject::news }))
+                if (std::smatch sum; std::regex_search (news.title, sum, std::regex ("募资([0-9.]+)(万|亿)元")))
+                {
+                    EXPECT_LE (std::stod (sum[1]) * (sum[2] == "亿" ? 1e8 : 1e4), 0.3 * exchange.figures().valuation (code, news.time).value) << news.title;
+                }
+}
+
 TEST_F (MarketArticles, StayAsTheyWereWritten)
 {
     std::map<std::string, std::vector<Passage>> texts;
