@@ -144,6 +144,7 @@ void Reporter::tellReport (const CompanyEvent& event)
     if (now == nullptr || before == nullptr)
         return;
     const auto &result = *now->supplement(), &former = *before->supplement();
+    before->basicEps = former.netProfit / now->totalShares;              // bonus shares count for both years
     tell ("report", year + names[quarter]);
     tell ("shortReport", year + shortNames[quarter]);
     tell ("end", year + ends[quarter]);

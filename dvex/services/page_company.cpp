@@ -66,9 +66,11 @@ json::Value reportRecord (const Exchange& exchange, const v1::Financial& latest)
         { "每股公积金",     "price",  [] (const auto& r) { return r.reservePerShare; } },
     };
     const auto before = exchange.figures().yearBefore (latest.code);
+    const auto valueBefore = [&] (std::string_view kind, auto figure)    // bonus shares count for both years
+    { return before == nullptr ? dvex::unknown : figure (*before) * (kind == "price" ? before->totalShares / latest.totalShares : 1); };
     json::Array list;
     for (const auto& [title, kind, figure] : rows)
-        list.add (json::Object { { "title", title }, { "kind", kind }, { "now", orNull (figure (latest)) }, { "before", orNull (before != nullptr ? figure (*before) : dvex::unknown) } });
+        list.add (json::Object { { "title", title }, { "kind", kind }, { "now", orNull (figure (latest)) }, { "before", orNull (valueBefore (kind, figure)) } });
     return json::Object { { "period", periodText (latest) }, { "before", before != nullptr ? periodText (*before) : "" }, { "rows", list } };
 }
 }

@@ -324,6 +324,10 @@ TEST (Announcements, TellWhatHappens)
             EXPECT_TRUE (articles.find (article.id)) << article.title;
             EXPECT_NE (text.find ("特此公告。\n" + article.name + "董事会　　20"), std::string::npos) << text;
             texts.emplace (article.code + dateText (article.time), text);
+            if (std::smatch growth; std::regex_search (text, growth, std::regex ("净利润(?:\\|[^|]+){2}\\|([+-][0-9.]+)%\\|基本每股收益(?:\\|[^|]+){2}\\|([+-][0-9.]+)%")))
+            {
+                EXPECT_NEAR (std::stod (growth[1]), std::stod (growth[2]), 5) << "bonus shares: " << text;
+            }
         }
         const auto expect = [&] (const std::string& code, int64_t day, const std::vector<std::string>& words)
         {
