@@ -46,8 +46,9 @@ void Reporter::tellFormalities()
         tell ("place", region->name);
     tell ("date", fullDayText (midnightOf (dayNumber (day))));
     const int meeting = dayNumber (day + 21 * secondsPerDay);
-    const int month = monthOf (day) % 12 + 1;
-    tell ("meeting", month >= 3 && month <= 5 ? std::to_string (yearOf (day) - 1) + "年年度股东大会" : std::to_string (yearOf (day)) + "年第" + (month < 3 ? "一" : month < 9 ? "二" : "三") + "次临时股东大会");
+    const int month = monthOf (midnightOf (meeting)) % 12 + 1, year = yearOf (midnightOf (meeting));
+    const bool isAnnual = month <= 6 && ! results.empty() && yearOf (results.back().year) == year - 1;               // the year's report comes first
+    tell ("meeting", isAnnual ? std::to_string (year - 1) + "年年度股东大会" : std::to_string (year) + "年第" + (month < 7 ? "一" : month < 10 ? "二" : "三") + "次临时股东大会");
     tell ("meetingDate", fullDayText (midnightOf (meeting)));
     tell ("recordDate", fullDayText (midnightOf (meeting - 5)));
     const double reduced = 0.5 + 0.5 * std::floor (4 * part (2));

@@ -288,6 +288,10 @@ TEST_F (MarketArticles, ACompanyDoesntSayTheSameTwice)
             const auto number = passages[0].text.substr (passages[0].text.rfind ("：") + 3);
             EXPECT_LT (number, laterNumber) << article.title << " " << timeText (article.time);
             laterNumber = number;
+            if (std::smatch year; std::regex_search (article.title, year, std::regex ("召开([0-9]+年)第")))
+            {
+                EXPECT_NE (passages[3].text.find ("定于" + year[1].str()), std::string::npos) << "held in another year: " << passages[3].text;
+            }
             // The total of a buyback grows as long as it lasts.
             const std::string words = "累计回购股份";
             for (const auto& passage : passages)
