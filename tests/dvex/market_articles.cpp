@@ -117,7 +117,9 @@ TEST_F (MarketArticles, SayWhatTheirFiguresSay)
         for (const size_t first : { size_t { 0 }, size_t { 60 } })
             for (const auto& article : articles.latest (subject, first, 20).articles)
             {
-                expectClean (textOf (articles, article));
+                const auto text = textOf (articles, article);
+                expectClean (text);
+                EXPECT_FALSE (std::regex_search (text, std::regex ("上证50[^。]*。其中"))) << "whose shares: " << text;
                 EXPECT_GT (article.title.size(), article.name.size() + 6) << "nothing but a name";
             }
 
