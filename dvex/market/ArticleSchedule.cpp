@@ -32,7 +32,7 @@ uint64_t numberFor (const v1::ObjInfo& share, const Stretch& stretch, const Plan
 bool falls (const Stretch& stretch, uint64_t key, uint64_t subject, const PlannedDay& day)
 {
     const auto length = static_cast<uint64_t> (stretch.days), date = dateFor (key, stretch, day), bits = mix (key, subject, date / length);
-    return date % length == bits % (length - static_cast<uint64_t> (stretch.rest)) && unitOf (mix (bits)) < stretch.chance && (day.isOpen || (bits >> 32) % oneInClosedDays == 0);
+    return date % length == bits % (length - static_cast<uint64_t> (stretch.rest)) && unitOf (mix (bits)) < stretch.chance && ! day.isHoliday && (day.isOpen || (bits >> 32) % oneInClosedDays == 0);
 }
 
 bool buysBack (uint64_t key) { return mix (key, 0xb0b) / cycleOfBuybacks % oneInBuybacks == 0; }
@@ -50,7 +50,7 @@ constexpr int minuteOfDay (int hour, int minute) { return hour * 60 + minute; }
 } // namespace
 
 PlannedDay::PlannedDay (int64_t day)
-    : midnight (day), isOpen (isTradingDay (day)), date (static_cast<uint64_t> ((day + secondsPerDay / 2) / secondsPerDay)), number (dayNumber (day)), month (monthOf (day)),
+    : midnight (day), isOpen (isTradingDay (day)), isHoliday (! isOpen && ! isTradingDay (day - secondsPerDay) && ! isTradingDay (day + secondsPerDay)), date (static_cast<uint64_t> ((day + secondsPerDay / 2) / secondsPerDay)), number (dayNumber (day)), month (monthOf (day)),
       dateOfMonth (std::stoi (dateText (day).substr (8))), tradingDayOfMonth (number - dayNumber (day - dateOfMonth * secondsPerDay))
 {
 }

@@ -11,7 +11,7 @@ struct PlannedDay                         // what is the same for all securities
     explicit PlannedDay (int64_t midnight);
 
     int64_t  midnight;
-    bool     isOpen;
+    bool     isOpen, isHoliday;           // isHoliday: neither the day before nor the next one is open, either
     uint64_t date;                        // days are counted, also those without trade
     int      number, month, dateOfMonth, tradingDayOfMonth;              // number: of the trading day, as in Calendar.h
 };

@@ -519,6 +519,14 @@ TEST_F (MarketArticles, AFirstPaperHasNoneBeforeIt)
     EXPECT_TRUE (std::ranges::is_sorted (found, std::greater(), &Article::time));
 }
 
+TEST_F (MarketArticles, NothingIsWrittenInTheMiddleOfAHoliday)
+{
+    const auto first = parseTime ("2024-05-01"), last = parseTime ("2024-05-05");
+    for (const auto subject : allSubjects)
+        EXPECT_TRUE (articles.between (subject, first + secondsPerDay, last).empty());
+    EXPECT_FALSE (articles.between (Subject::announcement, last, last + secondsPerDay).empty());
+}
+
 TEST_F (MarketArticles, NothingIsWrittenAboutAShareBeforeItIsListed)
 {
     for (const auto& code : sampleOfShares (exchange, 50))
