@@ -28,7 +28,7 @@ constexpr Affair affairs[] = {
     { "placement", anyButFinance, 6, 25 }, { "land", factory | food | household | medicine, 1, 6 }, { "lostOrder", factory | food | household, 3, 12 },
     { "abroad", factory | medicine | building, 1, 8 }, { "jointVenture", anyButFinance, 2, 9 },
     { "lawsuit", technology | medicine | machinery | household | media, 1, 5 }, { "fleet", transport, 3, 12 },
-    { "bond", finance, 1, 6 }, { "capital", finance, 0.3, 2 }, { "badLoans", finance, 0.2, 1.5 }, { "credit", finance, 2, 8 }, { "offices", finance, 0.02, 0.1 }, { "financeFine", finance, 0.0005, 0.003 }
+    { "bond", finance, 5, 20 }, { "capital", finance, 2, 8 }, { "badLoans", finance, 1, 5 }, { "credit", finance, 2, 8 }, { "offices", finance, 0.1, 0.5 }, { "financeFine", finance, 0.03, 0.12 }
 };
 
 std::string profitMove (double now, double before)
