@@ -17,6 +17,7 @@ function indexChart ({ name, points, previousClose })
 
 // Sentences about a day, for its film and for 每日特刊.
 const risingShare = ({ breadth: { rising, falling } }) => rising / (rising + falling || 1)
+const hasRange = ({ state, time }) => state == 'closed' || time >= '09:45'        // the first minutes say little
 function rangeText ({ state, time, indices: [{ points, last }] })
 {
     const isOver = state == 'closed', highest = Math.max (...points), lowest = Math.min (...points), timeOf = value => { const end = dayTimes[points.indexOf (value)]; return isOver || end < time ? end : time }
@@ -46,7 +47,7 @@ async function dayScenes (day)
     const runs = [...new Set (held.map (each => each.days))].filter (days => days > 1)
     return [
         { text: `${dayText (day.date)}，上证指数${isOver ? '收于' : `到${day.time}报`}${fixed (shanghai.last)}点，${moved (shanghai.change)}；深证成指${moved (shenzhen.change)}，创业板指${moved (growth.change)}。`, show: () => [shanghai, growth].map (indexChart) },
-        ...isOver || day.time >= '09:45' ? [{ text: rangeText (day), show: () => indexChart (shanghai) }] : [],
+        ...hasRange (day) ? [{ text: rangeText (day), show: () => indexChart (shanghai) }] : [],
         ...isOver ? [{ text: `上证指数成交${amount (shanghai.amount)}元，比前一天${traded > 0 ? '多' : '少'}${fixed (Math.abs (traded), 1)}%。${first ([[8, '量放出来了，说明分歧和参与都在增加。'], [-8, '和前一天差不多，没有新的资金推动。'], [-100, '量缩了，观望的人多了。']], traded)}`,
                        show: () => barList ([{ name: '前一天', value: shanghai.amountBefore, tone: 'link', text: amount (shanghai.amountBefore) }, { name: '当天', value: shanghai.amount, tone: 'link', text: amount (shanghai.amount) }]) }] : [],
         { text: `沪深A股${rising}只上涨，${falling}只下跌，${width}。${splitText (day)}`, show: () => distribution (steps, { first: -9, width: 2, of: '各涨跌幅的股票数', fill: true }) },
