@@ -172,9 +172,10 @@ void Reporter::tellSession()
     const auto count = [&] (auto isCounted) { return std::to_string (std::ranges::count_if (members, isCounted)); };
     facts.mark ("session", true);
     facts.mark ("wide", true);
-    facts.mark ("noon", about.code == seatsIndex);
+    const bool isNoon = about.code == seatsIndex;
+    facts.mark ("noon", isNoon);
     tell ("date", dayText (article.time));
-    tell ("clock", timeText (article.time).substr (11, 5));
+    tell ("clock", isNoon ? "午间收盘" : timeText (article.time).substr (11, 5));
     tell ("rising", count ([] (const Member& share) { return share.change > 0; }));
     tell ("falling", count ([] (const Member& share) { return share.change < 0; }));
     tell ("limitUps", count ([] (const Member& share) { return share.limit > 0; }));
