@@ -17,7 +17,7 @@ inline std::string percentText (double percent) { return fixedText (std::abs (pe
 inline std::string moveText (double percent) { return percentText (percent) == "0.00%" ? "持平" : (percent > 0 ? "上涨" : "下跌") + percentText (percent); }
 inline std::string shortMove (double percent) { return percentText (percent) == "0.00%" ? "平盘" : (percent > 0 ? "涨" : "跌") + percentText (percent); }
 inline std::string gapText (double percent) { return percentText (percent) == "0.00%" ? "平开" : (percent > 0 ? "高开" : "低开") + percentText (percent); }
-inline std::string growthText (double percent) { return (percent > 0 ? "同比增长" : "同比下降") + percentText (percent); }
+inline std::string growthText (double percent) { return percentText (percent) == "0.00%" ? "同比持平" : (percent > 0 ? "同比增长" : "同比下降") + percentText (percent); }
 inline std::string flowText (double yuan) { return (yuan > 0 ? "流入" : "流出") + moneyText (yuan); }
 std::string dayText (int64_t time);                      // "5月10日"
 std::string fullDayText (int64_t time);
