@@ -35,6 +35,7 @@ std::string profitMove (double now, double before)
 {
     return now > 0 ? before > 0 ? growthText (100 * (now / before - 1)) : "同比扭亏为盈" : before > 0 ? "上年同期为盈利" : now < before ? "亏损扩大" : "亏损收窄";
 }
+constexpr std::string_view harmful[] = { "fine", "halt", "lostOrder", "lawsuit", "financeFine" };
 } // namespace
 
 unsigned Reporter::business() const
@@ -133,7 +134,7 @@ void Reporter::tellAffair (uint64_t turn)
     const auto own = business();
     std::vector<const Affair*> fitting;
     for (const auto& affair : affairs)
-        if ((affair.businesses & own) != 0)
+        if ((affair.businesses & own) != 0 && ! (exchange.isReal (about.code) && std::ranges::count (harmful, affair.mark) > 0))
             fitting.push_back (&affair);
     const auto& affair = *fitting[turn % fitting.size()];
     facts.mark (affair.mark, true);

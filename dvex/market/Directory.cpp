@@ -72,7 +72,7 @@ int homeOf (std::string_view name)                       // -1: anywhere
 constexpr std::string_view takenNames[] = {
     "海尔", "中信", "兴业", "宁德", "中兴", "海信", "康佳", "长安", "长江", "万达", "恒力", "荣盛", "国信", "国元", "中泰", "华安", "东兴", "华泰", "国泰",
     "恒瑞", "海康", "华能", "京东", "同花", "格力", "中海", "中航", "中远", "中天", "国金", "方正", "西部", "东方", "光大", "平安", "浦发", "华润", "招商",
-    "申万", "安信", "长城", "南京", "江南", "天山", "金山", "华夏", "宝能", "恒大", "万科", "三安", "通威", "隆基", "科大", "美林", "高盛", "高通", "三星",
+    "申万", "安信", "长城", "南京", "江南", "天山", "金山", "华夏", "宝能", "恒大", "万科", "三安", "通威", "隆基", "科大", "美林", "高盛", "高通", "三星", "金发",
 };
 
 std::string upperCase (std::string_view text)
@@ -225,6 +225,7 @@ void Directory::makeShares()
             if (isSpecial)
             {
                 share.story = special->story;
+                share.isReal = special->name != nullptr;
                 share.priceLevel = special->price;
                 share.circulating = special->circulating;
                 share.total = special->circulating;

@@ -38,6 +38,7 @@ struct Share
     Story    story = Story::none;
     bool     shanghai = false, st = false, connect = false, margin = false;
     bool     loses = false;               // money, year after year; such companies pay no dividends
+    bool     isReal = false;              // the name belongs to a company outside this exchange
     int      limitPercent = 10;
     int      listedDay = 0;               // day number; 0: before the exchange's records begin
     double   priceLevel = 10;             // the price that it keeps coming back to

@@ -87,6 +87,7 @@ public:
     const std::vector<v1::ObjInfo>& securities() const;                   // shares, indices and sector blocks
     const v1::ObjInfo* find (std::string_view code) const;                // case does not matter; null: unknown
     bool isExample (const std::string& code) const;                       // what it did in the last days depends on the day of the start: figures of the whole market leave it out
+    bool isReal (const std::string& code) const;                          // a company of that name exists: nothing that could harm it may be made up
     std::string_view   initialsOf (const std::string& code) const;        // "PFYX"
     const v1::stBlock* findBlock (std::string_view idOrCode) const;
     std::vector<const v1::stBlock*> blocksOfType (v1::eBlockType type) const;

@@ -388,6 +388,16 @@ TEST (Announcements, TellWhatHappens)
     EXPECT_GT (told["报告"], 300);
 }
 
+// Four shares have the names of companies that exist.
+TEST (Announcements, MakeUpNothingBadAboutRealCompanies)
+{
+    const Exchange exchange { settingsAt ("2026-12-31 10:30:00") };
+    const Articles articles { exchange, 1 };
+    for (const auto* code : { "SH600000", "SZ000001", "SZ000002", "SH600519" })
+        for (const auto& article : articles.ofSecurity (code))
+            EXPECT_FALSE (std::regex_search (article.title, std::regex ("罚|索赔|削减订单|停产"))) << article.title;
+}
+
 // Months before its report, a company with a loss or a very different profit gives a range that the report keeps to.
 TEST (Announcements, AReportKeepsToItsPreview)
 {

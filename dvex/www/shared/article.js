@@ -29,8 +29,7 @@ async function readArticle (fields, open)
     const link = part => codes.has (part) ? (named.set (part, codes.get (part)), make ('a', { onclick: opens (() => openSecurity (codes.get (part))) }, part)) : part
     const parts = article.passages.map (part => part.heading ? make ('h2', {}, part.heading) : part.exhibit ? exhibit (part.exhibit) : make ('p', {}, ...part.text.split (RegExp ('(' + names.join ('|') + ')')).map (link)))
     const more = article.more.map (other => make ('li', {}, make ('span', { class: 'faint' }, other.time.slice (5, 10)), make ('a', { class: 'title', onclick: () => open (other) }, other.title)))
-    if (! isNotice)
-        parts.push (make ('p', { class: 'faint' }, '文中数据为发稿时的模拟行情，不构成投资建议。'))
+    parts.push (make ('p', { class: 'faint' }, '本文由模拟交易所生成，事件与数据均非真实，不构成投资建议。'))
     if (more.length)
         parts.push (make ('aside', {}, make ('h2', {}, article.name + '的其他资讯'), make ('ul', { class: 'list' }, ...more)))
 
