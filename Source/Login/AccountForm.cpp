@@ -33,14 +33,23 @@ FormField::FormField (const juce::String& placeholder, bool hidden)
         setError ({});
     };
     error.setFont (makeYaHeiFont (14.0f));
-    error.setColour (juce::Label::textColourId, errorColour);
     error.setBorderSize ({ 0, 2, 0, 0 });
     addAndMakeVisible (editor);
     addAndMakeVisible (error);
     setSize (100, lineHeight + errorHeight);
 }
 
-void FormField::setError (const juce::String& problem) { error.setText (problem, juce::dontSendNotification); }
+void FormField::setError (const juce::String& problem)
+{
+    error.setColour (juce::Label::textColourId, errorColour);
+    error.setText (problem, juce::dontSendNotification);
+}
+
+void FormField::setNotice (const juce::String& text)
+{
+    setError (text);
+    error.setColour (juce::Label::textColourId, hintColour);
+}
 
 void FormField::focus()
 {
@@ -151,6 +160,7 @@ void CodeField::answered (const AccountAnswer& answer)
     }
     if (auto* form = findParentComponentOfClass<AccountForm>())
         form->showError ({});                            // the former code's error goes
+    setNotice (readText (answer.data, "notice"));
     secondsLeft = readInt (answer.data, "wait", 60);
     timerCallback();
     startTimer (1000);

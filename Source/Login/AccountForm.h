@@ -20,6 +20,7 @@ public:
     void setText (const juce::String& text) { editor.setText (text, false); }
     bool isTyped() const { return typed; }               // by the user, even if he took it back
     void setError (const juce::String& text);                                    // empty: none
+    void setNotice (const juce::String& text);                                   // in the error's place
     void focus();
     virtual bool askFirst() { return false; }            // true: the form waits for what this field asks the server for
     void correct();                                      // takes the focus; the next key replaces a whole password or code

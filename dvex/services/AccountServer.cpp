@@ -146,7 +146,7 @@ json::Value sendCode (Library& library, const std::string& phone, const std::str
 {
     if (! library.codes.make (phone, purpose))
         throw Refusal { 429, "获取验证码过于频繁，请稍后再试" };
-    return json::Object { { "wait", 60 } };
+    return json::Object { { "wait", 60 }, { "notice", "短信是模拟的：用程序文件夹里的 dvexctl codes 查看" } };
 }
 
 json::Value sendRegistrationCode (Library& library, const Fields& fields)

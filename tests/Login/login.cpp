@@ -343,6 +343,7 @@ TEST_F (Login, ACodeSignsIn)
     type (*page, "验证码"_s, waitForCode ("19900000008", "pictures", "picture"));
     press (*page, "登 录"_s);
     const auto code = waitForCode ("19900000008");
+    EXPECT_TRUE (waitUntil ([&] { return shows (*page, "短信是模拟的：用程序文件夹里的 dvexctl codes 查看"_s); }, serverTime)) << "no phone will ring";
     EXPECT_EQ (find<juce::Button> (*page, mayAskAgain), nullptr);
     type (*page, "手机号"_s, "19900000016");
     EXPECT_TRUE (waitUntil ([&] { return find<juce::Button> (*page, mayAskAgain) != nullptr; }, serverTime)) << "this number has no code yet";
