@@ -95,7 +95,7 @@ void CUpgrade::checkForUpdate (bool showResult, std::function<void()> onFinished
         else if (showResult && answer.ok)
             report ("当前已是最新版本"_s, MessageIcon::success);
         else if (showResult)
-            report ("检查更新失败，请稍后重试"_s, MessageIcon::warning);
+            report (answer.message, MessageIcon::warning);
         else if (! answer.ok && weak != nullptr && ! std::exchange (weak->retried, true))
             weak->startTimer (retryAfter);
 

@@ -260,11 +260,7 @@ json::Value power (Library& library, const Fields& fields)
     return json::Object { { "token", library.accounts.renewToken (fields.at ("token")) }, { "level", account.level } };
 }
 
-json::Value checkUpdate (Library&, const Fields& fields)
-{
-    need (fields, "version");
-    return json::Object();                               // nothing newer
-}
+json::Value checkUpdate (Library&, const Fields&) { throw Refusal { 503, "没有更新服务器，无法检查新版本" }; }
 
 struct Endpoint { std::string_view name; json::Value (*answer) (Library&, const Fields&); };
 constexpr Endpoint endpoints[] {
