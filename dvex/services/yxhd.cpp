@@ -31,8 +31,8 @@ void yxhd::QZdata_getLunBoTu (const std::string& channel, JsonCallback callback)
     {
         json::Object answer;
         for (const std::string level : levelNames)
-            answer.add (level, json::Object { { "1", picture ("carousel/signals.png", "function?tier=3") },
-                                              { "2", picture ("carousel/funds.png", "function?tier=4") },
+            answer.add (level, json::Object { { "1", picture ("carousel/signals.png", "function?code=10141") },
+                                              { "2", picture ("carousel/funds.png", "function?code=10147") },
                                               { "3", picture ("carousel/lessons.png", "live_lesson") } });
         return answer.text();
     });
