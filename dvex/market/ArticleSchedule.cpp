@@ -11,7 +11,8 @@ namespace market
 namespace
 {
 constexpr const char* chosenShare = "SH600000";          // has news on ten of sixty trading days, three items on one of them
-constexpr int chosenDays = 6, busyDays = 60, chosenRemainder = 3;        // its days, by their numbers
+constexpr int chosenDays = 6, busyDays = 60;
+constexpr int chosenPlaces[busyDays / chosenDays] { 3, 1, 4, 0, 5, 2, 3, 0, 5, 1 };      // one day of each six, at uneven distances; the first is the busy one
 
 // A piece appears on one day of a stretch of days, in some of the stretches.
 struct Stretch { int days, rest; double chance; };       // rest: days at the end on which nothing appears
@@ -112,8 +113,8 @@ void planArticles (const v1::ObjInfo& about, const PlannedDay& day, Subject subj
 
     if (about.code == chosenShare && subject != Subject::research)
     {
-        const bool isBusy = day.number % busyDays == chosenRemainder;
-        if (! isOpen || day.number % chosenDays != chosenRemainder)
+        const bool isBusy = day.number % busyDays == chosenPlaces[0];
+        if (! isOpen || day.number % chosenDays != chosenPlaces[day.number % busyDays / chosenDays])
             return;
         if (subject == Subject::news)
             at (minuteOfDay (7, 40), ArticleKind::company);

@@ -490,6 +490,10 @@ TEST_F (MarketArticles, TheFirstBankHasNewsOnTenOfSixtyDays)
             ++items[day];
     EXPECT_EQ (items.size(), 10u);
     EXPECT_EQ (std::count_if (items.begin(), items.end(), [] (const auto& day) { return day.second == 3; }), 1);
+    std::set<int> distances;
+    for (auto day = std::next (items.begin()); day != items.end(); ++day)
+        distances.insert (dayNumber (day->first) - dayNumber (std::prev (day)->first));
+    EXPECT_GT (distances.size(), 3u) << "news doesn't come by the clock";
 }
 
 TEST_F (MarketArticles, OnlyWhatHasHappenedIsKnown)
