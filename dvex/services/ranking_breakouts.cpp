@@ -1,7 +1,9 @@
-// 一致突破: shares that rise today and in five days, with money of the main force on both.
+// 一致突破: shares that rose in a day and in five days, with money of the main force on both.
 #include <algorithm>
 #include <cmath>
+#include <unordered_map>
 
+#include "market/PeriodFlows.h"
 #include "market/TradeAt.h"
 #include "services/Pools.h"
 #include "services/Rankings.h"
@@ -10,42 +12,44 @@ namespace service
 {
 void rankBreakouts (Library& library, const std::string&, FigureTable& table)
 {
-    enum FieldId { last = 33, amount = 43, changePercent = 199, change5Days = 222, mainNet = 1000, mainNet3Days = 1001 };
     const auto& exchange = library.exchange;
     table.columns = { { "最新价", Kind::price }, { "涨跌幅", Kind::percent }, { "5日涨幅", Kind::percent }, { "主力净额", Kind::money }, { "占成交", Kind::share }, { "3日主力净额", Kind::money } };
-    if (newestTradedDay (exchange) < market::dayNumber (exchange.currentDay()))
+    const int number = newestTradedDay (exchange);       // before the opening, the day before
+    const auto day = market::midnightOf (number);
+    const auto name = day == exchange.currentDay() ? nameOfToday (exchange) : dayText (day);
+    const auto netsSince = [&] (int first)
     {
-        table.note = "今日尚未开盘，开盘后从当日行情里选。";
-        return;
-    }
-    const auto& all = allShares (exchange);
-    const auto changes = exchange.fieldValues (all, changePercent);
-    std::vector<std::string> rising;                     // few are left to be asked for the rest
-    for (size_t i = 0; i < all.size(); ++i)
-        if (changes[i] >= 3)
-            rising.push_back (all[i]);
-    struct Share { std::string code; double price, change, change5Days, amount, net, net3Days; };
-    std::vector<Share> chosen;
-    const auto values = [&] (int field) { return exchange.fieldValues (rising, field); };
-    const auto prices = values (last), moves = values (changePercent), moves5Days = values (change5Days), amounts = values (amount), nets = values (mainNet), nets3Days = values (mainNet3Days);
-    for (size_t i = 0; i < rising.size(); ++i)
-        if (moves[i] >= 3 && moves5Days[i] > 0 && nets[i] > 0 && nets3Days[i] > 0)
-            chosen.push_back ({ rising[i], prices[i], moves[i], 100 * moves5Days[i], amounts[i], nets[i], nets3Days[i] });
-    std::ranges::stable_sort (chosen, std::greater(), &Share::change);
+        std::unordered_map<std::string, double> nets;
+        for (const auto& [code, net] : exchange.periodFlows().ofShares (market::midnightOf (first), day))
+            nets[code] = static_cast<double> (net);
+        return nets;
+    };
+    auto nets = netsSince (number), nets3Days = netsSince (number - 2);
+
+    size_t rising = 0;
+    std::vector<v1::Dyna> chosen;
+    for (const auto& quote : exchange.quotesOn (allShares (exchange), day))
+        if (quote.last > 0 && quote.changePercent >= 3)
+        {
+            ++rising;
+            if (quote.change5Days > 0 && nets[quote.code] > 0 && nets3Days[quote.code] > 0)
+                chosen.push_back (quote);
+        }
+    std::ranges::stable_sort (chosen, std::greater(), &v1::Dyna::changePercent);
 
     double sum = 0;
     std::vector<std::string> codes;
-    for (const auto& share : chosen)
+    for (const auto& quote : chosen)
     {
-        sum += share.net;
-        codes.push_back (share.code);
+        sum += nets[quote.code];
+        codes.push_back (quote.code);
     }
-    const auto most = std::ranges::max_element (chosen, {}, &Share::net);
-    table.facts = { { "入选", std::to_string (chosen.size()) + "只", nameOfToday (exchange) + "上涨3%以上的有" + std::to_string (rising.size()) + "只" }, moneyFact ("主力净额合计", sum),
-                    shareFact (exchange, "主力买入最多", most != chosen.end() ? &most->code : nullptr, most != chosen.end() ? market::moneyText (most->net) : "") };
+    const auto most = std::ranges::max_element (codes, {}, [&] (const auto& code) { return nets[code]; });
+    table.facts = { { "入选", std::to_string (chosen.size()) + "只", name + "上涨3%以上的有" + std::to_string (rising) + "只" }, moneyFact ("主力净额合计", sum),
+                    shareFact (exchange, "主力买入最多", most != codes.end() ? &*most : nullptr, most != codes.end() ? market::moneyText (nets[*most]) : "") };
     table.picture = pictureOfIndustries (exchange, "入选最多的行业", codes);
-    table.note = nameOfToday (exchange) + "行情" + limited (chosen.size(), "涨幅最大");
-    for (const auto& share : std::span (chosen).first (std::min (longestTable, chosen.size())))
-        table.rows.push_back (rowOf (exchange, share.code, { share.price, share.change, share.change5Days, share.net, known (100 * share.net / share.amount), share.net3Days }));
+    table.note = name + "行情" + limited (chosen.size(), "涨幅最大");
+    for (const auto& quote : std::span (chosen).first (std::min (longestTable, chosen.size())))
+        table.rows.push_back (rowOf (exchange, quote.code, { quote.last, quote.changePercent, 100 * quote.change5Days, nets[quote.code], known (100 * nets[quote.code] / quote.amount), nets3Days[quote.code] }));
 }
 }

@@ -59,6 +59,7 @@ TEST_F (LibraryRankings, AreWholeAtAnyTime)
     {
         dvx_fini();
         startMarket (time);
+        EXPECT_FALSE (Ranking ("lh_yztp").rows.empty()) << time;
         for (const char* kind : { "lh_list", "lh_lhmm", "lh_jgzc", "ztzb_review", "gg_new", "gg_buy", "gg_sell", "dy_new", "dy_rank", "yq_up", "yq_growth", "jz_pool", "sd_reports", "yb_new", "yb_up", "yb_first" })
         {
             SCOPED_TRACE (std::string (kind) + " at " + time);
