@@ -65,8 +65,9 @@ function chart (settings)
 
     function timeLabels (plain)
     {
+        const isLong = count > 200 && times[0].length == 10          // days of different years
         const number = Math.max (1, Math.min (count - 1, times[0]?.length == 5 ? 4 : Math.floor (plain / 90)))
-        return times.length < 2 ? [] : [number, 0, ...Array.from ({ length: number - 1 }, (_, i) => i + 1)].map (part => Math.round (part * (count - 1) / number)).map (i => [i, times[i].slice (-5)])
+        return times.length < 2 ? [] : [number, 0, ...Array.from ({ length: number - 1 }, (_, i) => i + 1)].map (part => Math.round (part * (count - 1) / number)).map (i => [i, isLong ? times[i].slice (0, 7) : times[i].slice (-5)])
     }
 
     function paint()
@@ -108,7 +109,7 @@ function chart (settings)
         const taken = []                                 // labels give way to those before them
         for (const [i, label] of labels?.call ? labels (step, letter) : labels || timeLabels (plain))
         {
-            const half = [...label].reduce ((sum, sign) => sum + letter * (sign > '~' ? 1 : 0.57), 4), middle = Math.max (half, Math.min (width - half, x (i)))
+            const half = [...label].reduce ((sum, sign) => sum + letter * (sign > '~' ? 1 : 0.57), 4), middle = Math.max (half, Math.min (plain + 4 - half, x (i)))           // not below the scale
             if (taken.every (([other, room]) => Math.abs (middle - other) > room + half))
             {
                 taken.push ([middle, half])
