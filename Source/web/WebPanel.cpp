@@ -271,7 +271,7 @@ bool Web_Component::keyPressed (const juce::KeyPress& key)
     const bool isTab = key.isKeyCode (juce::KeyPress::tabKey), isShift = key.getModifiers() == juce::ModifierKeys (juce::ModifierKeys::shiftModifier);
     const bool marksEntry = url.startsWith ("#addr#/newYbcl/") || (isMainModule && ! isAboutStock && ! keepsKeys);
     const bool isForPage = view.isLoaded() && (isTab ? hasKeyboardFocus (false) : marksLink || marksEntry || ! key.isKeyCode (juce::KeyPress::returnKey));
-    for (const auto& [code, symbol] : { std::pair (juce::KeyPress::downKey, 0xff54), { juce::KeyPress::upKey, 0xff52 }, { juce::KeyPress::homeKey, 0xff50 },
+    for (const auto& [code, symbol] : { std::pair (juce::KeyPress::downKey, 0xff54), { juce::KeyPress::upKey, 0xff52 }, { juce::KeyPress::leftKey, 0xff51 }, { juce::KeyPress::rightKey, 0xff53 }, { juce::KeyPress::homeKey, 0xff50 },
                                         { juce::KeyPress::endKey, 0xff57 }, { juce::KeyPress::pageDownKey, 0xff56 }, { juce::KeyPress::pageUpKey, 0xff55 },
                                         { juce::KeyPress::spaceKey, 0x20 }, { juce::KeyPress::tabKey, 0xff09 }, { juce::KeyPress::returnKey, 0xff0d } })
         if (isForPage && (key == juce::KeyPress (code) || (key.isKeyCode (code) && isShift)))

@@ -141,7 +141,7 @@ TEST (Panel, ArrowKeysReadTheNewsAndReturnOpensWhatTheArticleIsAbout)
     EXPECT_EQ (mainContent.commands.back().getText ("Code"), (id[6] == '0' ? "SZ" : "SH") + id.substring (7, 13));
 }
 
-TEST (Panel, ReturnIsForAPageThatMarksAShare)
+TEST (Panel, ReturnAndArrowKeysAreForAPageThatMarksAShareOrADay)
 {
     writeWebPage ("web.tarnwick.test/newYbcl.html", "onkeydown = key => qzClient.setBrowserTitle (key.key); qzClient.setBrowserTitle ('ready')");
     PageWindow window;
@@ -150,7 +150,8 @@ TEST (Panel, ReturnIsForAPageThatMarksAShare)
     panel.setSize (600, 400);
     panel.setUrlTemplate ("#addr#/newYbcl/1");
     ASSERT_TRUE (waitUntil ([&] { return panel.getPageTitle() == "ready"; }, 20000));
-    EXPECT_TRUE (waitUntil ([&] { return panel.keyPressed (juce::KeyPress (juce::KeyPress::returnKey)) && panel.getPageTitle() == "Enter"; }));
+    for (const auto& [code, name] : { std::pair (juce::KeyPress::returnKey, "Enter"), { juce::KeyPress::leftKey, "ArrowLeft" }, { juce::KeyPress::rightKey, "ArrowRight" } })
+        EXPECT_TRUE (waitUntil ([&] { return panel.keyPressed (juce::KeyPress (code)) && panel.getPageTitle() == name; })) << name;
 }
 
 TEST (Panel, ARankingThatWasEmptyAtFirstShowsAShareBesideItOnceItHasSome)
