@@ -203,7 +203,8 @@ void rankInstitutions (Library& library, const std::string&, FigureTable& table)
 Background backgroundOfListings (Library& library, const std::string& code)
 {
     const auto& exchange = library.exchange;
-    auto listings = exchange.buyers().listed (code, daysAgo (exchange, daysOfBackground), exchange.buyers().newestListedDay (exchange.now()));
+    const auto lastDay = exchange.buyers().newestListedDay (exchange.now());
+    auto listings = exchange.buyers().listed (code, daysAgo (exchange, daysOfBackground), lastDay);
     if (listings.empty())
         return {};
     std::ranges::reverse (listings);                     // newest first
@@ -220,6 +221,6 @@ Background backgroundOfListings (Library& library, const std::string& code)
     earlier.columns = { { "日期" }, { "当日", Kind::percent }, { "席位净买入", Kind::money }, { "次日", Kind::percent }, { "5日后", Kind::percent } };
     for (const auto& listing : std::span (listings).first (std::min (shown, listings.size())))
         earlier.rows.push_back ({ {}, {}, {}, { market::dateText (listing.day), listing.change, sumsOf (listing).net(), known (afterwards.next (listing.day)), known (afterwards.within5Days (listing.day)) } });
-    return { seats, earlier };
+    return newest.day == lastDay ? Background { seats, earlier } : Background { earlier, seats };           // the first one stands above the chart
 }
 }

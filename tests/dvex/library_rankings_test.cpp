@@ -97,6 +97,18 @@ TEST_F (LibraryRankings, ListedSharesAddUp)
     EXPECT_NEAR (net, nets[(size_t) most], 1);
     const auto newest = rowsOf (background.at (1)["rows"]).at (0);
     EXPECT_NEAR ((double) newest["cells"][3], listed.column ("次日涨跌")[(size_t) most], 0.01);
+
+    // Of a share that was last listed some time ago, old seats don't stand first.
+    const Ranking rising ("lh_yztp");
+    const auto isListed = [&] (const juce::var& code) { return std::ranges::any_of (listed.rows, [&] (const auto& row) { return row["code"] == code; }); };
+    int found = 0;
+    for (size_t i = 0; i < rising.rows.size() && found == 0; ++i)
+        if (const auto tables = rowsOf (rising.background (i)); ! tables.empty() && ! isListed (rising.rows[i]["code"]))
+        {
+            ++found;
+            EXPECT_EQ (tables[0]["columns"].size(), 5) << tables[0]["title"].toString();
+        }
+    EXPECT_EQ (found, 1);
 }
 
 TEST_F (LibraryRankings, LimitUpsAreFollowedThroughTheNextDay)
