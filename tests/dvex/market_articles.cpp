@@ -369,6 +369,10 @@ TEST (Announcements, TellWhatHappens)
                 {
                     EXPECT_NE (text.find ("行业中位数为" + fixedText (AnalystView (exchange, news.code, news.time).medianPe(), 2) + "倍"), std::string::npos) << text;
                 }
+                if (std::smatch year; std::regex_search (news.title, year, std::regex ("相当于(.*)营收")))
+                {
+                    EXPECT_NE (textOf (articles, news).find ("公司" + year[1].str() + "营业收入"), std::string::npos) << news.title;
+                }
                 EXPECT_TRUE (std::ranges::any_of (articles.ofSecurity (news.code, { Subject::announcement }), [&] (const Article& notice) { return notice.time < news.time && notice.time > news.time - 3600; })) << news.title;
             }
 
