@@ -229,6 +229,20 @@ TEST (Panel, WhatHardlyMovedNeitherRoseNorFell)
     EXPECT_TRUE (shown.waitForTitle ("持平,持平,上涨0.01% 涨跌1%以内：7只"_s)) << shown.texts.joinIntoString ("\n");
 }
 
+TEST (Panel, KeysMoveTheMarkOfARankingAsInOtherLists)
+{
+    writeWebPage ("web.tarnwick.test/open.html", "</script><script src=\"/common.js\"></script><script>ranking ('jz_pool'); setInterval (() => client.setBrowserTitle (String ([...document.querySelectorAll ('tbody tr.open')].findIndex (row => row.matches ('.chosen')))), 50)");
+    ShownBrowser shown;
+    shown.browser->setSize (1200, 400);
+    shown.browser->loadURL ("https://web.tarnwick.test/open");
+    ASSERT_TRUE (shown.waitForTitle ("0"));
+    for (const auto& [symbol, place] : { std::pair (0xff56, "13"), { 0xff57, "99" }, { 0xff55, "86" }, { 0xff50, "0" } })        // Page Down, End, Page Up, Home
+    {
+        shown.browser->pressKey (symbol);
+        EXPECT_TRUE (shown.waitForTitle (place)) << place;
+    }
+}
+
 TEST (Panel, TheChosenOrderOfARankingComesBackToItsUserOnly)
 {
     writeWebPage ("web.tarnwick.test/open.html", "</script><script src=\"/common.js\"></script><script>ranking (query.get ('kind')); let said; setInterval (() =>"

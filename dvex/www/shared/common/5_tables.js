@@ -158,7 +158,9 @@ function ranking (kind, { order: firstOrder = [], head = () => null, more } = {}
         shown.marked() || shown.mark (0)
         pane.tell (shown.marked(), 0)
     }, 15)
-    onKeys ({ ArrowDown: () => shown.step (1), ArrowUp: () => shown.step (-1), Enter: () => shown.open() }, () => pane.isConnected && shown)
+    const page = () => Math.max (1, Math.floor (innerHeight / 26) - 2)
+    onKeys ({ ArrowDown: () => shown.step (1), ArrowUp: () => shown.step (-1), PageDown: () => shown.step (page()), PageUp: () => shown.step (-page()),
+              Home: () => shown.step (-Infinity), End: () => shown.step (Infinity), Enter: () => shown.open() }, () => pane.isConnected && shown)
 }
 
 // A few figures that say what matters, side by side: [{ title, text, tone, note }]. code: the security that the text names.
