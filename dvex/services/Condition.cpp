@@ -157,7 +157,7 @@ std::string textOf (double figure, Unit unit)
 std::string explain (const Rule& rule)
 {
     const auto limit = [&] (double figure) { return rule.unit == Unit::money ? market::moneyText (figure) : fixedText (figure, rule.unit == Unit::times ? 1 : 0) + (rule.unit == Unit::days ? "天" : rule.unit == Unit::years ? "年" : rule.unit == Unit::times ? "" : "%"); };
-    const std::string least = rule.full < rule.half ? "不高于" : "不低于";
+    const std::string least = rule.full < rule.half ? "≤" : "≥";
     return least + limit (rule.full) + "得" + std::to_string (rule.points) + "分，" + least + limit (rule.half) + "得" + std::to_string (rule.points / 2) + "分";
 }
 

@@ -60,7 +60,7 @@ class Pages(ProgramCase):
         self.desktop.key("Escape")
         self.expect(lambda: self.desktop.colour(*board) == ENTRY_ON, "板块分析 again")
 
-    def test_page_down_on_the_chart_brings_the_next_diagnosis(self):
+    def test_keys_on_a_diagnosis_and_its_chart_bring_the_next_one(self):
         def diagnosed():
             return {code.split()[0] for code in self.registered("IKStock")} & set(self.registered("IFullQuoteStock"))
 
@@ -68,8 +68,7 @@ class Pages(ProgramCase):
         self.choose(392, 414)                            # 智能诊股
         self.expect(diagnosed, "a share with its chart")
         former = diagnosed()
-        self.desktop.click(600, 780)
-        for step in (lambda: self.desktop.key("Next"), lambda: self.desktop.scroll(600, 780, -1)):
+        for step in (lambda: self.desktop.key("Down"), lambda: (self.desktop.click(600, 780), self.desktop.key("Next")), lambda: self.desktop.scroll(600, 780, -1)):
             step()
             self.expect(lambda: diagnosed() - former, "the diagnosis is still that of the former share")
             former = diagnosed()
