@@ -23,9 +23,9 @@ bars='stroke none fill #ffc65c rectangle 32,206 48,236 rectangle 58,192 74,236 r
 lesson='stroke white fill none roundrectangle 44,144 156,216 6,6 line 100,216 100,232 line 76,234 124,234 stroke none fill white path "M 90,162 L 90,198 L 120,180 Z"'
 moon='stroke none fill #ffe9b0 path "M 116,146 A 44,44 0 1 0 142,206 A 36,36 0 1 1 116,146 Z" fill white circle 146,150 147,151 circle 58,158 59,159 circle 160,182 161,183'
 
-poster "$host/carousel/signals.png" '#274a8f' '#101c38' '特色指标' '买点卖点 一目了然' '每日收盘后自动更新' "$candles"
+poster "$host/carousel/signals.png" '#274a8f' '#101c38' '特色指标' '六个信号 扫描全市场' '每日收盘后自动更新' "$candles"
 poster "$host/carousel/funds.png"   '#8a3b2d' '#2b1212' '资金揭秘' '高管 席位 主力' '三路资金同时看' "$bars"
-poster "$host/carousel/lessons.png" '#1d6b64' '#0c2523' '精品讲堂' '名师直播 随时回看' '从入门到实战' "$lesson"
+poster "$host/carousel/lessons.png" '#1d6b64' '#0c2523' '精品讲堂' '图文与短片 随时看' '从入门到实战' "$lesson"
 poster "$host/exit/goodbye.png"     '#3b3170' '#14102c' '明天见' '收盘后看看每日特刊' '为下一个交易日做准备' "$moon"
 
 # The cover of the live lessons: a chart wall behind a desk. The program writes the lesson's title on its left side.
