@@ -14,7 +14,7 @@ namespace service
 namespace
 {
 using market::Exchange, market::fixedText;
-enum FieldId { last = 33, previousClose = 34, pe = 258 };
+enum FieldId { last = 33, previousClose = 34, pe = 258, pb = 259 };
 
 double medianOf (std::vector<double> values)
 {
@@ -84,11 +84,15 @@ void rankValues (Library& library, const std::string&, FigureTable& table)
     struct Value { std::string code; double price, change, ratio, amount, profitability, debt; };
     const auto& exchange = library.exchange;
     const auto& all = allShares (exchange);
-    const auto ratios = exchange.fieldValues (all, pe);
+    const auto ratios = exchange.fieldValues (all, pe), bookRatios = exchange.fieldValues (all, pb);
     std::vector<std::string> cheap;
+    std::vector<double> profitabilities;                 // in the last four quarters: a report tells of one in spring and of four in winter
     for (size_t i = 0; i < all.size(); ++i)
-        if (ratios[i] > 0 && ratios[i] < 25)
+        if (const double profitability = 100 * bookRatios[i] / ratios[i]; ratios[i] > 0 && ratios[i] < 25 && profitability > 10)
+        {
             cheap.push_back (all[i]);
+            profitabilities.push_back (profitability);
+        }
     std::vector<std::shared_ptr<v1::Financial>> figures (cheap.size());
     market::inParts (cheap.size(), [&] (size_t, size_t first, size_t end)
     {
@@ -99,8 +103,8 @@ void rankValues (Library& library, const std::string&, FigureTable& table)
     const auto quotes = exchange.quotesOn (cheap, market::midnightOf (newestTradedDay (exchange)));              // before the opening, of the day before
     std::vector<Value> chosen;
     for (size_t i = 0; i < cheap.size(); ++i)
-        if (figures[i] != nullptr && figures[i]->roe > 3)
-            chosen.push_back ({ cheap[i], quotes[i].last, quotes[i].changePercent, shownRatios[i], quotes[i].amount, figures[i]->roe, figures[i]->debtRatio });
+        if (figures[i] != nullptr)
+            chosen.push_back ({ cheap[i], quotes[i].last, quotes[i].changePercent, shownRatios[i], quotes[i].amount, profitabilities[i], figures[i]->debtRatio });
     std::ranges::stable_sort (chosen, std::greater(), &Value::amount);
 
     const auto day = newestTradedDay (exchange) < market::dayNumber (exchange.currentDay()) ? dayText (market::midnightOf (newestTradedDay (exchange))) : nameOfToday (exchange);
@@ -117,13 +121,13 @@ void rankValues (Library& library, const std::string&, FigureTable& table)
     if (! chosen.empty())
     {
         table.facts.push_back ({ "市盈率中位数", fixedText (medianOf (allRatios), 2) });
-        table.facts.push_back ({ "净资产收益率中位数", fixedText (medianOf (allProfitabilities), 2) + "%", "最新财报" });
+        table.facts.push_back ({ "净资产收益率中位数", fixedText (medianOf (allProfitabilities), 2) + "%", "近四季" });
         table.facts.push_back ({ day + "上涨", std::to_string (rising) + "只", "下跌" + std::to_string (falling) + "只" });
     }
     table.note = (day == "今日" ? "" : day + "收盘时，") + std::string ("共") + std::to_string (chosen.size()) + "只" + limited (chosen.size(), "成交额最大");
     table.picture = pictureOfIndustries (exchange, "入选最多的行业", codesOf (chosen));
     chosen.resize (std::min (chosen.size(), longestTable));
-    table.columns = { { "最新价", Kind::price }, { "涨跌幅", Kind::percent }, { "市盈率", Kind::price }, { "净资产收益率", Kind::share }, { "资产负债率", Kind::share }, { "成交额", Kind::number } };
+    table.columns = { { "最新价", Kind::price }, { "涨跌幅", Kind::percent }, { "市盈率", Kind::price }, { "近四季净资产收益率", Kind::share }, { "资产负债率", Kind::share }, { "成交额", Kind::number } };
     for (const auto& value : chosen)
         table.rows.push_back (rowOf (exchange, value.code, { known (value.price > 0 ? value.price : std::nan ("")), known (value.price > 0 ? value.change : std::nan ("")), value.ratio, value.profitability, value.debt, known (value.amount > 0 ? value.amount : std::nan ("")) }));
 }

@@ -129,6 +129,14 @@ TEST_F (LibraryRankings, LimitUpsAreFollowedThroughTheNextDay)
         }
 }
 
+TEST_F (LibraryRankings, ValuesAreFoundInAnySeason)
+{
+    const auto count = [] { return Ranking ("jz_pool").fact ("入选")["text"].toString().getIntValue(); };
+    const int spring = count();
+    ASSERT_EQ (control ("clock 2024-12-10 10:30:00").exitCode, 0);
+    EXPECT_NEAR (count(), spring, 0.5 * spring);
+}
+
 TEST_F (LibraryRankings, ExecutivesBuyAndSellWhatTheDaysShow)
 {
     for (const auto& [kind, title, days] : { std::tuple ("gg_buy", "近30日增持", "bought"), std::tuple ("gg_sell", "近30日减持", "sold") })
