@@ -5,6 +5,7 @@
 #include <dvex/yjsd.h>
 
 #include <algorithm>
+#include <set>
 
 #include "market/Averages.h"
 #include "market/Buyers.h"
@@ -118,17 +119,19 @@ Picks northbound (const Library& library, const Days& days)
 Picks companyPicks (Library& library, qzxg::ZiJinType type, std::vector<std::string> signals, const Days& days)
 {
     using qzxg::ZiJinType;
-    static const std::map<ZiJinType, const char*> pools { { ZiJinType::research, "MuBiao_YB" }, { ZiJinType::whiteHorse, "MuBiao_BM" }, { ZiJinType::forecast, "MuBiao_YQ" },
-                                                          { ZiJinType::basic, "MuBiao_JC" }, { ZiJinType::combined, "MuBiao_ZH" } };
+    static const std::map<ZiJinType, std::vector<const char*>> pools { { ZiJinType::research, { "MuBiao_YB" } }, { ZiJinType::whiteHorse, { "MuBiao_BM" } }, { ZiJinType::forecast, { "MuBiao_YQ" } },
+                                                                       { ZiJinType::basic, { "MuBiao_JC" } }, { ZiJinType::combined, { "MuBiao_ZH" } },
+                                                                       { ZiJinType::choice, { "MuBiao_YB", "MuBiao_BM", "MuBiao_YQ", "MuBiao_JC" } } };
     if (signals.empty())
         signals = { "放量上攻", "趋势共振" };             // as the choice pool asks for
     auto codes = allShares (library.exchange);
-    if (const auto node = pools.find (type); node != pools.end())
+    if (const auto nodes = pools.find (type); nodes != pools.end())
     {
-        codes.clear();
-        for (const auto items = Pool::find (node->second)->items (library); const auto& item : *items)
-            if (std::find (codes.begin(), codes.end(), item.code) == codes.end())
-                codes.push_back (item.code);
+        std::set<std::string> members;
+        for (const auto* node : nodes->second)
+            for (const auto items = Pool::find (node)->items (library); const auto& item : *items)
+                members.insert (item.code);
+        codes.assign (members.begin(), members.end());
     }
     return library.exchange.signals().firstDays (codes, signals, days.first, days.last, quietDays, recentDays);
 }
@@ -250,6 +253,7 @@ static Find sourceOf (const std::string& text)
         { "融资策略", [] (Library& library, const Days& days) { return firstOnes (library, marginPool (library, days), days); } },
         { "北向优选", [] (Library& library, const Days& days) { return firstOnes (library, northbound (library, days), days); } },
         { "研报", pool (ZiJinType::research) }, { "白马", pool (ZiJinType::whiteHorse) }, { "预期", pool (ZiJinType::forecast) }, { "基础", pool (ZiJinType::basic) }, { "综合", pool (ZiJinType::combined) },
+        { "放量上攻,趋势共振", pool (ZiJinType::choice) },
         { "条件选股", [] (Library& library, const Days& days)
           {
               Picks picks;

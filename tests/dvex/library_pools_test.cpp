@@ -60,6 +60,12 @@ TEST_F (LibraryPools, ConditionsNarrowAPoolAndNothingElse)
                 inTwo.insert (code);
     EXPECT_EQ (strategy (combined), inTwo);
 
+    Codes inAny = strategy (basic);
+    for (const auto& pool : pools)
+        inAny.insert (pool.begin(), pool.end());
+    const auto chosenBefore = codesIn (parsed (answerOf ([] (JsonCallback callback) { qzxg::QZdata_get20CeLueXuanGu (choice, "", "", "", qzxg::TitleTech::gain20, true, callback, 1, 4000); }).text)["data"]["list"]);
+    EXPECT_TRUE (! chosenBefore.empty() && includes (inAny, chosenBefore)) << "who is in none of them is never chosen";
+
     const auto wide = combination ("qz_1_sec_8", "orva蓝变粉"), narrow = combination ("qz_1_sec_8", "orva蓝变粉,操盘提醒站上中轨");
     EXPECT_TRUE (includes (wide, narrow));
     EXPECT_TRUE (! narrow.empty() && narrow.size() < wide.size());
