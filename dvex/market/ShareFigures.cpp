@@ -329,7 +329,8 @@ std::vector<YearFigures> ShareFigures::yearlyResults (const std::string& code) c
     return list;
 }
 
-// Two or three a year, on trading days, the first one right after the annual report. One share in five is followed by nobody.
+// Three or four a year, on trading days: right after the annual report, some weeks later, and after the reports of summer and autumn. One share in
+// five is followed by nobody.
 std::vector<YearFigures> ShareFigures::forecasts (const std::string& code) const
 {
     std::vector<YearFigures> list;
@@ -345,12 +346,13 @@ std::vector<YearFigures> ShareFigures::forecasts (const std::string& code) const
         double profit = 0;
         for (int quarter = 1; quarter <= 4; ++quarter)
             profit += company.quarterProfit (*share, year, quarter);
-        for (size_t i = 0; i <= std::size (revisions); ++i)
+        for (const size_t i : { 0u, 3u, 1u, 2u })
         {
             const auto bits = mix (share->key, forecastError, static_cast<uint64_t> (year) * 4 + i);
             if (i == 2 && (bits & 1) != 0)
                 continue;
-            const auto earliest = i == 0 ? base.published + secondsPerDay : timeOfDate (year, revisions[i - 1].month, revisions[i - 1].day + static_cast<int> ((bits >> 8) % 8));
+            const auto later = [bits] (uint64_t most) { return static_cast<int> ((bits >> 8) % most); };
+            const auto earliest = i == 0 ? base.published + secondsPerDay : i == 3 ? base.published + (10 + later (20)) * secondsPerDay : timeOfDate (year, revisions[i - 1].month, revisions[i - 1].day + later (8));
             const auto published = std::lower_bound (days.begin(), days.end(), earliest);
             if (published == days.end() || *published > clock.now())
                 continue;

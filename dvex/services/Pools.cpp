@@ -238,7 +238,9 @@ Expected expectedOf (const market::Exchange& exchange, const std::string& code)
     if (forecasts.empty() || results.empty() || forecasts.back().year != results.back().year || ! (results.back().profit > 0) || figures == nullptr || ! (figures->totalShares > 0))
         return {};
     const auto& forecast = forecasts.back();
-    return { forecast.income, forecast.profit, forecast.profit / results.back().profit - 1, forecast.profit / figures->totalShares, market::yearOf (forecast.year) + 1 };
+    const auto growthOf = [&] (const market::YearFigures& each) { return each.profit / results.back().profit - 1; };
+    const auto* former = forecasts.size() > 1 && forecasts[forecasts.size() - 2].year == forecast.year ? &forecasts[forecasts.size() - 2] : nullptr;
+    return { forecast.income, forecast.profit, growthOf (forecast), forecast.profit / figures->totalShares, market::yearOf (forecast.year) + 1, former != nullptr ? growthOf (*former) : dvex::unknown };
 }
 
 std::string listAnswer (const json::Array& list) { return dataAnswer (json::Object { { "list", list } }); }

@@ -34,7 +34,7 @@ template <typename Found> std::vector<std::string> codesOf (const std::vector<Fo
 }
 }
 
-// The same expectations as in the pool of forecasts; only what they were a month ago follows from the seed.
+// The same expectations as in the pool of forecasts.
 void rankForecasts (Library& library, const std::string& kind, FigureTable& table)
 {
     struct Forecast { std::string code; double growth = 0, before = 0, eps = 0; int houses = 0, year = 0; double raise() const { return growth - before; } };
@@ -47,20 +47,20 @@ void rankForecasts (Library& library, const std::string& kind, FigureTable& tabl
             if (const auto expected = expectedOf (exchange, all[i]); expected.growth > 0 && expected.growth < 2)
             {
                 const auto bits = market::mix (market::hashText (all[i]), library.settings.market.seed, 0xf0);
-                const double growth = 100 * expected.growth, change = -0.1 + 0.3 * market::unitOf (bits);
-                forecasts[i] = { all[i], growth, growth / (1 + change), expected.eps, static_cast<int> (2 + (bits & 31)), expected.year };
+                forecasts[i] = { all[i], 100 * expected.growth, 100 * expected.formerGrowth, expected.eps, static_cast<int> (2 + (bits & 31)), expected.year };
             }
     });
     std::erase_if (forecasts, [] (const Forecast& forecast) { return forecast.code.empty(); });
-    const bool raised = kind == "yq_up";
-    std::ranges::stable_sort (forecasts, std::greater(), [raised] (const Forecast& f) { return raised ? f.raise() : f.growth; });
-
     std::vector<double> growths;
     for (const auto& forecast : forecasts)
         growths.push_back (forecast.growth);
-    const auto up = std::ranges::count_if (forecasts, [] (const auto& f) { return f.raise() > 0; });
+    const auto up = std::ranges::count_if (forecasts, [] (const auto& f) { return f.raise() > 0; }), down = std::ranges::count_if (forecasts, [] (const auto& f) { return f.raise() < 0; });
+    table.facts = { { "预期利润增长", std::to_string (forecasts.size()) + "只" }, { "比上次上调", std::to_string (up) + "只", "下调" + std::to_string (down) + "只" } };
+
+    const bool raised = kind == "yq_up";
+    std::erase_if (forecasts, [raised] (const Forecast& f) { return raised && ! (f.raise() > 0); });
+    std::ranges::stable_sort (forecasts, std::greater(), [raised] (const Forecast& f) { return raised ? f.raise() : f.growth; });
     const auto* first = forecasts.empty() ? nullptr : &forecasts[0];
-    table.facts = { { "预期利润增长", std::to_string (forecasts.size()) + "只" }, { "近一月上调", std::to_string (up) + "只", "下调" + std::to_string (std::ssize (forecasts) - up) + "只" } };
     if (first != nullptr)
         table.facts.push_back (percentFact ("预期增速中位数", medianOf (growths)));
     table.facts.push_back (shareFact (exchange, raised ? "上调最多" : "增速最高", first != nullptr ? &first->code : nullptr,
@@ -69,13 +69,14 @@ void rankForecasts (Library& library, const std::string& kind, FigureTable& tabl
     forecasts.resize (std::min (forecasts.size(), longestTable));
     table.picture = pictureOfIndustries (exchange, "表中各股来自的行业", codesOf (forecasts));
 
-    table.columns = { { "年度" }, { "预期净利增速", Kind::percent }, { "一个月前", Kind::percent }, { "调整（百分点）", Kind::points }, { "预期每股收益", Kind::price }, { "预期市盈率", Kind::price }, { "机构数", Kind::number } };
+    table.columns = { { "年度" }, { "预期净利增速", Kind::percent }, { "上次预期", Kind::percent }, { "调整（百分点）", Kind::points }, { "预期每股收益", Kind::price }, { "预期市盈率", Kind::price }, { "机构数", Kind::number } };
     const auto prices = exchange.fieldValues (codesOf (forecasts), last), closes = exchange.fieldValues (codesOf (forecasts), previousClose);
     for (size_t i = 0; i < forecasts.size(); ++i)
     {
         const auto& f = forecasts[i];
-        const auto reason = std::to_string (f.houses) + "家机构平均预期" + std::to_string (f.year) + "年净利润增长" + fixedText (f.growth, 2) + "%，比一个月前" + (f.raise() > 0 ? "上调" : "下调") + fixedText (std::abs (f.raise()), 2) + "个百分点。";
-        table.rows.push_back (rowOf (exchange, f.code, { std::to_string (f.year), f.growth, f.before, f.raise(), f.eps, known ((prices[i] > 0 ? prices[i] : closes[i]) / f.eps), f.houses }, reason));
+        const auto reason = std::to_string (f.houses) + "家机构平均预期" + std::to_string (f.year) + "年净利润增长" + fixedText (f.growth, 2) + "%，"
+                          + (std::isnan (f.before) ? "这是对这一年的首次预期。" : "比上次" + std::string (f.raise() > 0 ? "上调" : "下调") + fixedText (std::abs (f.raise()), 2) + "个百分点。");
+        table.rows.push_back (rowOf (exchange, f.code, { std::to_string (f.year), f.growth, known (f.before), known (f.raise()), f.eps, known ((prices[i] > 0 ? prices[i] : closes[i]) / f.eps), f.houses }, reason));
     }
 }
 

@@ -152,6 +152,25 @@ TEST_F (LibraryRankings, ExecutivesBuyAndSellWhatTheDaysShow)
     }
 }
 
+// What a forecast is compared with was on show before it came.
+TEST_F (LibraryRankings, FormerForecastsWereTheNewestOnesOnce)
+{
+    ASSERT_EQ (control ("clock 2024-06-10 10:30:00").exitCode, 0);
+    const Ranking before ("yq_growth");
+    ASSERT_EQ (control ("clock 2024-09-10 10:30:00").exitCode, 0);
+    const Ranking after ("yq_growth");
+    const auto expected = before.column ("预期净利增速"), former = after.column ("上次预期");
+    size_t compared = 0;
+    for (size_t i = 0; i < after.rows.size(); ++i)
+        for (size_t k = 0; k < before.rows.size(); ++k)
+            if (after.rows[i]["code"] == before.rows[k]["code"])
+            {
+                EXPECT_NEAR (former[i], expected[k], 0.01) << after.rows[i]["name"].toString();
+                ++compared;
+            }
+    EXPECT_GT (compared, 20u);
+}
+
 // Beside the table stand all papers on the share: the older ones count from their own day, too.
 TEST_F (LibraryRankings, FirstPapersCountFromTheirOwnDay)
 {
