@@ -176,7 +176,7 @@ void Reporter::tellReport (const CompanyEvent& event)
     addMoney ("归属于上市公司股东的净利润", result.netProfit, former.netProfit);
     add ("基本每股收益", fixedText (now->basicEps, 2) + "元", fixedText (before->basicEps, 2) + "元", now->basicEps > 0 && before->basicEps > 0 ? changeCell (100 * (now->basicEps / before->basicEps - 1)) : Exhibit::Cell { "--" });
     addPart ("净资产收益率", now->roe, before->roe);
-    if (now->grossMargin != before->grossMargin)
+    if (std::abs (now->grossMargin - before->grossMargin) > 0)            // banks have none
         addPart ("毛利率", now->grossMargin, before->grossMargin);
     addPart ("净利率", now->netMargin, before->netMargin);
     addMoney ("总资产", now->totalAssets, before->totalAssets);

@@ -141,7 +141,8 @@ std::shared_ptr<v1::Financial> Company::financial (const Share& share, int64_t t
 
     f.netMargin = hundredths (100 * report.profitOfYear / report.incomeOfYear);
     f.operatingMargin = hundredths (100 * report.operatingOfYear / report.incomeOfYear);
-    f.grossMargin = hundredths (std::clamp (industry.grossMargin * (0.8 + 0.4 * valueOf (share, 29)) * qualityOf (share) * driftOf (share, 29, report, 0.1), std::max (2.0, f.operatingMargin + 2), 93.0));
+    if (industry.grossMargin > 0)
+        f.grossMargin = hundredths (std::clamp (industry.grossMargin * (0.8 + 0.4 * valueOf (share, 29)) * qualityOf (share) * driftOf (share, 29, report, 0.1), std::max (2.0, f.operatingMargin + 2), 93.0));
     f.profitGrowth = hundredths (100 * (report.profitOfYear - report.profitOfYearBefore) / std::abs (report.profitOfYearBefore));
     f.incomeGrowth = hundredths (100 * (report.incomeOfYear / report.incomeOfYearBefore - 1));
 

@@ -24,7 +24,7 @@ struct Industry
     int weight;                 // how many companies work in it
     double earnings;            // typical price-earnings ratio
     double value;               // of a typical company, in hundred million yuan
-    double grossMargin, netMargin;      // percent of the income
+    double grossMargin, netMargin;      // percent of the income; 0: banks and the like don't sell goods
     double equityReturn, debt;          // percent of the equity, a year; percent of the assets
 };
 struct Concept { const char* name; unsigned businesses; int weight; };
