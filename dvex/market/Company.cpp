@@ -44,7 +44,8 @@ double Company::quarterProfit (const Share& share, int year, int quarter) const
 {
     constexpr double season[] = { 0.22, 0.26, 0.28, 0.24 };
     const double profit = yearlyProfit (share);
-    const double noise = 1 + (share.story == Story::loss ? 0.01 : 0.16)
+    const bool isBank = industryOf (share).debt > 80;    // they earn much the same each quarter
+    const double noise = 1 + (share.story == Story::loss ? 0.01 : isBank ? 0.02 : 0.16)
         * bellOf (mix (model.mixed (share.key), 0xf2, static_cast<uint64_t> (year * 4 + quarter)));
     const double level = exponential ((profit < 0 ? lossGrowth : growthOf (share)) * (year - 2024));
     return rounded (profit * season[quarter - 1] * level * noise);

@@ -109,6 +109,11 @@ TEST_P (MarketSizes, CompaniesEarnWhatTheirIndustryDoes)
         EXPECT_NEAR (middle (gross), expected.grossMargin, 0.25 * expected.grossMargin) << expected.industry;
         EXPECT_NEAR (middle (returns), 0.75 * expected.yearlyReturn, 0.4 * expected.yearlyReturn) << expected.industry;
     }
+    for (const auto& company : companies)
+        if (company.industry == "银行")
+        {
+            EXPECT_LT (std::abs (company.figures->profitGrowth), 40) << company.info->name;
+        }
 }
 
 INSTANTIATE_TEST_SUITE_P (Market, MarketSizes, ::testing::Values (1, 5));

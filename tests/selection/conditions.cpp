@@ -128,10 +128,11 @@ struct Selections : ListTest
 {
     const TemporaryFolder place;
     combine_condition_mgr store { place.folder };
+    const double eps = std::round (100 * v1::QZdata_getFin ({ "SH600000" }).front()->basicEps) / 100;
 
     Selections()
     {
-        for (int i = 0; const auto& condition : { makeCondition ("00净资产收益率"_s, "ROE", Comparison::above, 3), makeCondition ("01每股收益"_s, "EPS", Comparison::equal, 0.65) })
+        for (int i = 0; const auto& condition : { makeCondition ("00净资产收益率"_s, "ROE", Comparison::above, 3), makeCondition ("01每股收益"_s, "EPS", Comparison::equal, eps) })
         {
             select_stock_combine_condition entry { .conditions = { condition } };
             entry.name = juce::String (i++) + "#" + condition.name.substring (2);
@@ -238,7 +239,7 @@ TEST_F (Selections, TheFoundSharesReadWhatWasAsked)
     v1::QZdata_GetBlockInfo ("qz_1_sec_8", all);
     juce::StringArray wanted;
     for (const auto& figures : v1::QZdata_getFin (all.members))
-        if (figures->basicEps > 0.645 && figures->basicEps < 0.655)
+        if (std::abs (figures->basicEps - eps) < 0.005)
             wanted.add (juce::String (figures->code));
     wanted.sort (false);
     EXPECT_EQ (result.commands[1].getTexts ("codes"), wanted);
@@ -259,7 +260,7 @@ TEST_F (Selections, TheFoundSharesReadWhatWasAsked)
     EXPECT_TRUE (getChild<CConditionSelected> (*page).isIncludeST());
     EXPECT_EQ (getChild<CConditionRange> (*page).getRanges().front().id, "SHind365");
     ASSERT_TRUE (waitUntil ([&] { return result.commands.size() == 6; }));
-    EXPECT_EQ (result.commands[5].getTexts ("codes"), wanted);
+    EXPECT_EQ (result.commands[5].getTexts ("codes"), juce::StringArray ("SH600000"));
 
     getChild<CConditionSelected> (*page).addList (store.findByName ("0#净资产收益率"_s)->conditions);
     for (const bool includesST : { true, false })
