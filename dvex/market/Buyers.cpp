@@ -158,7 +158,8 @@ int64_t Buyers::newestListedDay (int64_t time) const
 // Most of the largest orders of a day came from five seats a side.
 std::vector<ListedShare::Seat> Buyers::seatsOf (const Share& share, const DayBar& bar, const Flows& flows) const
 {
-    constexpr std::array houses { "衡岳证券", "云麓证券", "澄湖证券", "北屿证券", institutionSeat };
+    // The last one is for sellers only: most of these shares have risen, and institutions take their profits.
+    constexpr std::array houses { "衡岳证券", "云麓证券", "澄湖证券", "北屿证券", institutionSeat, institutionSeat };
     constexpr std::array towns { "上海", "深圳", "杭州", "宁波", "成都", "厦门", "苏州", "长沙" };
     constexpr size_t eachSide = 5;
     std::vector<ListedShare::Seat> seats;
@@ -169,7 +170,7 @@ std::vector<ListedShare::Seat> Buyers::seatsOf (const Share& share, const DayBar
         for (uint64_t draw = 0; side.size() < eachSide; ++draw)
         {
             const auto bits = mix (model.seedOf (share), seatNames, bitsOf (bar.day) * 64 + draw * 2 + buys);
-            std::string name = houses[bits % houses.size()];
+            std::string name = houses[bits % (houses.size() - (buys ? 1 : 0))];
             if (name != institutionSeat)
                 name += towns[(bits >> 8) % towns.size()] + std::string ("营业部");
             if (name != institutionSeat && std::ranges::find (side, name, &ListedShare::Seat::name) != side.end())

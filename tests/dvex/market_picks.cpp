@@ -190,6 +190,23 @@ TEST (MarketPicks, BuyersAreToldTheSameEverywhere)
     }
 }
 
+TEST (MarketPicks, InstitutionsSellAsOftenAsTheyBuy)
+{
+    Exchange exchange (settingsAt ("2024-05-10 16:00:00"));
+    const auto days = exchange.tradingDays();
+    const auto end = std::ranges::upper_bound (days, exchange.now());
+    int bought = 0;
+    for (auto day = end - 60; day != end; ++day)
+    {
+        double net = 0;
+        for (const auto& share : exchange.buyers().listed (*day))
+            for (const auto& seat : share.seats)
+                net += seat.name == institutionSeat ? seat.money : 0;
+        bought += net > 0 ? 1 : 0;
+    }
+    EXPECT_NEAR (bought, 30, 15);
+}
+
 // What buyers did on a day fits the trade of that day, and isn't told before it has happened.
 TEST (MarketPicks, BuyersTakePartInTheTrade)
 {
