@@ -109,8 +109,8 @@ struct Sector
 // Which day the figures are of, where it isn't today.
 std::string noteOf (const Exchange& exchange)
 {
-    return ! hasBegun (exchange) ? "今日尚未开盘，以下为" + dayText (market::midnightOf (newestTradedDay (exchange))) + "收盘时的数据"
-         : market::beijingMidnight (exchange.now()) != exchange.currentDay() ? "今日休市，以下为" + dayText (exchange.currentDay()) + "收盘时的数据" : "";
+    const auto today = market::beijingMidnight (exchange.now()), shown = market::midnightOf (newestTradedDay (exchange));
+    return shown == today ? "" : std::string (market::isTradingDay (today) ? "今日尚未开盘" : "今日休市") + "，以下为" + dayText (shown) + "收盘时的数据";
 }
 
 std::vector<Sector> readSectors (const Exchange& exchange, const std::string& kind, const Closed& closed = {})

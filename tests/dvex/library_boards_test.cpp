@@ -60,6 +60,9 @@ TEST_F (Boards, SectorsKeepTheirCloseUntilTheNextDayBegins)
             EXPECT_NEAR (static_cast<double> (after[column]), static_cast<double> (before[column]), 1e-4 * std::abs (static_cast<double> (before[column])) + 1e-4) << evening["rows"][i]["name"].toString() << ' ' << column;
         EXPECT_EQ (after[5].size(), 3);                  // how many rose, fell and are there
     }
+    dvx_fini();
+    startMarket ("2024-05-13 08:20:00");                 // the exchange still shows the day before
+    EXPECT_EQ (figures ("rank?kind=hot")["note"], morning["note"]);
 }
 
 TEST_F (Boards, PicksCountFromTheFirstCloseAfterTheirPaper)
