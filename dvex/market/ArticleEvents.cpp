@@ -259,7 +259,7 @@ void Reporter::tellSuspension (const CompanyEvent& event)
     if (const auto bars = exchange.bars (about.code, dayPeriod, 1, midnightOf (first), Adjustment::none, nullptr, 0); ! bars.empty())
     {
         tell ("lastDate", dayText (bars[0].time));
-        tell ("lastPrice", fixedText (bars[0].close, about.decimals) + (about.type == 9 ? "元" : about.code.starts_with ("SH") ? "美元" : "港元"));
+        tell ("lastPrice", priceText (bars[0].close, about));
     }
 }
 

@@ -5,6 +5,8 @@
 #include <cstdio>
 #include <string>
 
+#include <dvex/records.h>
+
 namespace market
 {
 inline std::string fixedText (double number, int decimals)
@@ -17,4 +19,10 @@ inline std::string fixedText (double number, int decimals)
 
 // A part of a company's shares, which is never nothing.
 inline std::string smallPartText (double percent) { return percent < 0.0005 ? "不足0.001%" : fixedText (percent, 3) + "%"; }
+
+// "0.925美元": B shares have currencies of their own.
+inline std::string priceText (double price, const v1::ObjInfo& info)
+{
+    return fixedText (price, info.decimals) + (info.type != 10 ? "元" : info.code.starts_with ("SH") ? "美元" : "港元");
+}
 } // namespace market

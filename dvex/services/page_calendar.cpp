@@ -36,7 +36,7 @@ static std::string describe (const Exchange& exchange, const CompanyEvent& event
     if (event.kind == Event::suspension)
     {
         const auto bars = exchange.bars (event.code, market::dayPeriod, 1, event.day, market::Adjustment::none, nullptr, 0);
-        return bars.empty() ? "" : "停牌前收盘价" + fixedText (bars[0].close, exchange.find (event.code)->decimals) + "元";
+        return bars.empty() ? "" : "停牌前收盘价" + market::priceText (bars[0].close, *exchange.find (event.code));
     }
     if (event.kind != Event::report)
         return {};

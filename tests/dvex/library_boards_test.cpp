@@ -108,6 +108,10 @@ TEST_F (Boards, AMonthCountsWhatItsDaysList)
             counted[juce::String::fromUTF8 ("公告")] = notices;
         EXPECT_EQ (listed, counted) << date;
     }
+    const auto rows = rowsOf (figures ("day?date=2024-04-17")["rows"]);
+    const auto suspended = std::ranges::find (rows, juce::var ("SZ200613"), [] (const juce::var& row) { return row["code"]; });
+    ASSERT_NE (suspended, rows.end());
+    EXPECT_TRUE ((*suspended)["cells"][1].toString().endsWith (juce::String::fromUTF8 ("港元")));
 }
 
 // Its file has the whole day from the morning on.
