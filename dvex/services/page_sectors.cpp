@@ -52,7 +52,7 @@ struct Sector
         if (closed.empty())
             readNow (exchange);
         else if (bars.size() > 1)
-            readLatestDay (closed);
+            readLatestDay (exchange, closed);
         const auto count = std::min (leadersShown, leaders.size());
         std::ranges::partial_sort (leaders, leaders.begin() + static_cast<std::ptrdiff_t> (count), std::greater(), &Share::change);
         leaders.resize (count);
@@ -76,7 +76,7 @@ struct Sector
                 leaders.push_back ({ &block->members[i], changes[i] });
     }
 
-    void readLatestDay (const Closed& closed)
+    void readLatestDay (const Exchange& exchange, const Closed& closed)
     {
         const auto week = std::span (bars).last (std::min<size_t> (5, bars.size() - 1));
         change = changeOf (bars.back());
@@ -90,6 +90,8 @@ struct Sector
             if (const auto found = closed.find (code); found != closed.end())
             {
                 leaders.push_back ({ &code, found->second.changePercent, found->second.last });
+                if (exchange.isExample (code))
+                    continue;                            // the sector itself doesn't count it
                 rising += found->second.changePercent > 0;
                 falling += found->second.changePercent < 0;
             }

@@ -58,7 +58,7 @@ TEST_F (Boards, SectorsKeepTheirCloseUntilTheNextDayBegins)
         const auto before = evening["rows"][i]["cells"], after = morning["rows"][i]["cells"];
         for (const int column : { 0, 1, 3, 7, 8, 9 })    // changes, money and amount
             EXPECT_NEAR (static_cast<double> (after[column]), static_cast<double> (before[column]), 1e-4 * std::abs (static_cast<double> (before[column])) + 1e-4) << evening["rows"][i]["name"].toString() << ' ' << column;
-        EXPECT_EQ (after[5].size(), 3);                  // how many rose, fell and are there
+        EXPECT_EQ (juce::JSON::toString (after[5]), juce::JSON::toString (before[5]));             // how many rose, fell and are there
     }
     dvx_fini();
     startMarket ("2024-05-13 08:20:00");                 // the exchange still shows the day before
