@@ -12,8 +12,8 @@ function exhibit (data)
     const bar = cell => make ('td', { class: 'bar-cell' }, make ('i', { class: toneOf (cell.tone), style: 'width:' + 50 * Math.abs (cell.tone) / longest + '%' }))
     const lineOf = row => make ('tr', { class: row.code ? 'open' : '', onclick: row.code && opens (() => openSecurity (row.code, codes)) },
                                 ...row.cells.flatMap ((cell, i) => [make ('td', { class: i ? '' : 'text strong' }, toned (cell)), ...data.hasBars && i == 2 ? [bar (cell)] : []]))
-    const titles = data.columns.flatMap ((title, i) => [make ('th', { class: i ? '' : 'text' }, title), ...data.hasBars && i == 2 ? [make ('th')] : []])
-    return make ('figure', { class: codes[0] && ! data.hasBars ? 'list-of-shares' : '' }, data.title ? make ('figcaption', {}, data.title) : null,
+    const titles = data.columns.flatMap ((title, i) => [make ('th', { class: i ? '' : 'text' }, title), ...data.hasBars && i == 2 ? [make ('th', { class: 'bar-cell' })] : []])
+    return make ('figure', { class: codes[0] ? 'list-of-' + (data.hasBars ? 'sectors' : 'shares') : '' }, data.title ? make ('figcaption', {}, data.title) : null,
                  make ('table', {}, make ('thead', {}, make ('tr', {}, ...titles)), make ('tbody', {}, ...data.rows.map (lineOf))))
 }
 

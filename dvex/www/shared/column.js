@@ -10,5 +10,5 @@ function shares (stocks)
 
 function headlines (articles)
 {
-    return make ('ul', { class: 'list' }, articles.map (({ id, time, title, source }) => make ('li', {}, make ('a', { class: 'title', onclick: opens (() => go ('/hot_detail/' + id)) }, title), make ('div', { class: 'faint' }, time.slice (5), '　', source))))
+    return make ('ul', { class: 'list' }, articles.map (({ id, time, title, source }) => make ('li', { onclick: opens (() => go ('/hot_detail/' + id)) }, make ('a', { class: 'title', onclick: () => {} }, title), make ('div', { class: 'faint' }, time.slice (5), '　', source))))
 }
