@@ -105,11 +105,11 @@ function followReader (name, texts, end)
 
 // What became of a month's picks. changes: in percent after 20 trading days, sorted.
 const shareOf = (changes, accept) => 100 * changes.filter (accept).length / changes.length
-function outcomes ({ changes }, height)
+function outcomes ({ changes }, height, fill)
 {
     const first = -20, width = 5, counts = Array (10).fill (0)
     changes.forEach (change => ++counts[Math.max (0, Math.min (9, Math.floor ((change - first) / width) + 1))])
-    return distribution (counts, { first, width, of: '20个交易日后的涨跌分布', unit: '只次', height })
+    return distribution (counts, { first, width, of: '20个交易日后的涨跌分布', unit: '只次', height, fill })
 }
 
 const middle = changes => changes[Math.floor (changes.length / 2)]
