@@ -139,6 +139,7 @@ TEST (Panel, ArrowKeysReadTheNewsAndReturnOpensWhatTheArticleIsAbout)
     panel.keyPressed (juce::KeyPress (juce::KeyPress::returnKey));
     ASSERT_TRUE (waitUntil ([&] { return ! mainContent.commands.empty(); }));
     EXPECT_EQ (mainContent.commands.back().getText ("Code"), (id[6] == '0' ? "SZ" : "SH") + id.substring (7, 13));
+    EXPECT_GT (mainContent.commands.back().getTexts ("StockList").size(), 1) << "Page Down leads on there";
 }
 
 TEST (Panel, ReturnAndArrowKeysAreForAPageThatMarksAShareOrADay)
