@@ -79,7 +79,8 @@ function chart (settings)
         {
             const values = layers.flatMap (valuesOf).filter (isNumber), least = Math.min (...values), most = Math.max (...values)
             const tall = wantedHeight * scale, fitting = Math.max (1, Math.min (Math.max (ticks, Math.floor (tall / 60)), Math.floor (tall / (2 * letter + 4))))
-            return { axis, least, most, marks: most > least ? roundValues (least, most, fitting).filter (value => value || ticks >= 4) : [] }     // bars stand on 0
+            const marksOf = number => most > least ? roundValues (least, most, number).filter (value => value || ticks >= 4) : [], marks = marksOf (fitting)        // bars stand on 0
+            return { axis, least, most, marks: marks.length ? marks : marksOf (5 * fitting).slice (-1) }       // where 0 is the only round value, the highest of finer ones
         })
         edge = fixedEdge ?? 8 + letter * 1.15 * Math.max (...scales.flatMap (({ axis, marks }) => marks.map (value => axis (value).replace (/[^ -~]/g, '00').length)), 4)
         const plain = width - edge, step = plain / count, x = i => (i + 0.5) * step, parts = []
@@ -120,7 +121,7 @@ function chart (settings)
         curtain = draw ('rect', { width: revealed(), height: bottom + below })
         const picture = draw ('svg', { width, height: bottom + below }, draw ('clipPath', { id: name }, curtain), ...parts, data, cursor)
         const point = () => cursor.setAttribute ('d', under == null ? '' : `M${x (under)},${above - 4}V${bottom}`)
-        picture.onmousemove = event => { under = Math.max (0, Math.min (count - 1, Math.floor (event.offsetX / step))); point(); tell() }
+        picture.onmousemove = event => { under = Math.max (0, Math.min (lastOf (panes), Math.floor (event.offsetX / step))); point(); tell() }
         picture.onmouseleave = () => { under = null; point(); tell() }
         point()
         place.replaceChildren (picture)
