@@ -89,7 +89,7 @@ void WindowPlaces::addLimits (juce::ComponentPeer& peer, XSizeHints& place)
     {
         const auto* limits = peer.getConstrainer();
         const auto& known = places[getWindow (peer)];
-        const bool keepsSize = isFollowing || known.ignoresNextMove;             // `place` has the size from before
+        const bool keepsSize = isFollowing || known.ignoresNextMove || peer.isFullScreen();    // `place` may have the size from before
         const bool isMaximised = keepsSize ? known.isMaximised : fillsScreen ({ place.x, place.y, place.width, place.height });
         if (limits == nullptr || isMaximised || ! leavesRoom (*limits))
             return;

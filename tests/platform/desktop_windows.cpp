@@ -19,6 +19,29 @@ TEST (DesktopWindows, OpensNoWindowThatIsStillHidden)
     EXPECT_EQ (XNextRequest (platform::getDisplay()), next) << "each mouse move would wait for a far display";
 }
 
+TEST (DesktopWindows, AMaximisedWindowHasNoSmallestSizeAlsoWhenTheManagerWasSlow)
+{
+    auto* display = platform::getDisplay();
+    const auto supported = XInternAtom (display, "_NET_SUPPORTED", False);
+    const auto maximised = XInternAtom (display, "_NET_WM_STATE_MAXIMIZED_HORZ", False);
+    XChangeProperty (display, DefaultRootWindow (display), supported, XA_ATOM, 32, PropModeReplace, reinterpret_cast<const unsigned char*> (&maximised), 1);
+    {
+        const platform::DesktopWindows windows;
+        juce::DocumentWindow window ("window", juce::Colours::white, 0, true);
+        window.setResizable (true, false);
+        window.setResizeLimits (300, 200, 10000, 10000);
+        window.setFullScreen (true);
+        window.setVisible (true);
+        window.getPeer()->setBounds ({ 0, 0, 300, 200 }, true);                  // the toolkit writes back what it read too early
+
+        XSizeHints hints {};
+        long given = 0;
+        XGetWMNormalHints (display, platform::getWindow (*window.getPeer()), &hints, &given);
+        EXPECT_EQ (hints.flags & PMinSize, 0) << "it would stay larger than a smaller screen that comes";
+    }
+    XDeleteProperty (display, DefaultRootWindow (display), supported);
+}
+
 TEST (DesktopWindows, TheMouseEntersWhereItIsOnTheScreen)
 {
     struct Entered final : juce::Component
