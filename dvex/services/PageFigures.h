@@ -45,8 +45,8 @@ json::Value makeOutlook (Library& library, const std::string& code);            
 FigureTable makePeers (const market::Exchange& exchange, const std::string& code);
 json::Value makeAnalysis (Library& library, const std::string& code);            // 智能诊股: a score in five parts, each with its evidence
 json::Value makeScores (Library& library, const std::vector<std::string>& codes);
-json::Value makeCalendar (Library& library, const std::string& month);           // "2026-12"; none: this one
-FigureTable makeDay (Library& library, const std::string& date);                 // what happened then, or will
+json::Value makeCalendar (Library& library, int64_t month);                      // its first day; 0: this one
+FigureTable makeDay (Library& library, int64_t day);                             // what happened then, or will; 0: today
 json::Value makeAdvisers (Library& library);                                     // who writes papers, and how their shares did since
 json::Value makeAccount (Library& library, const std::string& token);               // of nobody: what visitors may use
 json::Value makePapers (Library& library);                                       // the latest papers by industry
@@ -79,6 +79,6 @@ json::Value makeIndustryDays (Library& library);
 // Shares that fulfil the first conditions of an example on a day; the last step has all of them.
 struct ScreeningStep { std::string condition; std::vector<std::string> codes; };
 std::vector<ScreeningStep> screened (const market::Exchange& exchange, int64_t day);
-json::Value makeDaySummary (Library& library, const std::string& date);           // of 每日特刊, and of films about a day
-json::Value makeTurnover (const market::Exchange& exchange, const std::string& date);
+json::Value makeDaySummary (Library& library, int64_t day);                      // of 每日特刊, and of films about a day; 0: the latest one
+json::Value makeTurnover (const market::Exchange& exchange, int64_t day);
 }

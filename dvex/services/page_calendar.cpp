@@ -77,12 +77,13 @@ static std::map<int64_t, json::Array> extremesOfDays (const Exchange& exchange, 
     return extremes;
 }
 
-json::Value makeCalendar (Library& library, const std::string& month)
+json::Value makeCalendar (Library& library, int64_t month)
 {
     const auto& exchange = library.exchange;
-    const auto today = market::beijingMidnight (exchange.now()), asked = market::parseTime (month + "-01");
+    const auto today = market::beijingMidnight (exchange.now());
     const auto monthStart = [] (int64_t time) { return market::parseTime (market::dateText (time).substr (0, 8) + "01"); };
-    const auto first = monthStart (asked != 0 ? asked : today), end = monthStart (first + 31 * market::secondsPerDay);
+    const auto first = month != 0 ? month : monthStart (today);
+    const auto end = monthStart (first + 31 * market::secondsPerDay);
 
     std::map<int64_t, v1::HisQuote> market;              // how the Shanghai index did
     for (const auto& bar : barsOfMonth (exchange, "SH000001", end))
@@ -112,10 +113,10 @@ json::Value makeCalendar (Library& library, const std::string& month)
     return json::Object { { "days", days } };
 }
 
-FigureTable makeDay (Library& library, const std::string& date)
+FigureTable makeDay (Library& library, int64_t asked)
 {
     const auto& exchange = library.exchange;
-    const auto day = market::parseTime (date);
+    const auto day = asked != 0 ? asked : market::beijingMidnight (exchange.now());
     const auto events = exchange.events (day, day);
     const auto notices = library.articles.between (market::Subject::announcement, day, day + market::secondsPerDay);
 

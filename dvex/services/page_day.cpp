@@ -110,12 +110,17 @@ json::Value turnover (const Day& day)
     return json::Object { { "amount", amount }, { "amountBefore", before } };
 }
 
-// The trading day that a page means: the latest one, or an earlier one by its date.
-int64_t dayOf (const Exchange& exchange, const std::string& date)
+// The trading day that a page means: the latest one, or an earlier one. It is refused where the exchange has no prices any more.
+int64_t tradingDayOf (const Exchange& exchange, int64_t asked)
 {
-    const auto today = exchange.currentDay(), asked = market::parseTime (date);
-    return asked != 0 && asked < today ? market::midnightOf (market::dayNumber (asked)) : today;
+    const auto today = exchange.currentDay();
+    if (asked == 0 || asked >= today)
+        return today;
+    if (asked < exchange.tradingDays().front())
+        throw std::runtime_error ("no figures of " + market::dateText (asked));
+    return market::midnightOf (market::dayNumber (asked));
 }
+
 int64_t dayBefore (const std::vector<int64_t>& days, int64_t day)
 {
     const auto place = std::ranges::lower_bound (days, day);
@@ -198,12 +203,11 @@ json::Array movesOf (const std::vector<double>& changes)
     return json::Array (steps);
 }
 
-// date: "2026-12-30"; without one, the latest day, which may have yet to begin. before: the trading day before it. opens: when the present day is
-// another one, whether it will be traded on.
-json::Value makeDaySummary (Library& library, const std::string& date)
+// The latest day may have yet to begin. before: the trading day before it. opens: when the present day is another one, whether it will be traded on.
+json::Value makeDaySummary (Library& library, int64_t asked)
 {
     const auto& exchange = library.exchange;
-    const auto day = dayOf (exchange, date), today = exchange.currentDay(), now = exchange.now(), present = market::beijingMidnight (now);
+    const auto day = tradingDayOf (exchange, asked), today = exchange.currentDay(), now = exchange.now(), present = market::beijingMidnight (now);
     const auto state = day < today || now - today >= market::clock_times::close ? "closed" : hasBegun (exchange) ? "running" : "before";
     const auto days = exchange.tradingDays();
     json::Object answer { { "date", market::dateText (day) }, { "before", market::dateText (dayBefore (days, day)) }, { "isPresent", present == day }, { "opens", std::ranges::binary_search (days, present) }, { "time", market::timeText (now).substr (11, 5) }, { "state", state } };
@@ -223,7 +227,7 @@ json::Value makeDaySummary (Library& library, const std::string& date)
 }
 
 // What all shares traded, minute by minute from the opening on: what had been traded by then, and on the day before.
-json::Value makeTurnover (const Exchange& exchange, const std::string& date)
+json::Value makeTurnover (const Exchange& exchange, int64_t asked)
 {
     const auto sums = [&] (int64_t day)
     {
@@ -238,7 +242,7 @@ json::Value makeTurnover (const Exchange& exchange, const std::string& date)
         }
         return json::Array (list);
     };
-    const auto day = dayOf (exchange, date);
+    const auto day = tradingDayOf (exchange, asked);
     return json::Object { { "sums", sums (day) }, { "sumsBefore", sums (dayBefore (exchange.tradingDays(), day)) } };
 }
 }

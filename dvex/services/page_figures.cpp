@@ -1,6 +1,7 @@
 #include "services/PageFigures.h"
 
 #include <algorithm>
+#include <charconv>
 #include <cmath>
 
 #include "market/NumberText.h"
@@ -30,6 +31,30 @@ int64_t lastClosedDay (const market::Exchange& exchange)
     const auto today = exchange.currentDay();
     return exchange.now() - today >= market::clock_times::close ? today : market::midnightOf (market::dayNumber (today) - 1);
 }
+
+// What can't be read is refused: a page with a typing error must not get the figures of something else.
+static int readCount (const std::string& text, int missing)
+{
+    if (text.empty())
+        return missing;
+    int count = 0;
+    const auto* end = text.data() + text.size();
+    const auto [stop, error] = std::from_chars (text.data(), end, count);
+    if (error != std::errc() || stop != end || count < 0)
+        throw std::runtime_error ("no such count: " + text);
+    return count;
+}
+
+static int64_t readDay (const std::string& text)         // 0: none is named
+{
+    constexpr int daysBefore = 60;                       // what is told of a day looks back on some, and the calendar has a beginning
+    const auto day = market::parseTime (text);
+    if (day < market::midnightOf (daysBefore) && ! text.empty())
+        throw std::runtime_error ("no such day: " + text);
+    return day;
+}
+
+static int64_t readMonth (const std::string& text) { return text.empty() ? 0 : readDay (text + "-01"); }       // "2026-12"
 
 // The lists of articles by their names. The flash list tells of the market, not of companies, which have a list of their own.
 struct ArticleList
@@ -67,9 +92,10 @@ static market::Articles::Part newestArticles (Library& library, const Fields& fi
 // ?first=0&count=50, and what newestArticles reads
 static json::Value makeArticles (Library& library, const Fields& fields)
 {
-    const auto number = [&] (const char* name, size_t missing) { const auto text = fieldOf (fields, name); return text.empty() ? missing : std::strtoul (text.c_str(), nullptr, 10); };
-    const size_t first = std::min<size_t> (number ("first", 0), 1'000'000), count = std::min<size_t> (number ("count", 50), 200);
-    const auto part = newestArticles (library, fields, first, count);
+    constexpr int most = 200;
+    const int first = readCount (fieldOf (fields, "first"), 0);
+    const int count = std::min (readCount (fieldOf (fields, "count"), 50), most);
+    const auto part = newestArticles (library, fields, static_cast<size_t> (first), static_cast<size_t> (count));
     json::Array list;
     for (const auto& article : part.articles)
         list.add (articleCard (article));
@@ -143,13 +169,14 @@ static json::Value makeAgreement (Library& library, const Fields& fields)
 // The message centre tells how many announcements on the user's shares it shows as unread; no count: it shows those of the whole market.
 static json::Value keepUnread (Library& library, const Fields& fields)
 {
+    const int shown = readCount (fieldOf (fields, "count"), -1);
     if (const auto account = library.accounts.byToken (fieldOf (fields, "token")))
         library.accounts.change (account->userid, [&] (Account& a)
         {
             a.unreadMessages = 0;
-            if (fieldOf (fields, "count").empty())
+            if (shown < 0)
                 return;
-            a.unreadNotices = std::atoi (fieldOf (fields, "count").c_str());
+            a.unreadNotices = shown;
             a.unreadSince = library.exchange.now();
         });
     return json::Object();
@@ -168,8 +195,8 @@ std::string answerFigures (Library& library, const std::string& name, const Fiel
     if (name == "articles")   return makeArticles (library, fields).text;
     if (name == "article")    return makeArticle (library, fields).text;
     if (name == "clock")      return makeClock (library.exchange).text;
-    if (name == "calendar")   return makeCalendar (library, fieldOf (fields, "month")).text;
-    if (name == "day")        return makeDay (library, fieldOf (fields, "date")).toJson().text;
+    if (name == "calendar")   return makeCalendar (library, readMonth (fieldOf (fields, "month"))).text;
+    if (name == "day")        return makeDay (library, readDay (fieldOf (fields, "date"))).toJson().text;
     if (name == "advisers")   return makeAdvisers (library).text;
     if (name == "papers")     return makePapers (library).text;
     if (name == "tiles")      return makeTiles (library.exchange).text;
@@ -190,8 +217,8 @@ std::string answerFigures (Library& library, const std::string& name, const Fiel
     if (name == "screening")  return makeScreening (library).text;
     if (name == "minutes")    return makeMinutes (library, fieldOf (fields, "code")).text;
     if (name == "industries") return makeIndustryDays (library).text;
-    if (name == "turnover")   return makeTurnover (library.exchange, fieldOf (fields, "date")).text;
-    if (name == "summary")    return makeDaySummary (library, fieldOf (fields, "date")).text;
+    if (name == "turnover")   return makeTurnover (library.exchange, readDay (fieldOf (fields, "date"))).text;
+    if (name == "summary")    return makeDaySummary (library, readDay (fieldOf (fields, "date"))).text;
     if (name == "account")    return makeAccount (library, fieldOf (fields, "token")).text;
     if (name == "agreement")  return makeAgreement (library, fields).text;
     if (name == "unread")     return keepUnread (library, fields).text;

@@ -201,6 +201,8 @@ json::Value makeMinutes (Library& library, const std::string& code)
     const auto& exchange = library.exchange;
     const auto day = lastClosedDay (exchange);
     const auto* info = exchange.find (code);
+    if (info == nullptr && ! code.empty())
+        return json::Object();
     if (info == nullptr)
     {
         const auto quotes = exchange.quotesOn (allShares (exchange), day);
