@@ -4,10 +4,9 @@
 #include <array>
 
 #include "market/LimitUps.h"
-#include "market/Parts.h"
-#include "market/PeriodFlows.h"
 #include "services/PageFigures.h"
 #include "services/Pools.h"
+#include "services/Sectors.h"
 
 namespace service
 {
@@ -15,100 +14,8 @@ namespace
 {
 using market::Exchange;
 
-struct Sector { const v1::stBlock* block = nullptr; double last = 0, change = 0, change5Days = 0, amount = 0; int rising = 0, falling = 0; int64_t net = 0; const v1::Dyna* leader = nullptr; };
-
-std::vector<std::string> countedShares (const Exchange& exchange)
-{
-    auto codes = allShares (exchange);
-    std::erase_if (codes, [&] (const std::string& code) { return exchange.isExample (code); });
-    return codes;
-}
-
-// All that the answer is made of, read once.
-class Day
-{
-public:
-    Day (const Exchange& itsExchange, int64_t itsDay) : exchange (itsExchange), day (itsDay), quotes (exchange.quotesOn (countedShares (exchange), day))
-    {
-        for (const auto& quote : quotes)
-            if (quote.last > 0)
-                traded[quote.code] = &quote;
-        for (const auto& [code, net] : exchange.periodFlows().ofSectors (day, day))
-            flows[code] = net;
-    }
-
-    // Up to that day, the newest bar last.
-    std::vector<v1::HisQuote> barsOf (const std::string& code, size_t count) const
-    {
-        return exchange.bars (code, market::dayPeriod, count, day + market::secondsPerDay, market::Adjustment::none, nullptr, 0);
-    }
-
-    std::vector<Sector> sectors (v1::eBlockType type) const
-    {
-        const auto blocks = exchange.blocksOfType (type);
-        std::vector<Sector> list (blocks.size());
-        market::inTurns (blocks.size(), [&] (size_t i) { list[i] = read (*blocks[i]); });            // some have a hundred times as many members as others
-        std::erase_if (list, [] (const Sector& sector) { return sector.leader == nullptr; });
-        return list;
-    }
-
-    const Exchange& exchange;
-    const int64_t day;
-    const std::vector<v1::Dyna> quotes;
-
-private:
-    // Without a leader, nothing was traded.
-    Sector read (const v1::stBlock& block) const
-    {
-        const auto bars = barsOf (block.code, 5);
-        if (bars.empty() || bars.back().time != day)
-            return {};
-        const auto changeSince = [&] (const v1::HisQuote& first) { return 100 * (bars.back().close / first.previousClose - 1); };
-        Sector sector { &block, bars.back().close, changeSince (bars.back()), changeSince (bars.front()), bars.back().amount };
-        for (const auto& code : block.members)
-            if (const auto found = traded.find (code); found != traded.end())
-            {
-                const auto* quote = found->second;
-                sector.rising += quote->changePercent > 0;
-                sector.falling += quote->changePercent < 0;
-                if (sector.leader == nullptr || quote->changePercent > sector.leader->changePercent)
-                    sector.leader = quote;
-            }
-        if (const auto net = flows.find (block.code); net != flows.end())
-            sector.net = net->second;
-        return sector;
-    }
-
-    std::map<std::string, const v1::Dyna*, std::less<>> traded;
-    std::map<std::string, int64_t, std::less<>> flows;
-};
-
-json::Object cardOf (const v1::Dyna& quote) { return { { "code", quote.code }, { "name", quote.name }, { "last", quote.last }, { "change", quote.changePercent } }; }
-
-json::Value indexOf (const Day& day, const std::string& code)
-{
-    json::Array points;
-    for (const auto& minute : day.exchange.minutes (code, day.day).minutes)
-        points.add (minute.close);
-    const auto bars = day.barsOf (code, 2);
-    const auto& bar = bars.back();
-    return json::Object { { "code", code }, { "name", day.exchange.find (code)->name }, { "last", bar.close }, { "change", changeOf (bar) }, { "previousClose", bar.previousClose },
-                          { "amount", bar.amount }, { "amountBefore", bars.size() > 1 ? bars[0].amount : 0 }, { "volumeRatio", day.exchange.moment (code).quote.volumeRatio }, { "points", points } };
-}
-
-// What all shares traded, this day and the one before.
+// What all shares traded is the sum of these two.
 constexpr std::array markets { "SH000001", "SZ399106" };
-json::Value turnover (const Day& day)
-{
-    double amount = 0, before = 0;
-    for (const auto* code : markets)
-    {
-        const auto bars = day.barsOf (code, 2);
-        amount += bars.back().amount;
-        before += bars.front().amount;
-    }
-    return json::Object { { "amount", amount }, { "amountBefore", before } };
-}
 
 // The trading day that a page means: the latest one, or an earlier one. It is refused where the exchange has no prices any more.
 int64_t tradingDayOf (const Exchange& exchange, int64_t asked)
@@ -127,67 +34,147 @@ int64_t dayBefore (const std::vector<int64_t>& days, int64_t day)
     return place != days.begin() ? place[-1] : day;
 }
 
-json::Value breadth (const Day& day)
+// Examples don't count: what they did depends on the day on which the program was started.
+std::vector<std::string> countedShares (const Exchange& exchange)
+{
+    auto codes = allShares (exchange);
+    std::erase_if (codes, [&] (const std::string& code) { return exchange.isExample (code); });
+    return codes;
+}
+
+json::Object cardOf (const v1::Dyna& quote)
+{
+    return { { "code", quote.code }, { "name", quote.name }, { "last", quote.last }, { "change", quote.changePercent } };
+}
+
+//----------------------------------------------------------------------------------------------------------------------
+// The day's bar and the one before it.
+std::vector<v1::HisQuote> twoBars (const SharesOfDay& shares, const std::string& code)
+{
+    return shares.exchange.bars (code, market::dayPeriod, 2, shares.day + market::secondsPerDay, market::Adjustment::none, nullptr, 0);
+}
+
+json::Value indexOf (const SharesOfDay& shares, const std::string& code)
+{
+    const auto& exchange = shares.exchange;
+    json::Array points;
+    for (const auto& minute : exchange.minutes (code, shares.day).minutes)
+        points.add (minute.close);
+
+    const auto bars = twoBars (shares, code);
+    const auto& bar = bars.back();
+    return json::Object {
+        { "code", code },
+        { "name", exchange.find (code)->name },
+        { "last", bar.close },
+        { "change", changeOf (bar) },
+        { "previousClose", bar.previousClose },
+        { "amount", bar.amount },
+        { "amountBefore", bars.size() > 1 ? bars[0].amount : 0 },
+        { "volumeRatio", exchange.moment (code).quote.volumeRatio },
+        { "points", points } };
+}
+
+// What all shares traded, this day and the one before.
+json::Value turnoverOf (const SharesOfDay& shares)
+{
+    double amount = 0, before = 0;
+    for (const auto* code : markets)
+    {
+        const auto bars = twoBars (shares, code);
+        amount += bars.back().amount;
+        before += bars.front().amount;
+    }
+    return json::Object { { "amount", amount }, { "amountBefore", before } };
+}
+
+json::Value breadthOf (const SharesOfDay& shares)
 {
     std::vector<double> changes;
-    int up = 0, down = 0, rising = 0, falling = 0, level = 0;
-    for (const auto& quote : day.quotes)
+    int rising = 0, falling = 0, level = 0;
+    int limitUp = 0, limitDown = 0;
+    for (const auto& quote : shares.quotes)
     {
-        if (! (quote.last > 0))
-            continue;
         changes.push_back (quote.changePercent);
-        ++(quote.changePercent > 0 ? rising : quote.changePercent < 0 ? falling : level);
-        up += quote.limitUp > 0 && quote.last >= quote.limitUp ? 1 : 0;
-        down += quote.limitDown > 0 && quote.last <= quote.limitDown ? 1 : 0;
+        rising += quote.changePercent > 0;
+        falling += quote.changePercent < 0;
+        level += quote.changePercent == 0;
+        limitUp += quote.limitUp > 0 && quote.last >= quote.limitUp;
+        limitDown += quote.limitDown > 0 && quote.last <= quote.limitDown;
     }
-    return json::Object { { "steps", movesOf (changes) }, { "rising", rising }, { "falling", falling }, { "level", level }, { "limitUp", up }, { "limitDown", down } };
+    return json::Object { { "steps", movesOf (changes) }, { "rising", rising }, { "falling", falling }, { "level", level },
+                          { "limitUp", limitUp }, { "limitDown", limitDown } };
+}
+
+//----------------------------------------------------------------------------------------------------------------------
+std::vector<Sector> tradedSectors (const SharesOfDay& shares, v1::eBlockType type)
+{
+    auto sectors = readSectors (shares, type);
+    std::erase_if (sectors, [&] (const Sector& sector)
+    {
+        return sector.traded.empty() || sector.bars.empty() || sector.bars.back().time != shares.day;
+    });
+    return sectors;
+}
+
+json::Value sectorCard (const Sector& sector)
+{
+    const auto* leader = *std::ranges::max_element (sector.traded, {}, &v1::Dyna::changePercent);
+    return json::Object {
+        { "code", sector.block->code },
+        { "name", sector.block->name },
+        { "last", sector.bars.back().close },
+        { "change", sector.change() },
+        { "change5Days", sector.change5Days() },
+        { "rising", sector.rising },
+        { "falling", sector.falling },
+        { "net", sector.mainNet() },
+        { "leader", cardOf (*leader) } };
 }
 
 // The first and last sectors by one figure.
-template <typename Figure> json::Value ends (std::vector<Sector> sectors, Figure figure)
+json::Value endsOf (std::vector<Sector> sectors, double (Sector::*figure)() const)
 {
-    constexpr size_t shown = 5;
+    constexpr size_t most = 5;
+    const auto shown = std::min (most, sectors.size());
     std::ranges::stable_sort (sectors, std::greater(), figure);
-    const auto card = [] (const Sector& sector)
-    {
-        return json::Object { { "code", sector.block->code }, { "name", sector.block->name }, { "last", sector.last }, { "change", sector.change }, { "change5Days", sector.change5Days },
-                              { "rising", sector.rising }, { "falling", sector.falling }, { "net", sector.net }, { "leader", cardOf (*sector.leader) } };
-    };
     json::Array best, worst;
-    for (size_t i = 0; i < std::min (shown, sectors.size()); ++i)
+    for (size_t i = 0; i < shown; ++i)
     {
-        best.add (card (sectors[i]));
-        worst.add (card (sectors[sectors.size() - 1 - i]));
+        best.add (sectorCard (sectors[i]));
+        worst.add (sectorCard (sectors[sectors.size() - 1 - i]));
     }
     return json::Object { { "best", best }, { "worst", worst } };
 }
 
+//----------------------------------------------------------------------------------------------------------------------
 // Shares at their limit, those that have been there for the most days first, those that broke away from it, and those at the lower one.
-json::Value limitUps (const Day& day)
+json::Value limitUpsOf (const SharesOfDay& shares)
 {
     struct Held { const v1::Dyna* quote; int days; };
     std::vector<Held> held;
     json::Array opened, lowest;
     int broken = 0;
-    for (const auto& quote : day.quotes)
+    for (const auto& quote : shares.quotes)
     {
-        if (quote.last > 0 && quote.last <= quote.limitDown)
+        if (quote.last <= quote.limitDown)
             lowest.add (cardOf (quote));
-        if (quote.limitUp <= 0 || quote.high < quote.limitUp)
-            continue;
-        if (quote.last < quote.limitUp)
+
+        const bool hasReached = quote.limitUp > 0 && quote.high >= quote.limitUp;
+        if (hasReached && quote.last >= quote.limitUp)
+            held.push_back ({ &quote, 1 + market::limitUpsBefore (shares.exchange, quote.code, shares.day) });
+        else if (hasReached)
         {
-            ++broken;
             opened.add (cardOf (quote));
-            continue;
+            ++broken;
         }
-        held.push_back ({ &quote, 1 + market::limitUpsBefore (day.exchange, quote.code, day.day) });
     }
     std::ranges::stable_sort (held, std::greater(), &Held::days);
+
     json::Array list;
     for (const auto& [quote, days] : held)
     {
-        const auto* industry = industryOf (day.exchange, quote->code);
+        const auto* industry = industryOf (shares.exchange, quote->code);
         list.add (cardOf (*quote).add ("days", days).add ("industry", industry != nullptr ? industry->name : ""));
     }
     return json::Object { { "held", list }, { "broken", broken }, { "opened", opened }, { "lowest", lowest } };
@@ -203,46 +190,63 @@ json::Array movesOf (const std::vector<double>& changes)
     return json::Array (steps);
 }
 
+//======================================================================================================================
 // The latest day may have yet to begin. before: the trading day before it. opens: when the present day is another one, whether it will be traded on.
 json::Value makeDaySummary (Library& library, int64_t asked)
 {
     const auto& exchange = library.exchange;
-    const auto day = tradingDayOf (exchange, asked), today = exchange.currentDay(), now = exchange.now(), present = market::beijingMidnight (now);
-    const auto state = day < today || now - today >= market::clock_times::close ? "closed" : hasBegun (exchange) ? "running" : "before";
+    const auto now = exchange.now(), today = exchange.currentDay(), present = market::beijingMidnight (now);
+    const auto day = tradingDayOf (exchange, asked);
     const auto days = exchange.tradingDays();
-    json::Object answer { { "date", market::dateText (day) }, { "before", market::dateText (dayBefore (days, day)) }, { "isPresent", present == day }, { "opens", std::ranges::binary_search (days, present) }, { "time", market::timeText (now).substr (11, 5) }, { "state", state } };
-    if (state == std::string ("before"))
+    const bool isOver = day < today || now - today >= market::clock_times::close;
+    const bool isBefore = ! isOver && ! hasBegun (exchange);
+    json::Object answer {
+        { "date", market::dateText (day) },
+        { "before", market::dateText (dayBefore (days, day)) },
+        { "isPresent", present == day },
+        { "opens", std::ranges::binary_search (days, present) },
+        { "time", market::timeText (now).substr (11, 5) },
+        { "state", isOver ? "closed" : isBefore ? "before" : "running" } };
+    if (isBefore)
         return answer;
 
-    const Day facts (exchange, day);
+    const SharesOfDay shares (exchange, countedShares (exchange), day);
     json::Array indices;
     for (const auto* code : { "SH000001", "SZ399001", "SZ399006", "SH000300" })
-        indices.add (indexOf (facts, code));
-    const auto industries = facts.sectors (v1::eBlockType::industry);
-    json::Array tiles;                                   // of a heat map
-    for (const auto& industry : industries)
-        tiles.add (json::Object { { "code", industry.block->code }, { "name", industry.block->name }, { "change", industry.change }, { "size", industry.amount } });
-    return answer.add ("indices", indices).add ("turnover", turnover (facts)).add ("breadth", breadth (facts)).add ("tiles", tiles).add ("industries", ends (industries, &Sector::change)).add ("money", ends (industries, &Sector::net))
-                 .add ("concepts", ends (facts.sectors (v1::eBlockType::conceptBlock), &Sector::change)).add ("limitUps", limitUps (facts));
+        indices.add (indexOf (shares, code));
+    const auto industries = tradedSectors (shares, v1::eBlockType::industry);
+    const auto concepts = tradedSectors (shares, v1::eBlockType::conceptBlock);
+    answer.add ("indices", indices);
+    answer.add ("turnover", turnoverOf (shares));
+    answer.add ("breadth", breadthOf (shares));
+    answer.add ("tiles", heatMapOf (industries));
+    answer.add ("industries", endsOf (industries, &Sector::change));
+    answer.add ("money", endsOf (industries, &Sector::mainNet));
+    answer.add ("concepts", endsOf (concepts, &Sector::change));
+    answer.add ("limitUps", limitUpsOf (shares));
+    return answer;
 }
 
 // What all shares traded, minute by minute from the opening on: what had been traded by then, and on the day before.
 json::Value makeTurnover (const Exchange& exchange, int64_t asked)
 {
-    const auto sums = [&] (int64_t day)
+    const auto sumsOf = [&] (int64_t day)
     {
-        std::vector<double> list;
+        std::vector<double> sums;
         for (const auto* code : markets)
         {
             const auto amounts = exchange.amounts (code, day);
-            list.resize (std::max (list.size(), amounts.size()));
+            sums.resize (std::max (sums.size(), amounts.size()));
             double sum = 0;
             for (size_t i = 0; i < amounts.size(); ++i)
-                list[i] += sum += amounts[i];
+            {
+                sum += amounts[i];
+                sums[i] += sum;
+            }
         }
-        return json::Array (list);
+        return json::Array (sums);
     };
     const auto day = tradingDayOf (exchange, asked);
-    return json::Object { { "sums", sums (day) }, { "sumsBefore", sums (dayBefore (exchange.tradingDays(), day)) } };
+    return json::Object { { "sums", sumsOf (day) }, { "sumsBefore", sumsOf (dayBefore (exchange.tradingDays(), day)) } };
 }
 }

@@ -1,0 +1,85 @@
+#include "services/Sectors.h"
+
+#include "market/ChartRecords.h"
+#include "market/Parts.h"
+#include "services/PageFigures.h"
+
+namespace service
+{
+static std::vector<v1::Dyna> tradedOn (const market::Exchange& exchange, std::span<const std::string> codes, int64_t day)
+{
+    auto quotes = exchange.quotesOn (codes, day);
+    std::erase_if (quotes, [] (const v1::Dyna& quote) { return ! (quote.last > 0); });
+    return quotes;
+}
+
+SharesOfDay::SharesOfDay (const market::Exchange& itsExchange, std::span<const std::string> codes, int64_t itsDay)
+    : exchange (itsExchange), day (itsDay), quotes (tradedOn (exchange, codes, day))
+{
+    for (const auto& quote : quotes)
+        byCode[quote.code] = &quote;
+}
+
+const v1::Dyna* SharesOfDay::find (std::string_view code) const
+{
+    const auto found = byCode.find (code);
+    return found != byCode.end() ? found->second : nullptr;
+}
+
+//======================================================================================================================
+static std::span<const v1::HisQuote> latestWeek (const Sector& sector)
+{
+    constexpr size_t week = 5;
+    return std::span (sector.bars).last (std::min (week, sector.bars.size()));
+}
+
+double Sector::change() const { return changeOf (bars.back()); }
+double Sector::change5Days() const { return 100 * (bars.back().close / latestWeek (*this).front().previousClose - 1); }
+double Sector::mainNet() const { return market::mainNetOf (bars.back()); }
+
+double Sector::mainNet5Days() const
+{
+    double sum = 0;
+    for (const auto& bar : latestWeek (*this))
+        sum += market::mainNetOf (bar);
+    return sum;
+}
+
+static Sector readSector (const SharesOfDay& shares, const v1::stBlock& block)
+{
+    const auto end = shares.day + market::secondsPerDay;
+    Sector sector { .block = &block };
+    sector.bars = shares.exchange.bars (block.code, market::dayPeriod, daysOfSectors + 1, end, market::Adjustment::none, nullptr, 0);
+    for (const auto& code : block.members)
+    {
+        const auto* quote = shares.find (code);
+        if (quote == nullptr)
+            continue;
+        sector.traded.push_back (quote);
+        if (shares.exchange.isExample (code))
+            continue;
+        sector.rising += quote->changePercent > 0;
+        sector.falling += quote->changePercent < 0;
+    }
+    return sector;
+}
+
+std::vector<Sector> readSectors (const SharesOfDay& shares, v1::eBlockType type)
+{
+    const auto blocks = shares.exchange.blocksOfType (type);
+    std::vector<Sector> sectors (blocks.size());
+    // In turns, as some have a hundred times as many members as others.
+    market::inTurns (blocks.size(), [&] (size_t i) { sectors[i] = readSector (shares, *blocks[i]); });
+    return sectors;
+}
+
+json::Array heatMapOf (const std::vector<Sector>& sectors)
+{
+    json::Array tiles;
+    for (const auto& sector : sectors)
+        if (! sector.bars.empty())
+            tiles.add (json::Object { { "code", sector.block->code }, { "name", sector.block->name }, { "change", sector.change() },
+                                      { "size", sector.bars.back().amount } });
+    return tiles;
+}
+}
