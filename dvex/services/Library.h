@@ -8,7 +8,7 @@
 #include "runtime/Connection.h"
 #include "runtime/ControlSocket.h"
 #include "runtime/HttpClient.h"
-#include "services/Condition.h"
+#include "services/Diagnosis.h"
 #include "services/Remembered.h"
 #include "services/Search.h"
 #include "runtime/Settings.h"
@@ -42,7 +42,7 @@ public:
     const market::Articles articles { exchange, settings.market.seed };
     market::LimitUps limitUps { exchange };
     const market::PositionAdvice positionAdvice { exchange };
-    service::Conditions conditions { exchange };
+    service::Diagnoses diagnoses { exchange };
     Registrations registrations { executor };
     Connection connection { executor, registrations };
     Calls calls;

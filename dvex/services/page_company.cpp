@@ -4,7 +4,7 @@
 #include <numeric>
 
 #include "market/ShareFigures.h"
-#include "services/Condition.h"
+#include "services/Diagnosis.h"
 #include "services/PageFigures.h"
 #include "services/Pools.h"
 

@@ -6,7 +6,7 @@
 #include "market/ChartRecords.h"
 #include "market/NumberText.h"
 #include "market/ShareFigures.h"
-#include "services/Condition.h"
+#include "services/Diagnosis.h"
 #include "services/PageFigures.h"
 
 namespace service
@@ -23,15 +23,15 @@ json::Value markRecord (const Mark& mark)
 }
 
 // 1 is the best. Shares without the figure have no place.
-json::Object placeOf (const IndustryCondition& industry, const std::function<int (const Condition&)>& figure, int own)
+json::Object placeOf (const IndustryDiagnosis& industry, const std::function<int (const Diagnosis&)>& figure, int own)
 {
     const auto known = std::ranges::count_if (industry.members, [&] (const auto& member) { return figure (member) >= 0; });
     return own < 0 ? json::Object() : json::Object { { "place", 1 + std::ranges::count_if (industry.members, [&] (const auto& member) { return figure (member) > own; }) }, { "of", known } };
 }
 
-json::Value partRecord (const IndustryCondition& industry, const Condition& share, size_t part)
+json::Value partRecord (const IndustryDiagnosis& industry, const Diagnosis& share, size_t part)
 {
-    const auto pointsOf = [part] (const Condition& member) { return member.points[part]; };
+    const auto pointsOf = [part] (const Diagnosis& member) { return member.points[part]; };
     std::vector<int> all;
     for (const auto& member : industry.members)
         if (pointsOf (member) >= 0)
@@ -89,10 +89,10 @@ json::Array warnings (const Exchange& exchange, const v1::ObjInfo& info, const s
     return list;
 }
 
-json::Value scoreCard (const Exchange& exchange, const Condition& condition)
+json::Value scoreCard (const Exchange& exchange, const Diagnosis& diagnosis)
 {
-    const auto quote = exchange.moment (condition.code).quote;
-    return json::Object { { "code", quote.code }, { "name", quote.name }, { "last", quote.last }, { "change", quote.changePercent }, { "score", condition.score } };
+    const auto quote = exchange.moment (diagnosis.code).quote;
+    return json::Object { { "code", quote.code }, { "name", quote.name }, { "last", quote.last }, { "change", quote.changePercent }, { "score", diagnosis.score } };
 }
 }
 
@@ -107,8 +107,8 @@ json::Value makeAnalysis (Library& library, const std::string& code)
         return result.add ("isShare", false);
 
     const auto* industry = industryOf (exchange, info->code);
-    const auto condition = library.conditions.of (info->code);
-    const auto& share = *condition->find (info->code);
+    const auto diagnosis = library.diagnoses.of (info->code);
+    const auto& share = *diagnosis->find (info->code);
     const auto lastDay = lastClosedDay (exchange);
     constexpr size_t shownBars = 60, averagedBars = 60, shownBest = 40;
     const auto bars = exchange.bars (info->code, market::dayPeriod, shownBars + averagedBars, lastDay + market::secondsPerDay, market::Adjustment::forward, nullptr, 0);
@@ -116,16 +116,16 @@ json::Value makeAnalysis (Library& library, const std::string& code)
     for (const auto& bar : bars)
         days.add (dayRecord (bar, *info));
     for (size_t part = 0; part < numParts; ++part)
-        parts.add (partRecord (*condition, share, part));
+        parts.add (partRecord (*diagnosis, share, part));
     for (const auto& report : exchange.annualReports (info->code, 5))
         years.add (json::Object { { "year", report.year }, { "profit", report.profit } });
-    for (const auto& member : condition->members)
+    for (const auto& member : diagnosis->members)
         if (member.score >= 0)
             scores.add (member.score);
-    for (size_t i = 0; i < std::min (shownBest, condition->members.size()); ++i)
-        best.add (scoreCard (exchange, condition->members[i]));
+    for (size_t i = 0; i < std::min (shownBest, diagnosis->members.size()); ++i)
+        best.add (scoreCard (exchange, diagnosis->members[i]));
     result.add ("isShare", true).add ("day", market::dateText (lastDay)).add ("daysListed", bars.size())
-          .add ("rank", placeOf (*condition, &Condition::score, share.score)).add ("scores", scores).add ("parts", parts).add ("bars", days).add ("years", years).add ("warnings", warnings (exchange, *info, bars)).add ("best", best);
+          .add ("rank", placeOf (*diagnosis, &Diagnosis::score, share.score)).add ("scores", scores).add ("parts", parts).add ("bars", days).add ("years", years).add ("warnings", warnings (exchange, *info, bars)).add ("best", best);
     if (industry != nullptr)
         result.add ("industry", stockCard (exchange, industry->code)).add ("ratios", ratioRecord (exchange, info->code, *industry));
     return share.score < 0 ? result : result.add ("score", share.score);
@@ -137,7 +137,7 @@ json::Value makeScores (Library& library, const std::vector<std::string>& codes)
     json::Array list;
     for (const auto& code : codes)
         if (const auto* info = library.exchange.find (code); info != nullptr && ! info->isIndex())
-            list.add (scoreCard (library.exchange, *library.conditions.of (info->code)->find (info->code)));
+            list.add (scoreCard (library.exchange, *library.diagnoses.of (info->code)->find (info->code)));
     return json::Object { { "list", list } };
 }
 }

@@ -8,7 +8,7 @@
 #include "market/ChartRecords.h"
 #include "market/NumberText.h"
 #include "market/TradeAt.h"
-#include "services/Condition.h"
+#include "services/Diagnosis.h"
 #include "services/PageFigures.h"
 #include "services/Rankings.h"
 
@@ -129,7 +129,7 @@ json::Array conceptsToday (const Exchange& exchange, const std::string& code)
     return list;
 }
 
-std::string resultsText (const Exchange& exchange, const std::string& code, const v1::Dyna& quote, const IndustryCondition& industry)
+std::string resultsText (const Exchange& exchange, const std::string& code, const v1::Dyna& quote, const IndustryDiagnosis& industry)
 {
     const auto figures = exchange.financial (code);
     if (figures == nullptr)
@@ -160,12 +160,12 @@ json::Value makeOutlook (Library& library, const std::string& code)
     if (const auto* block = exchange.findBlock (info->code); block != nullptr)
         return answer.add ("rising", quote.rising).add ("falling", quote.falling).add ("count", block->members.size()).add ("leaders", strongest (exchange, block->members, 8));
 
-    const auto condition = library.conditions.of (info->code);
-    const auto& own = *condition->find (info->code);
+    const auto diagnosis = library.diagnoses.of (info->code);
+    const auto& own = *diagnosis->find (info->code);
     if (own.score >= 0)
-        answer.add ("score", own.score).add ("scorePlace", 1 + std::ranges::count_if (condition->members, [&] (const auto& member) { return member.score > own.score; }));
+        answer.add ("score", own.score).add ("scorePlace", 1 + std::ranges::count_if (diagnosis->members, [&] (const auto& member) { return member.score > own.score; }));
     if (const auto* industry = industryOf (exchange, info->code))
         answer.add ("industry", industryToday (exchange, *industry, info->code));
-    return answer.add ("concepts", conceptsToday (exchange, info->code)).add ("results", resultsText (exchange, info->code, quote, *condition));
+    return answer.add ("concepts", conceptsToday (exchange, info->code)).add ("results", resultsText (exchange, info->code, quote, *diagnosis));
 }
 }

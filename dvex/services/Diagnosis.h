@@ -16,7 +16,7 @@ inline constexpr int pointsOfPart = 20, mostOfWarned = 50;              // mostO
 // What a rule found. No points where the figure isn't known; `text` is the figure as users read it.
 struct Mark { std::string title, text, rule; int points = 0, most = 0; bool isKnown = false; };
 
-struct Condition
+struct Diagnosis
 {
     std::string code;
     std::array<std::vector<Mark>, numParts> marks;
@@ -24,23 +24,23 @@ struct Condition
     int score = -1;                                      // out of 100, by the parts that are known; -1: its company hasn't published anything, or it is too new
 };
 
-struct IndustryCondition
+struct IndustryDiagnosis
 {
-    std::vector<Condition> members;                      // the best first, then those without a score
+    std::vector<Diagnosis> members;                      // the best first, then those without a score
     double usualRatio = 0;                               // the median of price to profit, of those that earn money
 
-    const Condition* find (const std::string& code) const;
+    const Diagnosis* find (const std::string& code) const;
 };
 
-class Conditions
+class Diagnoses
 {
 public:
-    explicit Conditions (const market::Exchange& itsExchange) : exchange (itsExchange) {}
+    explicit Diagnoses (const market::Exchange& itsExchange) : exchange (itsExchange) {}
 
-    std::shared_ptr<const IndustryCondition> of (const std::string& code);               // of the share's industry, computed once a day; B shares have none and stand alone
+    std::shared_ptr<const IndustryDiagnosis> of (const std::string& code);               // of the share's industry, computed once a day; B shares have none and stand alone
 
 private:
-    struct Known { std::string day; std::shared_ptr<const IndustryCondition> condition; };
+    struct Known { std::string day; std::shared_ptr<const IndustryDiagnosis> diagnosis; };
 
     const market::Exchange& exchange;
     std::mutex mutex;

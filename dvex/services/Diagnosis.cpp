@@ -1,4 +1,4 @@
-#include "services/Condition.h"
+#include "services/Diagnosis.h"
 
 #include <algorithm>
 #include <cmath>
@@ -176,26 +176,26 @@ Mark apply (const Rule& rule, const Evidence& share)
     return { titleOf (rule, share), ! isKnown ? "--" : figure == never ? "亏损" : textOf (figure, rule.unit), explain (rule), ! isKnown ? 0 : reaches (rule.full) ? rule.points : reaches (rule.half) ? rule.points / 2 : 0, rule.points, isKnown };
 }
 
-Condition assess (const Evidence& share)
+Diagnosis assess (const Evidence& share)
 {
-    Condition condition { .code = share.code };
-    condition.points.fill (-1);
+    Diagnosis diagnosis { .code = share.code };
+    diagnosis.points.fill (-1);
     if (! share.isOldEnough())
-        return condition;
+        return diagnosis;
     for (const auto& rule : rules)
     {
         auto mark = apply (rule, share);
-        if (auto& points = condition.points[rule.part]; mark.isKnown)
+        if (auto& points = diagnosis.points[rule.part]; mark.isKnown)
             points = std::max (points, 0) + mark.points;
-        condition.marks[rule.part].push_back (std::move (mark));
+        diagnosis.marks[rule.part].push_back (std::move (mark));
     }
     int sum = 0, known = 0;
-    for (const int points : condition.points)
+    for (const int points : diagnosis.points)
         if (points >= 0)
             sum += points, ++known;
-    if (condition.points[results] >= 0)
-        condition.score = std::min (share.isWarned ? mostOfWarned : 100, static_cast<int> (std::lround (100.0 * sum / (known * pointsOfPart))));
-    return condition;
+    if (diagnosis.points[results] >= 0)
+        diagnosis.score = std::min (share.isWarned ? mostOfWarned : 100, static_cast<int> (std::lround (100.0 * sum / (known * pointsOfPart))));
+    return diagnosis;
 }
 
 template <typename Figure> double median (const std::vector<std::optional<Evidence>>& shares, Figure figure)
@@ -212,13 +212,13 @@ template <typename Figure> double median (const std::vector<std::optional<Eviden
 }
 }
 
-const Condition* IndustryCondition::find (const std::string& code) const
+const Diagnosis* IndustryDiagnosis::find (const std::string& code) const
 {
-    const auto found = std::ranges::find (members, code, &Condition::code);
+    const auto found = std::ranges::find (members, code, &Diagnosis::code);
     return found != members.end() ? &*found : nullptr;
 }
 
-std::shared_ptr<const IndustryCondition> Conditions::of (const std::string& code)
+std::shared_ptr<const IndustryDiagnosis> Diagnoses::of (const std::string& code)
 {
     const auto* industry = industryOf (exchange, code);
     const auto members = industry != nullptr ? industry->members : std::vector { code };
@@ -227,7 +227,7 @@ std::shared_ptr<const IndustryCondition> Conditions::of (const std::string& code
     std::lock_guard lock (mutex);
     auto& known = industries[industry != nullptr ? industry->code : code];
     if (known.day == name)
-        return known.condition;
+        return known.diagnosis;
 
     std::vector<std::optional<Evidence>> shares (members.size());
     market::inParts (shares.size(), [&] (size_t, size_t first, size_t last)
@@ -235,18 +235,18 @@ std::shared_ptr<const IndustryCondition> Conditions::of (const std::string& code
         for (size_t i = first; i < last; ++i)
             shares[i].emplace (exchange, members[i], day);
     });
-    auto condition = std::make_shared<IndustryCondition>();
-    condition->usualRatio = median (shares, &Evidence::ratio);
+    auto diagnosis = std::make_shared<IndustryDiagnosis>();
+    diagnosis->usualRatio = median (shares, &Evidence::ratio);
     const auto usualBookRatio = median (shares, &Evidence::bookRatio);
     for (auto& share : shares)
     {
-        share->usualRatio = condition->usualRatio;
+        share->usualRatio = diagnosis->usualRatio;
         share->usualBookRatio = usualBookRatio;
-        condition->members.push_back (assess (*share));
+        diagnosis->members.push_back (assess (*share));
     }
-    std::ranges::stable_sort (condition->members, std::greater(), &Condition::score);
-    known = { name, condition };
-    return condition;
+    std::ranges::stable_sort (diagnosis->members, std::greater(), &Diagnosis::score);
+    known = { name, diagnosis };
+    return diagnosis;
 }
 
 std::string periodText (const v1::Financial& figures)
