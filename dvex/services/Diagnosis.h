@@ -1,5 +1,5 @@
-// How shares stand on the last day that is over: five parts of twenty points each, given by rules that a reader can check on the chart and in the
-// company's reports. So a score stays the same from one evening to the next.
+// 智能诊股: how shares stand on the last day that is over. Five parts of twenty points each are given by rules that a reader can check on the
+// chart and in the company's reports. So a score stays the same from one evening to the next.
 #pragma once
 
 #include <array>
@@ -11,25 +11,32 @@
 namespace service
 {
 enum Part : size_t { trend, money, volume, results, value, numParts };
-inline constexpr int pointsOfPart = 20, mostOfWarned = 50;              // mostOfWarned: the highest score of a share with a risk warning
+constexpr int pointsOfPart = 20;
+constexpr int mostOfWarned = 50;                         // the highest score of a share with a risk warning
 
-// What a rule found. No points where the figure isn't known; `text` is the figure as users read it.
-struct Mark { std::string title, text, rule; int points = 0, most = 0; bool isKnown = false; };
+// What a rule found.
+struct Mark
+{
+    std::string title, text, rule;                       // text: the figure as users read it
+    int  points = 0, most = 0;
+    bool isKnown = false;                                // else there are no points
+};
 
 struct Diagnosis
 {
     std::string code;
     std::array<std::vector<Mark>, numParts> marks;
     std::array<int, numParts> points {};                 // -1: nothing is known of this part
-    int score = -1;                                      // out of 100, by the parts that are known; -1: its company hasn't published anything, or it is too new
+    int score = -1;                                      // out of 100, by the parts that are known; -1: nothing was published, or it is too new
 };
 
+// The shares of an industry. B shares have none: each stands alone.
 struct IndustryDiagnosis
 {
+    const Diagnosis& of (const std::string& code) const;                 // one of the members
+
     std::vector<Diagnosis> members;                      // the best first, then those without a score
     double usualRatio = 0;                               // the median of price to profit, of those that earn money
-
-    const Diagnosis* find (const std::string& code) const;
 };
 
 class Diagnoses
@@ -37,15 +44,14 @@ class Diagnoses
 public:
     explicit Diagnoses (const market::Exchange& itsExchange) : exchange (itsExchange) {}
 
-    std::shared_ptr<const IndustryDiagnosis> of (const std::string& code);               // of the share's industry, computed once a day; B shares have none and stand alone
+    // Of all shares in the industry of this one. Computed once a day.
+    std::shared_ptr<const IndustryDiagnosis> of (const std::string& code);
 
 private:
-    struct Known { std::string day; std::shared_ptr<const IndustryDiagnosis> diagnosis; };
+    struct Known { std::string days; std::shared_ptr<const IndustryDiagnosis> industry; };
 
     const market::Exchange& exchange;
     std::mutex mutex;
     std::map<std::string, Known> industries;
 };
-
-std::string periodText (const v1::Financial& figures);   // "2026年前三季度"
 }

@@ -42,11 +42,6 @@ std::vector<std::string> countedShares (const Exchange& exchange)
     return codes;
 }
 
-json::Object cardOf (const v1::Dyna& quote)
-{
-    return { { "code", quote.code }, { "name", quote.name }, { "last", quote.last }, { "change", quote.changePercent } };
-}
-
 //----------------------------------------------------------------------------------------------------------------------
 // The day's bar and the one before it.
 std::vector<v1::HisQuote> twoBars (const SharesOfDay& shares, const std::string& code)
@@ -129,7 +124,7 @@ json::Value sectorCard (const Sector& sector)
         { "rising", sector.rising },
         { "falling", sector.falling },
         { "net", sector.mainNet() },
-        { "leader", cardOf (*leader) } };
+        { "leader", stockCard (*leader) } };
 }
 
 // The first and last sectors by one figure.
@@ -158,14 +153,14 @@ json::Value limitUpsOf (const SharesOfDay& shares)
     for (const auto& quote : shares.quotes)
     {
         if (quote.last <= quote.limitDown)
-            lowest.add (cardOf (quote));
+            lowest.add (stockCard (quote));
 
         const bool hasReached = quote.limitUp > 0 && quote.high >= quote.limitUp;
         if (hasReached && quote.last >= quote.limitUp)
             held.push_back ({ &quote, 1 + market::limitUpsBefore (shares.exchange, quote.code, shares.day) });
         else if (hasReached)
         {
-            opened.add (cardOf (quote));
+            opened.add (stockCard (quote));
             ++broken;
         }
     }
@@ -175,7 +170,7 @@ json::Value limitUpsOf (const SharesOfDay& shares)
     for (const auto& [quote, days] : held)
     {
         const auto* industry = industryOf (shares.exchange, quote->code);
-        list.add (cardOf (*quote).add ("days", days).add ("industry", industry != nullptr ? industry->name : ""));
+        list.add (stockCard (*quote).add ("days", days).add ("industry", industry != nullptr ? industry->name : ""));
     }
     return json::Object { { "held", list }, { "broken", broken }, { "opened", opened }, { "lowest", lowest } };
 }

@@ -58,7 +58,7 @@ json::Array leaderCards (const Sector& sector)
 {
     json::Array cards;
     for (const auto* share : leadersOf (sector))
-        cards.add (json::Object { { "code", share->code }, { "name", share->name }, { "last", share->last }, { "change", share->changePercent } });
+        cards.add (stockCard (*share));
     return cards;
 }
 
@@ -82,7 +82,7 @@ FigureTable::Row sectorRow (const Exchange& exchange, const Sector& sector)
     FigureTable::Row row { sector.block->code, sector.block->name, {}, {} };
     if (! sector.isTraded())
     {
-        const auto none = json::raw ("null");
+        const auto none = noValue();
         row.cells = { none, none, json::Array (closes), none, "", breadthOf (sector), json::Array (money), none, none, none, leaderCards (sector) };
         return row;
     }
@@ -213,8 +213,8 @@ void rankHotspots (Library& library, const std::string&, FigureTable& table)
         for (const auto& sector : sectors | std::views::take (count))
         {
             const Heat heat (sector, days);
-            const auto gain = heat.rising > 0 ? json::Value (heat.gain) : json::raw ("null");
-            const auto mainNet = sector.isTraded() ? json::Value (sector.mainNet()) : json::raw ("null");
+            const auto gain = heat.rising > 0 ? json::Value (heat.gain) : noValue();
+            const auto mainNet = sector.isTraded() ? json::Value (sector.mainNet()) : noValue();
             table.rows.push_back ({ sector.block->code, sector.block->name, {},
                                     { kindName, sector.change(), heat.rising, gain, heat.times, breadthOf (sector), mainNet, leaderCards (sector) },
                                     reasonOf (sector, heat, kindName) });

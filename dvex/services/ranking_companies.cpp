@@ -16,15 +16,6 @@ namespace
 using market::Exchange, market::fixedText;
 enum FieldId { last = 33, previousClose = 34, pe = 258, pb = 259 };
 
-double medianOf (std::vector<double> values)
-{
-    if (values.empty())
-        return std::nan ("");
-    const auto middle = values.begin() + std::ssize (values) / 2;
-    std::ranges::nth_element (values, middle);
-    return *middle;
-}
-
 template <typename Found> std::vector<std::string> codesOf (const std::vector<Found>& list)
 {
     std::vector<std::string> codes;

@@ -1,0 +1,115 @@
+// Lists of articles, and one article with its tables and charts.
+#include <algorithm>
+
+#include "services/PageFigures.h"
+
+namespace service
+{
+namespace
+{
+using market::Subject;
+
+// The flash list tells of the market, not of companies, which have a list of their own.
+struct ArticleList
+{
+    const char* kind;
+    std::vector<Subject> subjects;
+    v1::eBlockType blocks = v1::eBlockType {};           // pieces on these sectors only
+};
+
+const ArticleList& findList (std::string_view kind)      // of an unknown name: the news
+{
+    static const ArticleList lists[]
+    {
+        { "news",       { Subject::news } },
+        { "notice",     { Subject::announcement } },
+        { "report",     { Subject::research } },
+        { "focus",      { Subject::focus } },
+        { "markets",    { Subject::markets } },
+        { "flash",      { Subject::focus, Subject::markets } },
+        { "industries", { Subject::focus }, v1::eBlockType::industry },
+        { "concepts",   { Subject::focus }, v1::eBlockType::conceptBlock },
+        { "press",      { Subject::news, Subject::research, Subject::focus, Subject::markets } },
+        { "all",        { Subject::news, Subject::announcement, Subject::research, Subject::focus, Subject::markets } },
+    };
+    const auto found = std::ranges::find (lists, kind, &ArticleList::kind);
+    return found != std::end (lists) ? *found : lists[0];
+}
+
+market::Articles::Part newestArticles (Library& library, const ArticleChoice& choice, int first, int count)
+{
+    if (choice.codes && choice.codes->empty())           // a user without shares
+        return {};
+    auto codes = choice.codes.value_or (std::vector<std::string>());
+    const auto& list = findList (choice.kind);
+    if (list.blocks != v1::eBlockType {})
+        for (const auto* block : library.exchange.blocksOfType (list.blocks))
+            codes.push_back (block->code);
+    return library.articles.latest (list.subjects, static_cast<size_t> (first), static_cast<size_t> (count), codes);
+}
+
+json::Value exhibitRecord (const market::Exhibit& exhibit)
+{
+    json::Array rows, lines;
+    for (const auto& row : exhibit.rows)
+    {
+        json::Array cells;
+        for (const auto& [text, tone] : row.cells)
+            cells.add (json::Object { { "text", text }, { "tone", tone } });
+        rows.add (json::Object { { "code", row.code }, { "cells", cells } });
+    }
+    for (const auto& line : exhibit.lines)
+        lines.add (json::Object { { "name", line.name }, { "values", json::Array (line.values) } });
+    return json::Object { { "title", exhibit.title }, { "columns", json::Array (exhibit.columns) }, { "rows", rows }, { "hasBars", exhibit.hasBars },
+                          { "lines", lines }, { "from", exhibit.from }, { "to", exhibit.to }, { "decimals", exhibit.decimals } };
+}
+
+json::Value passageRecord (const market::Passage& passage)
+{
+    const auto exhibit = passage.exhibit ? exhibitRecord (*passage.exhibit) : json::Value();
+    return json::Object { { "heading", passage.heading }, { "text", passage.text }, { "exhibit", exhibit } };
+}
+}
+
+json::Object articleCard (const market::Article& article)
+{
+    const auto time = market::timeText (article.time).substr (0, 16);
+    return { { "id", article.id }, { "code", article.code }, { "name", article.name }, { "title", article.title }, { "time", time },
+             { "source", article.source }, { "author", article.author }, { "link", article.link } };
+}
+
+std::string titleWithoutName (const market::Article& article)
+{
+    constexpr std::string_view colon = "：";
+    const auto place = article.title.find (colon);
+    return place == std::string::npos ? article.title : article.title.substr (place + colon.size());
+}
+
+json::Value makeArticles (Library& library, const ArticleChoice& choice, int first, int count)
+{
+    constexpr int most = 200;
+    const auto part = newestArticles (library, choice, first, std::min (count, most));
+    json::Array list;
+    for (const auto& article : part.articles)
+        list.add (articleCard (article));
+    return json::Object { { "total", part.total }, { "list", list } };
+}
+
+json::Value makeArticle (Library& library, const std::string& id, const ArticleChoice& choice)
+{
+    auto article = library.articles.find (id);
+    if (id.empty())
+        for (const auto& newest : newestArticles (library, choice, 0, 1).articles)
+            article = newest;
+    if (! article)
+        return json::Object();
+
+    json::Array passages, more;
+    for (const auto& passage : library.articles.passages (*article))
+        passages.add (passageRecord (passage));
+    for (const auto& other : newestArticles (library, { "all", runtime::split (article->code, ",") }, 0, 9).articles)
+        if (other.id != article->id)
+            more.add (articleCard (other));
+    return articleCard (*article).add ("passages", passages).add ("more", more);
+}
+}
