@@ -3,6 +3,7 @@
 #pragma once
 
 #include <map>
+#include <ranges>
 #include <span>
 
 #include "market/NumberText.h"
@@ -16,15 +17,20 @@ using Background = std::vector<FigureTable>;             // of one share, beside
 constexpr size_t longestTable = 100;
 constexpr int daysOfBackground = 250;
 
+//----------------------------------------------------------------------------------------------------------------------
 FigureTable::Row rowOf (const market::Exchange& exchange, const std::string& code, std::vector<json::Value> cells, std::string reason = {});
-inline json::Value known (double value) { return std::isfinite (value) ? json::Value (value) : json::raw ("null"); }
+inline FigureTable::Row plainRow (std::vector<json::Value> cells) { return { {}, {}, {}, std::move (cells) }; }         // belongs to no security
+inline json::Value known (double value) { return std::isfinite (value) ? json::Value (value) : noValue(); }
+inline json::Value knownIf (bool isKnown, double value) { return isKnown ? known (value) : noValue(); }
+
 inline std::string percentText (double percent) { return percentFact ("", percent).text; }
-inline std::string dayText (int64_t day) { return std::to_string (std::stoi (market::dateText (day).substr (5, 2))) + "月" + std::to_string (std::stoi (market::dateText (day).substr (8))) + "日"; }
+std::string dayText (int64_t day);                       // "5月10日"
 std::string limited (size_t count, const std::string& order);            // "，列出成交额最大的100只" where there are more rows than a table has
 
-// "宁通汽配" with what makes it stand out. Null: nobody does.
-FigureTable::Fact shareFact (const market::Exchange& exchange, const char* title, const std::string* code, const std::string& note);
+// "宁通汽配" with what makes it stand out. No code: nobody does.
+FigureTable::Fact shareFact (const market::Exchange& exchange, const char* title, const std::string& code, const std::string& note);
 
+//----------------------------------------------------------------------------------------------------------------------
 int newestTradedDay (const market::Exchange& exchange);                  // its number
 std::string nameOfToday (const market::Exchange& exchange);              // "今日", or "5月10日" on a Saturday, when prices are those of Friday
 int64_t daysAgo (const market::Exchange& exchange, int days);            // midnight of that trading day
@@ -43,10 +49,10 @@ public:
 
 private:
     double change (int64_t day, size_t later) const;
-    std::vector<v1::HisQuote>::const_iterator barOf (int64_t day) const;
     std::vector<v1::HisQuote> bars;
 };
 
+//----------------------------------------------------------------------------------------------------------------------
 // Pictures above a table.
 json::Value pictureOfMoves (const std::string& title, const std::vector<double>& changes);           // NaN are left out; none: no picture
 struct DayMoney { int64_t day = 0; double bought = 0, sold = 0; };
@@ -56,11 +62,12 @@ json::Value pictureOfMoney (const std::string& title, const std::vector<NamedMon
 // The industries that most of them come from.
 json::Value pictureOfIndustries (const market::Exchange& exchange, const std::string& title, const std::vector<std::string>& codes);
 
-//----------------------------------------------------------------------------------------------------------------------
+//======================================================================================================================
 // By kind, as web_pages.tsv has it.
 using MakeRanking = void (Library& library, const std::string& kind, FigureTable& table);
 using MakeBackground = Background (Library& library, const std::string& code);
 
-MakeRanking rankListed, rankSeats, rankInstitutions, rankBreakouts, rankLimitUps, rankExecutives, rankVisits, rankForecasts, rankValues, rankReports, rankPicks, rankSectors, rankHotspots;
+MakeRanking rankListed, rankSeats, rankInstitutions, rankBreakouts, rankLimitUps, rankExecutives, rankVisits;
+MakeRanking rankForecasts, rankValues, rankReports, rankPicks, rankSectors, rankHotspots;
 MakeBackground backgroundOfListings, backgroundOfLimitUps, backgroundOfExecutives, backgroundOfVisits, backgroundOfResults, backgroundOfReports;
 }

@@ -11,7 +11,13 @@ namespace service
 using market::Exchange;
 
 //======================================================================================================================
-struct Ranking { const char* kind; MakeRanking* make; MakeBackground* background; const char* guide; };
+struct Ranking
+{
+    const char* kind;
+    MakeRanking* make;
+    MakeBackground* background;                          // what it knows of one share; null: nothing
+    const char* guide;
+};
 
 constexpr const char* guideToSeats = "买卖金额最大的各五个营业部由交易所公布；“机构专用”是基金、保险等机构的席位。一日的买卖不说明持有多久。";
 constexpr const char* guideToExecutives = "金额要与公司的市值相比。减持也可能只是个人用钱，不一定是看淡公司。";
@@ -72,15 +78,23 @@ FigureTable::Row rowOf (const Exchange& exchange, const std::string& code, std::
     return { code, info != nullptr ? info->name : code, {}, std::move (cells), std::move (reason) };
 }
 
+std::string dayText (int64_t day)
+{
+    const auto date = market::dateText (day);            // "2026-05-10"
+    return std::to_string (std::stoi (date.substr (5, 2))) + "月" + std::to_string (std::stoi (date.substr (8))) + "日";
+}
+
 std::string limited (size_t count, const std::string& order)
 {
     return count > longestTable ? "，列出" + order + "的" + std::to_string (longestTable) + "只" : "";
 }
 
-FigureTable::Fact shareFact (const Exchange& exchange, const char* title, const std::string* code, const std::string& note)
+FigureTable::Fact shareFact (const Exchange& exchange, const char* title, const std::string& code, const std::string& note)
 {
-    const auto* info = code != nullptr ? exchange.find (*code) : nullptr;
-    return info != nullptr ? FigureTable::Fact { title, info->name, note, {}, info->code } : FigureTable::Fact { title, "--" };
+    const auto* info = exchange.find (code);
+    if (info == nullptr)
+        return { title, "--" };
+    return { title, info->name, note, {}, info->code };
 }
 
 int newestTradedDay (const Exchange& exchange)
@@ -110,19 +124,15 @@ std::vector<double> changesOn (const Exchange& exchange, std::span<const std::st
 
 //======================================================================================================================
 Afterwards::Afterwards (const Exchange& exchange, const std::string& code, int days)
-    : bars (exchange.bars (code, market::dayPeriod, static_cast<size_t> (days) + 2, exchange.now() + market::secondsPerDay, market::Adjustment::forward))
+    : bars (exchange.bars (code, market::dayPeriod, static_cast<size_t> (days) + 2, exchange.now() + market::secondsPerDay,
+                           market::Adjustment::forward))
 {
-}
-
-std::vector<v1::HisQuote>::const_iterator Afterwards::barOf (int64_t day) const
-{
-    return std::ranges::find (bars, day, &v1::HisQuote::time);
 }
 
 double Afterwards::change (int64_t day, size_t later) const
 {
-    const auto bar = barOf (day);
-    return static_cast<size_t> (bars.end() - bar) > later ? 100 * (bar[static_cast<std::ptrdiff_t> (later)].close / bar->close - 1) : std::nan ("");
+    const auto bar = static_cast<size_t> (std::ranges::find (bars, day, &v1::HisQuote::time) - bars.begin());
+    return bar + later < bars.size() ? 100 * (bars[bar + later].close / bars[bar].close - 1) : std::nan ("");
 }
 
 double Afterwards::untilNow (int64_t time) const
@@ -136,7 +146,9 @@ json::Value pictureOfMoves (const std::string& title, const std::vector<double>&
 {
     std::vector<double> traded;
     std::ranges::copy_if (changes, std::back_inserter (traded), [] (double change) { return ! std::isnan (change); });
-    return traded.empty() ? json::Value() : json::Object { { "title", title }, { "steps", movesOf (traded) } };
+    if (traded.empty())
+        return {};
+    return json::Object { { "title", title }, { "steps", movesOf (traded) } };
 }
 
 json::Value pictureOfDays (const std::string& title, const std::vector<DayMoney>& days)
@@ -153,10 +165,12 @@ json::Value pictureOfDays (const std::string& title, const std::vector<DayMoney>
 
 json::Value pictureOfMoney (const std::string& title, const std::vector<NamedMoney>& list)
 {
+    if (list.empty())
+        return {};
     json::Array bars;
     for (const auto& [code, name, money] : list)
         bars.add (json::Object { { "code", code }, { "name", name }, { "value", money }, { "text", moneyFact ("", money).text } });
-    return list.empty() ? json::Value() : json::Object { { "title", title }, { "bars", bars } };
+    return json::Object { { "title", title }, { "bars", bars } };
 }
 
 json::Value pictureOfIndustries (const Exchange& exchange, const std::string& title, const std::vector<std::string>& codes)
@@ -166,11 +180,15 @@ json::Value pictureOfIndustries (const Exchange& exchange, const std::string& ti
     for (const auto& code : codes)
         if (const auto* industry = industryOf (exchange, code))
             ++counts[industry];
+    if (counts.empty())
+        return {};
+
     std::vector<std::pair<const v1::stBlock*, int>> order (counts.begin(), counts.end());
-    std::ranges::sort (order, [] (const auto& a, const auto& b) { return a.second != b.second ? a.second > b.second : a.first->code < b.first->code; });
+    std::ranges::sort (order, {}, [] (const auto& each) { return std::pair (-each.second, each.first->code); });         // most shares first
     json::Array bars;
-    for (const auto& [industry, count] : std::span (order).first (std::min (shown, order.size())))
-        bars.add (json::Object { { "code", industry->code }, { "name", industry->name }, { "value", count }, { "text", std::to_string (count) + "只" }, { "tone", "link" } });
-    return order.empty() ? json::Value() : json::Object { { "title", title }, { "bars", bars } };
+    for (const auto& [industry, count] : order | std::views::take (shown))
+        bars.add (json::Object { { "code", industry->code }, { "name", industry->name }, { "value", count }, { "text", std::to_string (count) + "只" },
+                                 { "tone", "link" } });
+    return json::Object { { "title", title }, { "bars", bars } };
 }
 }
