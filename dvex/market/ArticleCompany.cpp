@@ -20,7 +20,7 @@ constexpr OwnWay ownWays[] = { { "软件开发", media | building }, { "IT服务
                                { "房地产", ordinary }, { "通信服务", ordinary }, { "医疗服务", ordinary }, { "旅游及酒店", ordinary }, { "互联网电商", ordinary }, { "公路铁路", ordinary } };
 
 // What companies decide or run into, in turn. The sum of money is a part of last year's income, in percent.
-struct Affair { const char* mark; unsigned businesses; double least, most; };
+struct Affair { Mark mark; unsigned businesses; double least, most; };
 constexpr Affair affairs[] = {
     { "order", factory | building | power | transport, 2, 12 }, { "purchase", anyButFinance, 3, 15 }, { "price", material | food | household | farming | fuel, 0, 0 },
     { "plant", factory | food | household | farming | medicine, 4, 18 }, { "fine", factory | fuel | power | food | farming | household | medicine, 0.02, 0.3 }, { "drug", medicine, 2, 8 }, { "stores", retail | household | food, 1, 4 },
@@ -35,7 +35,7 @@ std::string profitMove (double now, double before)
 {
     return now > 0 ? before > 0 ? growthText (100 * (now / before - 1)) : "同比扭亏为盈" : before > 0 ? "上年同期为盈利" : now < before ? "亏损扩大" : "亏损收窄";
 }
-constexpr std::string_view harmful[] = { "fine", "halt", "lostOrder", "lawsuit", "financeFine" };
+constexpr Mark harmful[] { "fine", "halt", "lostOrder", "lawsuit", "financeFine" };
 } // namespace
 
 unsigned Reporter::business() const
@@ -67,12 +67,12 @@ void Reporter::tellSeats()
         institutions += name == institutionSeat ? money : 0;
         all += money;
     }
-    facts.mark ("listed", true);
+    facts.mark ("listed");
     tell ("reason", days[0].reason);
     tell ("seatsNet", (all > 0 ? "净买入" : "净卖出") + moneyText (all));
     facts.mark ("institutions", std::abs (institutions) >= 1e7);
     tell ("institutions", std::string ("机构") + (institutions > 0 ? "净买入" : "净卖出") + moneyText (institutions));
-    facts.exhibits["seats"] = std::move (seats);
+    facts.show ("seats", std::move (seats));
 }
 
 void Reporter::tellResults()
@@ -89,8 +89,9 @@ void Reporter::tellResults()
 
 void Reporter::tellGrowth (const std::string& span, const YearFigures& newest, const YearFigures& before)
 {
-    for (const auto* mark : { "incomeUp", "incomeDown", "loses", "turned", "losesLess", "losesMore", "profitUp", "profitDown", "marginUp", "marginDown" })
-        facts.marks.erase (mark);                        // of other figures
+    constexpr Mark marks[] { "incomeUp", "incomeDown", "loses", "turned", "losesLess", "losesMore", "profitUp", "profitDown", "marginUp", "marginDown" };
+    for (const auto mark : marks)                        // of other figures
+        facts.forget (mark);
     const double income = 100 * (newest.income / before.income - 1), profit = 100 * (newest.profit / before.profit - 1);
     tell ("span", span);
     tell ("income", moneyText (newest.income));
@@ -120,7 +121,7 @@ void Reporter::tellStory()
 {
     const auto day = beijingMidnight (article.time);
     if (hasOwnSchedule (about.code) && results.size() >= 2 && results.back().published > day - 7 * secondsPerDay)
-        return facts.mark ("results", true);
+        return facts.mark ("results");
     const auto turn = storyNumber (about, day, kind);
     if (! isAboutInvestors (turn) || (! tellInvestors() && hasOwnSchedule (about.code)))
         tellAffair (turn);
@@ -129,7 +130,7 @@ void Reporter::tellStory()
 void Reporter::tellAffair (uint64_t turn)
 {
     if (kind == ArticleKind::affair && results.empty())  // nothing to compare a sum with
-        return facts.mark ("unnamed", true);
+        return facts.mark ("unnamed");
     const auto* region = blockOfKind (3);
     const auto own = business();
     std::vector<const Affair*> fitting;
@@ -137,14 +138,14 @@ void Reporter::tellAffair (uint64_t turn)
         if ((affair.businesses & own) != 0 && ! (exchange.isReal (about.code) && std::ranges::count (harmful, affair.mark) > 0))
             fitting.push_back (&affair);
     const auto& affair = *fitting[turn % fitting.size()];
-    facts.mark (affair.mark, true);
+    facts.mark (affair.mark);
     tell ("place", region != nullptr ? region->name : "");
     tell ("percentage", fixedText (3 + 9 * part (10), 0) + "%");
     tell ("count", std::to_string (20 + 10 * static_cast<int> (13 * part (11))));
     tell ("rate", fixedText (1.9 + 1.4 * part (12), 2) + "%");
     if (results.empty() || affair.most == 0)
         return;
-    const double income = results.back().income, value = affair.mark == std::string_view ("placement") ? exchange.figures().valuation (about.code, article.time).value : 0;
+    const double income = results.back().income, value = affair.mark == "placement" ? exchange.figures().valuation (about.code, article.time).value : 0;
     double deal = income * (affair.least + (affair.most - affair.least) * part (13)) / 100;
     if (value > 0)                                       // new shares are at most three tenths of the old ones
         deal = std::min (deal, value * (0.1 + 0.15 * part (14)));
@@ -176,8 +177,9 @@ bool Reporter::tellInvestors()
         {
             const auto& newest = holdings.back();
             const double before = holdings[holdings.size() - 1 - static_cast<size_t> (std::abs (run))].percent;
-            facts.mark ("northbound", true);
-            facts.mark (run > 0 ? "buying" : "selling", true);
+            facts.mark ("northbound");
+            facts.mark ("buying", run > 0);
+            facts.mark ("selling", run < 0);
             tell ("days", std::to_string (std::abs (run)));
             tell ("until", dayText (lastDay));
             tell ("held", percentText (newest.percent));
@@ -190,8 +192,9 @@ bool Reporter::tellInvestors()
         if (const int run = runOf (margin, [] (const DayMargin& each) { return each.balance; }); std::abs (run) >= fewest)
         {
             const double before = margin[margin.size() - 1 - static_cast<size_t> (std::abs (run))].balance;
-            facts.mark ("margin", true);
-            facts.mark (run > 0 ? "buying" : "selling", true);
+            facts.mark ("margin");
+            facts.mark ("buying", run > 0);
+            facts.mark ("selling", run < 0);
             tell ("days", std::to_string (std::abs (run)));
             tell ("balance", moneyText (margin.back().balance));
             tell ("balanceMove", percentText (100 * (margin.back().balance / before - 1)));
@@ -251,18 +254,19 @@ void Reporter::tellPeers (const v1::stBlock& industry)
     tell ("risingPeers", std::to_string (std::ranges::count_if (peers, [] (const Member& member) { return member.change > 0; })));
     tell ("peers", std::to_string (peers.size()));
     tell ("rank", std::to_string (1 + std::ranges::count_if (peers, [own] (const Member& member) { return member.change > own->change; })));
-    if (! facts.words.contains ("index"))
+    if (facts.textOf ("index").empty())
         tellIndex (about.code.starts_with ("SH") ? "SH000001" : about.code.starts_with ("SZ3") ? "SZ399006" : "SZ399001");
     if (const TradeAt whole (exchange, *exchange.find (industry.code), article.time); whole.known && trade.isOver())
     {
         tell ("industryMove", moveText (whole.change));
         tell ("excess", fixedText (std::abs (trade.change - whole.change), 2));
-        facts.mark (trade.change > whole.change ? "beats" : "lags", true);
+        facts.mark ("beats", trade.change > whole.change);
+        facts.mark ("lags", trade.change <= whole.change);
     }
     auto shown = std::vector (peers.begin(), peers.begin() + static_cast<std::ptrdiff_t> (std::min (longestList, peers.size())));
     if (std::ranges::find (shown, about.code, &Member::code) == shown.end())
         shown.push_back (*own);
-    facts.exhibits["peers"] = tableOf (tradeText (industry.name) + "涨跌幅 " + dayText (trade.day) + (trade.isOver() ? "" : " " + facts.words["clock"]), shown);
+    facts.show ("peers", tableOf (tradeText (industry.name) + "涨跌幅 " + dayText (trade.day) + (trade.isOver() ? "" : " " + facts.textOf ("clock")), shown));
 }
 
 } // namespace market

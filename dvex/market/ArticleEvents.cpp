@@ -158,7 +158,7 @@ void Reporter::tellReport (const CompanyEvent& event)
 
     // Of most companies nobody but their shareholders wants to know.
     constexpr double large = 2e9, striking = 50;
-    facts.mark ("results", true);
+    facts.mark ("results");
     facts.mark ("company", result.netProfit <= 0 || former.netProfit <= 0 || result.netProfit >= large || std::abs (result.netProfit / former.netProfit - 1) * 100 >= striking);
 
     Exhibit table { .columns = { "项目", "本报告期", "上年同期", "同比" } };
@@ -181,7 +181,7 @@ void Reporter::tellReport (const CompanyEvent& event)
     addPart ("净利率", now->netMargin, before->netMargin);
     addMoney ("总资产", now->totalAssets, before->totalAssets);
     addMoney ("归属于上市公司股东的净资产", now->equity, before->equity);
-    facts.exhibits["report"] = std::move (table);
+    facts.show ("report", std::move (table));
 }
 
 // A range around what the report will say.
@@ -196,7 +196,7 @@ void Reporter::tellPreview (int quarter)
     tellGrowth (quarter == 4 ? name : "上半年", { .profit = result.netProfit, .income = result.primeOperationIncome }, { .profit = former.netProfit, .income = former.primeOperationIncome });
     const double size = std::abs (result.netProfit), step = std::pow (10, std::floor (std::log10 (std::max (size, 1e6))) - 1);
     const double low = std::floor (size * (0.96 - 0.05 * part (30)) / step) * step, high = std::ceil (size * (1.04 + 0.05 * part (31)) / step) * step;
-    facts.mark ("preview", true);
+    facts.mark ("preview");
     tell ("period", name + (quarter == 4 ? "年度" : "半年度"));
     tell ("until", quarter == 4 ? "12月31日" : "6月30日");
     tell ("startYear", name);
@@ -220,7 +220,7 @@ void Reporter::tellDividend (const CompanyEvent& event)
     const double total = quoteOn (beijingMidnight (article.time)).totalShares, close = bars.empty() ? 0 : bars[0].close;
     const auto payment = cash > 0 ? "派" + fixedText (10 * cash, 2) + "元" : std::string();
     const auto shares = bonus > 0 ? "转增" + std::to_string (bonus) + "股" : std::string();
-    facts.mark ("dividend", true);
+    facts.mark ("dividend");
     tell ("payment", payment + shares);
     tell ("paid", cash > 0 ? "派发现金红利" + fixedText (10 * cash, 2) + "元（含税）" : "");
     tell ("bonus", shares);
@@ -235,23 +235,24 @@ void Reporter::tellDividend (const CompanyEvent& event)
         tell ("yield", percentText (100 * cash / close));
     }
     Exhibit table { .columns = { "股权登记日", "除权除息日", "每10股" }, .rows = { { {}, { { dateText (daysLater (exDay, -1)) }, { dateText (exDay) }, { payment + shares } } } } };
-    if (facts.words.contains ("yield"))
+    if (! facts.textOf ("yield").empty())
     {
         table.columns.insert (table.columns.end(), { dayText (bars[0].time) + "收盘价", "股息率" });
-        table.rows[0].cells.insert (table.rows[0].cells.end(), { { facts.words["close"] }, { facts.words["yield"] } });
+        table.rows[0].cells.insert (table.rows[0].cells.end(), { { facts.textOf ("close") }, { facts.textOf ("yield") } });
     }
-    facts.exhibits["dividend"] = std::move (table);
+    facts.show ("dividend", std::move (table));
 }
 
 // The reason goes with the length that such a matter may take at most.
 void Reporter::tellSuspension (const CompanyEvent& event)
 {
     const int first = dayNumber (event.day) - (kind == ArticleKind::resumption ? event.rested : 0);
-    struct Matter { int longest; const char* mark; const char* limit; };
+    struct Matter { int longest; Mark mark; const char* limit; };
     constexpr std::array matters { Matter { 2, "control", "2" }, Matter { 5, "control", "5" }, Matter { 10, "assets", "10" }, Matter { 1000, "approval", "25" } };
     const auto& matter = *std::ranges::find_if (matters, [&] (const Matter& each) { return event.rested <= each.longest; });
-    facts.mark (matter.mark, true);
-    facts.mark (kind == ArticleKind::resumption ? "resumes" : "halts", true);
+    facts.mark (matter.mark);
+    facts.mark ("resumes", kind == ArticleKind::resumption);
+    facts.mark ("halts", kind == ArticleKind::suspension);
     facts.mark ("ended", mix (hashText (about.code), static_cast<uint64_t> (first)) % 3 == 0);          // nothing came of it
     tell ("longest", matter.limit);
     tell ("rested", std::to_string (event.rested));
@@ -281,8 +282,8 @@ void Reporter::tellSwing()
         table.rows.push_back ({ {}, { { dateText (bar.time) }, { fixedText (bar.close, about.decimals) }, changeCell (change), changeCell (market), changeCell (change - market) } });
         days += (days.empty() ? "" : "、") + dayText (bar.time);
     }
-    facts.exhibits["swing"] = std::move (table);
-    facts.mark ("swing", true);
+    facts.show ("swing", std::move (table));
+    facts.mark ("swing");
     tell ("days", days);
     tell ("count", swing.days == 2 ? "两" : "三");
     tell ("direction", rises ? "涨幅" : "跌幅");
@@ -308,7 +309,9 @@ void Reporter::tellExecutives (int64_t day)
         return;
     const bool buys = trades[0].shares > 0, isPlan = kind == ArticleKind::executivesPlan;
     const double total = quoteOn (isPlan ? beijingMidnight (article.time) : day).totalShares;
-    facts.mark (isPlan ? "sellsLater" : buys ? "buys" : "sells", true);
+    facts.mark ("sellsLater", isPlan);
+    facts.mark ("buys", ! isPlan && buys);
+    facts.mark ("sells", ! isPlan && ! buys);
     facts.mark ("several", trades.size() > 1);
     Exhibit table { .columns = { "姓名", "职务", buys ? "增持" : isPlan ? "拟减持" : "减持" } };
     if (! isPlan)
@@ -331,17 +334,17 @@ void Reporter::tellExecutives (int64_t day)
     tell ("shares", sharesText (all));
     tell ("planned", buys ? "" : sharesText (plannedShares (trades[0])));
     tell ("tradeDate", fullDayText (day));
-    facts.exhibits["executives"] = std::move (table);
+    facts.show ("executives", std::move (table));
 }
 
 void Reporter::tellListing()
 {
     const auto* industry = blockOfKind (4);
     const auto shares = sharesText (exchange.capitalOn (about.code, article.time));
-    facts.mark ("listing", true);
+    facts.mark ("listing");
     tell ("board", about.code.starts_with ("SH688") ? "科创板" : about.code.starts_with ("SZ3") ? "创业板" : "主板");
     tell ("freeShares", shares);
-    facts.exhibits["listing"] = { .columns = { "证券代码", "上市日期", "上市板块", "上市流通", "所属行业" },
-                                  .rows = { { {}, { { about.shortCode }, { dateText (article.time) }, { facts.words["board"] }, { shares }, { industry != nullptr ? industry->name : "--" } } } } };
+    facts.show ("listing", { .columns = { "证券代码", "上市日期", "上市板块", "上市流通", "所属行业" },
+                             .rows = { { {}, { { about.shortCode }, { dateText (article.time) }, { facts.textOf ("board") }, { shares }, { industry != nullptr ? industry->name : "--" } } } } });
 }
 } // namespace market

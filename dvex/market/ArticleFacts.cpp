@@ -36,8 +36,8 @@ Reporter::Reporter (const Exchange& itsExchange, const Article& itsArticle, uint
     : exchange (itsExchange), article (itsArticle), about (*exchange.find (article.code)), kind (kindOf (article)), bits (itsBits),
       trade (exchange, about, kind == ArticleKind::sectorNow ? beijingMidnight (article.time) : article.time)            // its own price isn't kept for each minute
 {
-    constexpr const char* states[] { "before", "opened", "running", "closed" };
-    facts.marks.insert (kind == ArticleKind::sectorNow ? "now" : states[static_cast<size_t> (trade.state)]);
+    constexpr Mark states[] { "before", "opened", "running", "closed" };         // as TradeAt::State counts
+    facts.mark (kind == ArticleKind::sectorNow ? Mark ("now") : states[static_cast<size_t> (trade.state)]);
     tell ("name", article.name);
     tell ("code", about.shortCode);
     tell ("fullDate", fullDayText (article.time));
@@ -50,7 +50,7 @@ void Reporter::findHeadline()
     switch (kind)
     {
         case ArticleKind::company: case ArticleKind::company2:
-            facts.mark ("company", true);
+            facts.mark ("company");
             tellResults();
             return tellStory();
         case ArticleKind::affair:
@@ -63,7 +63,7 @@ void Reporter::findHeadline()
             return;
         case ArticleKind::alert:
             tellTrade();
-            if (facts.marks.contains ("strong"))
+            if (facts.has ("strong"))
                 tellTrend();
             return;
         case ArticleKind::listed:
@@ -76,7 +76,7 @@ void Reporter::findHeadline()
         case ArticleKind::sectorClose:
             tellTrade();
             tellIndex ("SH000001");
-            if (facts.marks.contains ("ahead") || facts.marks.contains ("behind"))
+            if (facts.has ("ahead") || facts.has ("behind"))
             {
                 tellTrend();
                 tellMembers();
@@ -107,9 +107,9 @@ void Reporter::findHeadline()
 
 void Reporter::findRest()
 {
-    if (facts.marks.contains ("funds") || facts.marks.contains ("seats"))
+    if (facts.has ("funds") || facts.has ("seats"))
         return;
-    if (facts.marks.contains ("session"))
+    if (facts.has ("session"))
         return tellRestOfSession();
     if (! trend && article.subject != Subject::announcement)
     {
@@ -121,7 +121,7 @@ void Reporter::findRest()
     if (article.subject != Subject::markets)
         return tellCompany();
     tellMembers();
-    if (facts.marks.contains ("wide"))
+    if (facts.has ("wide"))
         tellIndustries();
 }
 
@@ -135,7 +135,7 @@ void Reporter::tellTrade()
         return;
     tell ("date", dayText (trade.day));
     tell ("clock", timeText (article.time).substr (11, 5));
-    tell (about.isIndex() ? "points" : "price", fixedText (trade.price, about.decimals));
+    tell (about.isIndex() ? Word ("points") : Word ("price"), fixedText (trade.price, about.decimals));
     tell ("percent", percentText (trade.change));
     tell ("move", trade.state == TradeAt::State::opened ? gapText (trade.change) : moveText (trade.change));
     tell ("shortMove", shortMove (trade.change));
@@ -179,8 +179,11 @@ void Reporter::tellTrend()
     facts.mark ("limits", std::abs (trend->limits) >= 2);
     facts.mark ("highest", trend->highest);
     facts.mark ("lowest", trend->lowest);
-    facts.exhibits["line"] = { .title = article.name + "近" + std::to_string (closes.size()) + "个交易日" + (about.isIndex() ? "" : "收盘价（前复权）"), .lines = { { article.name, closes } },
-                               .from = dateText (trend->first), .to = dateText (trade.day), .decimals = about.decimals };
+    facts.show ("line", { .title = article.name + "近" + std::to_string (closes.size()) + "个交易日" + (about.isIndex() ? "" : "收盘价（前复权）"),
+                          .lines = { { article.name, closes } },
+                          .from = dateText (trend->first),
+                          .to = dateText (trade.day),
+                          .decimals = about.decimals });
     if (trend->ratio == 0)
         return;
     const double more = trade.amount - trend->amountBefore;
@@ -269,7 +272,7 @@ std::vector<Member> Reporter::standings (const std::vector<std::string>& codes, 
 
 Exhibit Reporter::tableOf (const std::string& title, std::span<const Member> shown) const
 {
-    const bool isWhole = article.subject != Subject::markets || trade.state != TradeAt::State::opened || facts.marks.contains ("session");
+    const bool isWhole = article.subject != Subject::markets || trade.state != TradeAt::State::opened || facts.has ("session");
     Exhibit table { .title = title, .columns = { "名称", trade.isOver() && kind != ArticleKind::sectorNow ? "收盘" : isWhole ? "最新" : "开盘", "涨跌幅" } };
     if (isWhole)
         table.columns.insert (table.columns.end(), { "成交额", "主力净额" });

@@ -34,7 +34,9 @@ Subject subjectOf (ArticleKind kind);
 
 struct ArticleFacts : Facts
 {
-    std::map<std::string, Exhibit, std::less<>> exhibits;
+    void show (ExhibitName name, Exhibit exhibit) { exhibits[name.name] = std::move (exhibit); }
+
+    std::map<std::string_view, Exhibit> exhibits;
 };
 
 ArticleFacts findHeadlineFacts (const Exchange& exchange, const Article& article, uint64_t bits);            // without what only the text needs

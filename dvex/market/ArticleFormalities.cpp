@@ -12,7 +12,7 @@ namespace market
 namespace
 {
 // The mark of each kind, in turn; all have a headline of their own.
-constexpr std::array kinds { "meeting", "pledge", "subsidy", "guarantee", "board", "cash", "reduction", "patent", "accounting", "director", "registration" };
+constexpr Mark kinds[] { "meeting", "pledge", "subsidy", "guarantee", "board", "cash", "reduction", "patent", "accounting", "director", "registration" };
 
 int64_t monthStart (int64_t day, int monthsBack)
 {
@@ -27,7 +27,7 @@ void Reporter::tellFormalities()
     if (const int month = buybackToldOn (about, day); month > 0)
         return tellBuyback (month);
 
-    std::string_view mark = kinds[noticeNumber (about, day) % kinds.size()];
+    Mark mark = kinds[noticeNumber (about, day) % std::size (kinds)];
     const double income = results.empty() ? 0 : results.back().income, profit = results.empty() ? 0 : results.back().profit;
     // What doesn't fit the company gives way to a kind whose own turn is far off.
     const auto own = business();
@@ -39,7 +39,7 @@ void Reporter::tellFormalities()
         mark = "accounting";
     else if (mark == "patent" && (own & (finance | retail | transport | ordinary)) != 0)
         mark = "pledge";
-    facts.mark (mark.data(), true);
+    facts.mark (mark);
     tell ("patents", std::to_string (2 + static_cast<int> (9 * part (20))));
     tellCash (income, profit);
     if (const auto* region = blockOfKind (3))
@@ -58,25 +58,28 @@ void Reporter::tellFormalities()
 
     const auto bars = exchange.bars (about.code, dayPeriod, 1, day, Adjustment::none, nullptr, 0);
     const double total = bars.empty() ? 0 : quoteOn (bars[0].time).totalShares;
-    if (total > 0 && facts.marks.contains ("pledge"))
+    if (total > 0 && facts.has ("pledge"))
     {
         const double pledged = std::floor (total * (0.005 + 0.02 * part (4)) / 1e4) * 1e4, held = total * (0.06 + 0.2 * part (5));
         tell ("pledgedPart", percentText (100 * pledged / total));
-        facts.exhibits["pledge"] = { .columns = { "股东", "质押股数", "占其所持", "占总股本", "用途" },
-                                     .rows = { { {}, { { "持股5%以上股东" }, { fixedText (pledged / 1e4, 0) + "万股" }, { percentText (100 * pledged / held) }, { percentText (100 * pledged / total) }, { "自身资金需求" } } } } };
+        facts.show ("pledge", { .columns = { "股东", "质押股数", "占其所持", "占总股本", "用途" },
+                                .rows = { { {}, { { "持股5%以上股东" }, { fixedText (pledged / 1e4, 0) + "万股" }, { percentText (100 * pledged / held) }, { percentText (100 * pledged / total) }, { "自身资金需求" } } } } });
     }
-    if (total > 0 && facts.marks.contains ("registration"))
+    if (total > 0 && facts.has ("registration"))
     {
         const auto* industry = blockOfKind (4);
-        facts.exhibits["registration"] = { .columns = { "项目", "登记内容" }, .rows = { { {}, { { "证券简称" }, { article.name } } }, { {}, { { "注册资本" }, { moneyText (total) } } },
-                                                                                        { {}, { { "注册地" }, { facts.words["place"] } } }, { {}, { { "所属行业" }, { industry != nullptr ? industry->name : "" } } } } };
+        facts.show ("registration", { .columns = { "项目", "登记内容" },
+                                      .rows = { { {}, { { "证券简称" }, { article.name } } },
+                                                { {}, { { "注册资本" }, { moneyText (total) } } },
+                                                { {}, { { "注册地" }, { facts.textOf ("place") } } },
+                                                { {}, { { "所属行业" }, { industry != nullptr ? industry->name : "" } } } } });
     }
-    if (facts.marks.contains ("guarantee"))
+    if (facts.has ("guarantee"))
         for (const auto& report : exchange.annualReports (about.code, 5))
-            if (std::to_string (report.year) == facts.words["year"] && report.equity > 0)
+            if (std::to_string (report.year) == facts.textOf ("year") && report.equity > 0)
             {
                 const double guarantee = std::max (1.0, std::round (report.equity * (0.005 + 0.025 * part (8)) / 1e7)) * 1e7;
-                facts.mark ("guaranteed", true);
+                facts.mark ("guaranteed");
                 tell ("guarantee", moneyText (guarantee));
                 tell ("guaranteePart", percentText (100 * guarantee / report.equity));
             }
@@ -92,8 +95,8 @@ void Reporter::tellCash (double income, double profit)
     }
     const double invested = std::max (1.0, std::round (income * (0.01 + 0.04 * part (22)) / 1e7)) * 1e7;
     tell ("invested", moneyText (invested));
-    facts.exhibits["cash"] = { .columns = { "产品类型", "金额", "期限", "预期年化收益率" },
-                               .rows = { { {}, { { "保本浮动收益" }, { moneyText (invested) }, { part (23) < 0.5 ? "91天" : "182天" }, { fixedText (1.6 + 0.8 * part (24), 2) + "%" } } } } };
+    facts.show ("cash", { .columns = { "产品类型", "金额", "期限", "预期年化收益率" },
+                          .rows = { { {}, { { "保本浮动收益" }, { moneyText (invested) }, { part (23) < 0.5 ? "91天" : "182天" }, { fixedText (1.6 + 0.8 * part (24), 2) + "%" } } } } });
 }
 
 void Reporter::tellProposals()
@@ -110,8 +113,8 @@ void Reporter::tellProposals()
         votes.rows.push_back ({ {}, { { name }, { "9" }, { "0" }, { "0" } } });
     }
     tell ("proposal", proposals[first].shortName);
-    facts.exhibits["proposals"] = std::move (asked);
-    facts.exhibits["votes"] = std::move (votes);
+    facts.show ("proposals", std::move (asked));
+    facts.show ("votes", std::move (votes));
 }
 
 // What was bought in each month up to the last one adds up, so the sums grow as long as the company buys.
@@ -120,7 +123,7 @@ void Reporter::tellBuyback (int month)
     const auto day = beijingMidnight (article.time), end = monthStart (day, 0), start = monthStart (day, month);
     const auto bars = exchange.bars (about.code, dayPeriod, 200, end, Adjustment::none, nullptr, 0);
     const double total = bars.empty() ? 0 : quoteOn (bars.back().time).totalShares, capital = exchange.capitalOn (about.code, end);
-    facts.mark ("buyback", true);
+    facts.mark ("buyback");
     if (total <= 0 || capital <= 0)
         return;
     double shares = 0, money = 0, lowest = 0, highest = 0;

@@ -67,7 +67,7 @@ void Reporter::tellMembers()
     tell ("last", named (worst));
     tell ("leaders", named (best) + "和" + named (second));
     tell ("losers", named (worst) + "和" + named (worse));
-    const auto list = [&] (const char* name, const std::string& title, const std::string& otherwise, double sign, std::vector<Member> shown)
+    const auto list = [&] (ExhibitName name, const std::string& title, const std::string& otherwise, double sign, std::vector<Member> shown)
     {
         const auto movers = std::ranges::count_if (shown, [sign] (const Member& member) { return member.change * sign > 0; });
         shown.resize (std::min ({ shown.size(), longestList, movers > 0 ? static_cast<size_t> (movers) : longestList, shown.size() / 2 }));
@@ -79,7 +79,7 @@ void Reporter::tellMembers()
         shown = isNow ? membersNow (codes) : membersOn (codes, trade.day);
         if (sign < 0)
             std::ranges::reverse (shown);
-        facts.exhibits[name] = tableOf (movers > 0 ? title : otherwise, shown);
+        facts.show (name, tableOf (movers > 0 ? title : otherwise, shown));
     };
     list ("leaders", "涨幅居前", "跌幅较小", 1, members);
     list ("losers", "跌幅居前", "涨幅较小", -1, std::vector (members.rbegin(), members.rend()));
@@ -128,7 +128,7 @@ void Reporter::tellIndices()
             others += (others.empty() ? "" : "，") + index.name + (isOver ? moveText (market.change) : gapText (market.change));
     }
     tell ("others", others);
-    facts.exhibits["indices"] = std::move (table);
+    facts.show ("indices", std::move (table));
     facts.mark ("main", about.code == "SH000001");
     if (main.size() < 3)
         return;
@@ -144,7 +144,7 @@ void Reporter::tellIndustries()
     std::vector<std::string> codes;
     for (const auto* industry : exchange.blocksOfType (v1::eBlockType::industry))
         codes.push_back (industry->code);
-    auto industries = facts.marks.contains ("session") ? membersNow (codes) : membersOn (codes, trade.day);
+    auto industries = facts.has ("session") ? membersNow (codes) : membersOn (codes, trade.day);
     if (industries.size() < 2 * longestList)
         return;
     tell ("bestSector", named (industries[0]));
@@ -153,8 +153,9 @@ void Reporter::tellIndustries()
     facts.mark ("sectorsRise", industries[1].change > 0);
     facts.mark ("sectorsFall", industries.back().change < 0);
     industries.erase (industries.begin() + longestList, industries.end() - longestList);
-    auto& table = facts.exhibits["sectors"] = tableOf ("行业涨跌", industries);
+    auto table = tableOf ("行业涨跌", industries);
     table.hasBars = true;
+    facts.show ("sectors", std::move (table));
 }
 
 //======================================================================================================================
@@ -170,8 +171,8 @@ void Reporter::tellSession()
     if (members.empty())
         return;
     const auto count = [&] (auto isCounted) { return std::to_string (std::ranges::count_if (members, isCounted)); };
-    facts.mark ("session", true);
-    facts.mark ("wide", true);
+    facts.mark ("session");
+    facts.mark ("wide");
     const bool isNoon = about.code == seatsIndex;
     facts.mark ("noon", isNoon);
     tell ("date", dayText (article.time));
@@ -222,7 +223,7 @@ void Reporter::tellRestOfSession()
     std::ranges::stable_sort (limits, std::greater(), &Member::amount);
     limits.resize (std::min (limits.size(), 2 * longestList));
     if (! limits.empty())
-        facts.exhibits["limits"] = tableOf ("涨停股，成交额居前", limits);
+        facts.show ("limits", tableOf ("涨停股，成交额居前", limits));
     tellIndustries();
 }
 
@@ -241,7 +242,7 @@ void Reporter::tellFunds()
         sum += flow.net;
     if (flows.size() < 2 * longestList)
         return;
-    facts.mark ("funds", true);
+    facts.mark ("funds");
     tell ("date", dayText (trade.day));
     tell ("flow", flowText (sum));
     const auto inflows = std::ranges::count_if (flows, [] (const Flow& flow) { return flow.net > 0; });
@@ -254,7 +255,7 @@ void Reporter::tellFunds()
     flows.erase (flows.begin() + longestList, flows.end() - longestList);
     for (const auto& [sector, net] : flows)
         table.rows.push_back ({ sector->code, { { sector->name }, flowCell (net), changeCell (TradeAt (exchange, *exchange.find (sector->code), article.time).change) } });
-    facts.exhibits["flows"] = std::move (table);
+    facts.show ("flows", std::move (table));
 }
 
 void Reporter::tellListed()
@@ -275,7 +276,7 @@ void Reporter::tellListed()
         return;
     std::ranges::stable_sort (traded, std::greater(), &Bought::money);
     const auto nameOf = [&] (const Bought& each) { return exchange.find (each.share.code)->name; };
-    facts.mark ("seats", true);
+    facts.mark ("seats");
     tell ("date", dayText (trade.day));
     tell ("count", std::to_string (listed.size()));
     tell ("traded", std::to_string (traded.size()));
@@ -294,6 +295,6 @@ void Reporter::tellListed()
         traded.erase (traded.begin() + longestList, traded.end() - longestList);
     for (const auto& each : traded)
         table.rows.push_back ({ each.share.code, { { nameOf (each) }, { fixedText (each.share.price, 2) }, changeCell (each.share.change), flowCell (each.money) } });
-    facts.exhibits["seats"] = std::move (table);
+    facts.show ("seats", std::move (table));
 }
 } // namespace market

@@ -6,7 +6,7 @@ namespace market
 namespace
 {
 // Behind the company's name.
-constexpr Sentence headlines[] = {
+const Sentence headlines[] = {
     { 0, "preview turned", "{period}业绩预告（预计扭亏为盈）" },
     { 0, "preview loses", "{period}业绩预告（预计亏损{low}至{high}）" },
     { 0, "preview profitUp", "{period}业绩预告（预增{least}至{most}）" },
@@ -73,7 +73,7 @@ constexpr Sentence headlines[] = {
     { 0, "registration", "关于完成工商变更登记的公告" },
 };
 
-constexpr Sentence sentences[] = {
+const Sentence sentences[] = {
     { 11, "", "证券代码：{code}　　证券简称：{name}　　公告编号：{number}" },
     { 21, "", "本公司董事会及全体董事保证本公告内容不存在虚假记载、误导性陈述或者重大遗漏，并对其内容的真实性、准确性和完整性承担法律责任。" },
 

@@ -49,7 +49,7 @@ public:
     ArticleFacts facts;
 
 private:
-    void tell (const char* word, std::string text) { facts.words[word] = std::move (text); }
+    void tell (Word word, std::string text) { facts.tell (word, std::move (text)); }
     double part (uint64_t subject) const;                // 0 to 1, of what companies decide
 
     // any article

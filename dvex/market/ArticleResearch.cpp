@@ -17,7 +17,7 @@ namespace
 constexpr int64_t day = secondsPerDay;
 
 // What an analyst looks at besides the figures that all companies publish, and a mark for the risks of the trade.
-struct Trade { const char* mark; const char* industries; const char* watched; };
+struct Trade { Mark mark; const char* industries; const char* watched; };
 constexpr Trade trades[] = {
     { "bank", "银行", "净息差和不良贷款率" }, { "broker", "证券", "两市成交额和自营投资收益" }, { "insurer", "保险", "新单保费和投资收益率" }, { "lender", "多元金融", "融资成本和资产回收" },
     { "chips", "半导体 元件 光学光电子 电子化学品 消费电子", "产能利用率和客户库存" }, { "software", "软件开发 IT服务", "新签合同和回款" }, { "hardware", "计算机设备 通信设备", "运营商和企业客户的采购节奏" },
@@ -62,11 +62,12 @@ public:
     ArticleFacts facts;
 
 private:
-    void tell (const char* word, std::string text) { facts.words[word] = std::move (text); }
-    bool has (const char* mark) const { return facts.marks.contains (mark); }
+    void tell (Word word, std::string text) { facts.tell (word, std::move (text)); }
+    bool has (Mark mark) const { return facts.has (mark); }
 
     void tellResults();
-    void tellPeriod (const std::string& words, const Period& period);
+    struct PeriodWords { Word income, incomeMove, result, move; };
+    void tellPeriod (const PeriodWords& words, const Period& period);
     void tellGrossMargin();
     void tellLosses();
     void tellPeers();
@@ -84,7 +85,7 @@ private:
     const int64_t former;                                // the day of the last paper
     const uint64_t bits;
     const AnalystView view;
-    std::vector<const char*> angles;                     // what the thesis can be about
+    std::vector<Mark> angles;                     // what the thesis can be about
 };
 
 void Analysis::findThesis()
@@ -96,7 +97,7 @@ void Analysis::findThesis()
     facts.mark ("finance", view.industry != nullptr && std::ranges::any_of (std::array { "银行", "证券", "保险", "多元金融" }, [&] (const char* name) { return view.industry->name == name; }));
     if (! view.hasReport())
     {
-        facts.mark ("unknown", true);
+        facts.mark ("unknown");
         return sayThesis();
     }
 
@@ -116,7 +117,7 @@ void Analysis::findThesis()
         if (former != 0 && view.earns() && bits % oneInRatings == 0)
             tellRating();
         if (has ("upgraded") || has ("downgraded"))
-            angles = { "rated" };
+            angles = { "about_rated" };
         tellNews();
     }
     sayThesis();
@@ -144,10 +145,10 @@ void Analysis::tellResults()
     facts.mark ("firstQuarter", report.quarter == 1);
     facts.mark ("incomeUp", now.incomeGrowth() >= 3);
     facts.mark ("incomeDown", now.incomeGrowth() <= -3);
-    tellPeriod ("soFar", view.soFar);
+    tellPeriod ({ "soFarIncome", "soFarIncomeMove", "soFarResult", "soFarMove" }, view.soFar);
     tell ("soFarPercent", shortPercent (view.soFar.growth()));
-    tellPeriod ("last", view.wholeYear);
-    tellPeriod ("quarter", view.quarter);
+    tellPeriod ({ "lastIncome", "lastIncomeMove", "lastResult", "lastMove" }, view.wholeYear);
+    tellPeriod ({ "quarterIncome", "quarterIncomeMove", "quarterResult", "quarterMove" }, view.quarter);
     tell ("lastYear", std::to_string (view.wholeYearNumber) + "年");
     if (! view.earns())
         return tellLosses();
@@ -172,38 +173,38 @@ void Analysis::tellResults()
         tellGrossMargin();
     }
 
-    const auto offer = [&] (const char* angle, bool isSo) { if (isSo) angles.push_back (angle); };
+    const auto offer = [&] (Mark angle, bool isSo) { if (isSo) angles.push_back (angle); };
     const auto run = [&] (auto isSo) { return std::ranges::find_if_not (view.periods, isSo, &Period::growth) - view.periods.begin(); };
     const auto rises = run ([] (double percent) { return percent > 0; }), falls = run ([] (double percent) { return percent < 0; });
     tell ("run", std::to_string (std::max (rises, falls)) + (view.isYear() ? "年" : "个季度"));
     constexpr double clearly = 10;
-    offer ("faster", growth >= 5 && formerGrowth > 0 && growth >= formerGrowth + clearly);
-    offer ("slower", growth >= 3 && growth <= formerGrowth - clearly);
-    offer ("recovers", growth >= 3 && formerGrowth <= -1);
-    offer ("turnsDown", growth <= -3 && formerGrowth >= 1);
-    offer ("rises", growth >= 3 && rises >= (view.isYear() ? 3 : 5) && rises < std::ssize (view.periods));
-    offer ("falls", growth <= -3 && falls >= (view.isYear() ? 2 : 3) && falls < std::ssize (view.periods));
+    offer ("about_faster", growth >= 5 && formerGrowth > 0 && growth >= formerGrowth + clearly);
+    offer ("about_slower", growth >= 3 && growth <= formerGrowth - clearly);
+    offer ("about_recovers", growth >= 3 && formerGrowth <= -1);
+    offer ("about_turnsDown", growth <= -3 && formerGrowth >= 1);
+    offer ("about_rises", growth >= 3 && rises >= (view.isYear() ? 3 : 5) && rises < std::ssize (view.periods));
+    offer ("about_falls", growth <= -3 && falls >= (view.isYear() ? 2 : 3) && falls < std::ssize (view.periods));
     if (! view.isYear())
     {
         // Worth a line where it isn't only the season: a year ago, the same quarter wasn't the best, or the worst.
         const auto later = std::span (view.periods).subspan (1), yearAgo = std::span (view.periods).subspan (4, 4);
         const auto least = [] (auto quarters) { return std::ranges::min (quarters, {}, &Period::profit).profit; };
         const auto most = [] (auto quarters) { return std::ranges::max (quarters, {}, &Period::profit).profit; };
-        offer ("highest", growth >= 3 && now.profit > most (later) && now.profitBefore < most (yearAgo));
-        offer ("lowest", growth <= -3 && now.profit < least (later) && now.profitBefore > least (yearAgo));
+        offer ("about_highest", growth >= 3 && now.profit > most (later) && now.profitBefore < most (yearAgo));
+        offer ("about_lowest", growth <= -3 && now.profit < least (later) && now.profitBefore > least (yearAgo));
         const auto lastFour = std::span (view.periods).first (4);
         const double worst = std::ranges::min (lastFour, {}, &Period::growth).growth(), best = std::ranges::max (lastFour, {}, &Period::growth).growth();
         facts.mark ("unsteady", worst < 0 && best > 0 && best - worst >= 30);
         tell ("worstGrowth", percentOf (worst));
         tell ("bestGrowth", percentOf (best));
     }
-    offer ("apart", (has ("up") && ! has ("incomeUp")) || (has ("down") && ! has ("incomeDown")));
-    offer ("even", std::abs (growth) < 3);
+    offer ("about_apart", (has ("up") && ! has ("incomeUp")) || (has ("down") && ! has ("incomeDown")));
+    offer ("about_even", std::abs (growth) < 3);
     const bool isLater = report.quarter == 2 || report.quarter == 3;                            // the year has more than this quarter
-    offer ("sooner", isLater && view.soFar.growth() >= 5 && growth >= formerGrowth + clearly);
-    offer ("later", isLater && view.soFar.growth() >= 5 && growth >= 3 && growth <= formerGrowth - clearly);
-    offer ("margins", (has ("up") && has ("marginUp")) || (has ("down") && has ("marginDown")));
-    offer ("plain", angles.empty());
+    offer ("about_sooner", isLater && view.soFar.growth() >= 5 && growth >= formerGrowth + clearly);
+    offer ("about_later", isLater && view.soFar.growth() >= 5 && growth >= 3 && growth <= formerGrowth - clearly);
+    offer ("about_margins", (has ("up") && has ("marginUp")) || (has ("down") && has ("marginDown")));
+    offer ("about_plain", angles.empty());
 }
 
 void Analysis::tellGrossMargin()
@@ -217,19 +218,19 @@ void Analysis::tellGrossMargin()
     facts.mark ("grossDown", now->grossMargin <= before->grossMargin - 0.3);
 }
 
-void Analysis::tellPeriod (const std::string& words, const Period& period)
+void Analysis::tellPeriod (const PeriodWords& words, const Period& period)
 {
-    facts.words[words + "Income"] = moneyText (period.income);
-    facts.words[words + "IncomeMove"] = growthText (period.incomeGrowth());
-    facts.words[words + "Result"] = resultText (period.profit);
-    facts.words[words + "Move"] = profitMove (period);
+    tell (words.income, moneyText (period.income));
+    tell (words.incomeMove, growthText (period.incomeGrowth()));
+    tell (words.result, resultText (period.profit));
+    tell (words.move, profitMove (period));
 }
 
 void Analysis::tellLosses()
 {
     const auto& now = view.periods[0];
     const double more = now.profitBefore - now.profit;
-    facts.mark ("loses", true);
+    facts.mark ("loses");
     facts.mark ("losesMore", more > 0);
     tell ("percent", shortPercent (now.growth()));
     tell ("lossMove", std::string (view.isYear() ? "比上年" : "比上年同期") + (more > 0 ? "多亏" : "少亏") + moneyText (std::abs (more)));
@@ -237,9 +238,9 @@ void Analysis::tellLosses()
     tell ("yearLoss", moneyText (std::abs (view.latest().profitOfFourQuarters)));
     tell ("soFarLoss", moneyText (std::abs (view.soFar.profit)));
     facts.mark ("moreSoFar", view.soFar.growth() < 0);
-    angles = { "loss", "equity" };
+    angles = { "about_loss", "about_equity" };
     if ((view.latest().quarter == 2 || view.latest().quarter == 3) && std::abs (view.soFar.growth()) >= 1)
-        angles.push_back ("lossSoFar");
+        angles.push_back ("about_lossSoFar");
 }
 
 void Analysis::tellPeers()
@@ -260,13 +261,13 @@ void Analysis::tellPeers()
     facts.mark ("behind", ahead <= -5);
     facts.mark ("peersFall", peers.growth < 0);
     if (std::abs (ahead) >= 15 && (has ("up") || has ("down")))
-        angles.push_back ("peers");
+        angles.push_back ("about_peers");
 }
 
 // What the share costs beside others, and beside its own past; and what became of it since the last paper.
 void Analysis::tellPrice()
 {
-    const auto offer = [&] (const char* angle, bool isSo) { if (isSo) angles.push_back (angle); };
+    const auto offer = [&] (Mark angle, bool isSo) { if (isSo) angles.push_back (angle); };
     const auto& valuation = view.valuation();
     if (valuation.day == 0)
         return;
@@ -282,13 +283,13 @@ void Analysis::tellPrice()
         tell ("sinceMove", moveText (change));
         tell ("span", spanText (article.time - former));
         facts.mark ("sinceUp", change >= worthNaming);
-        offer ("sinceUp", change >= worthNaming);
-        offer ("sinceDown", change <= -worthNaming);
+        offer ("about_sinceUp", change >= worthNaming);
+        offer ("about_sinceDown", change <= -worthNaming);
     }
     if (view.medianPe() > 0)
         tell ("medianPe", fixedText (view.medianPe(), 2));
     if (valuation.pe <= 0)
-        return offer ("book", true);
+        return offer ("about_book", true);
 
     tell ("pe", fixedText (valuation.pe, 2));
     tell ("shortPe", fixedText (valuation.pe, 0));
@@ -300,9 +301,9 @@ void Analysis::tellPrice()
         facts.mark ("dear", view.gap() >= 10);
         facts.mark ("below", view.gap() <= -3);
         facts.mark ("above", view.gap() >= 3);
-        offer ("cheaper", view.gap() <= -10);
-        offer ("dearer", view.gap() >= 10 && view.gap() < 100);
-        offer ("farDearer", view.gap() >= 100);
+        offer ("about_cheaper", view.gap() <= -10);
+        offer ("about_dearer", view.gap() >= 10 && view.gap() < 100);
+        offer ("about_farDearer", view.gap() >= 100);
     }
     const auto past = exchange.figures().ratios (article.code, tradingDaysOfYear, article.time);
     if (past.size() == tradingDaysOfYear && std::ranges::min (past, {}, &DayFigure::value).value > 0)
@@ -312,10 +313,10 @@ void Analysis::tellPrice()
         tell ("ratioDays", std::to_string (tradingDaysOfYear));
         facts.mark ("lowest", past.back().value <= std::ranges::min (past, {}, &DayFigure::value).value);
         facts.mark ("highest", past.back().value >= std::ranges::max (past, {}, &DayFigure::value).value);
-        offer ("low", lower <= tradingDaysOfYear / 10);
-        offer ("high", lower >= tradingDaysOfYear * 9 / 10);
+        offer ("about_low", lower <= tradingDaysOfYear / 10);
+        offer ("about_high", lower >= tradingDaysOfYear * 9 / 10);
     }
-    offer ("like", angles.empty());
+    offer ("about_like", angles.empty());
 }
 
 void Analysis::tellExpected()
@@ -324,7 +325,7 @@ void Analysis::tellExpected()
         return;
     const auto& [year, profit, revised, before] = *view.expected;
     const double growth = view.expected->growth();
-    facts.mark ("expected", true);
+    facts.mark ("expected");
     facts.mark ("grows", growth >= 3);
     facts.mark ("shrinks", growth <= -3);
     tell ("expectedYear", std::to_string (year) + "年");
@@ -339,7 +340,7 @@ void Analysis::tellExpected()
         facts.mark ("stretched", ratio >= 25 && growth < ratio / 3);
         facts.mark ("covered", ratio >= 12 && growth >= ratio);
     }
-    angles.push_back ("outlook");
+    angles.push_back ("about_outlook");
 
     if (revised > 0)
     {
@@ -349,7 +350,7 @@ void Analysis::tellExpected()
         facts.mark ("raised", revision >= 2);
         facts.mark ("lowered", revision <= -2);
         if (std::abs (revision) >= 2)
-            angles.push_back ("revised");
+            angles.push_back ("about_revised");
     }
     // How much of it is earned, and what the rest of the year has to bring.
     const auto& report = view.latest();
@@ -369,7 +370,7 @@ void Analysis::tellExpected()
     facts.mark ("easy", needed <= 0);
     facts.mark ("hard", needed >= 15);
     if (report.quarter > 1)
-        angles.push_back ("progress");
+        angles.push_back ("about_progress");
 }
 
 void Analysis::tellDividend()
@@ -386,25 +387,30 @@ void Analysis::tellDividend()
     if (! has ("pays") || ! view.earns())
         return;
     tell ("payout", shortPercent (yield * valuation.pe));
-    angles.push_back ("pays");
+    angles.push_back ("about_pays");
 }
 
 // What the company did lately, and what that means beside its own size.
 void Analysis::tellNews()
 {
-    constexpr std::array told { "order", "abroad", "supply", "lostOrder", "purchase", "placement", "plant", "price", "halt", "lawsuit", "drug" };
+    struct Deed { Mark inNews, here; };
+    constexpr Deed deeds[] {
+        { "order", "news_order" }, { "abroad", "news_abroad" }, { "supply", "news_supply" }, { "lostOrder", "news_lostOrder" },
+        { "purchase", "news_purchase" }, { "placement", "news_placement" }, { "plant", "news_plant" }, { "price", "news_price" },
+        { "halt", "news_halt" }, { "lawsuit", "news_lawsuit" }, { "drug", "news_drug" }
+    };
     const auto news = background.newsDay != 0 ? background.findNews() : ArticleFacts();
-    const auto found = std::ranges::find_if (told, [&] (const char* mark) { return news.marks.contains (mark); });
-    if (found == told.end())
+    const auto deed = std::ranges::find_if (deeds, [&] (const Deed& each) { return news.has (each.inNews); });
+    if (deed == std::end (deeds))
         return;
-    const auto wordOf = [&] (const char* word) { const auto known = news.words.find (word); return known != news.words.end() ? known->second : ""; };
-    facts.marks.insert ("news_" + std::string (*found));
+    const auto part = news.textOf ("dealPart"), year = news.textOf ("year");
+    facts.mark (deed->here);
     tell ("newsDate", dayText (background.newsDay));
-    tell ("newsDeal", wordOf ("deal"));
-    tell ("newsPart", wordOf ("dealPart"));
-    tell ("newsYear", wordOf ("year"));
-    tell ("newsPercentage", wordOf ("percentage"));
-    if (const auto part = wordOf ("dealPart"); ! part.empty() && wordOf ("year") == std::to_string (view.wholeYearNumber))
+    tell ("newsDeal", news.textOf ("deal"));
+    tell ("newsPart", part);
+    tell ("newsYear", year);
+    tell ("newsPercentage", news.textOf ("percentage"));
+    if (! part.empty() && year == std::to_string (view.wholeYearNumber))
     {
         const double deal = view.wholeYear.income * std::stod (part) / 100, value = view.valuation().value;
         tell ("newsShortPart", shortPercent (std::stod (part)));
@@ -415,21 +421,21 @@ void Analysis::tellNews()
             tell ("newsOfProfit", shortPercent (100 * deal / view.wholeYear.profit));
         }
     }
-    angles.insert (angles.end(), angles.size(), "news");             // every other paper is about it
+    angles.insert (angles.end(), angles.size(), Mark ("about_news"));             // every other paper is about it
 }
 
 void Analysis::sayThesis()
 {
     if (! view.hasReport())
         return tell ("thesis", say (thesesOfResearch(), facts, bits, 0)[0]);
-    constexpr std::array<std::string_view, 10> withoutMore { "rises", "falls", "highest", "lowest", "apart", "even", "sooner", "later", "margins", "peers" };
+    constexpr Mark withoutMore[] { "about_rises", "about_falls", "about_highest", "about_lowest", "about_apart", "about_even", "about_sooner", "about_later", "about_margins", "about_peers" };
     const auto first = mix (bits, 0x7e5);
     for (size_t i = 0; i < angles.size(); ++i)           // until there are words for one
     {
-        const std::string_view angle = angles[(first + i) % angles.size()];
+        const auto angle = angles[(first + i) % angles.size()];
         auto told = facts;
-        told.marks.insert ("about_" + std::string (angle));
-        told.mark ("open", std::ranges::find (withoutMore, angle) == withoutMore.end());         // something can be added to it
+        told.mark (angle);
+        told.mark ("open", std::ranges::count (withoutMore, angle) == 0);
         if (auto said = say (thesesOfResearch(), told, bits, 0); ! said.empty() && ! said[0].starts_with ("，"))
         {
             facts = std::move (told);
@@ -452,12 +458,12 @@ void Analysis::findRest()
     for (const auto& [mark, industries, watched] : trades)
         if (view.industry != nullptr && (" " + std::string (industries) + " ").find (" " + view.industry->name + " ") != std::string::npos)
         {
-            facts.mark (mark, true);
+            facts.mark (mark);
             tell ("watched", watched);
         }
     if (view.hasReport())
         tellBalance();
-    if (! facts.words.contains ("rating"))
+    if (facts.textOf ("rating").empty())
         tellRating();
     addExhibits (exchange, article, view, facts);
 }
@@ -502,7 +508,7 @@ void Analysis::tellRating()
     if (view.earns())
     {
         const auto move = growthText (view.ratedGrowth());
-        tell ("basis", view.expected ? "市场预期" + std::to_string (view.expected->year) + "年利润" + move : facts.words["soFar"] + "利润" + move);
+        tell ("basis", view.expected ? "市场预期" + std::to_string (view.expected->year) + "年利润" + move : facts.textOf ("soFar") + "利润" + move);
         const double price = view.hasGap() ? view.gap() : 0;
         tell ("priceText", ! view.hasGap() ? "市盈率无可比较" : std::abs (price) < 10 ? "市盈率与行业中位数相当" : std::string ("市盈率比行业中位数") + (price < 0 ? "低" : "高") + shortPercent (price));
     }
@@ -515,11 +521,13 @@ void Analysis::tellRating()
     tell ("ratingText", before == rating ? "维持“" + name + "”评级" : "评级由“" + std::string (nameOf (before)) + (isHigher ? "”上调至“" : "”下调至“") + name + "”");
     if (before == rating || ! view.earns())
         return;
-    facts.mark (isHigher ? "upgraded" : "downgraded", true);
-    constexpr std::pair<const char*, int (AnalystView::*)() const> reasons[] { { "byGrowth", &AnalystView::growthPoints }, { "byPrice", &AnalystView::pricePoints }, { "byLatest", &AnalystView::latestPoints } };
+    facts.mark ("upgraded", isHigher);
+    facts.mark ("downgraded", ! isHigher);
+    struct Reason { Mark mark; int (AnalystView::*pointsOf)() const; };
+    constexpr Reason reasons[] { { "byGrowth", &AnalystView::growthPoints }, { "byPrice", &AnalystView::pricePoints }, { "byLatest", &AnalystView::latestPoints } };
     for (const auto& [mark, pointsOf] : reasons)
         if (const int change = (view.*pointsOf)() - (formerView.*pointsOf)(); isHigher ? change > 0 : change < 0)
-            facts.mark (mark, true);
+            facts.mark (mark);
     facts.mark ("ratedUp", view.ratedGrowth() > 0);
     tell ("growthTurn", isHigher ? "升" : "降");
     tell ("ratedPercent", shortPercent (view.ratedGrowth()));

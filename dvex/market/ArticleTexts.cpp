@@ -1,15 +1,11 @@
 #include "ArticleTexts.h"
 
-#include <array>
-
 namespace market
 {
 namespace
 {
-// Headlines, the most remarkable first: the first that fits is taken. An article without one isn't written. Marks, besides those of the facts
-// themselves: up, down; clear: by 2 % or more, strong: by 5 %; limitUp, limitDown: at its price limit, limits: not the first day; longUp, longDown: five days or
-// more in a row; ahead, behind: a sector or an index that rose more, fell more than the market; highest, lowest: of 60 days; more, much, less: trade than on the five days before; alone: against the market.
-constexpr Sentence newsHeadlines[] = {
+// Headlines, the most remarkable first: the first that fits is taken. An article without one isn't written.
+const Sentence newsHeadlines[] = {
     { 0, "company results turned", "{name}{span}扭亏为盈，{profit}" },
     { 0, "company results losesLess", "{name}{span}{profit}，亏损收窄" },
     { 0, "company results losesMore", "{name}{span}{profit}，亏损扩大" },
@@ -74,9 +70,9 @@ constexpr Sentence newsHeadlines[] = {
 };
 
 // Behind the company's name.
-constexpr Sentence researchHeadlines[] = { { 0, "", "{thesis}" } };
+const Sentence researchHeadlines[] = { { 0, "", "{thesis}" } };
 
-constexpr Sentence focusHeadlines[] = {
+const Sentence focusHeadlines[] = {
     { 0, "now rallies limitUps", "{name}板块盘中走强，{limitUps}股涨停" },
     { 0, "now rallies", "{name}板块盘中平均涨{averagePercent}，{best}" },
     { 0, "now slides", "{name}板块盘中平均跌{averagePercent}，{worst}" },
@@ -93,7 +89,7 @@ constexpr Sentence focusHeadlines[] = {
     { 0, "behind haveFallers", "{name}板块{shortMove}，{worst}" },
 };
 
-constexpr Sentence marketHeadlines[] = {
+const Sentence marketHeadlines[] = {
     { 0, "session !noon crowded", "开盘半小时{limitUps}股涨停，{limitTrade}占{limitsOfTrade}只" },
     { 0, "session !noon limitUps", "开盘半小时{rising}股上涨，{limitUps}股涨停" },
     { 0, "session !noon", "开盘半小时{rising}股上涨、{falling}股下跌" },
@@ -121,8 +117,8 @@ constexpr Sentence marketHeadlines[] = {
     { 0, "closed behind", "{name}{shortMove}，弱于上证指数{excess}个百分点" },
 };
 
-// Paragraphs. before, opened, running, closed: when it was written. with, against: the money of the main force and the price. beats, lags: its industry.
-constexpr Sentence news[] = {
+// Paragraphs
+const Sentence news[] = {
     { 11, "company results", "{name}（{code}）公布{shortReport}：营业收入{income}，{incomeMove}；{profit}，{profitMove}。" },
     { 12, "company results marginUp", "净利率由{formerMargin}提高到{margin}。" },
     { 12, "company results marginDown incomeUp", "净利率由{formerMargin}降至{margin}，收入增加的部分没有全部变成利润。" },
@@ -205,7 +201,7 @@ constexpr Sentence news[] = {
     { 60, "", "@peers" },
 };
 
-constexpr Sentence focus[] = {
+const Sentence focus[] = {
     { 11, "now rallies", "{today}{clock}，{name}板块{members}只成分股中{rising}只上涨，平均{average}。" },
     { 11, "now slides", "{today}{clock}，{name}板块{members}只成分股中{falling}只下跌，平均{average}。" },
     { 11, "closed up", "{name}板块{date}上涨{percent}，收于{points}点，成交{amount}；{index}同日{indexMove}。" },
@@ -233,7 +229,7 @@ constexpr Sentence focus[] = {
     { 60, "", "@line" },
 };
 
-constexpr Sentence markets[] = {
+const Sentence markets[] = {
     { 11, "session", "截至{date}{clock}，沪深两市{rising}只股票上涨，{falling}只下跌；{limitUps}只涨停，{limitDowns}只跌停。" },
     { 12, "session", "两市成交{amount}，比前一交易日同一时刻{amountMove}。" },
     { 21, "session crowded", "涨停股最多的行业是{limitTrade}，有{limitsOfTrade}只。" },
@@ -277,8 +273,29 @@ constexpr Sentence markets[] = {
 };
 } // namespace
 
-static auto choose (Subject subject, const std::array<std::span<const Sentence>, 5>& tables) { return tables[static_cast<size_t> (subject)]; }         // as Subject counts
+std::span<const Sentence> headlinesOf (Subject subject)
+{
+    switch (subject)
+    {
+        case Subject::news:         return newsHeadlines;
+        case Subject::announcement: return noticeHeadlines();
+        case Subject::research:     return researchHeadlines;
+        case Subject::focus:        return focusHeadlines;
+        case Subject::markets:      return marketHeadlines;
+    }
+    return {};
+}
 
-std::span<const Sentence> headlinesOf (Subject subject) { return choose (subject, { newsHeadlines, noticeHeadlines(), researchHeadlines, focusHeadlines, marketHeadlines }); }
-std::span<const Sentence> sentencesOf (Subject subject) { return choose (subject, { news, noticeSentences(), researchSentences(), focus, markets }); }
+std::span<const Sentence> sentencesOf (Subject subject)
+{
+    switch (subject)
+    {
+        case Subject::news:         return news;
+        case Subject::announcement: return noticeSentences();
+        case Subject::research:     return researchSentences();
+        case Subject::focus:        return focus;
+        case Subject::markets:      return markets;
+    }
+    return {};
+}
 } // namespace market

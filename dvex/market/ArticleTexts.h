@@ -1,4 +1,4 @@
-// The headlines and sentences of articles. ArticleReporter.h says who finds the words and marks that they name.
+// The headlines and sentences of articles. ArticleNames.h has the marks and words that they can name, and says who finds them.
 #pragma once
 
 #include "Articles.h"
@@ -7,7 +7,6 @@
 namespace market
 {
 std::span<const Sentence> headlinesOf (Subject subject);                 // the first one that fits is taken
-// A paragraph that begins with "#" is a heading, one that begins with "@" names an exhibit.
 std::span<const Sentence> sentencesOf (Subject subject);
 
 // ResearchTexts.cpp. A thesis is said in two parts: what a paper is about, and what belongs to it.

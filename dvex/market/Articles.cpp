@@ -379,7 +379,7 @@ std::vector<Passage> Articles::passages (const Article& article) const
         const auto day = beijingMidnight (article.time);
         const auto ofYear = planned (article.subject, *exchange.find (article.code), timeOfDate (yearOf (day), 1, 1), day);
         const auto number = std::ranges::count_if (ofYear, [&] (const Entry& entry) { return ! isNewer (entry.article, article); });
-        facts.words["number"] = std::to_string (yearOf (day)) + "-" + std::to_string (1000 + number).substr (1);
+        facts.tell ("number", std::to_string (yearOf (day)) + "-" + std::to_string (1000 + number).substr (1));
     }
 
     std::vector<Passage> passages;
@@ -388,7 +388,7 @@ std::vector<Passage> Articles::passages (const Article& article) const
             passages.push_back ({ .heading = paragraph.substr (1) });
         else if (paragraph[0] != '@')
             passages.push_back ({ .text = std::move (paragraph) });
-        else if (const auto exhibit = facts.exhibits.find (paragraph.substr (1)); exhibit != facts.exhibits.end())
+        else if (const auto exhibit = facts.exhibits.find (std::string_view (paragraph).substr (1)); exhibit != facts.exhibits.end())
             passages.push_back ({ .exhibit = std::move (exhibit->second) });
     return passages;
 }

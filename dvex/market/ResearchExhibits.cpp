@@ -58,7 +58,7 @@ std::optional<Exhibit> ratiosOf (const Exchange& exchange, const Article& articl
 
 void addExhibits (const Exchange& exchange, const Article& article, const AnalystView& view, ArticleFacts& facts)
 {
-    facts.exhibits["summary"] = summaryOf (view, facts.words["rating"]);
+    facts.show ("summary", summaryOf (view, facts.textOf ("rating")));
     if (! view.hasReport())
         return;
 
@@ -73,10 +73,10 @@ void addExhibits (const Exchange& exchange, const Article& article, const Analys
     for (const auto& report : reports)
         if (report.quarter == 4)
             addPeriod (years, view, std::to_string (report.year), yearSoFar (report));
-    facts.exhibits["quarters"] = std::move (quarters);
-    facts.exhibits["years"] = std::move (years);
+    facts.show ("quarters", std::move (quarters));
+    facts.show ("years", std::move (years));
     if (view.industry != nullptr)
         if (auto ratios = ratiosOf (exchange, article, *view.industry))
-            facts.exhibits["ratios"] = std::move (*ratios);
+            facts.show ("ratios", std::move (*ratios));
 }
 } // namespace market

@@ -5,9 +5,8 @@ namespace market
 {
 namespace
 {
-// A headline says what the paper is about, and then what belongs to it; some say both at once. At least one figure makes it the company's own. fresh: the
-// paper is the first one after a report. up, down, ahead, behind: the profit of the latest quarter or year, beside that of the year before and of others.
-constexpr Sentence theses[] = {
+// A headline says what the paper is about, and then what belongs to it; some say both at once. At least one figure makes it the company's own.
+const Sentence theses[] = {
     { 11, "about_faster", "{period}利润增速升至{percent}" },
     { 11, "about_faster", "{period}利润提速，同比增{percent}" },
     { 11, "about_faster", "{period}利润增长加快至{percent}" },
@@ -194,7 +193,7 @@ constexpr Sentence theses[] = {
 };
 
 // result: of the quarter or year that the paper speaks of.
-constexpr Sentence research[] = {
+const Sentence research[] = {
     { 10, "", "@summary" },
     { 20, "", "#核心观点" },
     { 21, "unknown", "{name}上市不久，还没有公布定期报告。目前能看到的只有股价和成交，无法与{trade}的其他公司比较盈利和估值。" },

@@ -1,37 +1,48 @@
 #include "Sentences.h"
 
-#include <algorithm>
-
 #include "Random.h"
 
 namespace market
 {
-bool Facts::fit (std::string_view when) const
+void Facts::mark (Mark mark, bool isSo)
 {
-    while (! when.empty())
+    if (isSo)
+        marks.insert (mark.name);
+}
+
+bool Facts::fit (Condition when) const
+{
+    for (auto rest = when.text; ! rest.empty();)
     {
-        const auto mark = when.substr (0, when.find (' '));
-        const bool isWanted = mark[0] != '!';
-        if (marks.contains (mark.substr (isWanted ? 0 : 1)) != isWanted)
+        const auto mark = cutMark (rest);
+        if (marks.contains (mark.name) != mark.isWanted)
             return false;
-        when.remove_prefix (std::min (when.size(), mark.size() + 1));
     }
     return true;
 }
 
-std::string Facts::filled (std::string_view text) const
+void Facts::tell (Word word, std::string text) { words[word.name] = std::move (text); }
+
+std::string Facts::textOf (Word word) const
+{
+    const auto known = words.find (word.name);
+    return known != words.end() ? known->second : std::string();
+}
+
+std::string Facts::filled (Wording wording) const
 {
     std::string result;
-    for (size_t open; (open = text.find ('{')) != std::string_view::npos;)
+    auto rest = wording.text;
+    for (auto open = rest.find ('{'); open != std::string_view::npos; open = rest.find ('{'))
     {
-        const auto close = text.find ('}', open);
-        const auto word = words.find (text.substr (open + 1, close - open - 1));
+        const auto close = rest.find ('}', open);
+        const auto word = words.find (rest.substr (open + 1, close - open - 1));
         if (word == words.end() || word->second.empty())
             return {};
-        result.append (text.substr (0, open)).append (word->second);
-        text.remove_prefix (close + 1);
+        result.append (rest.substr (0, open)).append (word->second);
+        rest.remove_prefix (close + 1);
     }
-    return result.append (text);
+    return result.append (rest);
 }
 
 std::string sayFirst (std::span<const Sentence> sentences, const Facts& facts)
@@ -57,7 +68,9 @@ std::vector<std::string> say (std::span<const Sentence> sentences, const Facts& 
                     fitting.push_back (std::move (text));
         if (fitting.empty())
             continue;
-        const auto& chosen = fitting[(mix (bits, static_cast<uint64_t> (place)) % fitting.size() + turn) % fitting.size()];
+
+        const auto first = mix (bits, static_cast<uint64_t> (place)) % fitting.size();
+        const auto& chosen = fitting[(first + turn) % fitting.size()];
         const bool standsAlone = chosen[0] == '#' || chosen[0] == '@';
         if (standsAlone || paragraph != place / 10)
             paragraphs.emplace_back();

@@ -8,28 +8,82 @@
 #include <string>
 #include <vector>
 
+#include "ArticleNames.h"
+
 namespace market
 {
+// Marks of the facts that must be there, with "!" that must not, divided by blanks: "company !limitUp".
+struct Condition
+{
+    consteval Condition (const char* text);
+
+    std::string_view text;
+};
+
+// "{price}" stands for a word of the facts. Without that word the sentence isn't said.
+// A text that begins with "#" is a heading, one that begins with "@" names an exhibit.
+struct Wording
+{
+    consteval Wording (const char* text);
+
+    std::string_view text;
+};
+
+// Tables of them are `const`: of a `constexpr` one, clang checks all names at once and gives up.
 struct Sentence
 {
     int place;                                           // the sentences of one place follow each other; tens are paragraphs
-    const char* when;                                    // marks of the facts that must be there, with "!" that must not, divided by blanks
-    const char* text;                                    // "{price}" stands for a word of the facts. Without that word the sentence isn't said
+    Condition when;
+    Wording text;
 };
 
-struct Facts
+class Facts
 {
-    std::map<std::string, std::string, std::less<>> words;
-    std::set<std::string, std::less<>> marks;
+public:
+    void mark (Mark mark, bool isSo = true);             // not so: it stays as it was
+    void forget (Mark mark) { marks.erase (mark.name); }
+    bool has (Mark mark) const { return marks.contains (mark.name); }
+    bool fit (Condition when) const;
 
-    void mark (const char* name, bool isSo) { if (isSo) marks.insert (name); }
-    bool fit (std::string_view when) const;
-    std::string filled (std::string_view text) const;    // empty: a word isn't known
+    void tell (Word word, std::string text);
+    std::string textOf (Word word) const;                // empty: it isn't known
+    std::string filled (Wording wording) const;          // empty: one of its words isn't known
+
+private:
+    std::set<std::string_view> marks;
+    std::map<std::string_view, std::string> words;
 };
 
 std::string sayFirst (std::span<const Sentence> sentences, const Facts& facts);          // the first that fits; empty: none
 
 // The paragraphs; `bits` chooses among the sentences that fit. Texts with the same bits and another `turn` are worded differently.
-// A sentence that begins with "#" or "@" is a paragraph of its own.
+// A heading and an exhibit are paragraphs of their own.
 std::vector<std::string> say (std::span<const Sentence> sentences, const Facts& facts, uint64_t bits, unsigned turn);
+
+//======================================================================================================================
+// The names in both are checked while the program is built.
+
+struct WantedMark { std::string_view name; bool isWanted; };
+
+constexpr WantedMark cutMark (std::string_view& condition)               // takes the first one off
+{
+    const auto mark = condition.substr (0, condition.find (' '));
+    condition.remove_prefix (std::min (condition.size(), mark.size() + 1));
+    const bool isWanted = ! mark.starts_with ('!');
+    return { mark.substr (isWanted ? 0 : 1), isWanted };
+}
+
+consteval Condition::Condition (const char* itsText) : text (itsText)
+{
+    for (auto rest = text; ! rest.empty();)
+        checkName (cutMark (rest).name, markNames);
+}
+
+consteval Wording::Wording (const char* itsText) : text (itsText)
+{
+    if (text.starts_with ('@'))
+        checkName (text.substr (1), exhibitNames);
+    for (auto open = text.find ('{'); open != std::string_view::npos; open = text.find ('{', open + 1))
+        checkName (text.substr (open + 1, text.find ('}', open) - open - 1), wordNames);
+}
 } // namespace market

@@ -2,13 +2,17 @@
 #include "market_support.h"
 
 #include <dvex/market/AnalystView.h>
+#include <dvex/market/ArticleNames.h>
 #include <dvex/market/Articles.h>
 #include <dvex/market/Buyers.h>
 #include <dvex/market/NumberText.h>
 #include <dvex/market/ShareFigures.h>
 
 #include <algorithm>
+#include <filesystem>
+#include <fstream>
 #include <functional>
+#include <iterator>
 #include <map>
 #include <ranges>
 #include <regex>
@@ -45,6 +49,24 @@ static void expectClean (const std::string& text)
 {
     for (const auto* wrong : { "{", "}", "nan", "inf", "：\n", "。。", "，，", "（）", "||", " -", "元元", "净净", "11:31" })
         EXPECT_EQ (text.find (wrong), std::string::npos) << wrong << ": " << text;
+}
+
+// A sentence that waits for something which nothing finds is never said, and nobody misses it.
+TEST (ArticleNames, AreAllFoundSomewhere)
+{
+    std::string finders;
+    for (const auto& file : std::filesystem::directory_iterator (DATA_FOLDER "/../dvex/market"))
+        if (const auto name = file.path().filename().string(); name.ends_with (".cpp") && ! name.ends_with ("Texts.cpp"))
+        {
+            std::ifstream source (file.path());
+            finders.append (std::istreambuf_iterator<char> (source), {});
+        }
+    ASSERT_FALSE (finders.empty());
+    const auto found = std::regex_replace (finders, std::regex ("(has|textOf) \\(\"\\w+\"\\)"), "");         // those only ask for a name
+    using Names = std::span<const std::string_view>;
+    for (const auto names : { Names (markNames), Names (wordNames), Names (exhibitNames) })
+        for (const auto name : names)
+            EXPECT_NE (found.find ('"' + std::string (name) + '"'), std::string::npos) << name;
 }
 
 class MarketArticles : public ::testing::Test
