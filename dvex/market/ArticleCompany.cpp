@@ -16,36 +16,65 @@ constexpr unsigned anyButFinance = (everyBusiness & ~unsigned { finance }) | ord
 
 // What these industries decide differs from their neighbours: a game needs no raw material, a clinic tests no drug.
 struct OwnWay { const char* industry; unsigned business; };
-constexpr OwnWay ownWays[] = { { "软件开发", media | building }, { "IT服务", media | building }, { "游戏", media }, { "医疗器械", machinery }, { "医药商业", retail }, { "纺织制造", farming },
-                               { "房地产", ordinary }, { "通信服务", ordinary }, { "医疗服务", ordinary }, { "旅游及酒店", ordinary }, { "互联网电商", ordinary }, { "公路铁路", ordinary } };
+constexpr OwnWay ownWays[] {
+    { "软件开发", media | building }, { "IT服务", media | building }, { "游戏", media },
+    { "医疗器械", machinery }, { "医药商业", retail }, { "纺织制造", farming },
+    { "房地产", ordinary }, { "通信服务", ordinary }, { "医疗服务", ordinary },
+    { "旅游及酒店", ordinary }, { "互联网电商", ordinary }, { "公路铁路", ordinary }
+};
 
 // What companies decide or run into, in turn. The sum of money is a part of last year's income, in percent.
 struct Affair { Mark mark; unsigned businesses; double least, most; };
-constexpr Affair affairs[] = {
-    { "order", factory | building | power | transport, 2, 12 }, { "purchase", anyButFinance, 3, 15 }, { "price", material | food | household | farming | fuel, 0, 0 },
-    { "plant", factory | food | household | farming | medicine, 4, 18 }, { "fine", factory | fuel | power | food | farming | household | medicine, 0.02, 0.3 }, { "drug", medicine, 2, 8 }, { "stores", retail | household | food, 1, 4 },
-    { "supply", factory | food | farming, 4, 20 }, { "sale", anyButFinance, 2, 8 }, { "halt", material | fuel | newEnergy | food, 0, 0 }, { "licence", media | technology, 1, 5 },
-    { "placement", anyButFinance, 6, 25 }, { "land", factory | food | household | medicine, 1, 6 }, { "lostOrder", factory | food | household, 3, 12 },
-    { "abroad", factory | medicine | building, 1, 8 }, { "jointVenture", anyButFinance, 2, 9 },
-    { "lawsuit", technology | medicine | machinery | household | media, 1, 5 }, { "fleet", transport, 3, 12 },
-    { "bond", finance, 5, 20 }, { "capital", finance, 2, 8 }, { "badLoans", finance, 1, 5 }, { "credit", finance, 2, 8 }, { "offices", finance, 0.1, 0.5 }, { "financeFine", finance, 0.03, 0.12 }
+constexpr Affair affairs[] {
+    { "order", factory | building | power | transport, 2, 12 },
+    { "purchase", anyButFinance, 3, 15 },
+    { "price", material | food | household | farming | fuel, 0, 0 },
+    { "plant", factory | food | household | farming | medicine, 4, 18 },
+    { "fine", factory | fuel | power | food | farming | household | medicine, 0.02, 0.3 },
+    { "drug", medicine, 2, 8 },
+    { "stores", retail | household | food, 1, 4 },
+    { "supply", factory | food | farming, 4, 20 },
+    { "sale", anyButFinance, 2, 8 },
+    { "halt", material | fuel | newEnergy | food, 0, 0 },
+    { "licence", media | technology, 1, 5 },
+    { "placement", anyButFinance, 6, 25 },
+    { "land", factory | food | household | medicine, 1, 6 },
+    { "lostOrder", factory | food | household, 3, 12 },
+    { "abroad", factory | medicine | building, 1, 8 },
+    { "jointVenture", anyButFinance, 2, 9 },
+    { "lawsuit", technology | medicine | machinery | household | media, 1, 5 },
+    { "fleet", transport, 3, 12 },
+    { "bond", finance, 5, 20 },
+    { "capital", finance, 2, 8 },
+    { "badLoans", finance, 1, 5 },
+    { "credit", finance, 2, 8 },
+    { "offices", finance, 0.1, 0.5 },
+    { "financeFine", finance, 0.03, 0.12 }
 };
+constexpr Mark harmful[] { "fine", "halt", "lostOrder", "lawsuit", "financeFine" };          // not told of companies that exist
 
 std::string profitMove (double now, double before)
 {
-    return now > 0 ? before > 0 ? growthText (100 * (now / before - 1)) : "同比扭亏为盈" : before > 0 ? "上年同期为盈利" : now < before ? "亏损扩大" : "亏损收窄";
+    if (now > 0 && before > 0)
+        return growthText (100 * (now / before - 1));
+    if (now > 0)
+        return "同比扭亏为盈";
+    if (before > 0)
+        return "上年同期为盈利";
+    return now < before ? "亏损扩大" : "亏损收窄";
 }
-constexpr Mark harmful[] { "fine", "halt", "lostOrder", "lawsuit", "financeFine" };
 } // namespace
 
 unsigned Reporter::business() const
 {
     const auto* industry = blockOfKind (4);
+    if (industry == nullptr)
+        return anyButFinance;
     for (const auto& way : ownWays)
-        if (industry != nullptr && way.industry == industry->name)
+        if (way.industry == industry->name)
             return way.business;
     for (const auto& row : industryTable())
-        if (industry != nullptr && row.name == industry->name && row.business != everyBusiness)
+        if (row.name == industry->name && row.business != everyBusiness)
             return row.business;
     return anyButFinance;
 }
@@ -89,10 +118,13 @@ void Reporter::tellResults()
 
 void Reporter::tellGrowth (const std::string& span, const YearFigures& newest, const YearFigures& before)
 {
-    constexpr Mark marks[] { "incomeUp", "incomeDown", "loses", "turned", "losesLess", "losesMore", "profitUp", "profitDown", "marginUp", "marginDown" };
-    for (const auto mark : marks)                        // of other figures
+    // An article that also knows other figures speaks of these.
+    constexpr Mark marks[] { "incomeUp", "incomeDown", "profitUp", "profitDown", "marginUp", "marginDown",
+                             "loses", "losesLess", "losesMore", "turned" };
+    for (const auto mark : marks)
         facts.forget (mark);
-    const double income = 100 * (newest.income / before.income - 1), profit = 100 * (newest.profit / before.profit - 1);
+    const double income = 100 * (newest.income / before.income - 1);
+    const double profit = 100 * (newest.profit / before.profit - 1);
     tell ("span", span);
     tell ("income", moneyText (newest.income));
     tell ("incomeMove", growthText (income));
@@ -110,7 +142,8 @@ void Reporter::tellGrowth (const std::string& span, const YearFigures& newest, c
     tell ("profitPercent", percentText (profit));
     facts.mark ("profitUp", profit >= 2);
     facts.mark ("profitDown", profit <= -2);
-    const double margin = 100 * newest.profit / newest.income, formerMargin = 100 * before.profit / before.income;
+    const double margin = 100 * newest.profit / newest.income;
+    const double formerMargin = 100 * before.profit / before.income;
     tell ("margin", percentText (margin));
     tell ("formerMargin", percentText (formerMargin));
     facts.mark ("marginUp", margin > formerMargin + 0.2);
@@ -123,7 +156,10 @@ void Reporter::tellStory()
     if (hasOwnSchedule (about.code) && results.size() >= 2 && results.back().published > day - 7 * secondsPerDay)
         return facts.mark ("results");
     const auto turn = storyNumber (about, day, kind);
-    if (! isAboutInvestors (turn) || (! tellInvestors() && hasOwnSchedule (about.code)))
+    if (! isAboutInvestors (turn))
+        return tellAffair (turn);
+    // Where nobody buys or sells for days on end there is no article, except on the fixed days of a share that has some.
+    if (! tellInvestors() && hasOwnSchedule (about.code))
         tellAffair (turn);
 }
 
@@ -133,10 +169,14 @@ void Reporter::tellAffair (uint64_t turn)
         return facts.mark ("unnamed");
     const auto* region = blockOfKind (3);
     const auto own = business();
+    const bool isReal = exchange.isReal (about.code);
     std::vector<const Affair*> fitting;
     for (const auto& affair : affairs)
-        if ((affair.businesses & own) != 0 && ! (exchange.isReal (about.code) && std::ranges::count (harmful, affair.mark) > 0))
+    {
+        const bool isHarmful = std::ranges::count (harmful, affair.mark) > 0;
+        if ((affair.businesses & own) != 0 && ! (isReal && isHarmful))
             fitting.push_back (&affair);
+    }
     const auto& affair = *fitting[turn % fitting.size()];
     facts.mark (affair.mark);
     tell ("place", region != nullptr ? region->name : "");
@@ -145,10 +185,11 @@ void Reporter::tellAffair (uint64_t turn)
     tell ("rate", fixedText (1.9 + 1.4 * part (12), 2) + "%");
     if (results.empty() || affair.most == 0)
         return;
-    const double income = results.back().income, value = affair.mark == "placement" ? exchange.figures().valuation (about.code, article.time).value : 0;
+    const double income = results.back().income;
     double deal = income * (affair.least + (affair.most - affair.least) * part (13)) / 100;
-    if (value > 0)                                       // new shares are at most three tenths of the old ones
-        deal = std::min (deal, value * (0.1 + 0.15 * part (14)));
+    if (affair.mark == "placement")                      // new shares are at most three tenths of the old ones
+        if (const double value = exchange.figures().valuation (about.code, article.time).value; value > 0)
+            deal = std::min (deal, value * (0.1 + 0.15 * part (14)));
     tell ("year", std::to_string (yearOf (results.back().year)));
     tell ("deal", moneyText (deal));
     tell ("dealPart", percentText (100 * deal / income));
@@ -266,7 +307,8 @@ void Reporter::tellPeers (const v1::stBlock& industry)
     auto shown = std::vector (peers.begin(), peers.begin() + static_cast<std::ptrdiff_t> (std::min (longestList, peers.size())));
     if (std::ranges::find (shown, about.code, &Member::code) == shown.end())
         shown.push_back (*own);
-    facts.show ("peers", tableOf (tradeText (industry.name) + "涨跌幅 " + dayText (trade.day) + (trade.isOver() ? "" : " " + facts.textOf ("clock")), shown));
+    const auto when = dayText (trade.day) + (trade.isOver() ? "" : " " + facts.textOf ("clock"));
+    facts.show ("peers", tableOf (tradeText (industry.name) + "涨跌幅 " + when, shown));
 }
 
 } // namespace market

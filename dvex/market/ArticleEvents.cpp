@@ -35,11 +35,20 @@ bool isStriking (const Exchange& exchange, const std::string& code, int year, in
 }
 
 struct Season { int year, quarter; int64_t first; int days; };           // in which previews appear
-std::array<Season, 2> seasonsOf (int year) { return { Season { year - 1, 4, timeOfDate (year, 1, 12), 20 }, Season { year, 2, timeOfDate (year, 7, 4), 12 } }; }
+std::array<Season, 2> seasonsOf (int year)
+{
+    return { Season { .year = year - 1, .quarter = 4, .first = timeOfDate (year, 1, 12), .days = 20 },
+             Season { .year = year, .quarter = 2, .first = timeOfDate (year, 7, 4), .days = 12 } };
+}
 int64_t previewDay (const std::string& code, const Season& season)
 {
     const double place = std::sqrt (unitOf (mix (hashText (code), 0x9e, static_cast<uint64_t> (season.first))));
     return season.first + static_cast<int64_t> (place * season.days) * secondsPerDay;
+}
+
+YearFigures figuresOf (const v1::Financial& report)
+{
+    return { .profit = report.supplement()->netProfit, .income = report.supplement()->primeOperationIncome };
 }
 
 // What an executive announces to sell at most: a round number above what is sold in the end.
@@ -55,16 +64,26 @@ void planEvents (const Exchange& exchange, const std::string& code, int64_t firs
     if (subject != Subject::announcement && subject != Subject::news)
         return;
     struct Times { ArticleKind kind; int from, to; };                    // hours
-    constexpr std::array times { Times { ArticleKind::report, 7, 8 }, Times { ArticleKind::suspension, 7, 8 }, Times { ArticleKind::resumption, 7, 8 }, Times { ArticleKind::listing, 7, 8 },
-                                 Times { ArticleKind::results, 8, 9 }, Times { ArticleKind::dividend, 16, 21 }, Times { ArticleKind::swing, 16, 19 }, Times { ArticleKind::executives, 16, 21 }, Times { ArticleKind::preview, 16, 21 },
-                                 Times { ArticleKind::executivesPlan, 16, 21 } };
+    constexpr Times times[] {
+        { ArticleKind::report, 7, 8 },
+        { ArticleKind::suspension, 7, 8 },
+        { ArticleKind::resumption, 7, 8 },
+        { ArticleKind::listing, 7, 8 },
+        { ArticleKind::results, 8, 9 },
+        { ArticleKind::dividend, 16, 21 },
+        { ArticleKind::swing, 16, 19 },
+        { ArticleKind::executives, 16, 21 },
+        { ArticleKind::preview, 16, 21 },
+        { ArticleKind::executivesPlan, 16, 21 }
+    };
     const auto add = [&] (const std::string& share, int64_t day, ArticleKind kind)
     {
         if (day < first || day > last || subjectOf (kind) != subject || hasOwnSchedule (share))
             return;
         const auto& [_, from, to] = *std::ranges::find (times, kind, &Times::kind);
-        const auto minutes = mix (hashText (share), static_cast<uint64_t> (day), static_cast<uint64_t> (kind)) % static_cast<uint64_t> (60 * (to - from));
-        out.push_back ({ day + (60 * from + static_cast<int64_t> (minutes)) * 60, exchange.find (share), kind });
+        const auto bits = mix (hashText (share), static_cast<uint64_t> (day), static_cast<uint64_t> (kind));
+        const auto minute = 60 * from + static_cast<int64_t> (bits % static_cast<uint64_t> (60 * (to - from)));
+        out.push_back ({ day + minute * 60, exchange.find (share), kind });
     };
 
     for (const auto& event : exchange.events (first, daysLater (last, daysBeforeExRights), code))
@@ -84,23 +103,34 @@ void planEvents (const Exchange& exchange, const std::string& code, int64_t firs
     for (const auto& swing : exchange.buyers().swings (first, std::min (last, exchange.buyers().newestListedDay (exchange.now())), code))
         add (swing.code, swing.day, ArticleKind::swing);
 
+    const auto addPreviews = [&] (const Season& season)
+    {
+        for (const auto& info : code.empty() ? std::span (exchange.securities()) : std::span (exchange.find (code), 1))
+        {
+            if (info.type != 9 && info.type != 10)       // only shares and B shares have results
+                continue;
+            const auto day = previewDay (info.code, season);
+            if (day >= first && day <= last && isStriking (exchange, info.code, season.year, season.quarter))
+                add (info.code, day, ArticleKind::preview);
+        }
+    };
     for (int year = yearOf (first); year <= yearOf (last); ++year)
         for (const auto& season : seasonsOf (year))
             if (season.first <= last && season.first + season.days * secondsPerDay > first)
-                for (const auto& info : code.empty() ? std::span (exchange.securities()) : std::span (exchange.find (code), 1))
-                    if (info.type == 9 || info.type == 10)
-                        if (const auto day = previewDay (info.code, season); day >= first && day <= last && isStriking (exchange, info.code, season.year, season.quarter))
-                            add (info.code, day, ArticleKind::preview);
+                addPreviews (season);
 
     const auto end = daysLater (last, daysBeforeSale) + secondsPerDay - 1;
-    std::pair<std::string, int64_t> former;                              // several of a company may trade on one day
+    std::pair<std::string, int64_t> former;
     for (const auto& trade : code.empty() ? exchange.buyers().executiveTrades (first, end) : exchange.buyers().executiveTradesOf (code, first, end))
-        if (const std::pair present (trade.code, trade.day); std::exchange (former, present) != present)
-        {
-            add (trade.code, trade.day, ArticleKind::executives);
-            if (trade.shares < 0)
-                add (trade.code, daysLater (trade.day, -daysBeforeSale), ArticleKind::executivesPlan);
-        }
+    {
+        const std::pair present (trade.code, trade.day);
+        if (present == former)                           // several of a company traded on one day, which is told once
+            continue;
+        former = present;
+        add (trade.code, trade.day, ArticleKind::executives);
+        if (trade.shares < 0)
+            add (trade.code, daysLater (trade.day, -daysBeforeSale), ArticleKind::executivesPlan);
+    }
 }
 
 void Reporter::tellEvent()
@@ -117,9 +147,13 @@ void Reporter::tellEvent()
         return tellExecutives (kind == ArticleKind::executives ? day : daysLater (day, daysBeforeSale));
 
     struct Teller { ArticleKind kind; Event event; void (Reporter::*tell) (const CompanyEvent& event); };
-    constexpr std::array tellers { Teller { ArticleKind::report, Event::report, &Reporter::tellReport }, Teller { ArticleKind::results, Event::report, &Reporter::tellReport },
-                                   Teller { ArticleKind::dividend, Event::exRights, &Reporter::tellDividend }, Teller { ArticleKind::suspension, Event::suspension, &Reporter::tellSuspension },
-                                   Teller { ArticleKind::resumption, Event::resumption, &Reporter::tellSuspension } };
+    constexpr Teller tellers[] {
+        { ArticleKind::report, Event::report, &Reporter::tellReport },
+        { ArticleKind::results, Event::report, &Reporter::tellReport },
+        { ArticleKind::dividend, Event::exRights, &Reporter::tellDividend },
+        { ArticleKind::suspension, Event::suspension, &Reporter::tellSuspension },
+        { ArticleKind::resumption, Event::resumption, &Reporter::tellSuspension }
+    };
     const auto& teller = *std::ranges::find (tellers, kind, &Teller::kind);
     const auto on = kind == ArticleKind::dividend ? daysLater (day, daysBeforeExRights) : day;
     for (const auto& event : exchange.events (on, on, about.code))
@@ -140,7 +174,8 @@ void Reporter::tellReport (const CompanyEvent& event)
     constexpr std::array ends { "3月31日", "6月30日", "9月30日", "12月31日" };
     const auto quarter = static_cast<size_t> (event.quarter - 1);
     const auto year = std::to_string (event.year) + "年";
-    const auto now = exchange.figures().ofQuarter (about.code, event.year, event.quarter), before = exchange.figures().ofQuarter (about.code, event.year - 1, event.quarter);
+    const auto now = exchange.figures().ofQuarter (about.code, event.year, event.quarter);
+    const auto before = exchange.figures().ofQuarter (about.code, event.year - 1, event.quarter);
     if (now == nullptr || before == nullptr)
         return;
     const auto &result = *now->supplement(), &former = *before->supplement();
@@ -148,7 +183,7 @@ void Reporter::tellReport (const CompanyEvent& event)
     tell ("report", year + names[quarter]);
     tell ("shortReport", year + shortNames[quarter]);
     tell ("end", year + ends[quarter]);
-    tellGrowth (event.quarter == 4 ? year : spans[quarter], { .profit = result.netProfit, .income = result.primeOperationIncome }, { .profit = former.netProfit, .income = former.primeOperationIncome });
+    tellGrowth (event.quarter == 4 ? year : spans[quarter], figuresOf (*now), figuresOf (*before));
     facts.mark ("audited", event.quarter == 4);
     tell ("assets", moneyText (now->totalAssets));
     tell ("equity", moneyText (now->equity));
@@ -159,22 +194,31 @@ void Reporter::tellReport (const CompanyEvent& event)
     // Of most companies nobody but their shareholders wants to know.
     constexpr double large = 2e9, striking = 50;
     facts.mark ("results");
-    facts.mark ("company", result.netProfit <= 0 || former.netProfit <= 0 || result.netProfit >= large || std::abs (result.netProfit / former.netProfit - 1) * 100 >= striking);
+    const bool isLoss = result.netProfit <= 0 || former.netProfit <= 0;
+    facts.mark ("company", isLoss || result.netProfit >= large || std::abs (result.netProfit / former.netProfit - 1) * 100 >= striking);
 
     Exhibit table { .columns = { "项目", "本报告期", "上年同期", "同比" } };
-    const auto add = [&] (const char* name, std::string current, std::string past, Exhibit::Cell change) { table.rows.push_back ({ {}, { { name }, { std::move (current) }, { std::move (past) }, std::move (change) } }); };
+    const auto add = [&] (const char* name, const std::string& current, const std::string& past, const Exhibit::Cell& change)
+    {
+        table.rows.push_back ({ {}, { { name }, { current }, { past }, change } });
+    };
+    const auto growthCell = [] (double current, double past)
+    {
+        return current > 0 && past > 0 ? changeCell (100 * (current / past - 1)) : Exhibit::Cell { "--" };
+    };
     const auto addMoney = [&] (const char* name, double current, double past)
     {
-        add (name, moneyCell (current).text, moneyCell (past).text, current > 0 && past > 0 ? changeCell (100 * (current / past - 1)) : Exhibit::Cell { "--" });
+        add (name, moneyCell (current).text, moneyCell (past).text, growthCell (current, past));
     };
     const auto addPart = [&] (const char* name, double current, double past)
     {
         const double points = current - past;
-        add (name, fixedText (current, 2) + "%", fixedText (past, 2) + "%", { (points >= 0.005 ? "+" : "") + fixedText (points, 2) + "个百分点", points });
+        const auto change = (points >= 0.005 ? "+" : "") + fixedText (points, 2) + "个百分点";
+        add (name, fixedText (current, 2) + "%", fixedText (past, 2) + "%", { change, points });
     };
     addMoney ("营业收入", result.primeOperationIncome, former.primeOperationIncome);
     addMoney ("归属于上市公司股东的净利润", result.netProfit, former.netProfit);
-    add ("基本每股收益", fixedText (now->basicEps, 2) + "元", fixedText (before->basicEps, 2) + "元", now->basicEps > 0 && before->basicEps > 0 ? changeCell (100 * (now->basicEps / before->basicEps - 1)) : Exhibit::Cell { "--" });
+    add ("基本每股收益", fixedText (now->basicEps, 2) + "元", fixedText (before->basicEps, 2) + "元", growthCell (now->basicEps, before->basicEps));
     addPart ("净资产收益率", now->roe, before->roe);
     if (std::abs (now->grossMargin - before->grossMargin) > 0)            // banks have none
         addPart ("毛利率", now->grossMargin, before->grossMargin);
@@ -188,14 +232,17 @@ void Reporter::tellReport (const CompanyEvent& event)
 void Reporter::tellPreview (int quarter)
 {
     const int year = yearOf (article.time) - (quarter == 4 ? 1 : 0);
-    const auto now = exchange.figures().ofQuarter (about.code, year, quarter), before = exchange.figures().ofQuarter (about.code, year - 1, quarter);
+    const auto now = exchange.figures().ofQuarter (about.code, year, quarter);
+    const auto before = exchange.figures().ofQuarter (about.code, year - 1, quarter);
     if (now == nullptr || before == nullptr)
         return;
     const auto &result = *now->supplement(), &former = *before->supplement();
     const auto name = std::to_string (year) + "年";
-    tellGrowth (quarter == 4 ? name : "上半年", { .profit = result.netProfit, .income = result.primeOperationIncome }, { .profit = former.netProfit, .income = former.primeOperationIncome });
-    const double size = std::abs (result.netProfit), step = std::pow (10, std::floor (std::log10 (std::max (size, 1e6))) - 1);
-    const double low = std::floor (size * (0.96 - 0.05 * part (30)) / step) * step, high = std::ceil (size * (1.04 + 0.05 * part (31)) / step) * step;
+    tellGrowth (quarter == 4 ? name : "上半年", figuresOf (*now), figuresOf (*before));
+    const double size = std::abs (result.netProfit);
+    const double step = std::pow (10, std::floor (std::log10 (std::max (size, 1e6))) - 1);               // two digits are given
+    const double low = std::floor (size * (0.96 - 0.05 * part (30)) / step) * step;
+    const double high = std::ceil (size * (1.04 + 0.05 * part (31)) / step) * step;
     facts.mark ("preview");
     tell ("period", name + (quarter == 4 ? "年度" : "半年度"));
     tell ("until", quarter == 4 ? "12月31日" : "6月30日");
@@ -205,7 +252,8 @@ void Reporter::tellPreview (int quarter)
     tell ("former", (former.netProfit > 0 ? "净利润" : "净亏损") + moneyText (former.netProfit));
     if (result.netProfit <= 0 || former.netProfit <= 0)
         return;
-    const double least = 100 * (low / former.netProfit - 1), most = 100 * (high / former.netProfit - 1);
+    const double least = 100 * (low / former.netProfit - 1);
+    const double most = 100 * (high / former.netProfit - 1);
     const bool grows = result.netProfit > former.netProfit;
     tell ("least", fixedText (grows ? least : -most, 0) + "%");
     tell ("most", fixedText (grows ? most : -least, 0) + "%");
@@ -234,7 +282,8 @@ void Reporter::tellDividend (const CompanyEvent& event)
         tell ("closeDate", dayText (bars[0].time));
         tell ("yield", percentText (100 * cash / close));
     }
-    Exhibit table { .columns = { "股权登记日", "除权除息日", "每10股" }, .rows = { { {}, { { dateText (daysLater (exDay, -1)) }, { dateText (exDay) }, { payment + shares } } } } };
+    Exhibit table { .columns = { "股权登记日", "除权除息日", "每10股" },
+                    .rows = { { {}, { { dateText (daysLater (exDay, -1)) }, { dateText (exDay) }, { payment + shares } } } } };
     if (! facts.textOf ("yield").empty())
     {
         table.columns.insert (table.columns.end(), { dayText (bars[0].time) + "收盘价", "股息率" });
@@ -248,7 +297,7 @@ void Reporter::tellSuspension (const CompanyEvent& event)
 {
     const int first = dayNumber (event.day) - (kind == ArticleKind::resumption ? event.rested : 0);
     struct Matter { int longest; Mark mark; const char* limit; };
-    constexpr std::array matters { Matter { 2, "control", "2" }, Matter { 5, "control", "5" }, Matter { 10, "assets", "10" }, Matter { 1000, "approval", "25" } };
+    constexpr Matter matters[] { { 2, "control", "2" }, { 5, "control", "5" }, { 10, "assets", "10" }, { 1000, "approval", "25" } };
     const auto& matter = *std::ranges::find_if (matters, [&] (const Matter& each) { return event.rested <= each.longest; });
     facts.mark (matter.mark);
     facts.mark ("resumes", kind == ArticleKind::resumption);
@@ -278,8 +327,10 @@ void Reporter::tellSwing()
     std::string days;
     for (const auto& bar : bars)
     {
-        const double change = 100 * (bar.close / bar.previousClose - 1), market = 100 * exchange.buyers().indexChangeOf (about.code, bar.time);
-        table.rows.push_back ({ {}, { { dateText (bar.time) }, { fixedText (bar.close, about.decimals) }, changeCell (change), changeCell (market), changeCell (change - market) } });
+        const double change = 100 * (bar.close / bar.previousClose - 1);
+        const double market = 100 * exchange.buyers().indexChangeOf (about.code, bar.time);
+        const Exhibit::Cell date { dateText (bar.time) }, close { fixedText (bar.close, about.decimals) };
+        table.rows.push_back ({ {}, { date, close, changeCell (change), changeCell (market), changeCell (change - market) } });
         days += (days.empty() ? "" : "、") + dayText (bar.time);
     }
     facts.show ("swing", std::move (table));
@@ -342,9 +393,11 @@ void Reporter::tellListing()
     const auto* industry = blockOfKind (4);
     const auto shares = sharesText (exchange.capitalOn (about.code, article.time));
     facts.mark ("listing");
-    tell ("board", about.code.starts_with ("SH688") ? "科创板" : about.code.starts_with ("SZ3") ? "创业板" : "主板");
+    const std::string board = about.code.starts_with ("SH688") ? "科创板" : about.code.starts_with ("SZ3") ? "创业板" : "主板";
+    tell ("board", board);
     tell ("freeShares", shares);
+    const std::string industryName = industry != nullptr ? industry->name : "--";
     facts.show ("listing", { .columns = { "证券代码", "上市日期", "上市板块", "上市流通", "所属行业" },
-                             .rows = { { {}, { { about.shortCode }, { dateText (article.time) }, { facts.textOf ("board") }, { shares }, { industry != nullptr ? industry->name : "--" } } } } });
+                             .rows = { { {}, { { about.shortCode }, { dateText (article.time) }, { board }, { shares }, { industryName } } } } });
 }
 } // namespace market

@@ -14,10 +14,22 @@ ArticleKind kindOf (std::string_view id) { return static_cast<ArticleKind> (10 *
 
 Subject subjectOf (ArticleKind kind)
 {
-    using enum Subject;
-    constexpr std::array subjects { focus, news, news, news, announcement, research, focus, markets, markets, news, news, announcement, announcement, announcement, announcement, announcement, announcement, announcement, announcement, announcement, announcement };
-    static_assert (subjects.size() == static_cast<size_t> (ArticleKind::count));
-    return subjects[static_cast<size_t> (kind)];
+    using enum ArticleKind;
+    switch (kind)
+    {
+        case sectorNow: case sectorClose:
+            return Subject::focus;
+        case marketOpen: case marketClose:
+            return Subject::markets;
+        case research:
+            return Subject::research;
+        case company: case company2: case alert: case listed: case results:
+            return Subject::news;
+        case formality: case affair: case report: case preview: case dividend: case suspension: case resumption:
+        case swing: case executives: case executivesPlan: case listing: case count:
+            return Subject::announcement;
+    }
+    return {};
 }
 
 std::string dayText (int64_t time)
@@ -26,15 +38,37 @@ std::string dayText (int64_t time)
     return std::to_string (std::stoi (date.substr (5, 2))) + "月" + std::to_string (std::stoi (date.substr (8, 2))) + "日";
 }
 std::string fullDayText (int64_t time) { return std::to_string (yearOf (time)) + "年" + dayText (time); }
-std::string tradeText (const std::string& industry) { return industry + (industry.ends_with ("业") ? "" : industry.ends_with ("行") ? "业" : "行业"); }
+std::string tradeText (const std::string& industry)
+{
+    if (industry.ends_with ("业"))
+        return industry;
+    return industry + (industry.ends_with ("行") ? "业" : "行业");
+}
 
-Exhibit::Cell changeCell (double percent) { return { (percentText (percent) == "0.00%" ? "" : percent > 0 ? "+" : "-") + percentText (percent), percent }; }
+static bool isLevel (double percent) { return percentText (percent) == "0.00%"; }
+std::string moveText (double percent) { return isLevel (percent) ? "持平" : (percent > 0 ? "上涨" : "下跌") + percentText (percent); }
+std::string shortMove (double percent) { return isLevel (percent) ? "平盘" : (percent > 0 ? "涨" : "跌") + percentText (percent); }
+std::string gapText (double percent) { return isLevel (percent) ? "平开" : (percent > 0 ? "高开" : "低开") + percentText (percent); }
+std::string growthText (double percent) { return isLevel (percent) ? "同比持平" : (percent > 0 ? "同比增长" : "同比下降") + percentText (percent); }
+std::string flowText (double yuan) { return (yuan > 0 ? "流入" : "流出") + moneyText (yuan); }
+
+Exhibit::Cell changeCell (double percent)
+{
+    const std::string sign = isLevel (percent) ? "" : percent > 0 ? "+" : "-";
+    return { sign + percentText (percent), percent };
+}
 Exhibit::Cell moneyCell (double yuan) { return { (yuan < 0 ? "-" : "") + moneyText (yuan) }; }
-Exhibit::Cell flowCell (double yuan) { return std::abs (yuan) < 5000 ? Exhibit::Cell { "--" } : Exhibit::Cell { (yuan < 0 ? "-" : "+") + moneyText (yuan), yuan }; }
+Exhibit::Cell flowCell (double yuan)
+{
+    if (std::abs (yuan) < 5000)
+        return { "--" };
+    return { (yuan < 0 ? "-" : "+") + moneyText (yuan), yuan };
+}
 
+// During trade, a sector's own price isn't kept for each minute: its last close is known.
 Reporter::Reporter (const Exchange& itsExchange, const Article& itsArticle, uint64_t itsBits)
     : exchange (itsExchange), article (itsArticle), about (*exchange.find (article.code)), kind (kindOf (article)), bits (itsBits),
-      trade (exchange, about, kind == ArticleKind::sectorNow ? beijingMidnight (article.time) : article.time)            // its own price isn't kept for each minute
+      trade (exchange, about, kind == ArticleKind::sectorNow ? beijingMidnight (article.time) : article.time)
 {
     constexpr Mark states[] { "before", "opened", "running", "closed" };         // as TradeAt::State counts
     facts.mark (kind == ArticleKind::sectorNow ? Mark ("now") : states[static_cast<size_t> (trade.state)]);
@@ -99,7 +133,8 @@ void Reporter::findHeadline()
         case ArticleKind::results:
             tellResults();                               // of the last whole year, too
             return tellEvent();
-        case ArticleKind::report: case ArticleKind::preview: case ArticleKind::dividend: case ArticleKind::suspension: case ArticleKind::resumption: case ArticleKind::swing:
+        case ArticleKind::report: case ArticleKind::preview: case ArticleKind::dividend:
+        case ArticleKind::suspension: case ArticleKind::resumption: case ArticleKind::swing:
         case ArticleKind::executives: case ArticleKind::executivesPlan: case ArticleKind::listing: case ArticleKind::count:
             return tellEvent();
     }
@@ -210,7 +245,7 @@ void Reporter::tellIndex (const char* code)
     tell ("excess", fixedText (std::abs (excess), 2));
     facts.mark ("ahead", about.isIndex() && trade.change >= 0.5 && excess >= 1.2);
     facts.mark ("behind", about.isIndex() && trade.change <= -0.5 && excess <= -1.2);
-    facts.mark ("alone", market.change * trade.change < 0 && std::abs (market.change) >= 0.5);           // up while the market falls, or the other way round
+    facts.mark ("alone", market.change * trade.change < 0 && std::abs (market.change) >= 0.5);
 }
 
 //======================================================================================================================
@@ -233,7 +268,15 @@ static std::vector<Member> sorted (std::vector<Member> members)
 int limitAt (double price, double limitUp, double limitDown)
 {
     constexpr double halfStep = 0.0005;
-    return limitUp > 0 && price > limitUp - halfStep ? 1 : limitDown > 0 && price < limitDown + halfStep ? -1 : 0;
+    if (limitUp > 0 && price > limitUp - halfStep)
+        return 1;
+    return limitDown > 0 && price < limitDown + halfStep ? -1 : 0;
+}
+
+static Member memberOf (const v1::Dyna& quote, double price)
+{
+    return { .code = quote.code, .name = quote.name, .price = price, .change = 100 * (price / quote.previousClose - 1),
+             .amount = quote.amount, .mainNet = quote.mainNet, .limit = limitAt (price, quote.limitUp, quote.limitDown) };
 }
 
 bool Reporter::counts (const std::string& code) const { return code == about.code || ! exchange.isExample (code); }
@@ -244,7 +287,10 @@ std::vector<Member> Reporter::membersOn (const std::vector<std::string>& codes, 
     const bool atOpening = trade.state == TradeAt::State::opened;
     for (const auto& quote : exchange.quotesAt (codes, day + clock_times::afterHoursEnd, false))
         if (const double price = atOpening ? quote.open : quote.last; price > 0 && counts (quote.code))
-            found.push_back ({ quote.code, quote.name, price, 100 * (price / quote.previousClose - 1), quote.amount, quote.mainNet, quote.turnover, limitAt (price, quote.limitUp, quote.limitDown) });
+        {
+            found.push_back (memberOf (quote, price));
+            found.back().turnover = quote.turnover;
+        }
     return sorted (std::move (found));
 }
 
@@ -253,7 +299,7 @@ std::vector<Member> Reporter::membersNow (const std::vector<std::string>& codes)
     std::vector<Member> found;
     for (const auto& quote : exchange.quotesAt (codes, article.time, false))
         if (quote.last > 0 && counts (quote.code))
-            found.push_back ({ quote.code, quote.name, quote.last, 100 * (quote.last / quote.previousClose - 1), quote.amount, quote.mainNet, 0, limitAt (quote.last, quote.limitUp, quote.limitDown) });
+            found.push_back (memberOf (quote, quote.last));
     return sorted (std::move (found));
 }
 
@@ -265,22 +311,26 @@ std::vector<Member> Reporter::standings (const std::vector<std::string>& codes, 
         if (const auto& share = all[i]; share.price > 0 && counts (codes[i]))
         {
             const double price = atOpening ? share.open : share.price;
-            found.push_back ({ codes[i], exchange.find (codes[i])->name, price, 100 * (price / share.previousClose - 1), 0, 0, 0, limitAt (price, share.limitUp, share.limitDown) });
+            found.push_back ({ .code = codes[i], .name = exchange.find (codes[i])->name,
+                               .price = price, .change = 100 * (price / share.previousClose - 1),
+                               .limit = limitAt (price, share.limitUp, share.limitDown) });
         }
     return sorted (std::move (found));
 }
 
 Exhibit Reporter::tableOf (const std::string& title, std::span<const Member> shown) const
 {
-    const bool isWhole = article.subject != Subject::markets || trade.state != TradeAt::State::opened || facts.has ("session");
-    Exhibit table { .title = title, .columns = { "名称", trade.isOver() && kind != ArticleKind::sectorNow ? "收盘" : isWhole ? "最新" : "开盘", "涨跌幅" } };
-    if (isWhole)
+    const bool isOfOpening = article.subject == Subject::markets && trade.state == TradeAt::State::opened && ! facts.has ("session");
+    const char* price = trade.isOver() && kind != ArticleKind::sectorNow ? "收盘" : isOfOpening ? "开盘" : "最新";
+    Exhibit table { .title = title, .columns = { "名称", price, "涨跌幅" } };
+    if (! isOfOpening)
         table.columns.insert (table.columns.end(), { "成交额", "主力净额" });
     for (const auto& member : shown)
     {
-        auto& cells = table.rows.emplace_back (Exhibit::Row { member.code, { { member.name }, { fixedText (member.price, 2) }, changeCell (member.change) } }).cells;
-        if (isWhole)
-            cells.insert (cells.end(), { moneyCell (member.amount), flowCell (member.mainNet) });
+        Exhibit::Row row { member.code, { { member.name }, { fixedText (member.price, 2) }, changeCell (member.change) } };
+        if (! isOfOpening)
+            row.cells.insert (row.cells.end(), { moneyCell (member.amount), flowCell (member.mainNet) });
+        table.rows.push_back (std::move (row));
     }
     return table;
 }

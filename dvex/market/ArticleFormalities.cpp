@@ -1,6 +1,5 @@
 // What announcements tell: meetings, pledged shares, guarantees, shares that a company buys back.
 #include <algorithm>
-#include <array>
 
 #include "ArticleReporter.h"
 #include "ArticleSchedule.h"
@@ -12,7 +11,9 @@ namespace market
 namespace
 {
 // The mark of each kind, in turn; all have a headline of their own.
-constexpr Mark kinds[] { "meeting", "pledge", "subsidy", "guarantee", "board", "cash", "reduction", "patent", "accounting", "director", "registration" };
+constexpr Mark kinds[] {
+    "meeting", "pledge", "subsidy", "guarantee", "board", "cash", "reduction", "patent", "accounting", "director", "registration"
+};
 
 int64_t monthStart (int64_t day, int monthsBack)
 {
@@ -28,7 +29,8 @@ void Reporter::tellFormalities()
         return tellBuyback (month);
 
     Mark mark = kinds[noticeNumber (about, day) % std::size (kinds)];
-    const double income = results.empty() ? 0 : results.back().income, profit = results.empty() ? 0 : results.back().profit;
+    const double income = results.empty() ? 0 : results.back().income;
+    const double profit = results.empty() ? 0 : results.back().profit;
     // What doesn't fit the company gives way to a kind whose own turn is far off.
     const auto own = business();
     if ((mark == "cash" && income <= 0) || (mark == "subsidy" && (profit <= 0 || own == finance)))
@@ -46,9 +48,11 @@ void Reporter::tellFormalities()
         tell ("place", region->name);
     tell ("date", fullDayText (midnightOf (dayNumber (day))));
     const int meeting = dayNumber (day + 21 * secondsPerDay);
-    const int month = monthOf (midnightOf (meeting)) % 12 + 1, year = yearOf (midnightOf (meeting));
+    const int month = monthOf (midnightOf (meeting)) % 12 + 1;
+    const int year = yearOf (midnightOf (meeting));
     const bool isAnnual = month <= 6 && ! results.empty() && yearOf (results.back().year) == year - 1;               // the year's report comes first
-    tell ("meeting", isAnnual ? std::to_string (year - 1) + "年年度股东大会" : std::to_string (year) + "年第" + (month < 7 ? "一" : month < 10 ? "二" : "三") + "次临时股东大会");
+    const std::string number = month < 7 ? "一" : month < 10 ? "二" : "三";
+    tell ("meeting", isAnnual ? std::to_string (year - 1) + "年年度股东大会" : std::to_string (year) + "年第" + number + "次临时股东大会");
     tell ("meetingDate", fullDayText (midnightOf (meeting)));
     tell ("recordDate", fullDayText (midnightOf (meeting - 5)));
     const double reduced = 0.5 + 0.5 * std::floor (4 * part (2));
@@ -60,10 +64,13 @@ void Reporter::tellFormalities()
     const double total = bars.empty() ? 0 : quoteOn (bars[0].time).totalShares;
     if (total > 0 && facts.has ("pledge"))
     {
-        const double pledged = std::floor (total * (0.005 + 0.02 * part (4)) / 1e4) * 1e4, held = total * (0.06 + 0.2 * part (5));
-        tell ("pledgedPart", percentText (100 * pledged / total));
+        const double pledged = std::floor (total * (0.005 + 0.02 * part (4)) / 1e4) * 1e4;
+        const double held = total * (0.06 + 0.2 * part (5));
+        const auto shares = fixedText (pledged / 1e4, 0) + "万股";
+        const auto ofHeld = percentText (100 * pledged / held), ofAll = percentText (100 * pledged / total);
+        tell ("pledgedPart", ofAll);
         facts.show ("pledge", { .columns = { "股东", "质押股数", "占其所持", "占总股本", "用途" },
-                                .rows = { { {}, { { "持股5%以上股东" }, { fixedText (pledged / 1e4, 0) + "万股" }, { percentText (100 * pledged / held) }, { percentText (100 * pledged / total) }, { "自身资金需求" } } } } });
+                                .rows = { { {}, { { "持股5%以上股东" }, { shares }, { ofHeld }, { ofAll }, { "自身资金需求" } } } } });
     }
     if (total > 0 && facts.has ("registration"))
     {
@@ -95,20 +102,28 @@ void Reporter::tellCash (double income, double profit)
     }
     const double invested = std::max (1.0, std::round (income * (0.01 + 0.04 * part (22)) / 1e7)) * 1e7;
     tell ("invested", moneyText (invested));
+    const std::string term = part (23) < 0.5 ? "91天" : "182天";
+    const auto yield = fixedText (1.6 + 0.8 * part (24), 2) + "%";
     facts.show ("cash", { .columns = { "产品类型", "金额", "期限", "预期年化收益率" },
-                          .rows = { { {}, { { "保本浮动收益" }, { moneyText (invested) }, { part (23) < 0.5 ? "91天" : "182天" }, { fixedText (1.6 + 0.8 * part (24), 2) + "%" } } } } });
+                          .rows = { { {}, { { "保本浮动收益" }, { moneyText (invested) }, { term }, { yield } } } } });
 }
 
 void Reporter::tellProposals()
 {
     struct Proposal { const char* shortName; const char* name; };
-    constexpr std::array proposals { Proposal { "修订公司章程", "关于修订公司章程的议案" }, Proposal { "选举独立董事", "关于选举独立董事的议案" }, Proposal { "续聘会计师事务所", "关于续聘会计师事务所的议案" },
-                                     Proposal { "日常关联交易", "关于日常关联交易预计的议案" }, Proposal { "现金管理", "关于使用闲置自有资金进行现金管理的议案" }, Proposal { "调整独立董事津贴", "关于调整独立董事津贴的议案" } };
-    const auto first = static_cast<size_t> (part (3) * static_cast<double> (proposals.size()));
+    constexpr Proposal proposals[] {
+        { "修订公司章程", "关于修订公司章程的议案" },
+        { "选举独立董事", "关于选举独立董事的议案" },
+        { "续聘会计师事务所", "关于续聘会计师事务所的议案" },
+        { "日常关联交易", "关于日常关联交易预计的议案" },
+        { "现金管理", "关于使用闲置自有资金进行现金管理的议案" },
+        { "调整独立董事津贴", "关于调整独立董事津贴的议案" }
+    };
+    const auto first = static_cast<size_t> (part (3) * static_cast<double> (std::size (proposals)));
     Exhibit asked { .columns = { "议案", "投票股东" } }, votes { .columns = { "议案", "同意", "反对", "弃权" } };
     for (size_t i = 0; i < 3; ++i)
     {
-        const std::string name = proposals[(first + i) % proposals.size()].name;
+        const std::string name = proposals[(first + i) % std::size (proposals)].name;
         asked.rows.push_back ({ {}, { { name }, { "A股股东" } } });
         votes.rows.push_back ({ {}, { { name }, { "9" }, { "0" }, { "0" } } });
     }
@@ -122,7 +137,8 @@ void Reporter::tellBuyback (int month)
 {
     const auto day = beijingMidnight (article.time), end = monthStart (day, 0), start = monthStart (day, month);
     const auto bars = exchange.bars (about.code, dayPeriod, 200, end, Adjustment::none, nullptr, 0);
-    const double total = bars.empty() ? 0 : quoteOn (bars.back().time).totalShares, capital = exchange.capitalOn (about.code, end);
+    const double total = bars.empty() ? 0 : quoteOn (bars.back().time).totalShares;
+    const double capital = exchange.capitalOn (about.code, end);
     facts.mark ("buyback");
     if (total <= 0 || capital <= 0)
         return;
@@ -141,9 +157,12 @@ void Reporter::tellBuyback (int month)
                 lowest = lowest == 0 ? bar.low : std::min (lowest, bar.low);
                 highest = std::max (highest, bar.high);
             }
-        const double bought = days == 0 ? 0 : std::floor (total * exchange.capitalOn (about.code, from) / capital * (0.0008 + 0.002 * unitOf (ofMonth)) / 100) * 100;
+        if (days == 0)
+            continue;
+        const double sharesThen = total * exchange.capitalOn (about.code, from) / capital;
+        const double bought = std::floor (sharesThen * (0.0008 + 0.002 * unitOf (ofMonth)) / 100) * 100;
         shares += bought;
-        money += days == 0 ? 0 : bought * price / days;
+        money += bought * price / days;
     }
     if (shares <= 0)
         return;

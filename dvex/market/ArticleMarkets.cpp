@@ -10,7 +10,15 @@ namespace market
 constexpr size_t longestList = 5;
 
 static std::string named (const Member& member) { return member.name + "（" + changeCell (member.change).text + "）"; }
-static std::string withMove (const Member& member) { return member.name + (member.limit > 0 ? "涨停" : member.limit < 0 ? "跌停" : shortMove (member.change)); }
+static std::string withMove (const Member& member)
+{
+    if (member.limit != 0)
+        return member.name + (member.limit > 0 ? "涨停" : "跌停");
+    return member.name + shortMove (member.change);
+}
+
+static bool rises (const Member& member) { return member.change > 0; }
+static bool falls (const Member& member) { return member.change < 0; }
 
 // Its shares: at the article's own time, at the opening or at the close.
 void Reporter::tellMembers()
@@ -19,10 +27,12 @@ void Reporter::tellMembers()
     if (block == nullptr || ! members.empty() || (kind != ArticleKind::sectorNow && ! trade.known))
         return;
     const bool isNow = kind == ArticleKind::sectorNow;
-    members = standings (block->members, isNow ? article.time : trade.day + clock_times::afterHoursEnd, ! isNow && trade.state == TradeAt::State::opened);
-    const auto all = static_cast<double> (members.size());
-    const auto rising = std::ranges::count_if (members, [] (const Member& m) { return m.change > 0; }), falling = std::ranges::count_if (members, [] (const Member& m) { return m.change < 0; });
-    const auto limitUps = std::ranges::count (members, 1, &Member::limit), limitDowns = std::ranges::count (members, -1, &Member::limit);
+    const bool atOpening = ! isNow && trade.state == TradeAt::State::opened;
+    members = standings (block->members, isNow ? article.time : trade.day + clock_times::afterHoursEnd, atOpening);
+    const auto rising = std::ranges::count_if (members, rises);
+    const auto falling = std::ranges::count_if (members, falls);
+    const auto limitUps = std::ranges::count (members, 1, &Member::limit);
+    const auto limitDowns = std::ranges::count (members, -1, &Member::limit);
     tell ("members", std::to_string (members.size()));
     tell ("rising", std::to_string (rising));
     tell ("falling", std::to_string (falling));
@@ -34,7 +44,7 @@ void Reporter::tellMembers()
     facts.mark ("wide", members.size() > 1000);
     if (members.size() < 6)
         return;
-    if (kind == ArticleKind::sectorNow)
+    if (isNow)
     {
         const auto averageOf = [] (const std::vector<Member>& shares)
         {
@@ -48,7 +58,9 @@ void Reporter::tellMembers()
         tell ("clock", timeText (article.time).substr (11, 5));
         tell ("average", moveText (average));
         tell ("averagePercent", percentText (average));
-        const bool rallies = average >= 1 && static_cast<double> (rising) >= 0.7 * all, slides = average <= -1 && static_cast<double> (falling) >= 0.7 * all;
+        const double most = 0.7 * static_cast<double> (members.size());
+        const bool rallies = average >= 1 && static_cast<double> (rising) >= most;
+        const bool slides = average <= -1 && static_cast<double> (falling) >= most;
         if (! rallies && ! slides)
             return;
         // Where the large companies move as far, it is the market's doing.
@@ -58,7 +70,8 @@ void Reporter::tellMembers()
         facts.mark ("slides", slides && average - large <= -0.8);
     }
     // Who leads a rise has risen himself.
-    const auto &best = members[0], &second = members[1], &worst = members.back(), &worse = members[members.size() - 2];
+    const auto &best = members[0], &second = members[1];
+    const auto &worst = members.back(), &worse = members[members.size() - 2];
     facts.mark ("haveRisers", second.change > 0);
     facts.mark ("haveFallers", worse.change < 0);
     tell ("best", withMove (best));
@@ -67,10 +80,12 @@ void Reporter::tellMembers()
     tell ("last", named (worst));
     tell ("leaders", named (best) + "和" + named (second));
     tell ("losers", named (worst) + "和" + named (worse));
+    // `otherwise` is the title where no share has moved that way. sign: 1 for those that rose most, -1 for those that fell most.
     const auto list = [&] (ExhibitName name, const std::string& title, const std::string& otherwise, double sign, std::vector<Member> shown)
     {
         const auto movers = std::ranges::count_if (shown, [sign] (const Member& member) { return member.change * sign > 0; });
-        shown.resize (std::min ({ shown.size(), longestList, movers > 0 ? static_cast<size_t> (movers) : longestList, shown.size() / 2 }));
+        const auto most = movers > 0 ? std::min (static_cast<size_t> (movers), longestList) : longestList;
+        shown.resize (std::min (most, shown.size() / 2));
         if (sign < 0)
             std::ranges::reverse (shown);
         std::vector<std::string> codes;                  // strongest first, as the two below have them
@@ -118,9 +133,10 @@ void Reporter::tellIndices()
         const TradeAt market (exchange, index, article.time);
         if (! market.known)
             continue;
-        auto& cells = table.rows.emplace_back (Exhibit::Row { index.code, { { index.name }, { fixedText (market.price, 2) }, changeCell (market.change) } }).cells;
+        Exhibit::Row row { index.code, { { index.name }, { fixedText (market.price, 2) }, changeCell (market.change) } };
         if (isOver)
-            cells.push_back (moneyCell (market.amount));
+            row.cells.push_back (moneyCell (market.amount));
+        table.rows.push_back (std::move (row));
         if (main.size() == 3)
             continue;
         main.push_back ({ index.name, market.change });
@@ -177,8 +193,8 @@ void Reporter::tellSession()
     facts.mark ("noon", isNoon);
     tell ("date", dayText (article.time));
     tell ("clock", isNoon ? "午间收盘" : timeText (article.time).substr (11, 5));
-    tell ("rising", count ([] (const Member& share) { return share.change > 0; }));
-    tell ("falling", count ([] (const Member& share) { return share.change < 0; }));
+    tell ("rising", count (rises));
+    tell ("falling", count (falls));
     tell ("limitUps", count ([] (const Member& share) { return share.limit > 0; }));
     tell ("limitDowns", count ([] (const Member& share) { return share.limit < 0; }));
 
@@ -210,7 +226,9 @@ void Reporter::tellRestOfSession()
             sum += share.amount;
         return sum;
     };
-    const double amount = sumAt (article.time), before = sumAt (midnightOf (dayNumber (article.time) - 1) + article.time - beijingMidnight (article.time));
+    const auto dayBefore = midnightOf (dayNumber (article.time) - 1);
+    const double amount = sumAt (article.time);
+    const double before = sumAt (dayBefore + article.time - beijingMidnight (article.time));             // at the same time of the day
     tell ("amount", moneyText (amount));
     if (before > 0)
         tell ("amountMove", (amount > before ? "增加" : "减少") + fixedText (100 * std::abs (amount / before - 1), 0) + "%");
@@ -254,7 +272,10 @@ void Reporter::tellFunds()
     std::ranges::reverse (flows);
     flows.erase (flows.begin() + longestList, flows.end() - longestList);
     for (const auto& [sector, net] : flows)
-        table.rows.push_back ({ sector->code, { { sector->name }, flowCell (net), changeCell (TradeAt (exchange, *exchange.find (sector->code), article.time).change) } });
+    {
+        const TradeAt itsTrade (exchange, *exchange.find (sector->code), article.time);
+        table.rows.push_back ({ sector->code, { { sector->name }, flowCell (net), changeCell (itsTrade.change) } });
+    }
     facts.show ("flows", std::move (table));
 }
 
@@ -294,7 +315,10 @@ void Reporter::tellListed()
     if (traded.size() > 2 * longestList)
         traded.erase (traded.begin() + longestList, traded.end() - longestList);
     for (const auto& each : traded)
-        table.rows.push_back ({ each.share.code, { { nameOf (each) }, { fixedText (each.share.price, 2) }, changeCell (each.share.change), flowCell (each.money) } });
+    {
+        const Exhibit::Cell name { nameOf (each) }, price { fixedText (each.share.price, 2) };
+        table.rows.push_back ({ each.share.code, { name, price, changeCell (each.share.change), flowCell (each.money) } });
+    }
     facts.show ("seats", std::move (table));
 }
 } // namespace market

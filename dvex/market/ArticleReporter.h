@@ -14,11 +14,11 @@ namespace market
 {
 // Figures as articles write them.
 inline std::string percentText (double percent) { return fixedText (std::abs (percent), 2) + "%"; }
-inline std::string moveText (double percent) { return percentText (percent) == "0.00%" ? "持平" : (percent > 0 ? "上涨" : "下跌") + percentText (percent); }
-inline std::string shortMove (double percent) { return percentText (percent) == "0.00%" ? "平盘" : (percent > 0 ? "涨" : "跌") + percentText (percent); }
-inline std::string gapText (double percent) { return percentText (percent) == "0.00%" ? "平开" : (percent > 0 ? "高开" : "低开") + percentText (percent); }
-inline std::string growthText (double percent) { return percentText (percent) == "0.00%" ? "同比持平" : (percent > 0 ? "同比增长" : "同比下降") + percentText (percent); }
-inline std::string flowText (double yuan) { return (yuan > 0 ? "流入" : "流出") + moneyText (yuan); }
+std::string moveText (double percent);                   // "上涨1.20%", "持平"
+std::string shortMove (double percent);                  // "涨1.20%"
+std::string gapText (double percent);                    // "高开1.20%"
+std::string growthText (double percent);                 // "同比增长1.20%"
+std::string flowText (double yuan);                      // "流入1.20亿元"
 std::string dayText (int64_t time);                      // "5月10日"
 std::string fullDayText (int64_t time);
 std::string tradeText (const std::string& industry);     // "银行业", "中药行业"
@@ -59,9 +59,10 @@ private:
     const v1::stBlock* blockOfKind (int kind) const;     // that the share belongs to
     unsigned business() const;                           // of the company: enum Business
     bool counts (const std::string& code) const;
-    std::vector<Member> membersOn (const std::vector<std::string>& codes, int64_t day) const;        // strongest first; those without trade are left out
-    std::vector<Member> membersNow (const std::vector<std::string>& codes) const;                    // at the article's own time
-    std::vector<Member> standings (const std::vector<std::string>& codes, int64_t time, bool atOpening = false) const;           // of many shares: no amounts
+    // Strongest first; those without trade are left out. At the end of a day, at the article's own time, and of many shares: these have no amounts.
+    std::vector<Member> membersOn (const std::vector<std::string>& codes, int64_t day) const;
+    std::vector<Member> membersNow (const std::vector<std::string>& codes) const;
+    std::vector<Member> standings (const std::vector<std::string>& codes, int64_t time, bool atOpening = false) const;
     Exhibit tableOf (const std::string& title, std::span<const Member> members) const;
 
     // companies

@@ -17,18 +17,41 @@ namespace
 constexpr int64_t day = secondsPerDay;
 
 // What an analyst looks at besides the figures that all companies publish, and a mark for the risks of the trade.
-struct Trade { Mark mark; const char* industries; const char* watched; };
-constexpr Trade trades[] = {
-    { "bank", "银行", "净息差和不良贷款率" }, { "broker", "证券", "两市成交额和自营投资收益" }, { "insurer", "保险", "新单保费和投资收益率" }, { "lender", "多元金融", "融资成本和资产回收" },
-    { "chips", "半导体 元件 光学光电子 电子化学品 消费电子", "产能利用率和客户库存" }, { "software", "软件开发 IT服务", "新签合同和回款" }, { "hardware", "计算机设备 通信设备", "运营商和企业客户的采购节奏" },
-    { "telecom", "通信服务", "用户规模和资本开支" }, { "media", "游戏 影视院线 文化传媒 出版 广告营销 教育", "新产品上线和用户付费" },
-    { "drugs", "化学制药 中药 生物制品", "集采中标价和在研品种进度" }, { "devices", "医疗器械 医疗服务", "医院采购和就诊人次" }, { "pharmacy", "医药商业", "应收账款和门店同店增长" },
-    { "liquor", "白酒", "渠道库存和批发价" }, { "food", "饮料乳品 食品加工 休闲食品", "原料成本和渠道费用" },
-    { "household", "家用电器 厨卫电器 家居用品 纺织制造 服装家纺 饰品 化妆品", "终端销售和渠道库存" }, { "retail", "零售 互联网电商 旅游及酒店", "客流和同店销售" },
-    { "farming", "农产品加工 种植业与林业 养殖业", "农产品价格和饲料成本" }, { "materials", "农化制品 造纸 包装印刷 化学原料 化学制品 化学纤维 塑料制品 橡胶制品 非金属材料", "产品与原料的价差" },
-    { "metals", "钢铁 工业金属 贵金属 小金属", "金属价格和加工费" }, { "fuel", "煤炭开采 石油加工贸易 燃气", "能源价格和长协比例" }, { "power", "电力", "上网电价和发电小时数" },
-    { "newEnergy", "光伏设备 风电设备 电池", "产品价格和装机进度" }, { "machinery", "电网设备 电机 通用设备 专用设备 自动化设备 工程机械 仪器仪表 军工电子 航空航天", "在手订单和交付进度" },
-    { "cars", "汽车整车 汽车零部件", "汽车销量和年降幅度" }, { "building", "环保 建筑材料 建筑装饰", "新签订单和回款" }, { "property", "房地产", "签约销售和融资到期" },
+struct Trade
+{
+    Mark mark;
+    const char* industries;                              // divided by blanks
+    const char* watched;
+
+    bool has (const std::string& industry) const { return (" " + std::string (industries) + " ").find (" " + industry + " ") != std::string::npos; }
+};
+constexpr Trade trades[] {
+    { "bank", "银行", "净息差和不良贷款率" },
+    { "broker", "证券", "两市成交额和自营投资收益" },
+    { "insurer", "保险", "新单保费和投资收益率" },
+    { "lender", "多元金融", "融资成本和资产回收" },
+    { "chips", "半导体 元件 光学光电子 电子化学品 消费电子", "产能利用率和客户库存" },
+    { "software", "软件开发 IT服务", "新签合同和回款" },
+    { "hardware", "计算机设备 通信设备", "运营商和企业客户的采购节奏" },
+    { "telecom", "通信服务", "用户规模和资本开支" },
+    { "media", "游戏 影视院线 文化传媒 出版 广告营销 教育", "新产品上线和用户付费" },
+    { "drugs", "化学制药 中药 生物制品", "集采中标价和在研品种进度" },
+    { "devices", "医疗器械 医疗服务", "医院采购和就诊人次" },
+    { "pharmacy", "医药商业", "应收账款和门店同店增长" },
+    { "liquor", "白酒", "渠道库存和批发价" },
+    { "food", "饮料乳品 食品加工 休闲食品", "原料成本和渠道费用" },
+    { "household", "家用电器 厨卫电器 家居用品 纺织制造 服装家纺 饰品 化妆品", "终端销售和渠道库存" },
+    { "retail", "零售 互联网电商 旅游及酒店", "客流和同店销售" },
+    { "farming", "农产品加工 种植业与林业 养殖业", "农产品价格和饲料成本" },
+    { "materials", "农化制品 造纸 包装印刷 化学原料 化学制品 化学纤维 塑料制品 橡胶制品 非金属材料", "产品与原料的价差" },
+    { "metals", "钢铁 工业金属 贵金属 小金属", "金属价格和加工费" },
+    { "fuel", "煤炭开采 石油加工贸易 燃气", "能源价格和长协比例" },
+    { "power", "电力", "上网电价和发电小时数" },
+    { "newEnergy", "光伏设备 风电设备 电池", "产品价格和装机进度" },
+    { "machinery", "电网设备 电机 通用设备 专用设备 自动化设备 工程机械 仪器仪表 军工电子 航空航天", "在手订单和交付进度" },
+    { "cars", "汽车整车 汽车零部件", "汽车销量和年降幅度" },
+    { "building", "环保 建筑材料 建筑装饰", "新签订单和回款" },
+    { "property", "房地产", "签约销售和融资到期" },
     { "transport", "港口航运 公路铁路 机场航空 物流", "运量和运价" }
 };
 
@@ -36,7 +59,9 @@ std::string shortPercent (double percent) { return fixedText (std::abs (percent)
 std::string resultText (double profit) { return (profit > 0 ? "净利润" : "净亏损") + moneyText (std::abs (profit)); }
 std::string profitMove (const Period& period)
 {
-    return period.profit > 0 ? growthText (period.growth()) : (period.growth() > 0 ? "亏损同比收窄" : "亏损同比扩大") + percentText (period.growth());
+    if (period.profit > 0)
+        return growthText (period.growth());
+    return (period.growth() > 0 ? "亏损同比收窄" : "亏损同比扩大") + percentText (period.growth());
 }
 std::string quarterText (int quarter) { return std::array { "一季度", "二季度", "三季度", "四季度" }[static_cast<size_t> (quarter - 1)]; }
 std::string soFarText (int quarter) { return std::array { "一季度", "上半年", "前三季度" }[static_cast<size_t> (quarter - 1)]; }
@@ -52,7 +77,8 @@ class Analysis
 {
 public:
     Analysis (const Exchange& itsExchange, const Article& itsArticle, const Background& itsBackground, uint64_t itsBits)
-        : exchange (itsExchange), article (itsArticle), background (itsBackground), former (background.paper), bits (itsBits), view (exchange, article.code, article.time)
+        : exchange (itsExchange), article (itsArticle), background (itsBackground), former (background.paper), bits (itsBits),
+          view (exchange, article.code, article.time)
     {
     }
 
@@ -85,7 +111,7 @@ private:
     const int64_t former;                                // the day of the last paper
     const uint64_t bits;
     const AnalystView view;
-    std::vector<Mark> angles;                     // what the thesis can be about
+    std::vector<Mark> angles;                            // what the thesis can be about
 };
 
 void Analysis::findThesis()
@@ -94,7 +120,8 @@ void Analysis::findThesis()
     if (view.industry != nullptr)
         tell ("trade", tradeText (view.industry->name));
     facts.mark ("st", article.name.find ("ST") != std::string::npos);
-    facts.mark ("finance", view.industry != nullptr && std::ranges::any_of (std::array { "银行", "证券", "保险", "多元金融" }, [&] (const char* name) { return view.industry->name == name; }));
+    for (const auto* name : { "银行", "证券", "保险", "多元金融" })
+        facts.mark ("finance", view.industry != nullptr && view.industry->name == name);
     if (! view.hasReport())
     {
         facts.mark ("unknown");
@@ -175,7 +202,8 @@ void Analysis::tellResults()
 
     const auto offer = [&] (Mark angle, bool isSo) { if (isSo) angles.push_back (angle); };
     const auto run = [&] (auto isSo) { return std::ranges::find_if_not (view.periods, isSo, &Period::growth) - view.periods.begin(); };
-    const auto rises = run ([] (double percent) { return percent > 0; }), falls = run ([] (double percent) { return percent < 0; });
+    const auto rises = run ([] (double percent) { return percent > 0; });
+    const auto falls = run ([] (double percent) { return percent < 0; });
     tell ("run", std::to_string (std::max (rises, falls)) + (view.isYear() ? "年" : "个季度"));
     constexpr double clearly = 10;
     offer ("about_faster", growth >= 5 && formerGrowth > 0 && growth >= formerGrowth + clearly);
@@ -187,13 +215,15 @@ void Analysis::tellResults()
     if (! view.isYear())
     {
         // Worth a line where it isn't only the season: a year ago, the same quarter wasn't the best, or the worst.
-        const auto later = std::span (view.periods).subspan (1), yearAgo = std::span (view.periods).subspan (4, 4);
+        const auto later = std::span (view.periods).subspan (1);
+        const auto yearAgo = std::span (view.periods).subspan (4, 4);
         const auto least = [] (auto quarters) { return std::ranges::min (quarters, {}, &Period::profit).profit; };
         const auto most = [] (auto quarters) { return std::ranges::max (quarters, {}, &Period::profit).profit; };
         offer ("about_highest", growth >= 3 && now.profit > most (later) && now.profitBefore < most (yearAgo));
         offer ("about_lowest", growth <= -3 && now.profit < least (later) && now.profitBefore > least (yearAgo));
         const auto lastFour = std::span (view.periods).first (4);
-        const double worst = std::ranges::min (lastFour, {}, &Period::growth).growth(), best = std::ranges::max (lastFour, {}, &Period::growth).growth();
+        const double worst = std::ranges::min (lastFour, {}, &Period::growth).growth();
+        const double best = std::ranges::max (lastFour, {}, &Period::growth).growth();
         facts.mark ("unsteady", worst < 0 && best > 0 && best - worst >= 30);
         tell ("worstGrowth", percentOf (worst));
         tell ("bestGrowth", percentOf (best));
@@ -210,7 +240,8 @@ void Analysis::tellResults()
 void Analysis::tellGrossMargin()
 {
     const auto& figures = exchange.figures();
-    const auto now = figures.financial (article.code, article.time), before = figures.ofQuarter (article.code, view.latest().year - 1, view.latest().quarter);
+    const auto now = figures.financial (article.code, article.time);
+    const auto before = figures.ofQuarter (article.code, view.latest().year - 1, view.latest().quarter);
     tell ("grossMargin", percentText (now->grossMargin));
     tell ("formerGrossMargin", percentText (before->grossMargin));
     tell ("shortGross", shortPercent (now->grossMargin));
@@ -428,7 +459,8 @@ void Analysis::sayThesis()
 {
     if (! view.hasReport())
         return tell ("thesis", say (thesesOfResearch(), facts, bits, 0)[0]);
-    constexpr Mark withoutMore[] { "about_rises", "about_falls", "about_highest", "about_lowest", "about_apart", "about_even", "about_sooner", "about_later", "about_margins", "about_peers" };
+    constexpr Mark withoutMore[] { "about_rises", "about_falls", "about_highest", "about_lowest", "about_apart",
+                                   "about_even", "about_sooner", "about_later", "about_margins", "about_peers" };
     const auto first = mix (bits, 0x7e5);
     for (size_t i = 0; i < angles.size(); ++i)           // until there are words for one
     {
@@ -455,11 +487,11 @@ void Analysis::findRest()
         tellExpected();
         tellDividend();
     }
-    for (const auto& [mark, industries, watched] : trades)
-        if (view.industry != nullptr && (" " + std::string (industries) + " ").find (" " + view.industry->name + " ") != std::string::npos)
+    for (const auto& trade : trades)
+        if (view.industry != nullptr && trade.has (view.industry->name))
         {
-            facts.mark (mark);
-            tell ("watched", watched);
+            facts.mark (trade.mark);
+            tell ("watched", trade.watched);
         }
     if (view.hasReport())
         tellBalance();
@@ -489,7 +521,9 @@ void Analysis::tellBalance()
 
     // Sold, but not paid; made, but not sold.
     constexpr double clearly = 20;
-    const double sales = view.soFar.incomeGrowth(), owed = 100 * (own->receivables / before->receivables - 1), stored = 100 * (own->inventories / before->inventories - 1);
+    const double sales = view.soFar.incomeGrowth();
+    const double owed = 100 * (own->receivables / before->receivables - 1);
+    const double stored = 100 * (own->inventories / before->inventories - 1);
     tell ("owedMove", growthText (owed));
     tell ("storedMove", growthText (stored));
     facts.mark ("owed", owed >= clearly && owed >= sales + clearly);
@@ -507,27 +541,39 @@ void Analysis::tellRating()
     facts.mark ("liked", rating >= Rating::add);
     if (view.earns())
     {
-        const auto move = growthText (view.ratedGrowth());
-        tell ("basis", view.expected ? "市场预期" + std::to_string (view.expected->year) + "年利润" + move : facts.textOf ("soFar") + "利润" + move);
-        const double price = view.hasGap() ? view.gap() : 0;
-        tell ("priceText", ! view.hasGap() ? "市盈率无可比较" : std::abs (price) < 10 ? "市盈率与行业中位数相当" : std::string ("市盈率比行业中位数") + (price < 0 ? "低" : "高") + shortPercent (price));
+        const auto year = view.expected ? "市场预期" + std::to_string (view.expected->year) + "年" : facts.textOf ("soFar");
+        tell ("basis", year + "利润" + growthText (view.ratedGrowth()));
+        if (! view.hasGap())
+            tell ("priceText", "市盈率无可比较");
+        else if (std::abs (view.gap()) < 10)
+            tell ("priceText", "市盈率与行业中位数相当");
+        else
+            tell ("priceText", (view.gap() < 0 ? "市盈率比行业中位数低" : "市盈率比行业中位数高") + shortPercent (view.gap()));
     }
-    tell ("ratingText", "首次给予“" + name + "”评级");
     if (former == 0)
-        return;
+        return tell ("ratingText", "首次给予“" + name + "”评级");
+
     const AnalystView formerView (exchange, article.code, former);
     const auto before = formerView.rating();
+    if (before == rating)
+        return tell ("ratingText", "维持“" + name + "”评级");
     const bool isHigher = rating > before;
-    tell ("ratingText", before == rating ? "维持“" + name + "”评级" : "评级由“" + std::string (nameOf (before)) + (isHigher ? "”上调至“" : "”下调至“") + name + "”");
-    if (before == rating || ! view.earns())
+    tell ("ratingText", "评级由“" + std::string (nameOf (before)) + (isHigher ? "”上调至“" : "”下调至“") + name + "”");
+    if (! view.earns())
         return;
     facts.mark ("upgraded", isHigher);
     facts.mark ("downgraded", ! isHigher);
     struct Reason { Mark mark; int (AnalystView::*pointsOf)() const; };
-    constexpr Reason reasons[] { { "byGrowth", &AnalystView::growthPoints }, { "byPrice", &AnalystView::pricePoints }, { "byLatest", &AnalystView::latestPoints } };
+    constexpr Reason reasons[] {
+        { "byGrowth", &AnalystView::growthPoints },
+        { "byPrice", &AnalystView::pricePoints },
+        { "byLatest", &AnalystView::latestPoints }
+    };
     for (const auto& [mark, pointsOf] : reasons)
-        if (const int change = (view.*pointsOf)() - (formerView.*pointsOf)(); isHigher ? change > 0 : change < 0)
-            facts.mark (mark);
+    {
+        const int change = (view.*pointsOf)() - (formerView.*pointsOf)();
+        facts.mark (mark, isHigher ? change > 0 : change < 0);
+    }
     facts.mark ("ratedUp", view.ratedGrowth() > 0);
     tell ("growthTurn", isHigher ? "升" : "降");
     tell ("ratedPercent", shortPercent (view.ratedGrowth()));

@@ -14,7 +14,8 @@ struct Background
     int64_t newsDay = 0;                                 // on which news told what the company does, within a month
     std::function<ArticleFacts()> findNews;              // what they told
 };
-ArticleFacts findPaperFacts (const Exchange& exchange, const Article& article, const Background& before, uint64_t bits, bool isWhole);          // not whole: what the headline needs
+// Not whole: what the headline needs.
+ArticleFacts findPaperFacts (const Exchange& exchange, const Article& article, const Background& before, uint64_t bits, bool isWhole);
 
 class AnalystView;
 constexpr int tradingDaysOfYear = 240;                   // that valuations are compared over

@@ -12,7 +12,8 @@ namespace
 {
 constexpr const char* chosenShare = "SH600000";          // has news on ten of sixty trading days, three items on one of them
 constexpr int chosenDays = 6, busyDays = 60;
-constexpr int chosenPlaces[busyDays / chosenDays] { 3, 1, 4, 0, 5, 2, 3, 0, 5, 1 };      // one day of each six, at uneven distances; the first is the busy one
+// One day of each six, at uneven distances; the first is the busy one.
+constexpr int chosenPlaces[busyDays / chosenDays] { 3, 1, 4, 0, 5, 2, 3, 0, 5, 1 };
 
 // A piece appears on one day of a stretch of days, in some of the stretches.
 struct Stretch { int days, rest; double chance; };       // rest: days at the end on which nothing appears
@@ -32,8 +33,12 @@ uint64_t numberFor (const v1::ObjInfo& share, const Stretch& stretch, const Plan
 
 bool falls (const Stretch& stretch, uint64_t key, uint64_t subject, const PlannedDay& day)
 {
-    const auto length = static_cast<uint64_t> (stretch.days), date = dateFor (key, stretch, day), bits = mix (key, subject, date / length);
-    return date % length == bits % (length - static_cast<uint64_t> (stretch.rest)) && unitOf (mix (bits)) < stretch.chance && ! day.isHoliday && (day.isOpen || (bits >> 32) % oneInClosedDays == 0);
+    const auto length = static_cast<uint64_t> (stretch.days);
+    const auto date = dateFor (key, stretch, day);
+    const auto bits = mix (key, subject, date / length);
+    if (date % length != bits % (length - static_cast<uint64_t> (stretch.rest)) || unitOf (mix (bits)) >= stretch.chance)
+        return false;
+    return ! day.isHoliday && (day.isOpen || (bits >> 32) % oneInClosedDays == 0);
 }
 
 bool buysBack (uint64_t key) { return mix (key, 0xb0b) / cycleOfBuybacks % oneInBuybacks == 0; }
@@ -51,8 +56,14 @@ constexpr int minuteOfDay (int hour, int minute) { return hour * 60 + minute; }
 } // namespace
 
 PlannedDay::PlannedDay (int64_t day)
-    : midnight (day), isOpen (isTradingDay (day)), isHoliday (! isOpen && ! isTradingDay (day - secondsPerDay) && ! isTradingDay (day + secondsPerDay)), date (static_cast<uint64_t> ((day + secondsPerDay / 2) / secondsPerDay)), number (dayNumber (day)), month (monthOf (day)),
-      dateOfMonth (std::stoi (dateText (day).substr (8))), tradingDayOfMonth (number - dayNumber (day - dateOfMonth * secondsPerDay))
+    : midnight (day),
+      isOpen (isTradingDay (day)),
+      isHoliday (! isOpen && ! isTradingDay (day - secondsPerDay) && ! isTradingDay (day + secondsPerDay)),
+      date (static_cast<uint64_t> ((day + secondsPerDay / 2) / secondsPerDay)),
+      number (dayNumber (day)),
+      month (monthOf (day)),
+      dateOfMonth (std::stoi (dateText (day).substr (8))),
+      tradingDayOfMonth (number - dayNumber (day - dateOfMonth * secondsPerDay))
 {
 }
 
@@ -68,19 +79,30 @@ uint64_t storyNumber (const v1::ObjInfo& share, int64_t midnight, ArticleKind ki
     return numberFor (share, stories, day);
 }
 bool isAboutInvestors (uint64_t number) { return number % 4 == 0; }
-uint64_t noticeNumber (const v1::ObjInfo& share, int64_t day) { return share.code == chosenShare ? static_cast<uint64_t> (dayNumber (day) / busyDays) : numberFor (share, notices, PlannedDay (day)); }
+uint64_t noticeNumber (const v1::ObjInfo& share, int64_t day)
+{
+    if (share.code == chosenShare)
+        return static_cast<uint64_t> (dayNumber (day) / busyDays);
+    return numberFor (share, notices, PlannedDay (day));
+}
 
-// The last day before this one on which a piece of a kind appeared; 0: none in so many stretches. There is at most one in each, on a day that is known
-// without the others.
+// The last day before this one on which a piece of a kind appeared; 0: none in so many stretches.
+// There is at most one in each, on a day that is known without the others.
 static int64_t dayBefore (int64_t midnight, const Stretch& stretch, uint64_t key, uint64_t subject, int stretches)
 {
     const PlannedDay today (midnight);
     const auto length = static_cast<uint64_t> (stretch.days);
     auto number = dateFor (key, stretch, today) / length;
     for (int i = 0; i <= stretches; ++i, --number)
-        if (const auto date = number * length + mix (key, subject, number) % (length - static_cast<uint64_t> (stretch.rest)) - key % length; date < today.date)
-            if (const PlannedDay day (midnight - static_cast<int64_t> (today.date - date) * secondsPerDay); falls (stretch, key, subject, day))
-                return day.midnight;
+    {
+        const auto place = mix (key, subject, number) % (length - static_cast<uint64_t> (stretch.rest));
+        const auto date = number * length + place - key % length;
+        if (date >= today.date)
+            continue;
+        const PlannedDay day (midnight - static_cast<int64_t> (today.date - date) * secondsPerDay);
+        if (falls (stretch, key, subject, day))
+            return day.midnight;
+    }
     return 0;
 }
 
@@ -90,14 +112,21 @@ int64_t paperBefore (const v1::ObjInfo& share, int64_t day, uint64_t seed)
     const auto before = dayBefore (day, papers, hashText (share.code), seed + papersSeed, 6);
     return before >= day - year ? before : 0;
 }
-int64_t storyBefore (const v1::ObjInfo& share, int64_t day, uint64_t seed) { return share.code == chosenShare ? 0 : dayBefore (day, stories, hashText (share.code), seed + storiesSeed, 2); }
+int64_t storyBefore (const v1::ObjInfo& share, int64_t day, uint64_t seed)
+{
+    return share.code == chosenShare ? 0 : dayBefore (day, stories, hashText (share.code), seed + storiesSeed, 2);
+}
 
 void planArticles (const v1::ObjInfo& about, const PlannedDay& day, Subject subject, uint64_t seed, std::vector<Planned>& out)
 {
     const bool isOpen = day.isOpen;
     const auto key = hashText (about.code), bits = mix (key, seed + 0xa7, day.date);
     const auto at = [&] (int minute, ArticleKind kind) { out.push_back ({ day.midnight + minute * 60, &about, kind }); };
-    const auto between = [&] (int first, int last, ArticleKind kind) { at (first + static_cast<int> (mix (bits, static_cast<uint64_t> (kind)) % static_cast<uint64_t> (last - first)), kind); };
+    const auto between = [&] (int first, int last, ArticleKind kind)
+    {
+        const auto minutes = mix (bits, static_cast<uint64_t> (kind)) % static_cast<uint64_t> (last - first);
+        at (first + static_cast<int> (minutes), kind);
+    };
     // Somewhere within trade, of which the first minutes say little.
     const auto duringTrade = [&] (ArticleKind kind)
     {
@@ -109,7 +138,8 @@ void planArticles (const v1::ObjInfo& about, const PlannedDay& day, Subject subj
     // What a company does, it announces before the trade of a day or after it; a paper takes it up soon.
     const auto tellsAffair = [&] { return falls (stories, key, seed + storiesSeed, day) && ! isAboutInvestors (numberFor (about, stories, day)); };
     const auto affairBits = mix (bits, 0xaf);
-    const int affairAt = affairBits % 3 == 0 ? minuteOfDay (7, 0) + static_cast<int> (affairBits >> 8 & 63) : minuteOfDay (16, 0) + static_cast<int> (affairBits >> 8 & 255);
+    const bool isEarly = affairBits % 3 == 0;
+    const int affairAt = (isEarly ? minuteOfDay (7, 0) : minuteOfDay (16, 0)) + static_cast<int> (affairBits >> 8 & (isEarly ? 63 : 255));
 
     if (about.code == chosenShare && subject != Subject::research)
     {
@@ -156,23 +186,31 @@ void planArticles (const v1::ObjInfo& about, const PlannedDay& day, Subject subj
                 between (minuteOfDay (15, 5), minuteOfDay (18, 0), ArticleKind::sectorClose);
             return;
         case Subject::markets:
-            if (isOpen && about.code == "SH000001")
-                at (minuteOfDay (9, 31), ArticleKind::marketOpen);
-            if (isOpen && about.code == fundsIndex)
-                at (minuteOfDay (10, 0), ArticleKind::marketOpen);
-            if (isOpen && about.code == seatsIndex)
-                at (minuteOfDay (11, 31), ArticleKind::marketOpen);
-            if (isOpen)
-                at (about.code == "SH000001" ? minuteOfDay (15, 2) : about.code == fundsIndex ? minuteOfDay (15, 35) : about.code == seatsIndex ? minuteOfDay (16, 35) : minuteOfDay (15, 12), ArticleKind::marketClose);
-            return;
+        {
+            if (! isOpen)
+                return;
+            struct Times { std::string_view code; int open, close; };
+            constexpr Times times[] {
+                { "SH000001", minuteOfDay (9, 31), minuteOfDay (15, 2) },
+                { fundsIndex, minuteOfDay (10, 0), minuteOfDay (15, 35) },
+                { seatsIndex, minuteOfDay (11, 31), minuteOfDay (16, 35) }
+            };
+            const auto* own = std::ranges::find (times, about.code, &Times::code);
+            if (own == std::end (times))                 // the other indices
+                return at (minuteOfDay (15, 12), ArticleKind::marketClose);
+            at (own->open, ArticleKind::marketOpen);
+            return at (own->close, ArticleKind::marketClose);
+        }
     }
 }
 
 void planSeats (const v1::ObjInfo& about, int64_t day, std::vector<Planned>& out)
 {
     constexpr int first = minuteOfDay (16, 30), minutes = 150;
-    if (about.code != chosenShare)
-        out.push_back ({ day + (first + static_cast<int64_t> (mix (hashText (about.code), 9, static_cast<uint64_t> (day)) % minutes)) * 60, &about, ArticleKind::listed });
+    if (about.code == chosenShare)
+        return;
+    const auto minute = first + static_cast<int64_t> (mix (hashText (about.code), 9, static_cast<uint64_t> (day)) % minutes);
+    out.push_back ({ day + minute * 60, &about, ArticleKind::listed });
 }
 
 //======================================================================================================================

@@ -17,7 +17,8 @@ struct PlannedDay                         // what is the same for all securities
 };
 void planArticles (const v1::ObjInfo& about, const PlannedDay& day, Subject subject, uint64_t seed, std::vector<Planned>& out);
 void planSeats (const v1::ObjInfo& about, int64_t day, std::vector<Planned>& out);               // for a share whose trading seats are published
-void planEvents (const Exchange& exchange, const std::string& code, int64_t first, int64_t last, Subject subject, std::vector<Planned>& out);         // what happens to companies. No code: to all
+// What happens to a company; no code: to all of them.
+void planEvents (const Exchange& exchange, const std::string& code, int64_t first, int64_t last, Subject subject, std::vector<Planned>& out);
 bool hasOwnSchedule (std::string_view code);             // of a share whose articles appear on fixed days only
 
 // Pieces on the whole market belong to an index, too. In the evening: where the main force put its money, and who bought by the trading seats.
@@ -29,8 +30,9 @@ constexpr const char* seatsIndex = "SZ399001";
 uint64_t storyNumber (const v1::ObjInfo& share, int64_t day, ArticleKind kind);
 bool isAboutInvestors (uint64_t storyNumber);            // else about what the company does, and has announced just before
 uint64_t noticeNumber (const v1::ObjInfo& share, int64_t day);
-int64_t  paperBefore (const v1::ObjInfo& share, int64_t day, uint64_t seed);             // the day of its last research paper; 0: none within a year
-int64_t  storyBefore (const v1::ObjInfo& share, int64_t day, uint64_t seed);             // of the last piece on what the company does; 0: none within a month
+// The day of its last research paper, 0: none within a year; and of the last piece on what the company does, 0: none within a month.
+int64_t  paperBefore (const v1::ObjInfo& share, int64_t day, uint64_t seed);
+int64_t  storyBefore (const v1::ObjInfo& share, int64_t day, uint64_t seed);
 
 // Some companies buy back their own shares for eight months, and tell at the beginning of each month how far they are. 1: that is the first
 // time; 0: nothing is told on this day.

@@ -34,20 +34,22 @@ std::string idOf (int64_t day, const std::string& code, ArticleKind kind)
 }
 
 bool isNewer (const Article& a, const Article& b) { return a.time != b.time ? a.time > b.time : a.id < b.id; }
+
+// Industries and concepts. Regions and what most shares belong to have no articles.
+bool hasArticles (const v1::stBlock& block) { return (block.kind == 2 || block.kind == 4) && block.members.size() < broadSector; }
 } // namespace
 
 Articles::Articles (const Exchange& itsExchange, uint64_t itsSeed) : exchange (itsExchange), seed (itsSeed)
 {
     for (const auto& info : exchange.securities())
+    {
+        if (info.type == 9)
+            shares.push_back (&info);
         if (info.type == 9 || info.type == 10)
-        {
             issuers.push_back (&info);
-            if (info.type == 9)
-                shares.push_back (&info);
-        }
-        else if (const auto* block = exchange.findBlock (info.code); info.isBlock() && block != nullptr && (block->kind == 2 || block->kind == 4)            // not regions
-                                                                     && block->members.size() < broadSector)
+        else if (const auto* block = info.isBlock() ? exchange.findBlock (info.code) : nullptr; block != nullptr && hasArticles (*block))
             sectors.push_back (&info);
+    }
     for (const auto* code : reportedIndices)
         if (const auto* info = exchange.find (code))
             indices.push_back (info);
@@ -55,7 +57,14 @@ Articles::Articles (const Exchange& itsExchange, uint64_t itsSeed) : exchange (i
 
 const std::vector<const v1::ObjInfo*>& Articles::writtenAbout (Subject subject) const
 {
-    return subject == Subject::focus ? sectors : subject == Subject::markets ? indices : subject == Subject::announcement ? issuers : shares;
+    switch (subject)
+    {
+        case Subject::focus:        return sectors;
+        case Subject::markets:      return indices;
+        case Subject::announcement: return issuers;
+        case Subject::news: case Subject::research: break;
+    }
+    return shares;
 }
 
 //======================================================================================================================
@@ -63,8 +72,12 @@ const std::vector<const v1::ObjInfo*>& Articles::writtenAbout (Subject subject) 
 
 Articles::Entry Articles::begin (const Planned& planned) const
 {
-    const auto& [time, about, kind] = planned;
-    return { { .id = idOf (beijingMidnight (time), about->code, kind), .subject = subjectOf (kind), .code = about->code, .name = {}, .title = {}, .time = time, .source = {}, .author = {}, .link = {} } };
+    Entry entry;
+    entry.article.id = idOf (beijingMidnight (planned.time), planned.about->code, planned.kind);
+    entry.article.subject = subjectOf (planned.kind);
+    entry.article.code = planned.about->code;
+    entry.article.time = planned.time;
+    return entry;
 }
 
 // On one security, newest first. Some may turn out to have no headline.
@@ -113,8 +126,9 @@ void Articles::learnEvents (int64_t first, int64_t last) const
 
 const std::vector<Planned>& Articles::eventsOn (int64_t midnight) const
 {
-    const int month = monthOf (midnight);
-    learnEvents (midnight, midnight + (events.contains (midnight) ? 0 : timeOfDate ((month + 1) / 12, (month + 1) % 12 + 1, 1) - secondsPerDay - midnight));
+    const int next = monthOf (midnight) + 1;
+    const auto endOfMonth = timeOfDate (next / 12, next % 12 + 1, 1) - secondsPerDay;
+    learnEvents (midnight, events.contains (midnight) ? midnight : endOfMonth);
     return events[midnight].planned;
 }
 
@@ -135,7 +149,11 @@ Articles::Day& Articles::dayOf (Subject subject, int64_t midnight) const
     if (subject == Subject::news && isTradingDay (midnight) && exchange.buyers().newestListedDay (now) >= midnight)
         for (const auto& listed : exchange.buyers().listed (midnight))
             planSeats (*exchange.find (listed.code), midnight, plan);
-    std::erase_if (plan, [&] (const Planned& each) { return each.time <= day.until || each.time > until || ! exchange.wasListed (each.about->code, midnight); });
+    std::erase_if (plan, [&] (const Planned& each)
+    {
+        const bool isNew = each.time > day.until && each.time <= until;
+        return ! isNew || ! exchange.wasListed (each.about->code, midnight);
+    });
 
     std::vector<Entry> newer;
     for (const auto& each : plan)
@@ -226,19 +244,20 @@ std::vector<Article> Articles::ofSecurity (const std::string& code, const std::v
 Articles::Part Articles::latest (const std::vector<Subject>& wanted, size_t first, size_t count, const std::vector<std::string>& codes) const
 {
     const bool areNotices = std::ranges::all_of (wanted, [] (Subject subject) { return subject == Subject::announcement; });
-    const auto today = beijingMidnight (exchange.now()), oldest = today - ((codes.empty() && areNotices ? listedNotices : yearOfDays) - 1) * secondsPerDay;
-    const size_t end = first + std::min (count, ~first);
+    const auto today = beijingMidnight (exchange.now());
+    const auto oldest = today - ((codes.empty() && areNotices ? listedNotices : yearOfDays) - 1) * secondsPerDay;
+    const size_t end = first + std::min (count, ~first);                 // as far as a number can go
     const bool isCounted = std::ranges::all_of (wanted, isAlwaysWritten);
     Part part;
     const auto isFull = [&] { return part.total > end && ! isCounted; };
+    const auto isAsked = [&] (size_t place) { return place >= first && place < end; };
     const auto add = [&] (Entry& entry)
     {
-        const bool isAsked = part.total >= first && part.total < end;
-        if (isAsked || ! isAlwaysWritten (entry.article.subject))
+        if (isAsked (part.total) || ! isAlwaysWritten (entry.article.subject))
             write (entry);
         if (entry.isWritten && entry.article.title.empty())
             return;
-        if (isAsked)
+        if (isAsked (part.total))
             part.articles.push_back (entry.article);
         ++part.total;
     };
@@ -248,7 +267,7 @@ Articles::Part Articles::latest (const std::vector<Subject>& wanted, size_t firs
     {
         std::vector<Entry*> awaited;
         for (size_t i = 0; i < next.size(); ++i)
-            if (const auto place = part.total + i; ! next[i]->isWritten && ((place >= first && place < end) || ! isAlwaysWritten (next[i]->article.subject)))
+            if (! next[i]->isWritten && (isAsked (part.total + i) || ! isAlwaysWritten (next[i]->article.subject)))
                 awaited.push_back (next[i]);
         inTurns (awaited.size(), [&] (size_t i) { write (*awaited[i]); });
     };

@@ -26,9 +26,24 @@ struct Article
 // A table or a line chart that goes with a text.
 struct Exhibit
 {
-    struct Cell { std::string text {}; double tone = 0; bool operator== (const Cell&) const = default; };                // tone: above 0 a gain, below a loss
-    struct Row { std::string code; std::vector<Cell> cells; bool operator== (const Row&) const = default; };          // code: the security that the first cell names
-    struct Line { std::string name; std::vector<double> values; bool operator== (const Line&) const = default; };
+    struct Cell
+    {
+        std::string text {};
+        double tone = 0;                  // above 0 a gain, below a loss
+        bool operator== (const Cell&) const = default;
+    };
+    struct Row
+    {
+        std::string code;                 // of the security that the first cell names
+        std::vector<Cell> cells;
+        bool operator== (const Row&) const = default;
+    };
+    struct Line
+    {
+        std::string name;
+        std::vector<double> values;
+        bool operator== (const Line&) const = default;
+    };
 
     std::string title {};
     std::vector<std::string> columns {};
@@ -64,9 +79,12 @@ public:
     // announcements and research, `total` counts all; of the rest, what was found on the way to this part, and one more where older ones may exist.
     struct Part { std::vector<Article> articles; size_t total = 0; };
     Part latest (const std::vector<Subject>& subjects, size_t first, size_t count, const std::vector<std::string>& codes = {}) const;
-    Part latest (Subject subject, size_t first, size_t count, const std::vector<std::string>& codes = {}) const { return latest (std::vector { subject }, first, count, codes); }
-    std::vector<Article> between (Subject subject, int64_t first, int64_t end) const;                // in the whole market, `end` not included, newest first
-    int64_t formerPaper (const std::string& code, int64_t time) const;      // the last day before that one with research on the company; 0: none within a year
+    Part latest (Subject subject, size_t first, size_t count, const std::vector<std::string>& codes = {}) const
+    {
+        return latest (std::vector { subject }, first, count, codes);
+    }
+    std::vector<Article> between (Subject subject, int64_t first, int64_t end) const;      // in the whole market, newest first; not at `end`
+    int64_t formerPaper (const std::string& code, int64_t time) const;      // the last day before with research on the company; 0: none within a year
     bool isFirstPaper (const Article& paper) const;                         // there was no research on its company in the year before
     std::vector<Article> firstPapers (int64_t until, size_t count) const;   // the newest ones up to then, newest first
     size_t countOfDay (Subject subject, int64_t day) const;                 // in the whole market, up to now

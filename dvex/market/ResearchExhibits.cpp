@@ -15,14 +15,19 @@ std::string cellText (double value) { return value > 0 ? fixedText (value, 2) : 
 Exhibit summaryOf (const AnalystView& view, const std::string& rating)
 {
     const auto& [day, price, value, pe, pb] = view.valuation();
-    Exhibit summary { .columns = { "评级", "收盘价", "总市值", "市盈率", "行业中位数" }, .rows = { { {}, { { rating }, { cellText (price) }, moneyCell (value), { cellText (pe) }, { cellText (view.medianPe()) } } } } };
-    if (pe <= 0)
+    Exhibit summary { .columns = { "评级", "收盘价", "总市值" } };
+    Exhibit::Row row { {}, { { rating }, { cellText (price) }, moneyCell (value) } };
+    if (pe <= 0)                                         // a loss
     {
-        summary.columns.resize (3);
         summary.columns.emplace_back ("市净率");
-        summary.rows[0].cells.resize (3);
-        summary.rows[0].cells.push_back ({ cellText (pb) });
+        row.cells.push_back ({ cellText (pb) });
     }
+    else
+    {
+        summary.columns.insert (summary.columns.end(), { "市盈率", "行业中位数" });
+        row.cells.insert (row.cells.end(), { { cellText (pe) }, { cellText (view.medianPe()) } });
+    }
+    summary.rows.push_back (std::move (row));
     return summary;
 }
 
@@ -46,10 +51,15 @@ void addPeriod (Exhibit& table, const AnalystView& view, const std::string& name
 // A year of valuations; nothing while there is less, or a loss among them.
 std::optional<Exhibit> ratiosOf (const Exchange& exchange, const Article& article, const v1::stBlock& industry)
 {
-    const auto own = exchange.figures().ratios (article.code, tradingDaysOfYear, article.time), median = exchange.figures().medianRatios (industry.code, tradingDaysOfYear, article.time);
+    const auto own = exchange.figures().ratios (article.code, tradingDaysOfYear, article.time);
+    const auto median = exchange.figures().medianRatios (industry.code, tradingDaysOfYear, article.time);
     if (own.size() != tradingDaysOfYear || median.size() != own.size() || std::ranges::min (own, {}, &DayFigure::value).value <= 0)
         return {};
-    Exhibit chart { .title = "市盈率（倍）", .lines = { { article.name, {} }, { tradeText (industry.name) + "中位数", {} } }, .from = dateText (own.front().day), .to = dateText (own.back().day), .decimals = 1 };
+    Exhibit chart { .title = "市盈率（倍）",
+                    .lines = { { article.name, {} }, { tradeText (industry.name) + "中位数", {} } },
+                    .from = dateText (own.front().day),
+                    .to = dateText (own.back().day),
+                    .decimals = 1 };
     std::ranges::transform (own, std::back_inserter (chart.lines[0].values), &DayFigure::value);
     std::ranges::transform (median, std::back_inserter (chart.lines[1].values), &DayFigure::value);
     return chart;
@@ -67,9 +77,15 @@ void addExhibits (const Exchange& exchange, const Article& article, const Analys
     auto quarters = resultsOf (view, "单季业绩", "季度"), years = resultsOf (view, "年度业绩", "年度");
     quarters.hasBars = view.earns();
     for (size_t i = 0; i < shownQuarters; ++i)
-        addPeriod (quarters, view, std::to_string (reports[i].year) + "Q" + std::to_string (reports[i].quarter), quarterOf (reports[i], reports[i + 1]));
+    {
+        const auto name = std::to_string (reports[i].year) + "Q" + std::to_string (reports[i].quarter);
+        addPeriod (quarters, view, name, quarterOf (reports[i], reports[i + 1]));
+    }
     if (const auto& expected = view.expected)
-        years.rows.push_back ({ {}, { { std::to_string (expected->year) + " 预测" }, moneyCell (expected->profit), changeCell (expected->growth()), { "--" }, { "--" } } });
+    {
+        const Exhibit::Cell name { std::to_string (expected->year) + " 预测" }, unknown { "--" };
+        years.rows.push_back ({ {}, { name, moneyCell (expected->profit), changeCell (expected->growth()), unknown, unknown } });
+    }
     for (const auto& report : reports)
         if (report.quarter == 4)
             addPeriod (years, view, std::to_string (report.year), yearSoFar (report));
