@@ -12,6 +12,72 @@ const client = window.qzClient || {}
 const pathParts = location.pathname.split ('/').filter (part => part)
 
 //----------------------------------------------------------------------------------------------------------------------
+// Elements as they are written in a page:
+//
+//     html`<a class="title" onclick=${open}>${text}</a>`
+//
+// What is put in becomes text, an element, or a list of both; null and false leave nothing. It is never read as HTML. Line breaks don't count, nor do
+// the spaces around them. Several elements side by side come as a list.
+const templates = new Map()                              // by their texts, which are the same object at each call
+
+function html (texts, ...values)
+{
+    if (! templates.has (texts))
+        templates.set (texts, readTemplate (texts))
+    const { content, gaps } = templates.get (texts)
+    const copy = document.importNode (content, true), nodes = nodesOf (copy)
+    for (const { at, attribute, parts } of gaps)
+        attribute ? fillAttribute (nodes[at], attribute, parts, values) : nodes[at].replaceWith (...childrenOf (values[parts]))
+    return copy.childNodes.length == 1 ? copy.firstChild : [...copy.childNodes]
+}
+
+// The elements without their values, and where these belong. The number of each stands there meanwhile: as a comment, or in an attribute as {{7}}.
+function readTemplate (texts)
+{
+    const template = document.createElement ('template'), gaps = []
+    template.innerHTML = texts.map (text => text.replace (/\s*\n\s*/g, '')).reduce ((source, text, i) =>
+    {
+        const isInTag = source.lastIndexOf ('<') > source.lastIndexOf ('>')
+        return source + (isInTag ? `{{${i - 1}}}` : `<!--${i - 1}-->`) + text
+    })
+    nodesOf (template.content).forEach ((node, at) =>
+    {
+        if (node.nodeType == Node.COMMENT_NODE)
+            gaps.push ({ at, parts: node.data })
+        for (const { name, value } of [...node.attributes || []].filter (({ value }) => value.includes ('{{')))
+        {
+            gaps.push ({ at, attribute: name, parts: value.split (/{{(\d+)}}/) })
+            node.removeAttribute (name)
+        }
+    })
+    return { content: template.content, gaps }
+}
+
+function nodesOf (content)                               // elements and comments, in their order
+{
+    const walker = document.createTreeWalker (content, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_COMMENT), nodes = []
+    while (walker.nextNode())
+        nodes.push (walker.currentNode)
+    return nodes
+}
+
+// parts: text and numbers of values, in turns.
+function fillAttribute (element, name, parts, values)
+{
+    const [before, first, after] = parts, value = values[first], isWhole = parts.length == 3 && ! before && ! after
+    if (name.startsWith ('on'))
+        element[name] = value
+    else if (! isWhole || value != null && value !== false)
+        element.setAttribute (name, parts.map ((part, i) => i % 2 ? values[part] ?? '' : part).join (''))
+    if (name == 'onclick' && element.matches ('a, div')) // links and tiles work by Tab and Return, too
+    {
+        element.tabIndex = 0
+        element.onkeydown = key => { if (key.key == 'Enter' && ! key.repeat) element.click() }
+    }
+}
+
+const childrenOf = value => [value].flat (Infinity).filter (child => child != null && child !== false)
+
 // make ('a', { class: 'title', onclick: open }, 'text', otherElement): children that are null or false are left out.
 function make (tag, settings, ...children)
 {
@@ -23,7 +89,7 @@ function make (tag, settings, ...children)
         element.tabIndex = 0
         element.onkeydown = key => { if (key.key == 'Enter' && ! key.repeat) element.click() }
     }
-    element.append (...children.flat().filter (child => child != null && child !== false))
+    element.append (...childrenOf (children))
     return element
 }
 
@@ -50,7 +116,7 @@ function onKeys (keys, isReady = () => true)
     })
 }
 
-function show (...nodes) { document.body.append (...nodes.flat().filter (node => node)) }
+function show (...nodes) { document.body.append (...childrenOf (nodes)) }
 function empty (text) { return make ('div', { class: 'empty' }, text || '暂无数据') }
 
 // Gives a place new content and keeps all of the former one that stays the same: what the reader has marked, the link that has the keyboard, the
@@ -58,7 +124,7 @@ function empty (text) { return make ('div', { class: 'empty' }, text || '暂无�
 // it show what another one does, and `leave()` ends what it follows.
 function renew (place, ...children)
 {
-    const wanted = children.flat().filter (child => child != null && child !== false).map (child => child instanceof Node ? child : document.createTextNode (child))
+    const wanted = childrenOf (children).map (child => child instanceof Node ? child : document.createTextNode (child))
     wanted.forEach ((node, i) =>
     {
         const former = place.childNodes[i]
