@@ -1,18 +1,41 @@
 // Figures as the terminal writes them.
-const toneOf = number => number >= 0.005 ? 'up' : number <= -0.005 ? 'down' : 'flat'          // of percent or money: what is shown as 0.00 has no colour
-const fixed = (number, digits = 2) => (number + Math.sign (number) * 10 ** (-digits - 8)).toFixed (digits)       // as the terminal rounds
+
+// The colour of percent or money. What is shown as 0.00 has none.
+function toneOf (number)
+{
+    if (number >= 0.005)
+        return 'up'
+    return number <= -0.005 ? 'down' : 'flat'
+}
+
+// As the terminal rounds: half a cent goes up.
+const fixed = (number, digits = 2) => (number + Math.sign (number) * 10 ** (-digits - 8)).toFixed (digits)
 const percent = number => (number >= 0.005 ? '+' : '') + fixed (number, 2).replace ('-0.00', '0.00') + '%'
 const priceText = (price, code) => fixed (price, code.startsWith ('SH9') ? 3 : 2)            // shares traded in dollars
+
 function amount (number, digits = 2)
 {
     const size = Math.abs (number)
-    return size >= 1e12 ? fixed (number / 1e12, digits) + '万亿' : size >= 1e8 ? fixed (number / 1e8, digits) + '亿' : size >= 1e4 ? fixed (number / 1e4, digits) + '万'
-         : Number.isInteger (number) ? String (number) : fixed (number, digits)
+    if (size >= 1e12)
+        return fixed (number / 1e12, digits) + '万亿'
+    if (size >= 1e8)
+        return fixed (number / 1e8, digits) + '亿'
+    if (size >= 1e4)
+        return fixed (number / 1e4, digits) + '万'
+    return Number.isInteger (number) ? String (number) : fixed (number, digits)
 }
-const signed = (number, digits = 2) => (number > 0 ? '+' : '') + amount (number, digits)     // money that came or went
+
+// Money that came or went.
+const signed = (number, digits = 2) => (number > 0 ? '+' : '') + amount (number, digits)
 
 // "2024-05-10" as texts name it, and as lists and charts do.
 const dayText = date => +date.slice (5, 7) + '月' + +date.slice (8, 10) + '日'
 const shortDay = date => date.slice (5, 10)
 const weekday = date => '星期' + '日一二三四五六'[new Date (date.slice (0, 10)).getUTCDay()]
-const moved = change => toneOf (change) == 'flat' ? '持平' : (change > 0 ? '上涨' : '下跌') + fixed (Math.abs (change)) + '%'
+
+function moved (change)
+{
+    if (toneOf (change) == 'flat')
+        return '持平'
+    return (change > 0 ? '上涨' : '下跌') + fixed (Math.abs (change)) + '%'
+}
