@@ -1,63 +1,96 @@
 // Lists of articles.
 
 // Where the share is named already, its name is left out.
-const ownTitle = ({ title, name }) => title.replace (/^[^：]*（\d{6}）：/, '').replace (name + '：', '').replace (RegExp ('^' + name.replace (/[^\p{L}\d]/gu, '\\$&') + '(板块)?'), '')
+function ownTitle ({ title, name })
+{
+    const nameAsPattern = name.replace (/[^\p{L}\d]/gu, '\\$&')
+    return title
+        .replace (/^[^：]*（\d{6}）：/, '')
+        .replace (name + '：', '')
+        .replace (RegExp (`^${nameAsPattern}(板块)?`), '')
+}
 
 function articleList (articles, open)
 {
     if (! articles.length)
         return empty ('暂无文章')
-    return make ('ul', { class: 'list' }, articles.map (article => make ('li', {},
-        make ('span', { class: 'faint' }, article.time.slice (5)),
-        article.code.startsWith ('QZ') ? null : make ('a', { onclick: opens (() => client.toTimePage (article.code)) }, article.name),
-        make ('a', { class: 'title', onclick: () => open (article) }, article.title),
-        make ('span', { class: 'faint' }, article.source))))
+    const shareOf = ({ code, name }) => html`<a onclick=${opens (() => client.toTimePage (code))}>${name}</a>`
+    const lineOf = article => html`
+        <li>
+            <span class="faint">${article.time.slice (5)}</span>
+            ${! article.code.startsWith ('QZ') && shareOf (article)}
+            <a class="title" onclick=${() => open (article)}>${article.title}</a>
+            <span class="faint">${article.source}</span>
+        </li>`
+    return html`<ul class="list">${articles.map (lineOf)}</ul>`
 }
 
 // Lists grow as they are read: each time their end comes into sight. That also brings back the place of a reader who returns.
 // Who is at their beginning sees what is new. atLeast: so many are there at once, for a reader who had come that far.
 async function endlessArticles (fields, open, listOf = articleList, atLeast = 0)
 {
-    const size = 50, lists = make ('div'), end = make ('div', { class: 'empty' }, '加载中')
-    const watcher = new IntersectionObserver (([seen]) => seen.isIntersecting && next())
-    let place = 0, newest, last                          // each part begins with the last article of the one before
+    const size = 50                                      // of a part: each begins with the last article of the one before
+    const lists = html`<div></div>`
+    const end = html`<div class="empty">加载中</div>`
+    let place = 0                                        // at which the next part begins
+    let newest                                           // the first article's id
+    let last                                             // the last article
+
     const read = first => figures ('articles', { ...fields, first, count: size })
-    function add (part)
+    const endWatcher = new IntersectionObserver (([seen]) =>
     {
-        const known = part.list.findIndex (article => article.id == last?.id) + 1
-        const more = known || ! last ? part.list.slice (known) : part.list.filter (article => article.time < last.time)      // newer ones have moved it further down
+        if (seen.isIntersecting)
+            next()
+    })
+
+    // Newer articles may have moved the last one further down, out of this part.
+    function withoutKnown (list)
+    {
         if (! last)
-            newest = part.list[0]?.id
+            return list
+        const known = list.findIndex (article => article.id == last.id)
+        return known >= 0 ? list.slice (known + 1) : list.filter (article => article.time < last.time)
+    }
+
+    function add ({ list, total })
+    {
+        const more = withoutKnown (list)
+        if (! last)
+            newest = list[0]?.id
         if (more.length || ! last)
             lists.append (listOf (more, open))
         last = more.at (-1) || last
         place += size - 1
-        end.hidden = place + 1 >= part.total
-        watcher.observe (end)                            // tells at once when it is in sight already
+        end.hidden = place + 1 >= total
+        endWatcher.observe (end)                         // tells at once when it is in sight already
     }
+
     async function next()
     {
-        watcher.disconnect()
-        const first = newest, part = await read (place)
+        endWatcher.disconnect()
+        const first = newest
+        const part = await read (place)
         if (first == newest)                             // else the list has begun anew meanwhile
             add (part)
     }
-    async function renew()
+
+    async function beginAnew()
     {
         const part = scrollY ? null : await read (0)
         if (part && ! scrollY && part.list[0]?.id != newest)
         {
-            watcher.disconnect()
+            endWatcher.disconnect()
             lists.replaceChildren()
             place = 0
             last = null
             add (part)
         }
-        setTimeout (renew, 20000)
+        setTimeout (beginAnew, 20000)
     }
-    show (make ('div', { class: 'articles' }, lists, end))
+
+    show (html`<div class="articles">${lists}${end}</div>`)
     await next()
     while (place < atLeast && ! end.hidden)
         await next()
-    setTimeout (renew, 20000)
+    setTimeout (beginAnew, 20000)
 }
