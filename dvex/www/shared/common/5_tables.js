@@ -77,7 +77,7 @@ function compareValues (a, b, descending)
 //     own          the code of a row that stands out
 //
 // A click on a title sorts; equal rows stay in the order chosen before.
-//     order        what the reader chose, of which the page keeps hold
+//     order        what the reader chose. Only left.order is there again when he comes back: one table of a page can have it.
 //     read (row)   opens the article that a row links to
 //     mark (row)   a click and the arrow keys choose a row, which is then shown beside the table; Return and a double click open it.
 //                  Without `mark`, each click opens.
@@ -180,7 +180,8 @@ function table (data, { order = [], read, mark, none = '暂无数据' } = {})
         const others = order.filter (each => each.column != column)
         order.splice (0, order.length, ...others, { column, descending })
         sort()
-        keep ({ order })
+        if (order == left.order)
+            keep ({ order })
     }
 
     //------------------------------------------------------------------------------------------------------------------
