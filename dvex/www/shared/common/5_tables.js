@@ -137,7 +137,7 @@ function table (data, { order = [], read, mark, none = '暂无数据' } = {})
         return line
     }
 
-    // Draws the rows down to the second next screen, and at least so many. One empty row is as high as all others.
+    // Draws the rows in sight and those of one more screen, but at least so many. An empty one keeps the room of the rest.
     function fill (least = 0)
     {
         const near = Math.ceil ((scrollY + 2 * innerHeight) / rowHeight)
