@@ -1,48 +1,132 @@
-// An article with its tables and charts, wherever it is shown.
-
-// Lists of securities open them. A single row is a strip of figures.
-function exhibit (data)
-{
-    if (data.lines.length)
-        return make ('figure', {}, make ('figcaption', {}, data.title), lineChart (data))
-    const toned = cell => make ('span', { class: cell.tone ? toneOf (cell.tone) : '' }, cell.text)
-    if (data.rows.length == 1)
-        return make ('figure', { class: 'strip' }, ...data.columns.map ((title, i) => make ('div', {}, make ('b', {}, toned (data.rows[0].cells[i])), title)))
-    const codes = data.rows.map (row => row.code), longest = Math.max (...data.rows.map (row => Math.abs (row.cells[2]?.tone)))
-    const bar = cell => make ('td', { class: 'bar-cell' }, make ('i', { class: toneOf (cell.tone), style: 'width:' + 50 * Math.abs (cell.tone) / longest + '%' }))
-    const lineOf = row => make ('tr', { class: row.code ? 'open' : '', onclick: row.code && opens (() => openSecurity (row.code, codes)) },
-                                ...row.cells.flatMap ((cell, i) => [make ('td', { class: i ? '' : 'text strong' }, toned (cell)), ...data.hasBars && i == 2 ? [bar (cell)] : []]))
-    const titles = data.columns.flatMap ((title, i) => [make ('th', { class: i ? '' : 'text' }, title), ...data.hasBars && i == 2 ? [make ('th', { class: 'bar-cell' })] : []])
-    return make ('figure', { class: codes[0] ? 'list-of-' + (data.hasBars ? 'sectors' : 'shares') : '' }, data.title ? make ('figcaption', {}, data.title) : null,
-                 make ('table', {}, make ('thead', {}, make ('tr', {}, ...titles)), make ('tbody', {}, ...data.rows.map (lineOf))))
-}
-
+// An article with its tables and charts, wherever it is shown. open (other): opens another one, to which it leads.
 async function readArticle (fields, open)
 {
     const article = await figures ('article', fields)
     if (! article.title)
         return empty ('文章不存在或已删除')
-    const isNotice = article.link.startsWith ('10/gg/'), isLong = isNotice || article.link.startsWith ('10/yb/')
-    // Names of securities in the text lead to them.
-    const codes = new Map ([[article.name, article.code], ...article.passages.flatMap (part => part.exhibit?.rows || []).filter (row => row.code).map (row => [row.cells[0].text, row.code])])
-    const named = new Map ([[article.name, article.code]]), names = [...codes.keys()].sort ((a, b) => b.length - a.length).map (name => name.replace (/[^\p{L}\d]/gu, '\\$&'))
-    const link = part => codes.has (part) ? (named.set (part, codes.get (part)), make ('a', { onclick: opens (() => openSecurity (codes.get (part))) }, part)) : part
-    const parts = article.passages.map (part => part.heading ? make ('h2', {}, part.heading) : part.exhibit ? exhibit (part.exhibit) : make ('p', {}, ...part.text.split (RegExp ('(' + names.join ('|') + ')')).map (link)))
-    const more = article.more.map (other => make ('li', {}, make ('span', { class: 'faint' }, other.time.slice (5, 10)), make ('a', { class: 'title', onclick: () => open (other) }, other.title)))
-    parts.push (make ('p', { class: 'faint' }, '本文由模拟交易所生成，事件与数据均非真实，不构成投资建议。'))
-    if (more.length)
-        parts.push (make ('aside', {}, make ('h2', {}, article.name + '的其他资讯'), make ('ul', { class: 'list' }, ...more)))
+
+    const securities = securitiesIn (article)
+    const parts = article.passages.map (passage => articlePassage (passage, securities))
+    parts.push (html`<p class="faint">本文由模拟交易所生成，事件与数据均非真实，不构成投资建议。</p>`)
+    if (article.more.length)
+        parts.push (moreArticles (article, open))
+    parts.forEach ((part, i) => part.style.order = i + 1)
 
     // Tables and charts stand beside the text where there is room, else at their places in it. Announcements keep theirs; other articles than they and
     // research are short enough for the list of more below them.
-    const isBeside = part => part.nodeName == 'ASIDE' ? isLong : part.nodeName == 'FIGURE' && ! part.classList.contains ('strip') && ! isNotice
-    parts.forEach ((part, i) => part.style.order = i + 1)
-    return make ('article', { class: 'story' }, make ('div', { class: 'sheet' },
-        make ('header', {}, make ('h1', {}, article.title), make ('p', { class: 'faint' }, [article.time, article.source, article.author].filter (text => text).join ('　')),
-              make ('div', { class: 'tickers' }, ...[...named].slice (0, 5).map (([name, code]) => ticker (code, name)))),
-        make ('div', { class: 'column' }, parts.filter (part => ! isBeside (part))), make ('div', { class: 'column' }, parts.filter (isBeside))))
+    const isNotice = article.link.startsWith ('10/gg/')
+    const isLong = isNotice || article.link.startsWith ('10/yb/')
+    const isBeside = part => part.matches ('aside') ? isLong : part.matches ('figure:not(.strip)') && ! isNotice
+    return html`
+        <article class="story">
+            <div class="sheet">
+                ${articleHeader (article, securities)}
+                <div class="column">${parts.filter (part => ! isBeside (part))}</div>
+                <div class="column">${parts.filter (isBeside)}</div>
+            </div>
+        </article>`
 }
 
+// The title, where it comes from, and the securities that it names, each with its price.
+function articleHeader ({ title, time, source, author, name, passages }, securities)
+{
+    const words = passages.flatMap (({ text }) => text ? splitAtNames (text, securities) : [])
+    const named = new Set ([name, ...words.filter (word => securities.has (word))])
+    return html`
+        <header>
+            <h1>${title}</h1>
+            <p class="faint">${[time, source, author].filter (text => text).join ('　')}</p>
+            <div class="tickers">${[...named].slice (0, 5).map (name => ticker (securities.get (name), name))}</div>
+        </header>`
+}
+
+// A heading, a paragraph in which names of securities lead to them, or an exhibit.
+function articlePassage ({ heading, text, exhibit }, securities)
+{
+    if (heading)
+        return html`<h2>${heading}</h2>`
+    if (exhibit)
+        return articleExhibit (exhibit)
+    const link = name => html`<a onclick=${opens (() => openSecurity (securities.get (name)))}>${name}</a>`
+    return html`<p>${splitAtNames (text, securities).map (word => securities.has (word) ? link (word) : word)}</p>`
+}
+
+// The codes of the article's own security and of those in its tables, by their names.
+function securitiesIn ({ name, code, passages })
+{
+    const rows = passages.flatMap (({ exhibit }) => exhibit?.rows || [])
+    return new Map ([[name, code], ...rows.filter (row => row.code).map (row => [row.cells[0].text, row.code])])
+}
+
+function splitAtNames (text, securities)
+{
+    const names = [...securities.keys()].sort ((a, b) => b.length - a.length)              // one may begin with another
+    const patterns = names.map (name => name.replace (/[^\p{L}\d]/gu, '\\$&'))
+    return text.split (RegExp (`(${patterns.join ('|')})`))
+}
+
+function moreArticles ({ name, more }, open)
+{
+    const line = other => html`
+        <li>
+            <span class="faint">${other.time.slice (5, 10)}</span>
+            <a class="title" onclick=${() => open (other)}>${other.title}</a>
+        </li>`
+    return html`
+        <aside>
+            <h2>${name}的其他资讯</h2>
+            <ul class="list">${more.map (line)}</ul>
+        </aside>`
+}
+
+//----------------------------------------------------------------------------------------------------------------------
+// What belongs to the text: a chart, a strip of figures, or a table.
+function articleExhibit (data)
+{
+    if (data.lines.length)
+        return html`<figure><figcaption>${data.title}</figcaption>${lineChart (data)}</figure>`
+    return data.rows.length == 1 ? exhibitStrip (data) : exhibitTable (data)
+}
+
+const exhibitText = ({ text, tone }) => html`<span class=${tone ? toneOf (tone) : ''}>${text}</span>`
+
+function exhibitStrip ({ columns, rows: [{ cells }] })
+{
+    return html`
+        <figure class="strip">
+            ${columns.map ((title, i) => html`<div><b>${exhibitText (cells[i])}</b>${title}</div>`)}
+        </figure>`
+}
+
+// Lists of securities open them. Those of sectors have bars beside their third column.
+function exhibitTable ({ title, columns, rows, hasBars })
+{
+    const codes = rows.map (row => row.code)
+    const longest = Math.max (...rows.map (row => Math.abs (row.cells[2]?.tone)))
+    const hasBar = i => hasBars && i == 2
+    const headingOf = (text, i) => html`
+        <th class=${i ? '' : 'text'}>${text}</th>
+        ${hasBar (i) && html`<th class="bar-cell"></th>`}`
+    const barOf = ({ tone }) => html`<td class="bar-cell"><i class=${toneOf (tone)} style="width:${50 * Math.abs (tone) / longest}%"></i></td>`
+    const cellsOf = (cell, i) => html`
+        <td class=${i ? '' : 'text strong'}>${exhibitText (cell)}</td>
+        ${hasBar (i) && barOf (cell)}`
+    const lineOf = ({ code, cells }) => html`
+        <tr class=${code ? 'open' : ''} onclick=${code && opens (() => openSecurity (code, codes))}>${cells.map (cellsOf)}</tr>`
+
+    const kind = hasBars ? 'list-of-sectors' : 'list-of-shares'
+    return html`
+        <figure class=${codes[0] ? kind : ''}>
+            ${title && html`<figcaption>${title}</figcaption>`}
+            <table>
+                <thead><tr>${columns.map (headingOf)}</tr></thead>
+                <tbody>${rows.map (lineOf)}</tbody>
+            </table>
+        </figure>`
+}
+
+//----------------------------------------------------------------------------------------------------------------------
+// An article that is the page.
 async function showArticle (id)
 {
     const article = await readArticle ({ id }, other => go (location.pathname.replace (/\d+$/, other.id), { url: other.link }))

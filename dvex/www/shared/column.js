@@ -1,14 +1,34 @@
 // Parts of the pages in the column beside a chart. A click on a share shows it in that chart, and the page stays.
-const part = (title, aside, ...content) => make ('section', {}, make ('header', {}, make ('b', {}, title), aside), content.flat (Infinity))
+
+// aside: what stands at the right of the title.
+function part (title, aside, ...content)
+{
+    return html`
+        <section>
+            <header><b>${title}</b>${aside}</header>
+            ${content}
+        </section>`
+}
 
 // Without a `last` price they tell of an earlier day.
 function shares (stocks)
 {
-    return stocks.map (({ code, name, last, change }) => make ('div', { class: 'line' }, make ('a', { onclick: opens (() => openSecurity (code)) }, name), last ? make ('span', { class: 'price ' + toneOf (change) }, priceText (last, code)) : null,
-                                                               make ('span', { class: toneOf (change) }, last === 0 ? '--' : percent (change))))
+    const priceOf = ({ code, last, change }) => html`<span class="price ${toneOf (change)}">${priceText (last, code)}</span>`
+    const line = stock => html`
+        <div class="line">
+            <a onclick=${opens (() => openSecurity (stock.code))}>${stock.name}</a>
+            ${stock.last > 0 && priceOf (stock)}
+            <span class=${toneOf (stock.change)}>${stock.last === 0 ? '--' : percent (stock.change)}</span>
+        </div>`
+    return stocks.map (line)
 }
 
 function headlines (articles)
 {
-    return make ('ul', { class: 'list' }, articles.map (({ id, time, title, source }) => make ('li', { onclick: opens (() => go ('/hot_detail/' + id)) }, make ('a', { class: 'title', onclick: () => {} }, title), make ('div', { class: 'faint' }, time.slice (5), '　', source))))
+    const line = ({ id, time, title, source }) => html`
+        <li onclick=${opens (() => go ('/hot_detail/' + id))}>
+            <a class="title" onclick=${() => {}}>${title}</a>
+            <div class="faint">${time.slice (5)}　${source}</div>
+        </li>`
+    return html`<ul class="list">${articles.map (line)}</ul>`
 }
