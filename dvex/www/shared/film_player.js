@@ -3,104 +3,199 @@
 //     film ('12月30日收盘复盘', [{ text: '上证指数高开0.18%……', show: () => chart (…) }, …])
 //
 // A scene stays as long as its text takes to read, unless it says how many `seconds`. What it shows may have `reveal (part)`, as charts do, and then
-// grows in the beginning, unless it was there before (`settled`). waits: it begins when the reader starts it. live (): the seconds since it began, for a film that all see at the same time; nobody winds that one.
-const timeText = seconds => Math.floor (seconds / 60) + ':' + String (Math.floor (seconds % 60)).padStart (2, '0')
-const icons = { play: 'M3 1L13 7.5L3 14Z', pause: 'M3 1H6V14H3ZM9 1H12V14H9Z', full: 'M1 5V1H5M10 1H14V5M14 10V14H10M5 14H1V10' }
-const icon = name => draw ('svg', { width: 15, height: 15, class: name }, draw ('path', { d: icons[name] }))
-
+// grows in the beginning, unless it was there before (`settled`).
+//
+// waits: it begins when the reader starts it. live(): the seconds since it began, for a film that all see at the same time; nobody winds that one.
+// onScene (i): is called when a scene begins.
 function film (title, scenes, { live, waits, onScene = () => {} } = {})
 {
-    const lengths = scenes.map (({ text, seconds }) => seconds || Math.max (5, 2.5 + text.length / 6)), ends = lengths.map ((_, i) => lengths.slice (0, i + 1).reduce ((sum, length) => sum + length)), whole = ends.at (-1)
-    const stage = make ('div', { class: 'stage' }), caption = make ('p', { class: 'caption' }), heading = make ('header', {}, title), clock = make ('span'), passed = make ('i')
-    const line = make ('div', { class: 'time' }, passed, ends.slice (0, -1).map (end => make ('b', { style: `left:${100 * end / whole}%` })))
-    const start = make ('button', { title: '播放或暂停（空格）', onclick: () => play (! runs) }), speed = make ('button', { title: '快慢', onclick: () => { rate = { 1: 1.5, 1.5: 2, 2: 1 }[rate]; speed.textContent = rate + '×' } }, '1×')
-    const large = make ('button', { title: '全屏', onclick: () => document.webkitFullscreenElement ? document.webkitExitFullscreen() : place.webkitRequestFullscreen() }, icon ('full'))
-    const place = make ('div', { class: 'film', tabindex: 0 }, heading, stage, caption, make ('footer', {}, live ? make ('span', { class: 'up' }, '● 直播') : start, clock, live ? make ('span', { style: 'flex:1' }) : line, live ? null : speed, large))
-    let at = 0, runs = false, rate = 1, shown, part, latest
+    const lengths = scenes.map (({ text, seconds }) => seconds || Math.max (5, 2.5 + text.length / 6))
+    const ends = lengths.map ((_, i) => lengths.slice (0, i + 1).reduce ((sum, length) => sum + length))
+    const whole = ends.at (-1)
+
+    let at = 0                                           // seconds
+    let runs = false
+    let rate = 1
+    let shownScene
+    let lastDrawn                                        // when, in milliseconds
+
+    const stage = html`<div class="stage"></div>`
+    const caption = html`<p class="caption"></p>`
+    const clock = html`<span></span>`
+    const passed = html`<i></i>`
+    const timeLine = html`
+        <div class="time" onpointerdown=${wind}>
+            ${passed}
+            ${ends.slice (0, -1).map (end => html`<b style="left:${100 * end / whole}%"></b>`)}
+        </div>`
+    const startButton = html`<button title="播放或暂停（空格）" onclick=${() => play (! runs)}></button>`
+    const speedButton = html`<button title="快慢" onclick=${changeSpeed}>1×</button>`
+    const player = html`
+        <div class="film" tabindex="0" onkeydown=${pressKey}>
+            <header>${title}</header>
+            ${stage}
+            ${caption}
+            <footer>
+                ${live ? html`<span class="up">● 直播</span>` : startButton}
+                ${clock}
+                ${live ? html`<span style="flex:1"></span>` : timeLine}
+                ${! live && speedButton}
+                <button title="全屏" onclick=${fillScreen}>${filmIcon ('full')}</button>
+            </footer>
+        </div>`
 
     function showTime (seconds)
     {
         at = Math.max (0, Math.min (whole - 0.01, seconds))
-        const i = ends.findIndex (end => at < end), since = at - (ends[i] - lengths[i])
-        if (shown != i)
+        const scene = ends.findIndex (end => at < end)
+        if (scene != shownScene)
         {
-            shown = i
-            part = scenes[i].show?.()
-            renew (stage, part)
-            caption.textContent = scenes[i].text
-            onScene (i, at)
+            shownScene = scene
+            renew (stage, scenes[scene].show?.())
+            caption.textContent = scenes[scene].text
+            onScene (scene)
         }
-        stage.querySelectorAll ('figure').forEach (figure => figure.reveal?.(scenes[i].settled || ! runs && ! live && ! at ? 1 : Math.min (1, (since + 0.3) / Math.min (12, lengths[i] * 0.6))))
-        clock.textContent = timeText (at) + (live ? '' : ' / ' + timeText (whole))
+        for (const figure of stage.querySelectorAll ('figure'))
+            figure.reveal?.(partDrawn (scene))
+        clock.textContent = live ? timeText (at) : timeText (at) + ' / ' + timeText (whole)
         passed.style.width = 100 * at / whole + '%'
     }
-    function step (now)
+
+    // How much of its picture a scene shows by now: all of it, too, before the film begins.
+    function partDrawn (scene)
     {
-        if (! place.isConnected)
-            return
-        if (! live && ! runs)
-            return latest = null
-        if (! latest || now - latest >= 45)              // ms: twenty pictures a second are enough for a chart
-        {
-            showTime (live ? live() % whole : at + (latest ? Math.min (1, (now - latest) / 1000) * rate : 0))
-            latest = now
-            if (! live && at >= whole - 0.02)
-                play (false)
-        }
-        requestAnimationFrame (step)
+        const hasBegun = runs || live || at > 0
+        if (scenes[scene].settled || ! hasBegun)
+            return 1
+        const since = at - (ends[scene] - lengths[scene])
+        return Math.min (1, (since + 0.3) / Math.min (12, lengths[scene] * 0.6))
     }
+
     function play (shouldRun)
     {
         if (shouldRun && at >= whole - 0.02)
             at = 0
         runs = shouldRun
-        start.replaceChildren (icon (runs ? 'pause' : 'play'))
+        startButton.replaceChildren (filmIcon (runs ? 'pause' : 'play'))
         if (runs)
-            requestAnimationFrame (step)
+            requestAnimationFrame (goOn)
     }
-    line.onpointerdown = press =>
+
+    function goOn (now)
     {
-        const wind = ({ clientX }) => { const { left, width } = line.getBoundingClientRect(); showTime (whole * (clientX - left) / width) }
-        line.setPointerCapture (press.pointerId)
-        line.onpointermove = wind
-        line.onpointerup = () => line.onpointermove = null
-        wind (press)
+        if (! player.isConnected)
+            return
+        if (! live && ! runs)
+        {
+            lastDrawn = null
+            return
+        }
+        if (! lastDrawn || now - lastDrawn >= 45)        // ms: twenty pictures a second are enough for a chart
+        {
+            const since = lastDrawn ? Math.min (1, (now - lastDrawn) / 1000) : 0
+            showTime (live ? live() % whole : at + since * rate)
+            lastDrawn = now
+            if (! live && at >= whole - 0.02)
+                play (false)
+        }
+        requestAnimationFrame (goOn)
     }
-    const keys = { ' ': () => play (! runs), ArrowRight: () => showTime (at + 5), ArrowLeft: () => showTime (at - 5) }
-    place.onkeydown = key =>
+
+    function changeSpeed()
     {
-        if (live || ! keys[key.key] || key.target != place && key.key == ' ')
+        rate = { 1: 1.5, 1.5: 2, 2: 1 }[rate]
+        speedButton.textContent = rate + '×'
+    }
+
+    function fillScreen()
+    {
+        if (document.webkitFullscreenElement)
+            document.webkitExitFullscreen()
+        else
+            player.webkitRequestFullscreen()
+    }
+
+    function wind (press)
+    {
+        const follow = ({ clientX }) =>
+        {
+            const { left, width } = timeLine.getBoundingClientRect()
+            showTime (whole * (clientX - left) / width)
+        }
+        timeLine.setPointerCapture (press.pointerId)
+        timeLine.onpointermove = follow
+        timeLine.onpointerup = () => timeLine.onpointermove = null
+        follow (press)
+    }
+
+    function pressKey (key)
+    {
+        const keys = { ' ': () => play (! runs), ArrowRight: () => showTime (at + 5), ArrowLeft: () => showTime (at - 5) }
+        const isForButton = key.key == ' ' && key.target != player
+        if (live || ! keys[key.key] || isForButton)
             return
         key.preventDefault()
         keys[key.key]()
     }
-    stage.onclick = ({ detail, target }) => { if (! live && detail < 2 && ! target.closest ('a')) play (! runs) }
-    place.goTo = scene => showTime (ends[scene] - lengths[scene])
+
+    stage.onclick = ({ detail, target }) =>
+    {
+        if (! live && detail < 2 && ! target.closest ('a'))
+            play (! runs)
+    }
+    player.goTo = scene => showTime (ends[scene] - lengths[scene])
     if (waits)
         showTime (0)
     play (! waits)
-    return place
+    return player
 }
 
+const timeText = seconds => Math.floor (seconds / 60) + ':' + String (Math.floor (seconds % 60)).padStart (2, '0')
+
+const filmIcons = {
+    play: 'M3 1L13 7.5L3 14Z',
+    pause: 'M3 1H6V14H3ZM9 1H12V14H9Z',
+    full: 'M1 5V1H5M10 1H14V5M14 10V14H10M5 14H1V10' }
+const filmIcon = name => html`<svg width="15" height="15" class=${name}><path d=${filmIcons[name]}></path></svg>`
+
+//----------------------------------------------------------------------------------------------------------------------
 // A film with its text beside it, where there is room. A click on a passage plays it from there; of a live one there is only what was said.
 function filmWithText (title, scenes, live)
 {
-    const said = make ('ul', { class: 'list talk' })
-    function tell (now)
+    const passages = html`<ul class="list talk"></ul>`
+    const player = film (title, scenes, { live, onScene: live ? showSaid : showAll })
+
+    function showSaid (now)                              // the latest first
     {
-        if (live)
-            return renew (said, scenes.slice (0, now + 1).reverse().map (({ text }, i) => make ('li', { class: i ? '' : 'now' }, text)))
-        renew (said, scenes.map (({ text }, i) => make ('li', { class: i == now ? 'now' : '' }, make ('a', { title: '从这里看起', onclick: opens (() => player.goTo (i)) }, text))))
-        said.children[now].scrollIntoView ({ block: 'nearest' })
+        const texts = scenes.slice (0, now + 1).reverse().map (scene => scene.text)
+        renew (passages, texts.map ((text, i) => html`<li class=${i ? '' : 'now'}>${text}</li>`))
     }
-    const player = film (title, scenes, { live, onScene: tell })
-    return make ('div', { class: 'with-detail' }, player, make ('aside', { class: 'detail' }, make ('h2', {}, live ? '讲到哪里' : '全文'), said))
+    function showAll (now)
+    {
+        const passage = ({ text }, i) => html`
+            <li class=${i == now ? 'now' : ''}>
+                <a title="从这里看起" onclick=${opens (() => player.goTo (i))}>${text}</a>
+            </li>`
+        renew (passages, scenes.map (passage))
+        passages.children[now].scrollIntoView ({ block: 'nearest' })
+    }
+
+    return html`
+        <div class="with-detail">
+            ${player}
+            <aside class="detail">
+                <h2>${live ? '讲到哪里' : '全文'}</h2>
+                ${passages}
+            </aside>
+        </div>`
 }
 
+//----------------------------------------------------------------------------------------------------------------------
 // Lines of text that come one after the other, as on a slide.
 function slide (...texts)
 {
-    const lines = texts.map (text => make ('li', {}, text)), list = make ('figure', { class: 'points' }, make ('ul', {}, lines))
+    const lines = texts.map (text => html`<li>${text}</li>`)
+    const list = html`<figure class="points"><ul>${lines}</ul></figure>`
     list.reveal = part => lines.forEach ((line, i) => line.classList.toggle ('hidden', i > part * texts.length))
     return list
 }
@@ -108,10 +203,18 @@ function slide (...texts)
 // A picture of the program, drawn near to what the caption speaks of: [left, top, width, height] in percent.
 function screen (file, frame)
 {
-    const [left, top, width, height] = frame || [0, 0, 100, 100], zoom = Math.max (1, Math.min (2.6, 90 / Math.max (width, height)))
+    const [left, top, width, height] = frame || [0, 0, 100, 100]
+    const zoom = Math.max (1, Math.min (2.6, 90 / Math.max (width, height)))
     const shift = (start, length) => Math.max (100 - 100 * zoom, Math.min (0, 50 - zoom * (start + length / 2)))
-    return make ('figure', { class: 'screen' }, make ('div', {}, make ('div', { style: `transform: translate(${shift (left, width)}%, ${shift (top, height)}%) scale(${zoom})` }, make ('img', { src: file }),
-        make ('i', { style: `left:${left}%; top:${top}%; width:${width}%; height:${height}%; opacity:${frame ? 1 : 0}` }))))
+    return html`
+        <figure class="screen">
+            <div>
+                <div style="transform: translate(${shift (left, width)}%, ${shift (top, height)}%) scale(${zoom})">
+                    <img src=${file}>
+                    <i style="left:${left}%; top:${top}%; width:${width}%; height:${height}%; opacity:${frame ? 1 : 0}"></i>
+                </div>
+            </div>
+        </figure>`
 }
 
 // Scenes over one picture of the program: [text, frame], …
