@@ -1,55 +1,25 @@
-// Lessons and introductions: texts with charts of this market. A paragraph is written p`…${value}…`, where a value may be a link.
+// Lessons and introductions: texts with charts of this market, the list of all lessons, and what became of the picks that they speak of.
+
+// A paragraph or a heading is written p`…${value}…`, where a value may be a link.
 const written = tag => (texts, ...values) => make (tag, {}, ...texts.flatMap ((text, i) => [text, values[i] ?? '']))
-const p = written ('p'), h2 = written ('h2')
-const lead = (...words) => { const text = p (...words); text.className = 'lead'; return text }
-const share = ({ code, name }) => make ('a', { onclick: opens (() => client.toKPage (code)) }, name)
-const minutesOf = ({ code, name }) => make ('a', { onclick: opens (() => client.toTimePage (code)) }, name)
-const page = (title, file) => make ('a', { onclick: opens (() => client.toPage (file, '')) }, title)
-const picture = (figure, ...words) => { figure.append (make ('figcaption', {}, ...words)); return figure }
-const exercise = (question, ...answer) => make ('details', {}, make ('summary', {}, '练习：' + question), ...answer)
-
-// The name of its page, the title, the question that it answers, and the stage that it belongs to.
-const lessons = [
-    ['screen', '认识行情界面', '打开一只股票，先看哪几个数', '入门'],
-    ['minutes', '看懂分时图', '一天之内，谁占上风', '入门'],
-    ['watchlist', '自选股管理', '几千只股票，怎样只看该看的', '入门'],
-    ['averages', '均线的用法', '趋势什么样，均线迟到多少', '进阶'],
-    ['volume', '量价关系', '上涨有没有人跟', '进阶'],
-    ['sectors', '板块轮动', '今天的第一名，明天在哪里', '进阶'],
-    ['money', '主力资金怎么看', '净流入是怎么算出来的', '实战'],
-    ['conditions', '条件选股', '加几个条件，就能选出好股票吗', '实战'],
-    ['risk', '止损与仓位', '先算会亏多少，再想能赚多少', '实战'] ]
-const stages = { 入门: '会找、会看、会记', 进阶: '从一张图里读出事实', 实战: '带着怀疑用工具' }
-
-// How far the user has come in each lesson: the number of a step, or 'read'. latest: the one that he was at.
-const reader = client.getUserId?.() || 'visitor', progress = {}
-try { Object.assign (progress, JSON.parse (client.getTextWithKey?.(reader, 'lessons'))) } catch (error) {}
-function noteProgress (name, state)
+const p = written ('p')
+const h2 = written ('h2')
+function lead (...words)
 {
-    if (progress[name] == 'read' && progress.latest == name || progress[name] == state)
-        return
-    Object.assign (progress, { [name]: progress[name] == 'read' ? 'read' : state, latest: name })
-    client.addTextWithKey?.(reader, 'lessons', JSON.stringify (progress))
-}
-const stateOf = name => progress[name] == 'read' ? '已读' : progress[name] ? '读到一半' : ''
-const openLesson = name => go ('/lesson/' + name)
-const watch = (name, text = '看短片') => make ('a', { onclick: opens (() => openWindow (lessons.find (([id]) => id == name)[1], '/lesson/' + name, { film: 1 })) }, text)
-
-// All lessons by their stages. own: the one on show.
-function lessonList (own)
-{
-    const entry = ([name, title]) => make ('a', { class: 'row' + (name == own ? ' own' : ''), onclick: opens (() => name != own && openLesson (name)) }, make ('span', {}, title), make ('small', {}, stateOf (name)))
-    return make ('nav', {}, Object.keys (stages).flatMap (stage => [make ('b', {}, stage), ...lessons.filter (lesson => lesson[3] == stage).map (entry)]))
+    const text = p (...words)
+    text.className = 'lead'
+    return text
 }
 
-// The lessons as cards, and first the one at which the reader stopped.
-function lessonCards()
+// Links to a share's day bars or to its minutes, and to a page of the program.
+const share = ({ code, name }) => html`<a onclick=${opens (() => client.toKPage (code))}>${name}</a>`
+const minutesOf = ({ code, name }) => html`<a onclick=${opens (() => client.toTimePage (code))}>${name}</a>`
+const page = (title, file) => html`<a onclick=${opens (() => client.toPage (file, ''))}>${title}</a>`
+
+function picture (figure, ...words)                      // a chart, and the words below it
 {
-    const latest = lessons.find (([name]) => name == progress.latest && progress[name] != 'read') || progress.latest && lessons.find (([name]) => progress[name] != 'read'), done = lessons.filter (([name]) => progress[name] == 'read').length
-    const card = ([name, title, question]) => make ('div', { class: 'card open', onclick: opens (() => openLesson (name)) }, make ('div', { class: 'row' }, make ('b', { class: 'strong' }, title), make ('small', { class: 'faint' }, stateOf (name))),
-        make ('div', {}, question), make ('div', { class: 'row' }, make ('a', { onclick: opens (() => openLesson (name)) }, '阅读'), watch (name)))
-    return make ('div', { class: 'lessons' }, latest ? make ('p', {}, progress[latest[0]] ? '继续：' : '接着读：', make ('a', { onclick: opens (() => openLesson (latest[0])) }, latest[1]), make ('span', { class: 'faint' }, `　已读${done}课，共${lessons.length}课`)) : null,
-        Object.entries (stages).map (([stage, aim]) => make ('section', {}, make ('header', {}, stage, make ('small', {}, aim)), make ('div', { class: 'cards' }, lessons.filter (lesson => lesson[3] == stage).map (card)))))
+    figure.append (html`<figcaption>${words}</figcaption>`)
+    return figure
 }
 
 // A step is a heading with its paragraphs and pictures. Where there is room, steps stand side by side.
@@ -62,60 +32,149 @@ function steps (nodes)
             parts.push ([])
         parts.at (-1).push (node)
     }
-    return parts.map (part => make ('section', {}, part))
+    return parts.map (part => html`<section>${part}</section>`)
 }
-const isWide = matchMedia ('(min-width: 1000px)')        // as in lesson.css
-const example = (share, settings) => dayChart (share, { height: isWide.matches ? 210 : 140, ...settings })
 
-// questions: the figures that a lesson needs, as arguments of figures(). write gets their answers and returns its parts. With ?film in the
-// address they are played as a film.
-async function lesson (name, questions, write)
+//----------------------------------------------------------------------------------------------------------------------
+// All lessons: the name of its page, the title, the question that it answers, and the stage that it belongs to.
+const lessons = [
+    ['screen', '认识行情界面', '打开一只股票，先看哪几个数', '入门'],
+    ['minutes', '看懂分时图', '一天之内，谁占上风', '入门'],
+    ['watchlist', '自选股管理', '几千只股票，怎样只看该看的', '入门'],
+    ['averages', '均线的用法', '趋势什么样，均线迟到多少', '进阶'],
+    ['volume', '量价关系', '上涨有没有人跟', '进阶'],
+    ['sectors', '板块轮动', '今天的第一名，明天在哪里', '进阶'],
+    ['money', '主力资金怎么看', '净流入是怎么算出来的', '实战'],
+    ['conditions', '条件选股', '加几个条件，就能选出好股票吗', '实战'],
+    ['risk', '止损与仓位', '先算会亏多少，再想能赚多少', '实战'] ]
+const stages = { 入门: '会找、会看、会记', 进阶: '从一张图里读出事实', 实战: '带着怀疑用工具' }
+
+const openLesson = name => go ('/lesson/' + name)
+function watch (name)                                    // a link to the lesson as a film
 {
-    const place = lessons.findIndex (([id]) => id == name), [, title, question] = lessons[place], next = lessons[(place + 1) % lessons.length]
-    const answers = await Promise.all (questions.map (([kind, fields]) => figures (kind, fields)))
-    const isLacking = answers.some (answer => answer.examples && ! answer.examples.length), scenes = () => textScenes (write (...answers).flat())
-    if (query.get ('film') && ! isLacking)
-        return show (film (title, scenes()))
-
-    const parts = isLacking ? [p`这一课用最近的走势讲解，而这段时间没有一只股票符合它的规则。过些日子再来，或者先读别的课。`] : write (...answers).flat()
-    const end = make ('p', {}, '下一课：', make ('a', { onclick: opens (() => openLesson (next[0])) }, next[1]), make ('span', { class: 'faint' }, '　' + next[2]))
-    const texts = steps ([...parts, end, make ('p', { class: 'faint' }, '行情是模拟的，例子按规则选取，只用来讲解，不构成投资建议。')])
-    if (isWide.matches && ! isLacking)
-        texts[0].append (film (title, scenes(), { waits: true }))
-    show (make ('div', { class: 'lesson course' }, lessonList (name), make ('main', {}, make ('h1', {}, title, make ('small', {}, question)),
-        make ('div', { class: 'row faint where' }, `第${place + 1}课，共${lessons.length}课`, isWide.matches || isLacking ? null : watch (name), make ('a', { onclick: opens (() => go ('/live_lesson')) }, '全部课程')), make ('div', { class: 'steps' }, texts))))
-    if (! isLacking)
-        followReader (name, texts, end)
+    const [, title] = lessons.find (([id]) => id == name)
+    return html`<a onclick=${opens (() => openWindow (title, '/lesson/' + name, { film: 1 }))}>看短片</a>`
 }
 
-// Leads back to the step at which the reader stopped, and keeps the one that he comes to.
-function followReader (name, texts, end)
+// How far the user has come in each lesson: the number of a step, or 'read'. latest: the one that he was at.
+const reader = client.getUserId?.() || 'visitor'
+const progress = {}
+try { Object.assign (progress, JSON.parse (client.getTextWithKey?.(reader, 'lessons'))) } catch (error) {}
+
+function noteProgress (name, state)
 {
-    const former = progress[name], isBack = performance.navigation.type == 2
-    setTimeout (() =>                                    // the charts have their height
-    {
-        if (former > 0 && ! isBack)
-            texts[Math.min (former, texts.length - 1)].scrollIntoView()
-        const isAtEnd = () => end.getBoundingClientRect().bottom <= innerHeight + 4
-        if (isAtEnd())                                   // all of it is in sight: nobody scrolls
-            noteProgress (name, 'read')
-        addEventListener ('scroll', () => noteProgress (name, isAtEnd() ? 'read' : Math.max (0, texts.findLastIndex (text => text.getBoundingClientRect().top < innerHeight / 3))))
-    }, 150)
+    const isRead = progress[name] == 'read'              // and stays so
+    if (progress[name] == state || isRead && progress.latest == name)
+        return
+    progress[name] = isRead ? 'read' : state
+    progress.latest = name
+    client.addTextWithKey?.(reader, 'lessons', JSON.stringify (progress))
 }
 
+function stateOf (name)
+{
+    if (progress[name] == 'read')
+        return '已读'
+    return progress[name] ? '读到一半' : ''
+}
+
+//----------------------------------------------------------------------------------------------------------------------
+// The lessons as cards, and first the one at which the reader stopped.
+function lessonCards()
+{
+    const next = lessonToGoOn()
+    return html`
+        <div class="lessons">
+            ${next && goOnLine (next)}
+            ${Object.keys (stages).map (stageCards)}
+        </div>`
+}
+
+function lessonToGoOn()
+{
+    if (! progress.latest)
+        return null
+    const isUnread = ([name]) => progress[name] != 'read'
+    const latest = lessons.find (([name]) => name == progress.latest)
+    return latest && isUnread (latest) ? latest : lessons.find (isUnread)
+}
+
+function goOnLine ([name, title])
+{
+    const countRead = lessons.filter (([each]) => progress[each] == 'read').length
+    return html`
+        <p>
+            ${progress[name] ? '继续：' : '接着读：'}
+            <a onclick=${opens (() => openLesson (name))}>${title}</a>
+            <span class="faint">　已读${countRead}课，共${lessons.length}课</span>
+        </p>`
+}
+
+function stageCards (stage)
+{
+    return html`
+        <section>
+            <header>${stage}<small>${stages[stage]}</small></header>
+            <div class="cards">${lessons.filter (lesson => lesson[3] == stage).map (lessonCard)}</div>
+        </section>`
+}
+
+function lessonCard ([name, title, question])
+{
+    const open = opens (() => openLesson (name))
+    return html`
+        <div class="card open" onclick=${open}>
+            <div class="row">
+                <b class="strong">${title}</b>
+                <small class="faint">${stateOf (name)}</small>
+            </div>
+            <div>${question}</div>
+            <div class="row">
+                <a onclick=${open}>阅读</a>
+                ${watch (name)}
+            </div>
+        </div>`
+}
+
+//----------------------------------------------------------------------------------------------------------------------
 // What became of a month's picks. changes: in percent after 20 trading days, sorted.
+const middle = changes => changes[Math.floor (changes.length / 2)]
 const shareOf = (changes, accept) => 100 * changes.filter (accept).length / changes.length
+
 function outcomes ({ changes }, height, fill)
 {
-    const first = -20, width = 5, counts = Array (10).fill (0)
-    changes.forEach (change => ++counts[Math.max (0, Math.min (9, Math.floor ((change - first) / width) + 1))])
-    return distribution (counts, { first, width, of: '20个交易日后的涨跌分布', unit: '只次', height, fill })
+    const lowest = -20, width = 5
+    const counts = Array (10).fill (0)
+    for (const change of changes)
+        ++counts[Math.max (0, Math.min (9, Math.floor ((change - lowest) / width) + 1))]
+    return distribution (counts, { first: lowest, width, of: '20个交易日后的涨跌分布', unit: '只次', height, fill })
 }
 
-const middle = changes => changes[Math.floor (changes.length / 2)]
-const verdict = better => better > 53 ? '这个月里它有些用，换一个月未必如此。' : better < 47 ? '这个月里照着它做，还不如拿着指数。' : '和抛硬币差不多：涨跌主要来自大盘，不是来自信号。'
-const recordFacts = ({ changes, index, better }) => keyFigures ([{ title: '入选', text: changes.length + '只次' }, { title: '20日后上涨的', text: fixed (shareOf (changes, change => change > 0), 0) + '%' },
-    { title: '居中的涨跌', text: percent (middle (changes)), tone: middle (changes) }, { title: '同期上证指数', text: percent (index), tone: index }, { title: '跑赢指数的', text: fixed (better, 0) + '%' }])
+function recordFacts ({ changes, index, better })
+{
+    return keyFigures ([
+        { title: '入选', text: changes.length + '只次' },
+        { title: '20日后上涨的', text: fixed (shareOf (changes, change => change > 0), 0) + '%' },
+        { title: '居中的涨跌', text: percent (middle (changes)), tone: middle (changes) },
+        { title: '同期上证指数', text: percent (index), tone: index },
+        { title: '跑赢指数的', text: fixed (better, 0) + '%' } ])
+}
+
+function verdict (better)                                // better: how many percent did better than the index
+{
+    if (better > 53)
+        return '这个月里它有些用，换一个月未必如此。'
+    if (better < 47)
+        return '这个月里照着它做，还不如拿着指数。'
+    return '和抛硬币差不多：涨跌主要来自大盘，不是来自信号。'
+}
 
 // How much must be gained after a loss.
-const recovery = () => barList ([10, 20, 30, 40, 50].map (loss => ({ name: `亏${loss}%`, value: 100 * loss / (100 - loss), text: `要涨${fixed (100 * loss / (100 - loss), 0)}%`, tone: 'link' })))
+function recovery()
+{
+    return barList ([10, 20, 30, 40, 50].map (loss =>
+    {
+        const gain = 100 * loss / (100 - loss)
+        return { name: `亏${loss}%`, value: gain, text: `要涨${fixed (gain, 0)}%`, tone: 'link' }
+    }))
+}
