@@ -12,8 +12,8 @@ async function readArticle (fields, open)
         parts.push (moreArticles (article, open))
     parts.forEach ((part, i) => part.style.order = i + 1)
 
-    // Tables and charts stand beside the text where there is room, else at their places in it. Announcements keep theirs; other articles than they and
-    // research are short enough for the list of more below them.
+    // Tables and charts stand beside the text where there is room, else at their places in it. Announcements keep theirs. The list of
+    // more stands beside long articles, which are they and research, and below others.
     const isNotice = article.link.startsWith ('10/gg/')
     const isLong = isNotice || article.link.startsWith ('10/yb/')
     const isBeside = part => part.matches ('aside') ? isLong : part.matches ('figure:not(.strip)') && ! isNotice
@@ -107,12 +107,17 @@ function exhibitTable ({ title, columns, rows, hasBars })
     const headingOf = (text, i) => html`
         <th class=${i ? '' : 'text'}>${text}</th>
         ${hasBar (i) && html`<th class="bar-cell"></th>`}`
-    const barOf = ({ tone }) => html`<td class="bar-cell"><i class=${toneOf (tone)} style="width:${50 * Math.abs (tone) / longest}%"></i></td>`
+    const barOf = ({ tone }) => html`
+        <td class="bar-cell">
+            <i class=${toneOf (tone)} style="width:${50 * Math.abs (tone) / longest}%"></i>
+        </td>`
     const cellsOf = (cell, i) => html`
         <td class=${i ? '' : 'text strong'}>${exhibitText (cell)}</td>
         ${hasBar (i) && barOf (cell)}`
     const lineOf = ({ code, cells }) => html`
-        <tr class=${code ? 'open' : ''} onclick=${code && opens (() => openSecurity (code, codes))}>${cells.map (cellsOf)}</tr>`
+        <tr class=${code ? 'open' : ''} onclick=${code && opens (() => openSecurity (code, codes))}>
+            ${cells.map (cellsOf)}
+        </tr>`
 
     const kind = hasBars ? 'list-of-sectors' : 'list-of-shares'
     return html`
@@ -129,7 +134,8 @@ function exhibitTable ({ title, columns, rows, hasBars })
 // An article that is the page.
 async function showArticle (id)
 {
-    const article = await readArticle ({ id }, other => go (location.pathname.replace (/\d+$/, other.id), { url: other.link }))
+    const open = other => go (location.pathname.replace (/\d+$/, other.id), { url: other.link })
+    const article = await readArticle ({ id }, open)
     document.title = article.querySelector ('h1')?.textContent || document.title
     show (article)
 }

@@ -17,15 +17,20 @@ function indexChart ({ name, points, previousClose })
     const value = (text, points) => html`<span>${text} ${fixed (points)}</span>`
     function read (i)
     {
-        if (i == null)
-            return [title, value ('最高', Math.max (...points)), value ('最低', Math.min (...points)), value ('昨收', previousClose)]
+        if (i == null)                                   // no minute is under the mouse
+            return [
+                title,
+                value ('最高', Math.max (...points)),
+                value ('最低', Math.min (...points)),
+                value ('昨收', previousClose) ]
         if (! points[i])                                 // that minute has yet to come
             return [title, html`<span>${dayTimes[i]}</span>`]
         const change = 100 * (points[i] / previousClose - 1)
         return [title, value (dayTimes[i], points[i]), html`<span class=${toneOf (change)}>${percent (change)}</span>`]
     }
     const layers = [{ line: points, tone: 'link', area: true }, { level: previousClose }]
-    return chart ({ times: dayTimes, fill: true, at: null, panes: [{ height: 100, axis: value => fixed (value, 0), layers }], read })
+    const pane = { height: 100, axis: value => fixed (value, 0), layers }
+    return chart ({ times: dayTimes, fill: true, at: null, panes: [pane], read })
 }
 
 //----------------------------------------------------------------------------------------------------------------------
@@ -43,7 +48,8 @@ function rangeText ({ state, time, indices: [{ points, last }] })
         const end = dayTimes[points.indexOf (value)]
         return isOver || end < time ? end : time
     }
-    const place = first ([[0.67, '靠近最高点'], [0.33, '在当天波动的中间'], [0, '靠近最低点']], (last - lowest) / (highest - lowest || 1))
+    const part = (last - lowest) / (highest - lowest || 1)
+    const place = first ([[0.67, '靠近最高点'], [0.33, '在当天波动的中间'], [0, '靠近最低点']], part)
     const [period, now] = isOver ? ['全天', '收盘'] : ['到现在为止', '现在']
     return `${period}，最高点出现在${timeOf (highest)}，最低点在${timeOf (lowest)}。${now}的位置${place}。`
 }
@@ -131,10 +137,13 @@ function breadthScene (day)
 
 function industriesScene ({ industries })
 {
-    const best = industries.best[0], worst = industries.worst[0]
+    const best = industries.best[0]
+    const worst = industries.worst[0]
+    const bar = ({ code, name, change }) => ({ code, name, value: change, text: percent (change) })
     return {
-        text: `领涨的是${best.name}，${moved (best.change)}，${best.rising}只上涨、${best.falling}只下跌；最弱的是${worst.name}，${moved (worst.change)}。`,
-        show: () => bestAndWorst (industries, ({ code, name, change }) => ({ code, name, value: change, text: percent (change) })) }
+        text: `领涨的是${best.name}，${moved (best.change)}，${best.rising}只上涨、${best.falling}只下跌；`
+            + `最弱的是${worst.name}，${moved (worst.change)}。`,
+        show: () => bestAndWorst (industries, bar) }
 }
 
 // The first share of the first industry, with its last months.
@@ -161,11 +170,13 @@ function volumeText (bars)
 
 function moneyScene ({ money })
 {
-    const best = money.best[0], worst = money.worst[0]
+    const best = money.best[0]
+    const worst = money.worst[0]
+    const bar = ({ code, name, net }) => ({ code, name, value: net, text: signed (net) })
     return {
         text: `主力净额最高的是${best.name}，${signed (best.net)}元；最低的是${worst.name}，${signed (worst.net)}元。`
             + '净额说的是大单更急着买还是更急着卖。',
-        show: () => bestAndWorst (money, ({ code, name, net }) => ({ code, name, value: net, text: signed (net) })) }
+        show: () => bestAndWorst (money, bar) }
 }
 
 // Two lists side by side, over the same scale.
@@ -178,11 +189,12 @@ function bestAndWorst ({ best, worst }, barOf)
 function limitsScene (day)
 {
     const { held } = day.limitUps
-    const runs = [...new Set (held.map (share => share.days))].filter (days => days > 1)
     const names = (days, most) => shareNames (held.filter (share => share.days == days), most)
+    const runs = [...new Set (held.map (share => share.days))].filter (days => days > 1)           // the longest first
+    const lines = runs.slice (0, 4).map (days => `${days}天：${names (days, 6)}`)
     return {
         text: limitText (day),
-        show: () => slide (...runs.slice (0, 4).map (days => `${days}天：${names (days, 6)}`), `首日：${names (1, 12) || '没有'}`) }
+        show: () => slide (...lines, `首日：${names (1, 12) || '没有'}`) }
 }
 
 function shareNames (shares, most)

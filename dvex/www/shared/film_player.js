@@ -2,10 +2,11 @@
 //
 //     film ('12月30日收盘复盘', [{ text: '上证指数高开0.18%……', show: () => chart (…) }, …])
 //
-// A scene stays as long as its text takes to read, unless it says how many `seconds`. What it shows may have `reveal (part)`, as charts do, and then
-// grows in the beginning, unless it was there before (`settled`).
+// A scene stays as long as its text takes to read, unless it says how many `seconds`. What it shows may have `reveal (part)`, as charts
+// do, and then grows in the beginning, unless it was there before (`settled`).
 //
-// waits: it begins when the reader starts it. live(): the seconds since it began, for a film that all see at the same time; nobody winds that one.
+// waits: it begins when the reader starts it. live(): the seconds since it began, for a film that all see at the same time; nobody winds
+// that one.
 // onScene (i): is called when a scene begins.
 function film (title, scenes, { live, waits, onScene = () => {} } = {})
 {
@@ -130,7 +131,10 @@ function film (title, scenes, { live, waits, onScene = () => {} } = {})
 
     function pressKey (key)
     {
-        const keys = { ' ': () => play (! runs), ArrowRight: () => showTime (at + 5), ArrowLeft: () => showTime (at - 5) }
+        const keys = {
+            ' ': () => play (! runs),
+            ArrowRight: () => showTime (at + 5),
+            ArrowLeft: () => showTime (at - 5) }
         const isForButton = key.key == ' ' && key.target != player
         if (live || ! keys[key.key] || isForButton)
             return
@@ -159,7 +163,8 @@ const filmIcons = {
 const filmIcon = name => html`<svg width="15" height="15" class=${name}><path d=${filmIcons[name]}></path></svg>`
 
 //----------------------------------------------------------------------------------------------------------------------
-// A film with its text beside it, where there is room. A click on a passage plays it from there; of a live one there is only what was said.
+// A film with its text beside it, where there is room. A click on a passage plays it from there; of a live one there is only what was
+// said.
 function filmWithText (title, scenes, live)
 {
     const passages = html`<ul class="list talk"></ul>`

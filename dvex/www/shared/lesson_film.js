@@ -1,5 +1,5 @@
-// A lesson's text as a film: its paragraphs are read a few sentences at a time, over the picture that follows them under the same heading, else over
-// the one before. film_player.js plays it.
+// A lesson's text as a film: its paragraphs are read a few sentences at a time, over the picture that follows them under the same
+// heading, else over the one before. film_player.js plays it.
 function textScenes (nodes)
 {
     const scenes = []

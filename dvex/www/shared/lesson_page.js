@@ -12,8 +12,8 @@ function explainedList (entries)                         // [[name, what it mean
     return html`<table><tbody>${entries.map (line)}</tbody></table>`
 }
 
-// questions: the figures that the lesson needs, as arguments of figures(). write gets their answers and returns its elements. With ?film in the
-// address they are played as a film.
+// questions: the figures that the lesson needs, as arguments of figures(). write gets their answers and returns its elements. With ?film
+// in the address they are played as a film.
 async function lesson (name, questions, write)
 {
     const place = lessons.findIndex (([id]) => id == name)
@@ -52,7 +52,11 @@ const lackingText = () => html`<p>这一课用最近的走势讲解，而这段�
 
 function nextLessonLine ([name, title, question])
 {
-    return html`<p>下一课：<a onclick=${opens (() => openLesson (name))}>${title}</a><span class="faint">　${question}</span></p>`
+    return html`
+        <p>
+            下一课：<a onclick=${opens (() => openLesson (name))}>${title}</a>
+            <span class="faint">　${question}</span>
+        </p>`
 }
 
 // All lessons by their stages. own: the one on show.
@@ -75,7 +79,8 @@ function followReader (name, sections, end)
     const former = progress[name]
     const isBack = performance.navigation.type == 2
     const isAtEnd = () => end.getBoundingClientRect().bottom <= innerHeight + 4
-    const stepInSight = () => Math.max (0, sections.findLastIndex (section => section.getBoundingClientRect().top < innerHeight / 3))
+    const hasCome = section => section.getBoundingClientRect().top < innerHeight / 3
+    const stepInSight = () => Math.max (0, sections.findLastIndex (hasCome))
     setTimeout (() =>                                    // the charts have their height
     {
         if (former > 0 && ! isBack)
