@@ -12,8 +12,8 @@ async function readArticle (fields, open)
         parts.push (moreArticles (article, open))
     parts.forEach ((part, i) => part.style.order = i + 1)
 
-    // Tables and charts stand beside the text where there is room, else at their places in it. Announcements keep theirs. The list of
-    // more stands beside long articles, which are they and research, and below others.
+    // Where there is room, tables and charts stand beside the text, else at their places in it. Announcements keep theirs there. They and
+    // research are long, and have the list of more beside them; other articles are short enough to have it below.
     const isNotice = article.link.startsWith ('10/gg/')
     const isLong = isNotice || article.link.startsWith ('10/yb/')
     const isBeside = part => part.matches ('aside') ? isLong : part.matches ('figure:not(.strip)') && ! isNotice
