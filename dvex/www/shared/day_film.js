@@ -78,25 +78,18 @@ function limitText ({ limitUps: { held, broken } })
 // Its scenes, in the order in which a trader looks at a day: indices, breadth, sectors, leaders, money, limits.
 async function dayScenes (day)
 {
-    const isOver = day.state == 'closed'
-    const leader = await leaderScene (day)
-    return [
+    const scenes = [
         indicesScene (day),
         hasRange (day) && { text: rangeText (day), show: () => indexChart (day.indices[0]) },
-        isOver && turnoverScene (day),
+        day.state == 'closed' && turnoverScene (day),
         breadthScene (day),
-        {
-            text: '每一块是一个行业，块越大，成交额越大。红的在涨，绿的在跌，颜色越深，幅度越大。',
-            show: () => heatMap (day.tiles, 3)
-        },
+        tilesScene (day),
         industriesScene (day),
-        leader,
+        await leaderScene (day),
         moneyScene (day),
         limitsScene (day),
-        {
-            text: '以上都已经发生。接下来看三件事：成交能不能跟上，领涨的行业会不会扩散，涨停的股票第二天还有没有人接。',
-            show: () => slide ('成交：比今天多，还是少', `扩散：${day.industries.best[0].name}之外，还有谁`, '承接：今天的涨停，明天怎样开盘')
-        } ].filter (scene => scene)
+        outlookScene (day) ]
+    return scenes.filter (scene => scene)
 }
 
 function indicesScene ({ date, time, state, indices: [shanghai, shenzhen, growth] })
@@ -133,6 +126,13 @@ function breadthScene (day)
     return {
         text: `沪深A股${rising}只上涨，${falling}只下跌，${width}。${splitText (day)}`,
         show: () => distribution (steps, { first: -9, width: 2, of: '各涨跌幅的股票数', fill: true }) }
+}
+
+function tilesScene ({ tiles })
+{
+    return {
+        text: '每一块是一个行业，块越大，成交额越大。红的在涨，绿的在跌，颜色越深，幅度越大。',
+        show: () => heatMap (tiles, 3) }
 }
 
 function industriesScene ({ industries })
@@ -201,4 +201,11 @@ function shareNames (shares, most)
 {
     const names = shares.slice (0, most).map (share => share.name).join ('、')
     return shares.length > most ? `${names}等${shares.length}只` : names
+}
+
+function outlookScene ({ industries: { best: [leading] } })
+{
+    return {
+        text: '以上都已经发生。接下来看三件事：成交能不能跟上，领涨的行业会不会扩散，涨停的股票第二天还有没有人接。',
+        show: () => slide ('成交：比今天多，还是少', `扩散：${leading.name}之外，还有谁`, '承接：今天的涨停，明天怎样开盘') }
 }
