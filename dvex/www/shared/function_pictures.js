@@ -1,5 +1,5 @@
-// The pictures that show the program's functions, each with figures of today. functions.js says which one a function has, and what it is `of`: the
-// function itself if nothing is named there.
+// The pictures that show the program's functions, each with figures of today. functions.js says which one a function
+// has, and what it is `of`: the function itself if nothing is named there.
 const latestSummary = async () => tradedDay (await figures ('summary'))
 
 // The beginning of a ranking, without the columns that need more room than there is.
@@ -86,7 +86,8 @@ const functionPictures = {
     day: async () =>
     {
         const { now } = await figures ('clock')
-        return html`<p>今天，${dayText (now)}：</p>${firstRows (await figures ('day', { date: now.slice (0, 10) }))}`
+        const events = await figures ('day', { date: now.slice (0, 10) })
+        return html`<p>今天，${dayText (now)}：</p>${firstRows (events)}`
     },
 
     articles: async kind =>

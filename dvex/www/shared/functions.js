@@ -1,5 +1,9 @@
-// The program's functions by where one finds them, for “我的账户” and for the page of each: by code its name and a sentence. Signals have theirs in
-// signals.js. function_pictures.js has the picture that shows the function, and knows what it is `of`. One can read more in a lesson or on a strategy.
+// The program's functions by where one finds them, for “我的账户” and for the page that each has. By its code:
+//
+//     name                of the function; its indicator or signal has the same one
+//     picture, of         what shows it: one of function_pictures.js, and what that is of
+//     text                what it does, where no signal's rule says so
+//     lesson, strategy    where one can read more
 const functionGroups = {
     榜单与数据: {
         10131: { name: '涨停炸板', picture: 'rank', of: 'ztzb_review',

@@ -1,5 +1,5 @@
-// The special indicators, computed from day bars as the program's own formulas do. Those in `overBars` give lines over the candles, those in
-// `panesBelow` a pane of their own, both as chart() takes them.
+// The special indicators, computed from day bars as the program's own formulas do. Those in `overBars` give lines over
+// the candles, those in `panesBelow` a pane of their own, both as chart() takes them.
 
 //----------------------------------------------------------------------------------------------------------------------
 // What the formulas are made of
