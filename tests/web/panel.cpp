@@ -158,7 +158,7 @@ TEST (Panel, ReturnAndArrowKeysAreForAPageThatMarksAShareOrADay)
 TEST (Panel, ARankingThatWasEmptyAtFirstShowsAShareBesideItOnceItHasSome)
 {
     writeWebPage ("web.tarnwick.test/open.html", "const later = setTimeout; window.setTimeout = (call, time) => later (call, time / 20)</script><script src=\"/common.js\"></script>"
-                                                 "<script>const ask = figures; let answers = 0; figures = async (name, fields) => { const data = await ask (name, fields); return name == 'rank' && ! answers++ ? { ...data, rows: [] } : data };"
+                                                 "<script>const real = figures; let answers = 0; figures = async (name, fields) => { const data = await real (name, fields); return name == 'rank' && ! answers++ ? { ...data, rows: [] } : data };"
                                                  "ranking ('jz_pool'); const shown = new Set(); setInterval (() => { shown.add (document.querySelector ('.detail h1') ? 'a share' : document.querySelector ('td.empty') ? 'nothing' : '');"
                                                  "client.setBrowserTitle ([...shown].filter (text => text).join (', then ')) }, 20)");
     PageWindow window;
@@ -188,8 +188,8 @@ TEST (Panel, AListThatIsReadOnLaterGoesOnWhereItEnded)
 
 TEST (Panel, LinksAndTilesAreReachedByTabAndOpenedByReturn)
 {
-    writeWebPage ("web.tarnwick.test/open.html", "</script><script src=\"/common.js\"></script><script>let opened; show (make ('a', { onclick: () => location.reload() }, 'link'),"
-                                                 "make ('div', { onclick: () => opened = 'opened' }, 'tile')); setInterval (() => client.setBrowserTitle (opened || document.querySelector (':focus')?.innerText || 'none'), 50)");
+    writeWebPage ("web.tarnwick.test/open.html", "</script><script src=\"/common.js\"></script><script>let opened; show (html`<a onclick=${() => location.reload()}>link</a>"
+                                                 "<div onclick=${() => opened = 'opened'}>tile</div>`); setInterval (() => client.setBrowserTitle (opened || document.querySelector (':focus')?.innerText || 'none'), 50)");
     PageWindow window;
     Web_Component panel ({ .componentName = "WebBrowser" });
     window.addAndMakeVisible (panel);
@@ -224,7 +224,7 @@ TEST (Panel, LinksAndTilesAreReachedByTabAndOpenedByReturn)
 TEST (Panel, WhatHardlyMovedNeitherRoseNorFell)
 {
     writeWebPage ("web.tarnwick.test/open.html", "</script><script src=\"/common.js\"></script><script>client.setBrowserTitle ([0.003, -0.003, 0.01].map (moved).join() + ' '"
-                                                 "+ distribution (Array (11).fill (7), { first: -9, width: 2 }).settings.read (5)[0].innerText)");
+                                                 "+ distribution (Array (11).fill (7), { first: -9, width: 2 }).settings.read (5).innerText)");
     ShownBrowser shown;
     shown.browser->loadURL ("https://web.tarnwick.test/open");
     EXPECT_TRUE (shown.waitForTitle ("持平,持平,上涨0.01% 涨跌1%以内：7只"_s)) << shown.texts.joinIntoString ("\n");
@@ -284,7 +284,7 @@ TEST (Panel, TheCalendarComesBackToADayOfAnotherMonth)
     writeWebPage ("web.tarnwick.test/reader.html", R"(
         const frame = Object.assign (document.createElement ('iframe'), { src: '/invest?kind=calendar&state=' + encodeURIComponent ('{"calendar":{"date":"2024-04-30"}}') })
         document.body.append (frame)
-        setInterval (() => qzClient.setBrowserTitle ([...frame.contentDocument.querySelectorAll ('h1')].map (title => title.firstChild.data).join()), 100))");
+        setInterval (() => qzClient.setBrowserTitle ([...frame.contentDocument.querySelectorAll ('h1')].map (title => { title.normalize(); return title.firstChild.data }).join()), 100))");
     ShownBrowser shown;
     shown.browser->loadURL ("https://web.tarnwick.test/reader");
     EXPECT_TRUE (shown.waitForTitle ("2024年4月,4月30日"_s));

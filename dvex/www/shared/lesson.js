@@ -1,9 +1,9 @@
 // Lessons and introductions: texts with charts of this market, the list of all lessons, and what became of the picks that they speak of.
 
 // A paragraph or a heading is written p`…${value}…`, where a value may be a link.
-const written = tag => (texts, ...values) => make (tag, {}, ...texts.flatMap ((text, i) => [text, values[i] ?? '']))
-const p = written ('p')
-const h2 = written ('h2')
+const written = (texts, values) => texts.flatMap ((text, i) => [text, values[i]])
+const p = (texts, ...values) => html`<p>${written (texts, values)}</p>`
+const h2 = (texts, ...values) => html`<h2>${written (texts, values)}</h2>`
 function lead (...words)
 {
     const text = p (...words)

@@ -9,8 +9,8 @@
 // its name above it or, if it is `lower`, below. What stands above the chart names them with their values at the place under the mouse, else at
 // `at`.
 //
-// Where a time and a value stand is in 4b_scales.js, how layers look in 4c_layers.js. Other files have charts for one purpose: days of a share
-// and how many did how well (4d_chart_kinds.js), pictures for cells and lists (4e_small_pictures.js), sizes and moves (4f_heat_map.js).
+// Where a time and a value stand is in chart_scales.js, how layers look in chart_layers.js. Other files have charts for one purpose: days of a share
+// and how many did how well (chart_kinds.js), pictures for cells and lists (small_pictures.js), sizes and moves (heat_map.js).
 //
 // Settings of a chart:
 //     count     how many times there are, if they have no names

@@ -34,17 +34,19 @@ class ValueScale
         this.height = height
         this.least = Math.min (...values)
         this.most = Math.max (...values)
-        const wanted = Math.max (ticks, Math.floor (height / 60))
-        const fitting = Math.max (1, Math.min (wanted, Math.floor (height / (2 * letter + 4))))
-        const round = most => this.roundValues (most).filter (value => value || ticks >= 4)             // bars stand on 0
-        const shown = round (fitting)
-        // Where 0 is the only round value, the highest of finer ones stands there.
-        this.ticks = (shown.length ? shown : round (5 * fitting).slice (-1)).map (value => ({ value, text: axis (value) }))
+        this.ticks = this.findTicks (ticks, letter).map (value => ({ value, text: axis (value) }))
     }
 
-    roundValues (most)
+    findTicks (ticks, letter)
     {
-        return this.most > this.least ? roundValues (this.least, this.most, most) : []
+        if (! (this.most > this.least))
+            return []
+        const wanted = Math.max (ticks, Math.floor (this.height / 60))
+        const fitting = Math.max (1, Math.min (wanted, Math.floor (this.height / (2 * letter + 4))))
+        const round = most => roundValues (this.least, this.most, most)
+            .filter (value => value || ticks >= 4)       // bars stand on 0
+        const found = round (fitting)
+        return found.length ? found : round (5 * fitting).slice (-1)                 // where 0 is the only one: the highest of finer ones
     }
 
     y (value)

@@ -1,1 +1,0 @@
-day_film.js
