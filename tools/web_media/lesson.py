@@ -1,6 +1,6 @@
 #!/usr/bin/env python3
 """Makes the recording that the live server offers as a file: candles that grow while captions explain them, and a tick each second.
-Pages draw their films themselves, by dvex/www/shared/film.js.
+Pages draw their films themselves, by dvex/www/shared/film_player.js.
 Needs ImageMagick, fonts-wqy-microhei, gstreamer1.0-tools and gstreamer1.0-plugins-good."""
 import random
 import subprocess
