@@ -378,7 +378,8 @@ std::vector<BlockDay> BlockDays::days (int block, int first, int present, DaySpa
 
     completeRanges (days, block, shown.first, shown.last, present);
     lock.lock();
-    if (state.historyPresent == present && state.historyTrades == trades)
+    // At the change of a day, threads that ask on either one may have begun the history anew, with fewer days.
+    if (state.historyPresent == present && state.historyTrades == trades && state.history.size() >= days.size())
         for (auto known = state.history.end() - std::ssize (days); const auto& day : days)
         {
             known->bar.high = day.bar.high;

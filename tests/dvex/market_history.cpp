@@ -1,5 +1,8 @@
 // Bars of all periods, ex-rights days, the securities that examples use, histories from files and trades from outside.
 #include <dvex/market/Articles.h>
+#include <dvex/market/BlockDays.h>
+#include <dvex/market/Calendar.h>
+#include <dvex/market/Company.h>
 #include <dvex/market/LimitUps.h>
 
 #include "market_support.h"
@@ -696,4 +699,24 @@ TEST (MarketThreads, AskAtOnce)
     for (auto& thread : threads)
         thread.join();
     EXPECT_EQ (wrong, 0);
+}
+
+TEST (MarketThreads, MeetAtTheChangeOfADay)
+{
+    const int day = dayNumber (parseTime ("2024-05-10"));
+    const Directory directory;
+    const FixedHistory none ("no such folder", [] (const std::string&) {});
+    DailyModel model (none, 1, day);
+    const Company company { model };
+    const ShareDays shares { directory, model, company };
+    const int index = directory.findBlock ("SH000016");
+    for (int round = 0; round < 4; ++round)
+    {
+        const BlockDays blocks { directory, model, shares };
+        std::atomic<bool> done { false };
+        std::thread chart ([&] { EXPECT_EQ (blocks.days (index, day - 450, day, { day - 450, day }).size(), 450u); done = true; });
+        for (int later = 0; ! done; later = 1 - later)
+            EXPECT_EQ (blocks.days (index, day - 5, day + later, {}).back().bar.day, day + later - 1);
+        chart.join();
+    }
 }
