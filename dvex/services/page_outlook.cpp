@@ -202,7 +202,7 @@ json::Value makeOutlook (Library& library, const std::string& code)
         return json::Object();
     const auto quote = exchange.moment (info->code).quote;
     const auto end = exchange.now() + market::secondsPerDay;
-    const auto bars = exchange.bars (info->code, market::dayPeriod, quarter + month, end, market::Adjustment::forward, nullptr, 0);
+    const auto bars = exchange.bars (info->code, market::dayPeriod, quarter + month, end, market::Adjustment::forward);
     const auto today = nameOfToday (exchange);
     const bool isTraded = quote.last > 0, isSuspended = ! bars.empty() && bars.back().time < lastClosedDay (exchange);
     const auto pause = isSuspended ? dayText (bars.back().time) + "之后停牌。停牌前" : "";

@@ -262,3 +262,14 @@ TEST_F (LibraryHttp, AnIndustryHasOneMedian)
     const auto drawn = rowsOf (ask ("analysis")["ratios"]["usual"]);
     EXPECT_TRUE (ask ("outlook")["results"].toString().contains (juce::String::fromUTF8 ("行业中位数") + juce::String (static_cast<double> (drawn.back()), 2)));
 }
+
+TEST_F (LibraryHttp, LevelsOfASectorStayWhenItsChartIsOpened)
+{
+    const auto ask = [] (const std::string& path) { return parsed (get ("https://web.tarnwick.test", 443, "/figures/" + path).text); };
+    for (const std::string code : { "SZ399001", "SH000300", "QZ881101", "QZ882001", "QZ885301" })
+    {
+        const auto levels = juce::JSON::toString (ask ("outlook?code=" + code)["levels"]);
+        ask ("glance?code=" + code);
+        EXPECT_EQ (juce::JSON::toString (ask ("outlook?code=" + code)["levels"]), levels) << code;
+    }
+}
