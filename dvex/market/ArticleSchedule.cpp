@@ -217,7 +217,6 @@ void planSeats (const v1::ObjInfo& about, int64_t day, std::vector<Planned>& out
 
 Analyst analystOf (const Exchange& exchange, const std::string& code)
 {
-    constexpr std::array houses { "衡岳证券", "云麓证券", "澄湖证券", "北屿证券", "松原研究", "霁川证券" };
     constexpr std::array names { "陈知远", "林以安", "周克明", "许听澜", "何沐", "沈砚秋", "陆行简", "顾南乔", "宋怀瑾", "梁书白", "程晏", "叶明礼", "傅清和", "江以宁", "秦望舒",
                                  "苏景行", "谢临川", "韩牧之", "方砚青", "罗以棠", "唐见深", "魏承泽", "姜知微", "袁慕云", "贺知秋", "薛怀安", "邵星野", "孟书宁", "董云起", "白亦非" };
     const auto industries = industryTable();
@@ -228,8 +227,8 @@ Analyst analystOf (const Exchange& exchange, const std::string& code)
                 {
                     // Industries that stand beside each other belong together.
                     const size_t pairs = names.size() / 2, who = 2 * (i * pairs / industries.size()) + mix (hashText (code), 4) % 2;
-                    return { names[who], houses[who % houses.size()] };
+                    return { names[who], researchHouses[who % researchHouses.size()] };
                 }
-    return { names[0], houses[0] };
+    return { names[0], researchHouses[0] };
 }
 } // namespace market

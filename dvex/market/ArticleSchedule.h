@@ -2,6 +2,8 @@
 // costs little to know for thousands of shares; the rest from what happens to companies.
 #pragma once
 
+#include <array>
+
 #include "ArticleFacts.h"
 
 namespace market
@@ -40,5 +42,6 @@ int buybackToldOn (const v1::ObjInfo& share, int64_t day);
 
 // Two analysts follow each industry, and each company is one's own.
 struct Analyst { const char* name; const char* house; };
+inline constexpr std::array researchHouses { "衡岳证券", "云麓证券", "澄湖证券", "北屿证券", "松原研究", "霁川证券" };
 Analyst analystOf (const Exchange& exchange, const std::string& code);
 } // namespace market

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "market/ArticleSchedule.h"
 #include "market/Parts.h"
 #include "market/Random.h"
 #include "market/ShareFigures.h"
@@ -49,7 +50,7 @@ std::vector<Forecast> readForecasts (const Library& library)
             if (! (expected.growth > 0 && expected.growth < 2))
                 continue;
             const auto bits = market::mix (market::hashText (all[i]), library.settings.market.seed, 0xf0);
-            const auto houses = static_cast<int> (2 + (bits & 31));
+            const auto houses = static_cast<int> (2 + bits % (market::researchHouses.size() - 1));
             forecasts[i] = { all[i], 100 * expected.growth, 100 * expected.formerGrowth, expected.eps, houses, expected.year };
         }
     });
