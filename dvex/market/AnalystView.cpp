@@ -99,13 +99,14 @@ int AnalystView::latestPoints() const
     return growth <= -20 ? -2 : growth <= -5 ? -1 : 0;
 }
 
+// As houses do it: they like most companies that they write about, and hardly ever advise to sell.
 Rating AnalystView::rating() const
 {
     if (! hasReport())
         return Rating::neutral;
     if (! earns())
-        return soFar.growth() > 0 ? Rating::neutral : Rating::reduce;
+        return soFar.growth() > -40 ? Rating::neutral : Rating::reduce;
     const int points = growthPoints() + pricePoints() + latestPoints();
-    return points >= 2 ? Rating::buy : points == 1 ? Rating::add : points >= -2 ? Rating::neutral : Rating::reduce;
+    return points >= 1 ? Rating::buy : points >= -1 ? Rating::add : points >= -4 ? Rating::neutral : Rating::reduce;
 }
 } // namespace market
