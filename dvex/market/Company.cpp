@@ -30,10 +30,12 @@ double hundredths (double value) { return std::floor (value * 100 + 0.5) / 100; 
 double tenThousandths (double value) { return std::floor (value * 10000 + 0.5) / 10000; }
 } // namespace
 
-double Company::usualProfit (const Share& share) const
+double Company::usualYield (const Share& share, int year)
 {
-    return share.priceLevel * share.total / (industryOf (share).earnings * (0.65 + 0.75 * valueOf (share, 1)));
+    return exponential (growthOf (share) * (year - 2024)) / (industryOf (share).earnings * (0.65 + 0.75 * valueOf (share, 1)));
 }
+
+double Company::usualProfit (const Share& share) const { return share.priceLevel * share.total * usualYield (share, 2024); }
 
 double Company::yearlyProfit (const Share& share) const
 {

@@ -25,6 +25,7 @@ public:
     double quarterProfit (const Share& share, int year, int quarter) const;      // quarter 1 to 4
     int64_t publishedOn (const Share& share, int year, int quarter) const;
     std::shared_ptr<v1::Financial> financial (const Share& share, int64_t time) const;
+    static double usualYield (const Share& share, int year);             // what an ordinary company like it earns in that year, as part of the price that the share keeps coming back to
 
 private:
     // Of the year 2024: what an ordinary year brings, and what this one did.

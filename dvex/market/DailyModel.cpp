@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "Calendar.h"
+#include "Company.h"
 #include "Listings.h"
 #include "Random.h"
 
@@ -101,6 +102,7 @@ ExRights DailyModel::yearlyEvent (const Share& share, int year) const
     event.yield = 0.004 + 0.03 * random.unit() * random.unit();
     if (share.industry == 0)
         event.yield = 0.035 + 0.01 * random.unit();
+    event.yield = std::min (event.yield, 0.5 * Company::usualYield (share, year - 1));           // hardly anybody pays more than was earned
     if (chance < 9)
         event.bonusTenths = 2 + random.below (4);
     return event;
