@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "Directory.h"
 #include "Listings.h"
 #include "Random.h"
 
@@ -19,7 +20,7 @@ constexpr int chosenPlaces[busyDays / chosenDays] { 3, 1, 4, 0, 5, 2, 3, 0, 5, 1
 struct Stretch { int days, rest; double chance; };       // rest: days at the end on which nothing appears
 constexpr Stretch stories { 16, 0, 0.2 }, notices { 12, 3, 0.2 }, papers { 72, 36, 0.6 };
 constexpr uint64_t storiesSeed = 1, papersSeed = 3;
-constexpr uint64_t oneInClosedDays = 6, oneInFollowed = 3, oneInAlerts = 8, oneInSectorsNow = 5, oneInSectorsClosed = 3;
+constexpr uint64_t oneInClosedDays = 6, oneInAlerts = 8, oneInSectorsNow = 5, oneInSectorsClosed = 3;
 
 constexpr int cycleOfBuybacks = 18, monthsOfBuybacks = 8, oneInBuybacks = 8;
 
@@ -176,7 +177,7 @@ void planArticles (const v1::ObjInfo& about, const PlannedDay& day, Subject subj
                 between (minuteOfDay (16, 0), minuteOfDay (21, 0), ArticleKind::formality);
             return;
         case Subject::research:
-            if ((about.code == chosenShare || mix (key, 3) % oneInFollowed == 0) && falls (papers, key, seed + papersSeed, day))
+            if ((about.code == chosenShare || hasResearch (about.code)) && falls (papers, key, seed + papersSeed, day))
                 between (minuteOfDay (7, 0), minuteOfDay (19, 0), ArticleKind::research);
             return;
         case Subject::focus:

@@ -15,7 +15,8 @@ namespace
 double valueOf (const Share& share, uint64_t subject) { return unitOf (mix (share.key, 0xf1, subject)); }
 const Industry& industryOf (const Share& share) { return share.industry >= 0 ? industryTable()[static_cast<size_t> (share.industry)] : industryTable().back(); }
 double qualityOf (const Share& share) { return 0.67 + 0.6 * valueOf (share, 3) + 0.01 * std::sqrt (share.priceLevel); }   // within its industry; the dearest shares earn best
-constexpr double lossGrowth = 0.12;                      // of a loss, a year
+constexpr double lossGrowth = 0.12;                      // of a loss, a year, where one follows the other
+constexpr double lastingLoss = 0.7, singleLoss = 0.9;    // parts of the usual profit
 double growthOf (const Share& share) { return -0.06 + 0.3 * valueOf (share, 5); }       // of the profit, a year
 
 // What changes little from one report to the next: around 1, at most so far away from it.
@@ -37,19 +38,14 @@ double Company::usualYield (const Share& share, int year)
 
 double Company::usualProfit (const Share& share) const { return share.priceLevel * share.total * usualYield (share, 2024); }
 
-double Company::yearlyProfit (const Share& share) const
-{
-    return (share.loses ? -0.7 : 1) * usualProfit (share);
-}
-
 double Company::quarterProfit (const Share& share, int year, int quarter) const
 {
     constexpr double season[] = { 0.22, 0.26, 0.28, 0.24 };
-    const double profit = yearlyProfit (share);
+    const double profit = (share.loses ? -lastingLoss : model.loses (share, year) ? -singleLoss : 1) * usualProfit (share);
     const bool isBank = industryOf (share).debt > 80;    // they earn much the same each quarter
     const double noise = 1 + (share.story == Story::loss ? 0.01 : isBank ? 0.02 : 0.16)
         * bellOf (mix (model.mixed (share.key), 0xf2, static_cast<uint64_t> (year * 4 + quarter)));
-    const double level = exponential ((profit < 0 ? lossGrowth : growthOf (share)) * (year - 2024));
+    const double level = exponential ((share.loses ? lossGrowth : growthOf (share)) * (year - 2024));
     return rounded (profit * season[quarter - 1] * level * noise);
 }
 
@@ -100,8 +96,12 @@ Report Company::latestReport (const Share& share, int64_t time) const
 
     const double years = report.year - 2024 + 0.25 * report.quarter;
     const double equity = 100 * usualProfit (share) / (industryOf (share).equityReturn * qualityOf (share));           // of the beginning of 2024
-    const double loss = yearlyProfit (share) < 0 ? -yearlyProfit (share) / equity : 0;                                  // eats up as much of it
-    report.equity = rounded (equity * exponential (loss > 0 ? -loss * (exponential (lossGrowth * years) - 1) / lossGrowth : (0.03 + 0.5 * growthOf (share)) * years));
+    const double profit = usualProfit (share) / equity, growth = 0.03 + 0.5 * growthOf (share);                         // parts of it, a year
+    double change = share.loses ? -lastingLoss * profit * (exponential (lossGrowth * years) - 1) / lossGrowth : growth * years;
+    for (int year = std::min (report.year, 2024); share.mayLose && year <= std::max (report.year, 2024); ++year)
+        if (model.loses (share, year))                   // which eats up some of it: told by the part of that year between then and the beginning of 2024
+            change -= (growth + singleLoss * profit) * (std::clamp (2024 + years - year, 0.0, 1.0) - (year < 2024));
+    report.equity = rounded (equity * exponential (change));
     return report;
 }
 
@@ -146,7 +146,8 @@ std::shared_ptr<v1::Financial> Company::financial (const Share& share, int64_t t
     f.operatingMargin = hundredths (100 * report.operatingOfYear / report.incomeOfYear);
     if (industry.grossMargin > 0)
         f.grossMargin = hundredths (std::clamp (industry.grossMargin * (0.8 + 0.4 * valueOf (share, 29)) * qualityOf (share) * driftOf (share, 29, report, 0.1), std::max (2.0, f.operatingMargin + 2), 93.0));
-    f.profitGrowth = hundredths (100 * (report.profitOfYear - report.profitOfYearBefore) / std::abs (report.profitOfYearBefore));
+    if ((report.profitOfYear > 0) == (report.profitOfYearBefore > 0))       // between a profit and a loss, a percentage says nothing
+        f.profitGrowth = hundredths (100 * (report.profitOfYear - report.profitOfYearBefore) / std::abs (report.profitOfYearBefore));
     f.incomeGrowth = hundredths (100 * (report.incomeOfYear / report.incomeOfYearBefore - 1));
 
     constexpr const char* ends[] = { "03-31", "06-30", "09-30", "12-31" };

@@ -28,9 +28,7 @@ public:
     static double usualYield (const Share& share, int year);             // what an ordinary company like it earns in that year, as part of the price that the share keeps coming back to
 
 private:
-    // Of the year 2024: what an ordinary year brings, and what this one did.
-    double usualProfit (const Share& share) const;
-    double yearlyProfit (const Share& share) const;
+    double usualProfit (const Share& share) const;       // what an ordinary year brings, in 2024
 
     const DailyModel& model;
 };

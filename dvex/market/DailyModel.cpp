@@ -89,11 +89,17 @@ int DailyModel::listedDay (const Share& share) const
     return std::max (0, std::min (share.listedDay, std::min (anchorDay, exampleDay()) - 120 - static_cast<int> (share.key % 400)));
 }
 
+// Some thirty companies a year turn from a profit to a loss, and as many back.
+bool DailyModel::loses (const Share& share, int year) const
+{
+    return share.loses || (share.mayLose && unitOf (mix (seedOf (share), 0xe1, static_cast<uint64_t> (year))) < 0.05);
+}
+
 ExRights DailyModel::yearlyEvent (const Share& share, int year) const
 {
     Random random (mix (mixed (share.key), 0xe0, static_cast<uint64_t> (year)));
     const int chance = random.below (100);
-    if (share.st || share.isB() || share.loses || year < firstYear || year > 2039 || chance > 64)
+    if (share.st || share.isB() || loses (share, year - 1) || year < firstYear || year > 2039 || chance > 64)
         return {};
     ExRights event;
     event.day = exRightsStarts[static_cast<size_t> (year - firstYear)] + random.below (42);

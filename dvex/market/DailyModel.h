@@ -82,6 +82,7 @@ public:
     std::vector<DayBar> days (const Share& share, int first, int last, Whole whole = Whole::all) const;
     Flows  flowsOf (const Share& share, const DayBar& bar) const;
     int    listedDay (const Share& share) const;
+    bool   loses (const Share& share, int year) const;                   // money in that year, so that it pays no dividend in the next
     int    latestTradingDay (const Share& share, int day) const;         // `day`, or the one before a suspension
 
     // What ex-rights days did to a share from the beginning of 2024 to `day`; for an earlier `day`, the inverse.

@@ -12,7 +12,7 @@ namespace market
 namespace
 {
 constexpr int heldDays = 800, yearsBack = 6;
-enum Subject : uint64_t { marginPart = 0xd2, forecastCount = 0xd3, forecastError = 0xd4, publishedKinds = 0xd5, shortPart = 0xda, marginTrades = 0xdb };
+enum Subject : uint64_t { marginPart = 0xd2, forecastError = 0xd4, publishedKinds = 0xd5, shortPart = 0xda, marginTrades = 0xdb };
 
 double hundredths (double value) { return std::floor (value * 100 + 0.5) / 100; }
 }
@@ -335,7 +335,7 @@ std::vector<YearFigures> ShareFigures::forecasts (const std::string& code) const
 {
     std::vector<YearFigures> list;
     const auto* share = directory.findShare (code);
-    if (share == nullptr || (share->story == Story::none && unitOf (mix (share->key, forecastCount)) < 0.2))
+    if (share == nullptr || ! share->isForecast)
         return list;
 
     constexpr struct { int month, day; } revisions[] { { 8, 20 }, { 11, 5 } };

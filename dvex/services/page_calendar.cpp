@@ -48,10 +48,12 @@ std::string reportText (const Exchange& exchange, const CompanyEvent& event)
     const auto year = std::to_string (event.year), name = year + names[quarter];
     const auto figures = event.day <= exchange.now() ? exchange.financial (event.code) : nullptr;
     const bool isLatest = figures != nullptr && figures->supplement() != nullptr && figures->supplement()->period == year + ends[quarter];
-    if (! isLatest || std::isnan (figures->profitGrowth))
+    if (! isLatest)
         return name;
 
     const bool isLoss = figures->supplement()->netProfit < 0, isWorse = figures->profitGrowth < 0;
+    if (std::isnan (figures->profitGrowth))
+        return name + (isLoss ? "，由盈转亏" : "，扭亏为盈");
     const std::string change = isLoss ? (isWorse ? "，亏损同比扩大" : "，亏损同比收窄") : (isWorse ? "，净利润同比下降" : "，净利润同比增长");
     return name + change + fixedText (std::abs (figures->profitGrowth), 2) + "%";
 }

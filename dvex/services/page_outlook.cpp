@@ -176,6 +176,8 @@ std::string profitText (const v1::Financial& figures)    // "2026年前三季度
 {
     const double profit = figures.supplement()->netProfit, growth = figures.profitGrowth;
     const bool isLoss = ! (profit > 0), isBetter = growth > 0;
+    if (std::isnan (growth))
+        return periodText (figures) + (isLoss ? "由盈转亏，亏损" : "扭亏为盈，净利润") + moneyText (std::abs (profit)) + "。";
     const std::string change = isLoss ? (isBetter ? "同比减亏" : "同比多亏") : (isBetter ? "同比增长" : "同比下降");
     return periodText (figures) + (isLoss ? "亏损" : "净利润") + moneyText (std::abs (profit)) + "，" + change + fixedText (std::abs (growth), 2) + "%。";
 }

@@ -205,7 +205,7 @@ Background backgroundOfResults (Library& library, const std::string& code)
     {
         const auto& year = reports[i];
         const double before = reports[i + 1].profit, growth = 100 * (year.profit / before - 1);
-        table.rows.push_back (plainRow ({ std::to_string (year.year), year.income, year.profit, knownIf (before > 0, growth) }));
+        table.rows.push_back (plainRow ({ std::to_string (year.year), year.income, year.profit, knownIf (before > 0 && year.profit > 0, growth) }));
     }
     if (table.rows.empty())
         return {};

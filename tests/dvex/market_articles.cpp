@@ -257,6 +257,30 @@ TEST_F (MarketArticles, APaperKnowsWhatWasKnown)
     EXPECT_GE (compared, 10);
 }
 
+// Companies turn from a profit to a loss and back. Their reports and previews say so, and what follows from a loss comes true.
+TEST_F (MarketArticles, TellWhichCompaniesTurned)
+{
+    std::map<bool, int> turned;
+    for (const auto& company : exchange.securities())
+    {
+        const auto years = exchange.annualReports (company.code, 2);
+        if (years.size() < 2 || (years[0].profit > 0) == (years[1].profit > 0))
+            continue;
+        const bool earns = years[0].profit > 0;
+        ++turned[earns];
+        std::string titles;
+        for (const auto& article : articles.ofSecurity (company.code))
+            titles += article.title + "\n";
+        for (const std::string words : { earns ? "2023年扭亏为盈" : "由盈转亏，2023年", earns ? "2023年年度业绩预告（预计扭亏为盈）" : "2023年年度业绩预告（预计亏损" })
+            EXPECT_NE (titles.find (words), std::string::npos) << words << "\n" << titles;
+        EXPECT_EQ (years[0].equity > years[1].equity, earns) << company.name;
+        for (const auto& payment : exchange.dividends (company.code, 1))
+            EXPECT_FALSE (earns && dateText (payment.day).starts_with ("2023")) << company.name << " paid after a loss";
+    }
+    EXPECT_GT (turned[true], 10);
+    EXPECT_GT (turned[false], 10);
+}
+
 TEST_F (MarketArticles, ARatingFollowsTheLastOneOfItsHouse)
 {
     std::map<std::string, int> said;
