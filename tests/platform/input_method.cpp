@@ -295,7 +295,7 @@ TEST (InputMethod, TypesSignsThatTakeADeadKeyAlsoIntoPasswords)
     };
     setKey (0, XK_dead_diaeresis);
     setKey (1, XK_dead_acute);
-    for (const auto key : std::initializer_list<KeySym> { XK_dead_diaeresis, XK_space, XK_dead_acute, XK_space, XK_dead_acute, XK_e, XK_dead_acute, XK_t, XK_e })
+    for (const auto key : std::initializer_list<KeySym> { XK_dead_diaeresis, XK_space, XK_dead_acute, XK_space, XK_dead_acute, XK_e, XK_dead_acute, XK_t, XK_dead_acute, XK_BackSpace, XK_e })
         window.type (key);
     EXPECT_TRUE (waitUntil ([&] { return window.editor.getText() == "\"'éte"_s; })) << window.editor.getText();
     setKey (0, NoSymbol);
