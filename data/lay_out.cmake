@@ -9,12 +9,12 @@ foreach (folder Page res system CommodityProperty)
     endforeach()
 endforeach()
 
-# Pages that are one web page each differ in their address only.
+# Pages that are one web page each differ in their address only, and in what the panel does with them.
 file (STRINGS ${FROM}/Page/web_pages.tsv pages ENCODING UTF-8)
 foreach (page ${pages})
     string (REPLACE "\t" ";" page "${page}")
-    list (GET page 0 name)
-    list (GET page 1 address)
+    list (POP_FRONT page name)
+    list (JOIN page "" address)
     set (layout "{\"CONTENTNAME\":\"WebBrowser\",\"FOCUSKEYBOARD\":true,\n \"Archive\":{\"mainModule\":true,\"url\":\"${address}&style=#style#\"}}\n")
     set (written "")
     if (EXISTS ${TO}/Page/${name}.json)

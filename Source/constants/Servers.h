@@ -50,7 +50,7 @@ inline constexpr ConstantText VideoPagePath  = "/xzbVideo?type=";
 inline constexpr ConstantText LawPageTemplate          = "#addr#/declaration_law";
 inline constexpr ConstantText DisclaimerPageTemplate   = "#addr#/declaration_disclaimer";
 inline constexpr ConstantText FeedbackPageTemplate     = "#addr#/feedback";
-inline constexpr ConstantText MessagePageTemplate      = "#addr#/message?pid=#level#";
+inline constexpr ConstantText MessagePageTemplate      = "#addr#/message?pid=#level##newEachDay#";
 inline constexpr ConstantText OpenAccountPageTemplate  = "#addr#/openAccount";
 inline constexpr ConstantText DailySpecialPageTemplate = "#addr#/dailySpecial";
 

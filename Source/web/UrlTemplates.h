@@ -1,4 +1,7 @@
 // Addresses of web pages with placeholders: #addr#, #stock#, #token#, #style# and others.
+// Two of them aren't sent, but tell the panel about the page:
+// #newEachDay#   has figures of the day, and loads again when a new day begins. Others stay: the user may be filling in a form or listening
+// #takesReturn#  always has something marked that Return opens, also where the page is not the main panel
 #pragma once
 
 #include <juce_core/juce_core.h>

@@ -19,10 +19,6 @@
 
 namespace
 {
-// Pages with figures of the day load again when a new day begins. Others stay: the user may be filling in a form or listening.
-constexpr const char* dailyPages[] { "#newsAddr#/", "#addr#/message?", "#addr#/invest?", "#addr#/rank?", "#addr#/strategy?", "#addr#/newYbcl/",
-                                     "#addr#/tszbComponent?", "#addr#/diagnose?", "#addr#/home?", "#F10#" };
-
 // A ranking has the same name whatever share is on show, and whether the user chose it ("user=1") or it opened by itself.
 juce::String nameOfPage (const juce::String& url, const juce::String& code) { return url.replace ("#stock#", code).replace ("&user=0", "&user=1"); }
 
@@ -126,8 +122,7 @@ void Web_Component::showPage (bool force)
 
 void Web_Component::reloadData()
 {
-    const bool isDaily = std::ranges::any_of (dailyPages, [this] (const char* page) { return url.startsWith (page); });
-    if (const auto today = getBeijingDay (dvex::marketTime()); isDaily && shownAddress.isNotEmpty() && std::exchange (shownDay, today) != today)
+    if (const auto today = getBeijingDay (dvex::marketTime()); url.contains ("#newEachDay#") && shownAddress.isNotEmpty() && std::exchange (shownDay, today) != today)
         browser->followDay();
 }
 
@@ -269,7 +264,7 @@ bool Web_Component::keyPressed (const juce::KeyPress& key)
     }
     // Tab may be meant for a list beside the page, and Return opens the link that Tab has led to. In news and rankings something is always marked.
     const bool isTab = key.isKeyCode (juce::KeyPress::tabKey), isShift = key.getModifiers() == juce::ModifierKeys (juce::ModifierKeys::shiftModifier);
-    const bool marksEntry = url.startsWith ("#addr#/newYbcl/") || (isMainModule && ! isAboutStock && ! keepsKeys);
+    const bool marksEntry = url.contains ("#takesReturn#") || (isMainModule && ! isAboutStock && ! keepsKeys);
     const bool isForPage = view.isLoaded() && (isTab ? hasKeyboardFocus (false) : marksLink || marksEntry || ! key.isKeyCode (juce::KeyPress::returnKey));
     for (const auto& [code, symbol] : { std::pair (juce::KeyPress::downKey, 0xff54), { juce::KeyPress::upKey, 0xff52 }, { juce::KeyPress::leftKey, 0xff51 }, { juce::KeyPress::rightKey, 0xff53 }, { juce::KeyPress::homeKey, 0xff50 },
                                         { juce::KeyPress::endKey, 0xff57 }, { juce::KeyPress::pageDownKey, 0xff56 }, { juce::KeyPress::pageUpKey, 0xff55 },

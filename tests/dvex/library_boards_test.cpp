@@ -137,7 +137,7 @@ TEST_F (Boards, EachPageOfTheMenuIsThere)
     for (const auto& line : juce::StringArray::fromLines (data.getChildFile ("Page/web_pages.tsv").loadFileAsString()))
         if (line.contains ("#addr#"))
         {
-            const auto page = get (line.fromFirstOccurrenceOf ("#addr#", false, false).toStdString());
+            const auto page = get (line.fromFirstOccurrenceOf ("#addr#", false, false).upToFirstOccurrenceOf ("\t", false, false).toStdString());
             EXPECT_TRUE (page.find ("<title>") != std::string::npos && page != missing) << line;
             if (line.startsWith ("invest_"))
                 pages.insert (page);

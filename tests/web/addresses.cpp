@@ -14,7 +14,7 @@ TEST (Addresses, OnlyOwnServersAreGivenTheToken)
     const std::pair<const char*, const char*> cases[]
     {
         { "#addr#/a?t=#token#&c=#stock#&style=#style#&l=#level#", "https://web.tarnwick.test/a?t=secret-token&c=SH600000&style=black&l=3" },
-        { "#F10#?code=#stock##stock#", "http://f10.tarnwick.test/f10/cpbd?code=SH600000SH600000&style=black" },
+        { "#F10#?code=#stock##stock##newEachDay#", "http://f10.tarnwick.test/f10/cpbd?code=SH600000SH600000&style=black" },
         { "https://elsewhere.example/?t=#token#", "https://elsewhere.example/?t=" },
         { "https://elsewhere.example/?l=#level#&c=#channel#&f=#localfile#", "https://elsewhere.example/?l=&c=&f=#localfile#" },
         { "#addr#.elsewhere.example/?t=#token#", "https://web.tarnwick.test.elsewhere.example/?t=" },

@@ -54,8 +54,7 @@ TEST (Panel, StepsThroughTheListOnlyAsThePagesOwn)
 
 TEST (Panel, ARefusedPageComesByItselfAndDailyFiguresFollowTheDay)
 {
-    for (const auto* page : { "strategy", "center" })
-        writeWebPage ("web.tarnwick.test/" + juce::String (page) + ".html", "qzClient.setBrowserTitle (String (Date.now()))");
+    writeWebPage ("web.tarnwick.test/open.html", "qzClient.setBrowserTitle (String (Date.now()))");
     PageWindow window;
     for (const bool isDaily : { true, false })
     {
@@ -63,7 +62,7 @@ TEST (Panel, ARefusedPageComesByItselfAndDailyFiguresFollowTheDay)
         window.addAndMakeVisible (panel);
         panel.setSize (600, 400);
         library_test::control ("next dvex::QZdata_get fail");
-        panel.setUrlTemplate (isDaily ? "#addr#/strategy?kind=theme" : "#addr#/center/0");
+        panel.setUrlTemplate (isDaily ? "#addr#/open#newEachDay#" : "#addr#/open");
         ASSERT_TRUE (waitUntil ([&] { return panel.hasFailed(); }));
         ASSERT_TRUE (waitUntil ([&] { return panel.getPageTitle().isNotEmpty(); }));
         EXPECT_FALSE (panel.hasFailed());
@@ -144,12 +143,12 @@ TEST (Panel, ArrowKeysReadTheNewsAndReturnOpensWhatTheArticleIsAbout)
 
 TEST (Panel, ReturnAndArrowKeysAreForAPageThatMarksAShareOrADay)
 {
-    writeWebPage ("web.tarnwick.test/newYbcl.html", "onkeydown = key => qzClient.setBrowserTitle (key.key); qzClient.setBrowserTitle ('ready')");
+    writeWebPage ("web.tarnwick.test/open.html", "onkeydown = key => qzClient.setBrowserTitle (key.key); qzClient.setBrowserTitle ('ready')");
     PageWindow window;
     Web_Component panel ({ .componentName = "WebBrowser" });         // below the tabs of 研报策略
     window.addAndMakeVisible (panel);
     panel.setSize (600, 400);
-    panel.setUrlTemplate ("#addr#/newYbcl/1");
+    panel.setUrlTemplate ("#addr#/open#takesReturn#");
     ASSERT_TRUE (waitUntil ([&] { return panel.getPageTitle() == "ready"; }, 20000));
     for (const auto& [code, name] : { std::pair (juce::KeyPress::returnKey, "Enter"), { juce::KeyPress::leftKey, "ArrowLeft" }, { juce::KeyPress::rightKey, "ArrowRight" } })
         EXPECT_TRUE (waitUntil ([&] { return panel.keyPressed (juce::KeyPress (code)) && panel.getPageTitle() == name; })) << name;

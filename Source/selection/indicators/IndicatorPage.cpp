@@ -164,7 +164,7 @@ void CFormulaSelectStock::choose (const juce::String& indicator)
 
     historyButton.setEnabled (true);
     const bool isTrial = CUserMgr::getInstance()->getUserLevel() == trialLevel;
-    static_cast<Web_Component*> (explanation.get())->setUrlTemplate ("#addr#/tszbComponent?tszbName=" + urlEncode (chosen) + "&pid=" + (isTrial ? "1" : "0"));
+    static_cast<Web_Component*> (explanation.get())->setUrlTemplate ("#addr#/tszbComponent?tszbName=" + urlEncode (chosen) + "&pid=" + (isTrial ? "1" : "0") + "#newEachDay#");
     request();
     list->getView().restoreListState (kept["List"]);
     kept = juce::var();

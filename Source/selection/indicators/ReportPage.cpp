@@ -82,7 +82,7 @@ void ReportComponent::showTab (const juce::String& id, int index)
     shownTab = id;
     if (! page)
         page.show ({ .componentName = "WebBrowser_2", .groupName = "研报策略"_s, .pageParams = callback }, {}, [] (const PanelContext& inner) { return std::make_unique<Web_Component> (inner); });
-    static_cast<Web_Component*> (page.get())->setUrlTemplate ("#addr#/newYbcl/" + juce::String (index));
+    static_cast<Web_Component*> (page.get())->setUrlTemplate ("#addr#/newYbcl/" + juce::String (index) + "#newEachDay##takesReturn#");
     resized();
 }
 
