@@ -26,7 +26,7 @@ function indexChart ({ name, points, previousClose })
         if (! points[i])                                 // that minute has yet to come
             return [title, html`<span>${dayTimes[i]}</span>`]
         const change = 100 * (points[i] / previousClose - 1)
-        return [title, value (dayTimes[i], points[i]), html`<span class=${toneOf (change)}>${percent (change)}</span>`]
+        return [title, value (dayTimes[i], points[i]), toned (change)]
     }
     const layers = [{ line: points, tone: 'link', area: true }, { level: previousClose }]
     const pane = { height: 100, axis: value => fixed (value, 0), layers }

@@ -124,7 +124,7 @@ const functionPictures = {
         const { rows } = await figures ('industries')
         const moves = rows.map (({ code, name, changes }) =>
         {
-            const value = 100 * changes.slice (-5).reduce ((all, change) => all * (1 + change / 100), 1) - 100
+            const value = compounded (changes.slice (-5))
             return { code, name, value, text: percent (value) }
         })
         moves.sort ((a, b) => b.value - a.value)

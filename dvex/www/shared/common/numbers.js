@@ -11,7 +11,11 @@ function toneOf (number)
 // As the terminal rounds: half a cent goes up.
 const fixed = (number, digits = 2) => (number + Math.sign (number) * 10 ** (-digits - 8)).toFixed (digits)
 const percent = number => (number >= 0.005 ? '+' : '') + fixed (number, 2).replace ('-0.00', '0.00') + '%'
+const toned = (value, text = percent (value)) => html`<span class=${toneOf (value)}>${text}</span>`       // in its colour
 const priceText = (price, code) => fixed (price, code.startsWith ('SH9') ? 3 : 2)            // shares traded in dollars
+
+// What several days brought, from the change of each in percent.
+const compounded = changes => 100 * changes.reduce ((all, change) => all * (1 + change / 100), 1) - 100
 
 function amount (number, digits = 2)
 {
