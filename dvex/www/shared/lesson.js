@@ -36,23 +36,24 @@ function steps (nodes)
 }
 
 //----------------------------------------------------------------------------------------------------------------------
-// All lessons: the name of its page, the title, the question that it answers, and the stage that it belongs to.
+// All lessons. name: of its page; question: the one that it answers.
 const lessons = [
-    ['screen', '认识行情界面', '打开一只股票，先看哪几个数', '入门'],
-    ['minutes', '看懂分时图', '一天之内，谁占上风', '入门'],
-    ['watchlist', '自选股管理', '几千只股票，怎样只看该看的', '入门'],
-    ['averages', '均线的用法', '趋势什么样，均线迟到多少', '进阶'],
-    ['volume', '量价关系', '上涨有没有人跟', '进阶'],
-    ['sectors', '板块轮动', '今天的第一名，明天在哪里', '进阶'],
-    ['money', '主力资金怎么看', '净流入是怎么算出来的', '实战'],
-    ['conditions', '条件选股', '加几个条件，就能选出好股票吗', '实战'],
-    ['risk', '止损与仓位', '先算会亏多少，再想能赚多少', '实战'] ]
+    { name: 'screen', title: '认识行情界面', question: '打开一只股票，先看哪几个数', stage: '入门' },
+    { name: 'minutes', title: '看懂分时图', question: '一天之内，谁占上风', stage: '入门' },
+    { name: 'watchlist', title: '自选股管理', question: '几千只股票，怎样只看该看的', stage: '入门' },
+    { name: 'averages', title: '均线的用法', question: '趋势什么样，均线迟到多少', stage: '进阶' },
+    { name: 'volume', title: '量价关系', question: '上涨有没有人跟', stage: '进阶' },
+    { name: 'sectors', title: '板块轮动', question: '今天的第一名，明天在哪里', stage: '进阶' },
+    { name: 'money', title: '主力资金怎么看', question: '净流入是怎么算出来的', stage: '实战' },
+    { name: 'conditions', title: '条件选股', question: '加几个条件，就能选出好股票吗', stage: '实战' },
+    { name: 'risk', title: '止损与仓位', question: '先算会亏多少，再想能赚多少', stage: '实战' } ]
 const stages = { 入门: '会找、会看、会记', 进阶: '从一张图里读出事实', 实战: '带着怀疑用工具' }
 
+const lessonNamed = name => lessons.find (lesson => lesson.name == name)
 const openLesson = name => go ('/lesson/' + name)
 function watch (name)                                    // a link to the lesson as a film
 {
-    const [, title] = lessons.find (([id]) => id == name)
+    const { title } = lessonNamed (name)
     return html`<a onclick=${opens (() => openWindow (title, '/lesson/' + name, { film: 1 }))}>看短片</a>`
 }
 
@@ -94,14 +95,14 @@ function lessonToGoOn()
 {
     if (! progress.latest)
         return null
-    const isUnread = ([name]) => progress[name] != 'read'
-    const latest = lessons.find (([name]) => name == progress.latest)
+    const isUnread = ({ name }) => progress[name] != 'read'
+    const latest = lessonNamed (progress.latest)
     return latest && isUnread (latest) ? latest : lessons.find (isUnread)
 }
 
-function goOnLine ([name, title])
+function goOnLine ({ name, title })
 {
-    const countRead = lessons.filter (([each]) => progress[each] == 'read').length
+    const countRead = lessons.filter (lesson => progress[lesson.name] == 'read').length
     return html`
         <p>
             ${progress[name] ? '继续：' : '接着读：'}
@@ -115,11 +116,11 @@ function stageCards (stage)
     return html`
         <section>
             <header>${stage}<small>${stages[stage]}</small></header>
-            <div class="cards">${lessons.filter (lesson => lesson[3] == stage).map (lessonCard)}</div>
+            <div class="cards">${lessons.filter (lesson => lesson.stage == stage).map (lessonCard)}</div>
         </section>`
 }
 
-function lessonCard ([name, title, question])
+function lessonCard ({ name, title, question })
 {
     const open = opens (() => openLesson (name))
     return html`

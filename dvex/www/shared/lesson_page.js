@@ -16,8 +16,8 @@ function explainedList (entries)                         // [[name, what it mean
 // in the address they are played as a film.
 async function lesson (name, questions, write)
 {
-    const place = lessons.findIndex (([id]) => id == name)
-    const [, title, question] = lessons[place]
+    const place = lessons.findIndex (each => each.name == name)
+    const { title, question } = lessons[place]
     const answers = await Promise.all (questions.map (([kind, fields]) => figures (kind, fields)))
     const isLacking = answers.some (answer => answer.examples && ! answer.examples.length)
     if (query.get ('film') && ! isLacking)
@@ -50,7 +50,7 @@ async function lesson (name, questions, write)
 
 const lackingText = () => html`<p>这一课用最近的走势讲解，而这段时间没有一只股票符合它的规则。过些日子再来，或者先读别的课。</p>`
 
-function nextLessonLine ([name, title, question])
+function nextLessonLine ({ name, title, question })
 {
     return html`
         <p>
@@ -62,14 +62,14 @@ function nextLessonLine ([name, title, question])
 // All lessons by their stages. own: the one on show.
 function lessonList (own)
 {
-    const line = ([name, title]) => html`
+    const line = ({ name, title }) => html`
         <a class="row${name == own ? ' own' : ''}" onclick=${opens (() => name != own && openLesson (name))}>
             <span>${title}</span>
             <small>${stateOf (name)}</small>
         </a>`
     const linesOf = stage => html`
         <b>${stage}</b>
-        ${lessons.filter (lesson => lesson[3] == stage).map (line)}`
+        ${lessons.filter (lesson => lesson.stage == stage).map (line)}`
     return html`<nav>${Object.keys (stages).map (linesOf)}</nav>`
 }
 
