@@ -84,20 +84,22 @@ function countSquarest (tiles, side, unit)
     return tiles.length
 }
 
-// Its name and change, as far as there is room: a long name takes two lines.
+// Its name and change, as far as there is room: a long name takes two lines, parted after Latin letters (IT服务) or in the middle.
 function heatTile ({ tile, left, top, width, height }, strong, codes)
 {
     const { code, name, change } = tile
     const colour = change ? Math.round (Math.min (1, Math.abs (change) / strong) * 75 + 15) : 0
-    const lines = name.length < 3 || width > 13 * name.length + 2 ? 1 : 2
-    const nameWidth = Math.ceil (name.length / lines) * 13 + 1
-    const hasName = width > nameWidth + 1 && height > 18 * lines + 2
-    const hasChange = hasName && width > 48 && height > 18 * lines + 20
+    const half = name.match (/^[!-~]+(?=[^!-~])/)?.[0].length || Math.ceil (name.length / 2)
+    const isShort = name.length < 3 || width > 13 * name.length + 2
+    const lines = isShort ? [name] : [name.slice (0, half), name.slice (half)]
+    const nameWidth = 13 * Math.max (...lines.map (line => line.length)) + 1
+    const hasName = width > nameWidth + 1 && height > 18 * lines.length + 2
+    const hasChange = hasName && width > 48 && height > 18 * lines.length + 20
     const place = `left:${left}px; top:${top}px; width:${width - 1}px; height:${height - 1}px`
     const background = `color-mix(in srgb, var(--${toneOf (change)}) ${colour}%, var(--raised))`
     return html`
         <a onclick=${opens (() => openSecurity (code, codes))} title="${name} ${percent (change)}" style="${place}; background: ${background}">
-            ${hasName && html`<b style="width: ${nameWidth}px">${name}</b>`}
+            ${hasName && html`<b>${lines.map (line => html`<div>${line}</div>`)}</b>`}
             ${hasChange && html`<span>${percent (change)}</span>`}
         </a>`
 }
