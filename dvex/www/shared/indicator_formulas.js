@@ -58,11 +58,20 @@ function averageLine (bars, days)
     return line (days + '日均线', average (closesOf (bars), days), tones[days])
 }
 
+// Two averages, and between them the ribbon that the program's chart has: pink where the quick one is above.
+function ribbon (bars, quickDays, slowDays)
+{
+    const quick = averageLine (bars, quickDays)
+    const slow = averageLine (bars, slowDays)
+    const tones = (value, i) => value >= slow.line[i] ? 'pink' : 'link'
+    return [{ columns: quick.line, from: slow.line, tones }, quick, slow]
+}
+
 //----------------------------------------------------------------------------------------------------------------------
 const overBars = {
-    orva: bars => [averageLine (bars, 5), averageLine (bars, 10)],
+    orva: bars => ribbon (bars, 5, 10),
 
-    中期彩带: bars => [averageLine (bars, 20), averageLine (bars, 60)],
+    中期彩带: bars => ribbon (bars, 20, 60),
 
     操盘提醒: bars => [averageLine (bars, 20)],
 
@@ -209,6 +218,7 @@ function indicatorChart ({ bars, code }, names, shown)
         ...layer,
         line: layer.line?.slice (hidden),
         columns: layer.columns?.slice (hidden),
+        from: layer.from?.slice (hidden),
         tones: layer.tones && ((value, i) => layer.tones (value, i + hidden)) })
     const over = names.filter (name => overBars[name]).flatMap (name => overBars[name] (bars))
     const below = names.filter (name => panesBelow[name]).map (name => panesBelow[name] (bars))

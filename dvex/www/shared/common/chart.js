@@ -6,8 +6,8 @@
 //              marks: [{ at: 12, text: '信号日' }] })
 //
 // Panes stand one below the other, over the same times. Their layers are { candles }, { line }, { columns } or { level }: one value, dashed,
-// its name above it or, if it is `lower`, below. What stands above the chart names them with their values at the place under the mouse, else at
-// `at`.
+// its name above it or, if it is `lower`, below. Columns stand on 0, or each on its value in `from`. What stands above the chart names them
+// with their values at the place under the mouse, else at `at`.
 //
 // Where a time and a value stand is in chart_scales.js, how layers look in chart_layers.js. Other files have charts for one purpose: days of a share
 // and how many did how well (chart_kinds.js), pictures for cells and lists (small_pictures.js), sizes and moves (heat_map.js).

@@ -46,15 +46,17 @@ function drawCandles ({ candles }, timeScale, valueScale)
 }
 
 // One path for all columns of a colour.
-function drawColumns ({ columns, tones = () => '' }, timeScale, valueScale)
+function drawColumns ({ columns, from, tones = () => '' }, timeScale, valueScale)
 {
-    const paths = new Map(), bottom = valueScale.y (0)
+    const paths = new Map()
     columns.forEach ((value, i) =>
     {
-        const tone = tones (value, i), column = isNumber (value) ? `M${timeScale.x (i)},${bottom}V${valueScale.y (value)}` : ''
+        const tone = tones (value, i), start = from ? from[i] : 0
+        const isKnown = isNumber (value) && isNumber (start)
+        const column = isKnown ? `M${timeScale.x (i)},${valueScale.y (start)}V${valueScale.y (value)}` : ''
         paths.set (tone, (paths.get (tone) || '') + column)
     })
-    const width = Math.max (1, timeScale.step * 0.7)
+    const width = Math.max (1, timeScale.step * (from ? 0.3 : 0.7))
     return [...paths].map (([tone, path]) => draw ('path', { class: 'columns ' + tone, 'stroke-width': width, d: path }))
 }
 

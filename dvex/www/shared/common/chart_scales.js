@@ -63,12 +63,12 @@ class ValueScale
 }
 
 // What a layer of a chart has to have room for.
-function layerValues ({ candles, columns, line, level })
+function layerValues ({ candles, columns, from = [0], line, level })
 {
     if (candles)
         return candles.flatMap (bar => [bar.high, bar.low])
     if (columns)
-        return [0, ...columns]
+        return [...from, ...columns]
     return line || [level]
 }
 
