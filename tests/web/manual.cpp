@@ -20,10 +20,17 @@ TEST (Manual, ItsLinksAndPicturesAreThereAndWhatIsTypedIsFound)
             if (! frame.contentWindow.scrollY)
                 lost.push ('the space bar reads on')
             const field = page.querySelector ('input')
-            field.value = 'drawicon'
-            field.oninput()
+            const search = text =>
+            {
+                field.value = text
+                field.oninput()
+                return page.querySelector ('nav a.on').firstChild.textContent
+            }
+            if (/^[A-Z]/.test (search ('卖出')))
+                lost.push ('EXITLONG stands before the chapters that speak of selling')
+            search ('drawicon')
             qzClient.setBrowserTitle (lost.join() || page.querySelector ('nav a.on').firstChild.textContent + ' ' + page.querySelector ('h3 mark').textContent)
-        }, 50))");
+        }, 50))"_s);
     ShownBrowser shown;
     shown.browser->loadURL ("https://web.tarnwick.test/reader");
     EXPECT_TRUE (shown.waitForTitle ("DRAWICON DRAWICON")) << shown.texts.joinIntoString ("\n");
