@@ -20,6 +20,27 @@ static std::string withMove (const Member& member)
 static bool rises (const Member& member) { return member.change > 0; }
 static bool falls (const Member& member) { return member.change < 0; }
 
+// "29只成分股全部下跌", "25只成分股中10只上涨、15只下跌": a number that would be 0 is left out.
+static std::string sidesOf (ptrdiff_t count, ptrdiff_t rising, ptrdiff_t falling)
+{
+    if (count == 0)
+        return {};
+    const auto all = std::to_string (count) + "只成分股";
+    if (rising == count || falling == count)
+        return all + (rising > 0 ? "全部上涨" : "全部下跌");
+    std::string parts;
+    const auto add = [&parts] (ptrdiff_t number, const char* what)
+    {
+        if (number > 0)
+            parts += (parts.empty() ? "" : "、") + std::to_string (number) + what;
+    };
+    add (rising, "只上涨");
+    add (falling, "只下跌");
+    if (rising == 0 || falling == 0)
+        add (count - rising - falling, "只持平");
+    return all + "中" + parts;
+}
+
 // Its shares: at the article's own time, at the opening or at the close.
 void Reporter::tellMembers()
 {
@@ -36,11 +57,13 @@ void Reporter::tellMembers()
     tell ("members", std::to_string (members.size()));
     tell ("rising", std::to_string (rising));
     tell ("falling", std::to_string (falling));
+    tell ("sides", sidesOf (std::ssize (members), rising, falling));
     tell ("limitUps", limitUps > 0 ? std::to_string (limitUps) : "");
     tell ("limitDowns", limitDowns > 0 ? std::to_string (limitDowns) : "");
     facts.mark ("limitUps", limitUps >= 3);
     facts.mark ("broad", rising > 2 * falling);
     facts.mark ("narrow", falling > 2 * rising);
+    facts.mark ("oneWay", std::max (rising, falling) == std::ssize (members));
     facts.mark ("wide", members.size() > 1000);
     if (members.size() < 6)
         return;

@@ -49,8 +49,8 @@ inline constexpr std::string_view markNames[] {
     "meeting", "pledge", "subsidy", "guarantee", "board", "cash", "reduction", "patent", "accounting", "director", "registration",
     "buyback", "guaranteed", "blocks",
 
-    // ArticleMarkets.cpp: sectors and indices. broad, narrow: most shares rise, fall; wide: about the whole market
-    "limitUps", "broad", "narrow", "wide", "rallies", "slides", "haveRisers", "haveFallers",
+    // ArticleMarkets.cpp: sectors and indices. broad, narrow: most shares rise, fall; oneWay: all of them; wide: about the whole market
+    "limitUps", "broad", "narrow", "oneWay", "wide", "rallies", "slides", "haveRisers", "haveFallers",
     // main: the index that everybody looks at; far: one of the three has moved far
     "main", "allUp", "allDown", "far", "sectorsRise", "sectorsFall",
     // The whole market during trade; crowded: several shares of one industry are at their upper limit
@@ -114,7 +114,7 @@ inline constexpr std::string_view wordNames[] {
     "firstMonth", "monthEnd", "lowest", "highest", "boughtBack", "boughtPart", "boughtMoney",
 
     // ArticleMarkets.cpp
-    "members", "rising", "falling", "limitUps", "limitDowns", "today", "average", "averagePercent", "largeMove",
+    "members", "rising", "falling", "sides", "limitUps", "limitDowns", "today", "average", "averagePercent", "largeMove",
     "best", "worst", "first", "last", "leaders", "losers", "kind", "sectors", "flowRank",
     "others", "farthest", "bestSector", "secondSector", "worstSector",
     "limitTrade", "limitsOfTrade", "inflows", "outflows", "traded", "bestMoney", "worstMoney",

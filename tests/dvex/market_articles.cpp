@@ -47,7 +47,7 @@ static std::string textOf (const Articles& articles, const Article& article)
 // What a program error leaves in a text.
 static void expectClean (const std::string& text)
 {
-    for (const auto* wrong : { "{", "}", "nan", "inf", "：\n", "。。", "，，", "（）", "||", " -", "元元", "净净", "11:31" })
+    for (const auto* wrong : { "{", "}", "nan", "inf", "：\n", "。。", "，，", "（）", "||", " -", "元元", "净净", "11:31", "、0只" })
         EXPECT_EQ (text.find (wrong), std::string::npos) << wrong << ": " << text;
 }
 
