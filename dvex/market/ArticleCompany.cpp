@@ -67,7 +67,7 @@ std::string profitMove (double now, double before)
 
 unsigned Reporter::business() const
 {
-    const auto* industry = blockOfKind (4);
+    const auto* industry = exchange.industryOf (about.code);
     if (industry == nullptr)
         return anyButFinance;
     for (const auto& way : ownWays)
@@ -167,7 +167,7 @@ void Reporter::tellAffair (uint64_t turn)
 {
     if (kind == ArticleKind::affair && results.empty())  // nothing to compare a sum with
         return facts.mark ("unnamed");
-    const auto* region = blockOfKind (3);
+    const auto* region = exchange.blockOf (about.code, blockKinds::region);
     const auto own = business();
     const bool isReal = exchange.isReal (about.code);
     std::vector<const Affair*> fitting;
@@ -249,19 +249,19 @@ bool Reporter::tellInvestors()
 
 void Reporter::tellCompany()
 {
-    if (const auto* region = blockOfKind (3))
+    if (const auto* region = exchange.blockOf (about.code, blockKinds::region))
         tell ("region", region->name);
     std::string concepts;
     int count = 0;
     for (const auto* block : exchange.blocksOf (about.code))
-        if (block->kind == 2 && block->members.size() < broadSector && ++count <= 3)
+        if (block->kind == blockKinds::theme && block->members.size() < broadSector && ++count <= 3)
             concepts += (concepts.empty() ? "" : "、") + block->name;
     tell ("concepts", concepts);
     if (article.subject == Subject::announcement)
         return;
     if (results.empty())
         tellResults();
-    if (const auto* industry = blockOfKind (4))
+    if (const auto* industry = exchange.industryOf (about.code))
     {
         tell ("trade", tradeText (industry->name));
         tellValuation (*industry);

@@ -95,7 +95,7 @@ void planEvents (const Exchange& exchange, const std::string& code, int64_t firs
             case Event::resumption: add (event.code, event.day, ArticleKind::resumption); break;
             case Event::report:
                 add (event.code, event.day, ArticleKind::report);
-                if (exchange.find (event.code)->type == 9)
+                if (exchange.find (event.code)->type == securityTypes::share)
                     add (event.code, event.day, ArticleKind::results);
         }
     if (subject == Subject::news)
@@ -107,7 +107,7 @@ void planEvents (const Exchange& exchange, const std::string& code, int64_t firs
     {
         for (const auto& info : code.empty() ? std::span (exchange.securities()) : std::span (exchange.find (code), 1))
         {
-            if (info.type != 9 && info.type != 10)       // only shares and B shares have results
+            if (info.type != securityTypes::share && info.type != securityTypes::bShare)       // only shares and B shares have results
                 continue;
             const auto day = previewDay (info.code, season);
             if (day >= first && day <= last && isStriking (exchange, info.code, season.year, season.quarter))
@@ -264,7 +264,7 @@ void Reporter::tellDividend (const CompanyEvent& event)
     const auto& [exDay, cash, bonus] = event.dividend;
     const int year = yearOf (exDay), month = monthOf (exDay) % 12 + 1;
     tell ("period", std::to_string (month < 9 ? year - 1 : year) + (month < 9 ? "年年度" : "年半年度"));
-    const auto bars = exchange.bars (about.code, dayPeriod, 1, beijingMidnight (article.time) + secondsPerDay, Adjustment::none, nullptr, 0);
+    const auto bars = exchange.dayBars (about.code, 1, beijingMidnight (article.time) + secondsPerDay);
     const double total = quoteOn (beijingMidnight (article.time)).totalShares, close = bars.empty() ? 0 : bars[0].close;
     const auto payment = cash > 0 ? "派" + fixedText (10 * cash, 2) + "元" : std::string();
     const auto shares = bonus > 0 ? "转增" + std::to_string (bonus) + "股" : std::string();
@@ -306,7 +306,7 @@ void Reporter::tellSuspension (const CompanyEvent& event)
     tell ("longest", matter.limit);
     tell ("rested", std::to_string (event.rested));
     tell ("firstDate", fullDayText (midnightOf (first)));
-    if (const auto bars = exchange.bars (about.code, dayPeriod, 1, midnightOf (first), Adjustment::none, nullptr, 0); ! bars.empty())
+    if (const auto bars = exchange.dayBars (about.code, 1, midnightOf (first)); ! bars.empty())
     {
         tell ("lastDate", dayText (bars[0].time));
         tell ("lastPrice", priceText (bars[0].close, about));
@@ -323,7 +323,7 @@ void Reporter::tellSwing()
     const bool rises = swing.deviation > 0;
     const auto* index = exchange.find (about.code.starts_with ("SH") ? "SH000001" : "SZ399106");
     Exhibit table { .columns = { "日期", "收盘价", "涨跌幅", index->name, "偏离值" } };
-    const auto bars = exchange.bars (about.code, dayPeriod, static_cast<size_t> (swing.days), day + secondsPerDay, Adjustment::none, nullptr, 0);
+    const auto bars = exchange.dayBars (about.code, static_cast<size_t> (swing.days), day + secondsPerDay);
     std::string days;
     for (const auto& bar : bars)
     {
@@ -390,7 +390,7 @@ void Reporter::tellExecutives (int64_t day)
 
 void Reporter::tellListing()
 {
-    const auto* industry = blockOfKind (4);
+    const auto* industry = exchange.industryOf (about.code);
     const auto shares = sharesText (exchange.capitalOn (about.code, article.time));
     facts.mark ("listing");
     const std::string board = about.code.starts_with ("SH688") ? "科创板" : about.code.starts_with ("SZ3") ? "创业板" : "主板";

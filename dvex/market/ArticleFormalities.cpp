@@ -44,7 +44,7 @@ void Reporter::tellFormalities()
     facts.mark (mark);
     tell ("patents", std::to_string (2 + static_cast<int> (9 * part (20))));
     tellCash (income, profit);
-    if (const auto* region = blockOfKind (3))
+    if (const auto* region = exchange.blockOf (about.code, blockKinds::region))
         tell ("place", region->name);
     tell ("date", fullDayText (midnightOf (dayNumber (day))));
     const int meeting = dayNumber (day + 21 * secondsPerDay);
@@ -60,7 +60,7 @@ void Reporter::tellFormalities()
     facts.mark ("blocks", reduced > 1);                  // an auction takes 1 % within three months at most
     tellProposals();
 
-    const auto bars = exchange.bars (about.code, dayPeriod, 1, day, Adjustment::none, nullptr, 0);
+    const auto bars = exchange.dayBars (about.code, 1, day);
     const double total = bars.empty() ? 0 : quoteOn (bars[0].time).totalShares;
     if (total > 0 && facts.has ("pledge"))
     {
@@ -74,7 +74,7 @@ void Reporter::tellFormalities()
     }
     if (total > 0 && facts.has ("registration"))
     {
-        const auto* industry = blockOfKind (4);
+        const auto* industry = exchange.industryOf (about.code);
         facts.show ("registration", { .columns = { "项目", "登记内容" },
                                       .rows = { { {}, { { "证券简称" }, { article.name } } },
                                                 { {}, { { "注册资本" }, { moneyText (total) } } },
@@ -136,7 +136,7 @@ void Reporter::tellProposals()
 void Reporter::tellBuyback (int month)
 {
     const auto day = beijingMidnight (article.time), end = monthStart (day, 0), start = monthStart (day, month);
-    const auto bars = exchange.bars (about.code, dayPeriod, 200, end, Adjustment::none, nullptr, 0);
+    const auto bars = exchange.dayBars (about.code, 200, end);
     const double total = bars.empty() ? 0 : quoteOn (bars.back().time).totalShares;
     const double capital = exchange.capitalOn (about.code, end);
     facts.mark ("buyback");

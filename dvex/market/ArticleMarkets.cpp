@@ -127,7 +127,7 @@ void Reporter::tellSector()
 {
     tellMembers();
     const auto* block = exchange.findBlock (about.code);
-    tell ("kind", block->kind == 4 ? "行业" : block->kind == 2 ? "概念" : "地域");
+    tell ("kind", block->kind == blockKinds::industry ? "行业" : block->kind == blockKinds::theme ? "概念" : "地域");
     if (! trade.isOver() || ! trade.known || kind == ArticleKind::sectorNow)
         return;
     size_t count = 0, larger = 0;
@@ -204,7 +204,7 @@ void Reporter::tellSession()
 {
     std::vector<std::string> codes;
     for (const auto& info : exchange.securities())
-        if (info.type == 9)
+        if (info.type == securityTypes::share)
             codes.push_back (info.code);
     members = standings (codes, article.time);
     if (members.empty())
@@ -224,10 +224,8 @@ void Reporter::tellSession()
     // The industry that most shares at their upper limit belong to.
     std::map<std::string, int> limits;
     for (const auto& share : members)
-        if (share.limit > 0)
-            for (const auto* block : exchange.blocksOf (share.code))
-                if (block->kind == 4)
-                    ++limits[block->name];
+        if (const auto* industry = share.limit > 0 ? exchange.industryOf (share.code) : nullptr)
+            ++limits[industry->name];
     facts.mark ("limitUps", ! limits.empty());
     if (limits.empty())
         return;
@@ -276,7 +274,7 @@ void Reporter::tellFunds()
     struct Flow { const v1::stBlock* sector; double net; };
     std::vector<Flow> flows;
     for (const auto& [code, net] : exchange.periodFlows().ofSectors (trade.day, trade.day))              // smallest first
-        if (const auto* sector = exchange.findBlock (code); sector != nullptr && sector->kind == 4)
+        if (const auto* sector = exchange.findBlock (code); sector != nullptr && sector->kind == blockKinds::industry)
             flows.push_back ({ sector, static_cast<double> (net) });
     double sum = 0;
     for (const auto& flow : flows)

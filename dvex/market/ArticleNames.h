@@ -12,7 +12,7 @@ namespace market
 // Marks
 
 inline constexpr std::string_view markNames[] {
-    // ArticleFacts.cpp: any article but research papers. When it was written; now: about a sector, during trade
+    // ArticleReporter.cpp: any article but research papers. When it was written; now: about a sector, during trade
     "before", "opened", "running", "closed", "now",
     // There was trade; clear: the price moved by 2 % or more, strong: by 5 %. limits: this isn't the first day at the price limit
     "known", "up", "down", "clear", "strong", "limitUp", "limitDown", "limits",
@@ -87,7 +87,7 @@ inline constexpr std::string_view markNames[] {
 // Words
 
 inline constexpr std::string_view wordNames[] {
-    // ArticleFacts.cpp: any article but research papers. An index has points in place of a price
+    // ArticleReporter.cpp: any article but research papers. An index has points in place of a price
     "name", "code", "fullDate", "date", "clock",
     "price", "points", "percent", "move", "shortMove", "amount", "flow", "flowShare",
     "move5", "move20", "yesterday", "streak", "streakMove", "limits", "limitsMove", "ratio", "amountMove", "amountPercent", "flow5",

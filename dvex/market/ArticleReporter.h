@@ -1,5 +1,5 @@
-// Finds the facts of an article: ArticleFacts.cpp what any has, ArticleCompany.cpp, ArticleEvents.cpp and ArticleFormalities.cpp those on companies,
-// ArticleMarkets.cpp those on sectors and indices. Research papers have their own: ArticleResearch.cpp.
+// Finds the facts of an article: ArticleReporter.cpp what any has, ArticleCompany.cpp, ArticleEvents.cpp and ArticleFormalities.cpp those on
+// companies, ArticleMarkets.cpp those on sectors and indices. Research papers have their own: ArticleResearch.cpp.
 #pragma once
 
 #include <cmath>
@@ -12,15 +12,10 @@
 
 namespace market
 {
-// Figures as articles write them.
-inline std::string percentText (double percent) { return fixedText (std::abs (percent), 2) + "%"; }
-std::string moveText (double percent);                   // "上涨1.20%", "持平"
+// As articles write it. NumberText.h has the rest.
 std::string shortMove (double percent);                  // "涨1.20%"
 std::string gapText (double percent);                    // "高开1.20%"
-std::string growthText (double percent);                 // "同比增长1.20%"
-std::string flowText (double yuan);                      // "流入1.20亿元"
-std::string dayText (int64_t time);                      // "5月10日"
-std::string fullDayText (int64_t time);
+std::string fullDayText (int64_t time);                  // "2026年5月10日"
 std::string tradeText (const std::string& industry);     // "银行业", "中药行业"
 
 Exhibit::Cell changeCell (double percent);
@@ -56,7 +51,6 @@ private:
     void tellTrade();
     void tellTrend();
     void tellIndex (const char* code);
-    const v1::stBlock* blockOfKind (int kind) const;     // that the share belongs to
     unsigned business() const;                           // of the company: enum Business
     bool counts (const std::string& code) const;
     // Strongest first; those without trade are left out. At the end of a day, at the article's own time, and of many shares: these have no amounts.

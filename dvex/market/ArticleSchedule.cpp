@@ -166,7 +166,7 @@ void planArticles (const v1::ObjInfo& about, const PlannedDay& day, Subject subj
                 duringTrade (ArticleKind::alert);
             return;
         case Subject::announcement:
-            if (about.type != 9)                         // of B shares only the events are told
+            if (about.type != securityTypes::share)                         // of B shares only the events are told
                 return;
             if (tellsAffair())
                 at (affairAt, ArticleKind::affair);
@@ -221,15 +221,13 @@ Analyst analystOf (const Exchange& exchange, const std::string& code)
     constexpr std::array names { "陈知远", "林以安", "周克明", "许听澜", "何沐", "沈砚秋", "陆行简", "顾南乔", "宋怀瑾", "梁书白", "程晏", "叶明礼", "傅清和", "江以宁", "秦望舒",
                                  "苏景行", "谢临川", "韩牧之", "方砚青", "罗以棠", "唐见深", "魏承泽", "姜知微", "袁慕云", "贺知秋", "薛怀安", "邵星野", "孟书宁", "董云起", "白亦非" };
     const auto industries = industryTable();
-    for (const auto* block : exchange.blocksOf (code))
-        if (block->kind == 4)
-            for (size_t i = 0; i < industries.size(); ++i)
-                if (industries[i].name == block->name)
-                {
-                    // Industries that stand beside each other belong together.
-                    const size_t pairs = names.size() / 2, who = 2 * (i * pairs / industries.size()) + mix (hashText (code), 4) % 2;
-                    return { names[who], researchHouses[who % researchHouses.size()] };
-                }
-    return { names[0], researchHouses[0] };
+    const auto* industry = exchange.industryOf (code);
+    const auto found = std::ranges::find_if (industries, [industry] (const auto& row) { return industry != nullptr && row.name == industry->name; });
+    if (found == industries.end())
+        return { names[0], researchHouses[0] };
+    // Industries that stand beside each other in the table belong together.
+    const auto place = static_cast<size_t> (found - industries.begin());
+    const size_t pairs = names.size() / 2, who = 2 * (place * pairs / industries.size()) + mix (hashText (code), 4) % 2;
+    return { names[who], researchHouses[who % researchHouses.size()] };
 }
 } // namespace market

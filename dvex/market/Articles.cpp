@@ -36,16 +36,19 @@ std::string idOf (int64_t day, const std::string& code, ArticleKind kind)
 bool isNewer (const Article& a, const Article& b) { return a.time != b.time ? a.time > b.time : a.id < b.id; }
 
 // Industries and concepts. Regions and what most shares belong to have no articles.
-bool hasArticles (const v1::stBlock& block) { return (block.kind == 2 || block.kind == 4) && block.members.size() < broadSector; }
+bool hasArticles (const v1::stBlock& block)
+{
+    return (block.kind == blockKinds::theme || block.kind == blockKinds::industry) && block.members.size() < broadSector;
+}
 } // namespace
 
 Articles::Articles (const Exchange& itsExchange, uint64_t itsSeed) : exchange (itsExchange), seed (itsSeed)
 {
     for (const auto& info : exchange.securities())
     {
-        if (info.type == 9)
+        if (info.type == securityTypes::share)
             shares.push_back (&info);
-        if (info.type == 9 || info.type == 10)
+        if (info.type == securityTypes::share || info.type == securityTypes::bShare)
             issuers.push_back (&info);
         else if (const auto* block = info.isBlock() ? exchange.findBlock (info.code) : nullptr; block != nullptr && hasArticles (*block))
             sectors.push_back (&info);

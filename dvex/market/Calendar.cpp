@@ -91,6 +91,12 @@ std::string dateText (int64_t time)
     return text;
 }
 
+std::string dayText (int64_t time)
+{
+    const auto date = dateOf (time);
+    return std::to_string (static_cast<unsigned> (date.month())) + "月" + std::to_string (static_cast<unsigned> (date.day())) + "日";
+}
+
 std::string timeText (int64_t time)
 {
     const auto seconds = static_cast<int> (time - beijingMidnight (time));

@@ -12,6 +12,7 @@ constexpr int64_t secondsPerDay = 86400;
 int64_t     beijingMidnight (int64_t time);
 std::string dateText (int64_t time);                     // "2024-05-10"
 std::string timeText (int64_t time);                     // "2024-05-10 10:30:00"
+std::string dayText (int64_t time);                      // "5月10日"
 int64_t     parseTime (const std::string& text);         // both forms, also "20240510"; 0: none
 int         yearOf (int64_t time);
 int         monthOf (int64_t time);                      // months since the year 0

@@ -127,15 +127,26 @@ const std::vector<std::string>& Exchange::listOf (const std::string& code) const
 
 std::vector<const v1::stBlock*> Exchange::blocksOfType (v1::eBlockType type) const
 {
-    const int kind = type == v1::eBlockType::industry ? 4 : type == v1::eBlockType::conceptBlock ? 2
-        : type == v1::eBlockType::region ? 3 : 0;
-    return inside->blocksOf (inside->directory.blocksOfKind (kind));
+    switch (type)
+    {
+        case v1::eBlockType::industry:     return inside->blocksOf (inside->directory.blocksOfKind (blockKinds::industry));
+        case v1::eBlockType::conceptBlock: return inside->blocksOf (inside->directory.blocksOfKind (blockKinds::theme));
+        case v1::eBlockType::region:       return inside->blocksOf (inside->directory.blocksOfKind (blockKinds::region));
+    }
+    return {};
 }
 
 std::vector<const v1::stBlock*> Exchange::blocksOf (const std::string& code) const
 {
     const auto* share = inside->directory.findShare (code);
     return share == nullptr ? std::vector<const v1::stBlock*>() : inside->blocksOf (inside->directory.blocksOfShare (share->number));
+}
+
+const v1::stBlock* Exchange::blockOf (const std::string& code, int kind) const
+{
+    const auto blocks = blocksOf (code);
+    const auto found = std::ranges::find (blocks, kind, &v1::stBlock::kind);
+    return found != blocks.end() ? *found : nullptr;
 }
 
 // --- today
@@ -207,6 +218,11 @@ std::vector<v1::HisQuote> Exchange::bars (const std::string& code, int period, s
     if (earlier != nullptr)
         *earlier = more;
     return list;
+}
+
+std::vector<v1::HisQuote> Exchange::dayBars (const std::string& code, size_t count, int64_t before, Adjustment adjustment) const
+{
+    return bars (code, dayPeriod, count, before, adjustment, nullptr, 0);
 }
 
 MinuteDay Exchange::minutes (const std::string& code, int64_t day) const

@@ -13,6 +13,7 @@
 #include <dvex/records.h>
 
 #include "Calendar.h"   // Beijing time without the process's time zone
+#include "RecordNumbers.h"
 
 namespace market
 {
@@ -92,6 +93,8 @@ public:
     const v1::stBlock* findBlock (std::string_view idOrCode) const;
     std::vector<const v1::stBlock*> blocksOfType (v1::eBlockType type) const;
     std::vector<const v1::stBlock*> blocksOf (const std::string& code) const;      // industry, region, concepts
+    const v1::stBlock* blockOf (const std::string& code, int kind) const;          // the first of a kind; null: none
+    const v1::stBlock* industryOf (const std::string& code) const { return blockOf (code, blockKinds::industry); }
     const std::vector<std::string>& listOf (const std::string& code) const;        // the list that neighbours come from
 
     // --- today
@@ -109,6 +112,8 @@ public:
     // or sector need a look at its members' minutes: only the last `ranges` day bars have true ones.
     std::vector<v1::HisQuote> bars (const std::string& code, int period, size_t count, int64_t before, Adjustment adjustment,
         bool* earlier = nullptr, size_t ranges = 5000) const;
+    // Day bars, those of indices and sectors without their highest and lowest points: what most need, and much sooner.
+    std::vector<v1::HisQuote> dayBars (const std::string& code, size_t count, int64_t before, Adjustment adjustment = Adjustment::none) const;
     MinuteDay minutes (const std::string& code, int64_t day) const;       // day: Beijing midnight; 0 is today
     std::vector<double> amounts (const std::string& code, int64_t day) const;                // of each of these minutes: sooner than all about them
     std::vector<int64_t> minuteDays (const std::string& code) const;      // newest first

@@ -8,7 +8,6 @@ namespace market
 {
 namespace
 {
-constexpr int limitField = 216, highField = 37;
 constexpr double halfStep = 0.0005;
 constexpr double leftBy = 0.02;           // so far below its limit a share has broken away; a step or two isn't worth an event, except at the close
 constexpr size_t broadSector = 300;       // members; a sector that holds everything doesn't tell where a share comes from
@@ -23,7 +22,7 @@ bool isLimitUp (const v1::HisQuote& bar, const v1::ObjInfo& share)
 int limitUpsBefore (const Exchange& exchange, const std::string& code, int64_t time)
 {
     constexpr size_t most = 30;
-    const auto bars = exchange.bars (code, dayPeriod, most, time, Adjustment::none);
+    const auto bars = exchange.dayBars (code, most, time);
     const auto calm = std::find_if (bars.rbegin(), bars.rend(), [share = exchange.find (code)] (const auto& bar) { return ! isLimitUp (bar, *share); });
     return static_cast<int> (calm - bars.rbegin());
 }
@@ -31,7 +30,7 @@ int limitUpsBefore (const Exchange& exchange, const std::string& code, int64_t t
 LimitUps::LimitUps (const Exchange& itsExchange) : exchange (itsExchange)
 {
     for (const auto& info : exchange.securities())
-        if (info.type == 9)
+        if (info.type == securityTypes::share)
             codes.push_back (info.code);
 }
 
@@ -40,7 +39,7 @@ void LimitUps::beginDay (int64_t midnight)
     auto day = std::make_shared<Day>();
     day->midnight = midnight;
     latest = std::move (day);
-    limits = exchange.fieldValues (codes, limitField);
+    limits = exchange.fieldValues (codes, fieldIds::limitUp);
     shares.clear();
 }
 
@@ -55,7 +54,7 @@ std::shared_ptr<const LimitUps::Day> LimitUps::today()
         beginDay (midnight);
     lookedAt = change;
 
-    findNew (exchange.fieldValues (codes, highField));
+    findNew (exchange.fieldValues (codes, fieldIds::highest));
     std::vector<LimitEvent> fresh;
     bool isChanged = false;
     for (auto& [code, share] : shares)
@@ -101,14 +100,13 @@ bool LimitUps::follow (const std::string& code, Share& share, std::vector<LimitE
 
 std::map<std::string, LimitSector> LimitUps::countSectors() const
 {
-    constexpr int theme = 2, industry = 4;                       // kinds of blocks
     std::map<std::string, LimitSector> sectors;
     std::map<std::string, const Share*> leaders;
     const auto rank = [] (const Share& share) { return std::tuple (! share.atLimit, -share.daysInRow, share.reachedAt); };
     for (const auto& [code, share] : shares)
         for (const auto* block : exchange.blocksOf (code))
         {
-            if (share.reachedAt == 0 || (block->kind != theme && block->kind != industry) || block->members.size() > broadSector)
+            if (share.reachedAt == 0 || block->kind == blockKinds::region || block->members.size() > broadSector)
                 continue;
             auto& sector = sectors[block->code];
             sector.code = block->code;

@@ -107,7 +107,7 @@ PositionScores PositionAdvice::scores() const
         return latest;
 
     const auto shanghai = exchange.moment (index), shenzhen = exchange.moment (otherIndex);
-    const auto bars = exchange.bars (index, dayPeriod, trendDays, exchange.now() + secondsPerDay, Adjustment::none, nullptr, 0);
+    const auto bars = exchange.dayBars (index, trendDays, exchange.now() + secondsPerDay);
     const auto closes = closesOf (bars);
     const double rising = shanghai.quote.rising + shenzhen.quote.rising, falling = shanghai.quote.falling + shenzhen.quote.falling;
     const double amount = std::max (1.0, shanghai.quote.amount + shenzhen.quote.amount);
@@ -131,7 +131,7 @@ PositionScores PositionAdvice::scores() const
 std::vector<PositionWeight> PositionAdvice::weights (size_t days) const
 {
     const auto today = exchange.currentDay();
-    const auto bars = exchange.bars (index, dayPeriod, days + trendDays, today, Adjustment::none, nullptr, 0);
+    const auto bars = exchange.dayBars (index, days + trendDays, today);
     const auto closes = closesOf (bars);
     const auto quote = exchange.moment (index).quote;
     std::vector<PositionWeight> list;

@@ -1,28 +1,25 @@
-// Numbers as users read them: halves are rounded up, as in the terminal's lists.
+// Figures as users read them: halves are rounded up, as in the terminal's lists.
 #pragma once
 
-#include <cmath>
-#include <cstdio>
 #include <string>
 
 #include <dvex/records.h>
 
 namespace market
 {
-inline std::string fixedText (double number, int decimals)
-{
-    char text[64];
-    const double tolerance = std::pow (10.0, -decimals - 8);                     // most halves can't be held exactly: 2.675 is a little less
-    std::snprintf (text, sizeof text, "%.*f", decimals, number + std::copysign (tolerance, number));
-    return text;
-}
+std::string fixedText (double number, int decimals);
 
-// A part of a company's shares, which is never nothing.
-inline std::string smallPartText (double percent) { return percent < 0.0005 ? "不足0.001%" : fixedText (percent, 3) + "%"; }
+// Without a sign: the words around them say which way it went.
+std::string percentText (double percent);                // "1.20%"
+std::string moneyText (double yuan);                     // "1.25亿元"
 
-// "0.925美元": B shares have currencies of their own.
-inline std::string priceText (double price, const v1::ObjInfo& info)
-{
-    return fixedText (price, info.decimals) + (info.type != 10 ? "元" : info.code.starts_with ("SH") ? "美元" : "港元");
-}
+std::string signedPercent (double percent);              // "+1.20%", "0.00%"
+std::string signedMoney (double yuan);                   // "-1.25亿元"
+bool isLevel (double percent);                           // shown as 0.00%
+std::string moveText (double percent);                   // "上涨1.20%", "持平"
+std::string growthText (double percent);                 // "同比增长1.20%", "同比持平"
+std::string flowText (double yuan);                      // "流入1.25亿元"
+
+std::string smallPartText (double percent);              // of a company's shares, which is never nothing
+std::string priceText (double price, const v1::ObjInfo& info);           // "0.925美元": B shares have currencies of their own
 } // namespace market

@@ -9,12 +9,6 @@
 
 namespace market
 {
-std::string moneyText (double yuan)
-{
-    const double size = std::abs (yuan);
-    return size >= 1e12 ? fixedText (size / 1e12, 2) + "万亿元" : size >= 1e8 ? fixedText (size / 1e8, 2) + "亿元" : fixedText (size / 1e4, 0) + "万元";
-}
-
 // 1: closed at its upper price limit, -1: at the lower one
 static int limitOf (const v1::HisQuote& bar, const v1::ObjInfo& about)
 {
@@ -28,12 +22,12 @@ TradeAt::TradeAt (const Exchange& exchange, const v1::ObjInfo& about, int64_t ti
 {
     const auto midnight = beijingMidnight (time), second = time - midnight;
     const bool begun = isTradingDay (midnight) && second >= clock_times::open;
-    state = ! begun ? State::before : second >= clock_times::close ? State::closed : about.type == 9 ? State::running : State::opened;
+    state = ! begun ? State::before : second >= clock_times::close ? State::closed : about.type == securityTypes::share ? State::running : State::opened;
     day = midnightOf (dayNumber (begun ? midnight : midnight - 1));
     if (state == State::running)
         readMinutes (exchange.minutes (about.code, day), about, time);
     else
-        readBars (exchange.bars (about.code, dayPeriod, 1, day + secondsPerDay, Adjustment::none, nullptr, 0), about);
+        readBars (exchange.dayBars (about.code, 1, day + secondsPerDay), about);
 }
 
 void TradeAt::readBars (const std::vector<v1::HisQuote>& bars, const v1::ObjInfo& about)
@@ -74,7 +68,7 @@ Trend::Trend (const Exchange& exchange, const v1::ObjInfo& about, const TradeAt&
     if (! trade.known)
         return;
     const bool isOver = trade.isOver();
-    const auto bars = exchange.bars (about.code, dayPeriod, days, isOver ? trade.day + secondsPerDay : trade.day, Adjustment::none, nullptr, 0);
+    const auto bars = exchange.dayBars (about.code, days, isOver ? trade.day + secondsPerDay : trade.day);
     closes = { trade.price };
     if (! isOver)
         closes.push_back (trade.price / (1 + trade.change / 100));

@@ -6,8 +6,6 @@
 
 namespace market
 {
-std::string moneyText (double yuan);                     // "1.25亿元"; without a sign
-
 struct TradeAt
 {
     enum class State { before, opened, running, closed };                        // opened: only the first price is looked at

@@ -10,7 +10,6 @@
 #include "market/NumberText.h"
 #include "market/Parts.h"
 #include "market/ShareFigures.h"
-#include "market/TradeAt.h"
 #include "services/PageFigures.h"
 
 namespace service
@@ -31,7 +30,7 @@ struct Evidence
         : code (itsCode), figures (exchange.financial (code)), isWarned (exchange.find (code)->name.find ("ST") != std::string::npos),
           isExample (exchange.isExample (code))
     {
-        bars = exchange.bars (code, market::dayPeriod, quarter, lastDay + market::secondsPerDay, market::Adjustment::forward, nullptr, 0);
+        bars = exchange.dayBars (code, quarter, lastDay + market::secondsPerDay, market::Adjustment::forward);
         for (const auto& [day, past] : exchange.figures().ratios (code, 250))
             ratios.push_back (past);
         if (! ratios.empty())
@@ -332,7 +331,7 @@ const Diagnosis& IndustryDiagnosis::of (const std::string& code) const { return 
 
 std::shared_ptr<const IndustryDiagnosis> Diagnoses::of (const std::string& code)
 {
-    const auto* block = industryOf (exchange, code);
+    const auto* block = exchange.industryOf (code);
     const auto codes = block != nullptr ? block->members : std::vector { code };
     const auto day = lastClosedDay (exchange);
     const auto days = market::dateText (day) + market::dateText (exchange.now());        // reports come out on days without trade, too

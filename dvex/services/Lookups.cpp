@@ -77,12 +77,9 @@ int v1::QZdata_getRelationBlockWithObj (const std::string& code, std::vector<stB
 
 v1::stBlock dvex::QZdata_getIndustryBlockWithObj (const std::string& code)
 {
-    constexpr int industry = 4;
-    if (const auto library = Library::running())
-        for (const auto* block : library->exchange.blocksOf (code))
-            if (block->kind == industry)
-                return *block;
-    return {};
+    const auto library = Library::running();
+    const auto* industry = library ? library->exchange.industryOf (code) : nullptr;
+    return industry != nullptr ? *industry : v1::stBlock();
 }
 
 std::string v1::QZdata_getIndexStockWithCode (const std::string& code)

@@ -120,7 +120,6 @@ json::Array   movesOf (const std::vector<double>& changes);                     
 
 bool    hasBegun (const market::Exchange& exchange);                             // the day: shares have a price
 int64_t lastClosedDay (const market::Exchange& exchange);                        // Beijing midnight of the last day that is over
-const v1::stBlock* industryOf (const market::Exchange& exchange, const std::string& code);           // null: none
 
 // Days up to `day` and those after it, with all that charts show below them.
 json::Value makeBars (Library& library, const std::string& code, int64_t day, int after, int before = 60);

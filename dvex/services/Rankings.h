@@ -2,6 +2,8 @@
 // names them all.
 #pragma once
 
+#include <algorithm>
+#include <functional>
 #include <map>
 #include <ranges>
 #include <span>
@@ -11,6 +13,7 @@
 
 namespace service
 {
+using market::dayText, market::moneyText, market::percentText;
 using Kind = FigureTable::Kind;
 using Background = std::vector<FigureTable>;             // of one share, beside the table
 
@@ -23,8 +26,26 @@ inline FigureTable::Row plainRow (std::vector<json::Value> cells) { return { {},
 inline json::Value known (double value) { return std::isfinite (value) ? json::Value (value) : noValue(); }
 inline json::Value knownIf (bool isKnown, double value) { return isKnown ? known (value) : noValue(); }
 
-inline std::string percentText (double percent) { return percentFact ("", percent).text; }
-std::string dayText (int64_t day);                       // "5月10日"
+
+template <typename Each> std::vector<std::string> codesOf (const std::vector<Each>& list)            // of shares, or what belongs to one
+{
+    std::vector<std::string> codes;
+    for (const auto& each : list)
+        codes.push_back (each.code);
+    return codes;
+}
+
+// How often each name occurs, the most frequent first.
+template <typename Each, typename NameOf> std::vector<std::pair<std::string, int>> countNames (const std::vector<Each>& list, NameOf nameOf)
+{
+    std::map<std::string, int> counts;
+    for (const auto& each : list)
+        ++counts[std::invoke (nameOf, each)];
+    std::vector<std::pair<std::string, int>> order (counts.begin(), counts.end());
+    std::ranges::stable_sort (order, std::greater(), &std::pair<std::string, int>::second);
+    return order;
+}
+
 std::string limited (size_t count, const std::string& order);            // "，列出成交额最大的100只" where there are more rows than a table has
 
 // "宁通汽配" with what makes it stand out. No code: nobody does.

@@ -49,7 +49,7 @@ static Sector readSector (const SharesOfDay& shares, const v1::stBlock& block)
 {
     const auto end = shares.day + market::secondsPerDay;
     Sector sector { .block = &block };
-    sector.bars = shares.exchange.bars (block.code, market::dayPeriod, daysOfSectors + 1, end, market::Adjustment::none, nullptr, 0);
+    sector.bars = shares.exchange.dayBars (block.code, daysOfSectors + 1, end);
     for (const auto& code : block.members)
     {
         const auto* quote = shares.find (code);

@@ -23,7 +23,7 @@ Pool margin { "LrclStockPool", [] (Library& library, int64_t time)
         std::erase_if (days, [=] (const auto& day) { return day.day + market::secondsPerDay > time; });          // figures appear the next morning
         if (days.size() < 30 || ! std::all_of (days.end() - 3, days.end(), [] (const auto& day) { return day.netBuying > 0; }))
             continue;
-        const auto bars = exchange.bars (code, market::dayPeriod, 20, time, market::Adjustment::forward);
+        const auto bars = exchange.dayBars (code, 20, time, market::Adjustment::forward);
         if (bars.size() < 20 || market::averageClose (bars, 1) <= market::averageClose (bars, 20))
             continue;
 

@@ -8,7 +8,7 @@ static v1::NewsOfDays newsOf (const service::Library& library, const std::string
     constexpr size_t yearOfBars = 260;
     const auto& exchange = library.exchange;
     std::vector<int64_t> barDays;
-    for (const auto& bar : exchange.bars (code, market::dayPeriod, yearOfBars, exchange.currentDay(), market::Adjustment::none, nullptr, 0))
+    for (const auto& bar : exchange.dayBars (code, yearOfBars, exchange.currentDay()))
         barDays.push_back (bar.time);
     barDays.push_back (exchange.currentDay());           // its bar may still come
 

@@ -61,7 +61,7 @@ std::vector<Paper> latestPapers (Library& library, int days)
     const auto end = exchange.now() + market::secondsPerDay;
     const auto barsOf = [&] (const std::string& code)
     {
-        return exchange.bars (code, market::dayPeriod, static_cast<size_t> (days) + 1, end, market::Adjustment::forward, nullptr, 0);
+        return exchange.dayBars (code, static_cast<size_t> (days) + 1, end, market::Adjustment::forward);
     };
     std::vector<Paper> papers;
     for (auto& article : library.articles.between (Subject::research, daysAgo (exchange, days - 1), exchange.now() + 1))
@@ -71,7 +71,7 @@ std::vector<Paper> latestPapers (Library& library, int days)
     {
         for (auto& paper : std::span (papers).subspan (first, last - first))
         {
-            paper.industry = industryOf (exchange, paper.article.code);
+            paper.industry = exchange.industryOf (paper.article.code);
             followUp (paper, barsOf (paper.article.code), index);
         }
     });
@@ -146,17 +146,14 @@ json::Object courseOf (const std::vector<const Paper*>& papers)
     return { { "leads", leads }, { "counts", counts } };
 }
 
-std::vector<std::string> mostFrequent (const std::vector<std::string>& names, size_t most)
+// What most of them are about.
+json::Array industriesOf (const std::vector<const Paper*>& papers)
 {
-    std::map<std::string, int> counts;
-    for (const auto& name : names)
-        ++counts[name];
-    std::vector<std::pair<std::string, int>> order (counts.begin(), counts.end());
-    std::ranges::stable_sort (order, std::greater(), &std::pair<std::string, int>::second);
-    std::vector<std::string> first;
-    for (const auto& [name, count] : order | std::views::take (most))
-        first.push_back (name);
-    return first;
+    constexpr size_t most = 4;
+    json::Array industries;
+    for (const auto& [name, count] : countNames (papers, &Paper::industryName) | std::views::take (most))
+        industries.add (name);
+    return industries;
 }
 }
 
@@ -178,15 +175,11 @@ static FigureTable tableOf (const std::vector<const Paper*>& papers)
 
 static json::Value adviserRecord (const std::string& name, const std::vector<const Paper*>& papers)
 {
-    constexpr size_t shownIndustries = 4;
-    std::vector<std::string> industries;
-    for (const auto* paper : papers)
-        industries.push_back (paper->industryName());
     const Record record (papers);
     return json::Object {
         { "name", name },
         { "house", papers.front()->article.source },
-        { "industries", json::Array (mostFrequent (industries, shownIndustries)) },
+        { "industries", industriesOf (papers) },
         { "papers", papers.size() },
         { "counted", record.counted },
         { "rose", record.rose },
@@ -216,10 +209,9 @@ json::Value makeAdvisers (Library& library)
 // "某某证券某某：标题。自05-10收盘上涨3.20%，同期沪深300下跌0.50%。"
 static std::string reasonOf (const Paper& paper)
 {
-    const auto moved = [] (double change) { return std::string (change < 0 ? "下跌" : "上涨") + market::fixedText (std::abs (change), 2) + "%"; };
     const auto& article = paper.article;
     return article.source + article.author + "：" + titleWithoutName (article) + "。自" + market::dateText (paper.day).substr (5) + "收盘"
-         + moved (paper.change) + "，同期沪深300" + moved (paper.market) + "。";
+         + market::moveText (paper.change) + "，同期沪深300" + market::moveText (paper.market) + "。";
 }
 
 void rankPicks (Library& library, const std::string&, FigureTable& table)

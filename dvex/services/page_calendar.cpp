@@ -35,7 +35,7 @@ std::string dividendText (const market::Dividend& dividend)
 
 std::string suspensionText (const Exchange& exchange, const CompanyEvent& event)
 {
-    const auto bars = exchange.bars (event.code, market::dayPeriod, 1, event.day, market::Adjustment::none, nullptr, 0);
+    const auto bars = exchange.dayBars (event.code, 1, event.day);
     return bars.empty() ? "" : "停牌前收盘价" + market::priceText (bars[0].close, *exchange.find (event.code));
 }
 
@@ -55,7 +55,7 @@ std::string reportText (const Exchange& exchange, const CompanyEvent& event)
     if (std::isnan (figures->profitGrowth))
         return name + (isLoss ? "，由盈转亏" : "，扭亏为盈");
     const std::string change = isLoss ? (isWorse ? "，亏损同比扩大" : "，亏损同比收窄") : (isWorse ? "，净利润同比下降" : "，净利润同比增长");
-    return name + change + fixedText (std::abs (figures->profitGrowth), 2) + "%";
+    return name + change + market::percentText (figures->profitGrowth);
 }
 
 std::string describe (const Exchange& exchange, const CompanyEvent& event)
@@ -75,7 +75,7 @@ std::string describe (const Exchange& exchange, const CompanyEvent& event)
 std::vector<v1::HisQuote> barsOfMonth (const Exchange& exchange, const std::string& code, int64_t end)
 {
     constexpr size_t most = 23;
-    return exchange.bars (code, market::dayPeriod, most, end, market::Adjustment::none, nullptr, 0);
+    return exchange.dayBars (code, most, end);
 }
 
 // The first and the last industry of each day.

@@ -30,11 +30,10 @@ json::Value orNull (const json::Value& value) { return value.text.empty() ? noVa
 // The largest ones of an index or sector.
 std::vector<std::string> largest (const Exchange& exchange, const std::vector<std::string>& codes)
 {
-    constexpr int totalValue = 261;
     constexpr size_t most = 250;
     if (codes.size() <= most)
         return codes;
-    const auto values = exchange.fieldValues (codes, totalValue);
+    const auto values = exchange.fieldValues (codes, market::fieldIds::totalValue);
     std::vector<size_t> order (codes.size());
     std::iota (order.begin(), order.end(), size_t { 0 });
     std::ranges::partial_sort (order, order.begin() + most, std::greater(), [&] (size_t i) { return std::isnan (values[i]) ? 0 : values[i]; });
@@ -79,12 +78,11 @@ json::Value reportRecord (const Exchange& exchange, const v1::Financial& latest)
 //----------------------------------------------------------------------------------------------------------------------
 const char* boardOf (const v1::ObjInfo& info)
 {
-    constexpr int bShare = 10;
     if (info.isSciTechInno())
         return "科创板";
     if (info.code.starts_with ("SZ3"))
         return "创业板";
-    return info.type == bShare ? "B股" : "主板";
+    return info.type == market::securityTypes::bShare ? "B股" : "主板";
 }
 
 json::Array blocksOf (const Exchange& exchange, const std::string& code)
@@ -131,7 +129,7 @@ FigureTable makePeers (const Exchange& exchange, const std::string& code)
                       { "资产负债率", Kind::share } };
     const auto* block = exchange.findBlock (code);
     if (block == nullptr)
-        block = industryOf (exchange, code);
+        block = exchange.industryOf (code);
     if (block == nullptr)
         return table;
 
@@ -186,7 +184,7 @@ json::Value makeCompany (Library& library, const std::string& wanted)
     if (const auto expected = expectedOf (exchange, code); expected.profit > 0)
         company.add ("expected", json::Object { { "year", expected.year }, { "profit", expected.profit }, { "growth", 100 * expected.growth },
                                                 { "pe", quote.totalValue / expected.profit } });
-    if (const auto* industry = industryOf (exchange, code))
+    if (const auto* industry = exchange.industryOf (code))
         company.add ("industry", industry->name);
     if (! info->isIndex())
         company.add ("holders", holdersRecord (library, code));

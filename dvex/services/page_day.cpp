@@ -46,7 +46,7 @@ std::vector<std::string> countedShares (const Exchange& exchange)
 // The day's bar and the one before it.
 std::vector<v1::HisQuote> twoBars (const SharesOfDay& shares, const std::string& code)
 {
-    return shares.exchange.bars (code, market::dayPeriod, 2, shares.day + market::secondsPerDay, market::Adjustment::none, nullptr, 0);
+    return shares.exchange.dayBars (code, 2, shares.day + market::secondsPerDay);
 }
 
 json::Value indexOf (const SharesOfDay& shares, const std::string& code)
@@ -169,7 +169,7 @@ json::Value limitUpsOf (const SharesOfDay& shares)
     json::Array list;
     for (const auto& [quote, days] : held)
     {
-        const auto* industry = industryOf (shares.exchange, quote->code);
+        const auto* industry = shares.exchange.industryOf (quote->code);
         list.add (stockCard (*quote).add ("days", days).add ("industry", industry != nullptr ? industry->name : ""));
     }
     return json::Object { { "held", list }, { "broken", broken }, { "opened", opened }, { "lowest", lowest } };

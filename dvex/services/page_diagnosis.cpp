@@ -115,7 +115,7 @@ json::Value makeAnalysis (Library& library, const std::string& code)
 
     constexpr size_t shownBars = 60, averagedBars = 60, shownBest = 40;
     const auto lastDay = lastClosedDay (exchange), end = lastDay + market::secondsPerDay;
-    const auto bars = exchange.bars (info->code, market::dayPeriod, shownBars + averagedBars, end, market::Adjustment::forward, nullptr, 0);
+    const auto bars = exchange.dayBars (info->code, shownBars + averagedBars, end, market::Adjustment::forward);
     const auto industry = library.diagnoses.of (info->code);
     const auto& share = industry->of (info->code);
 
@@ -142,7 +142,7 @@ json::Value makeAnalysis (Library& library, const std::string& code)
     result.add ("years", years);
     result.add ("warnings", warningsOf (exchange, *info, bars));
     result.add ("best", best);
-    if (const auto* block = industryOf (exchange, info->code))
+    if (const auto* block = exchange.industryOf (info->code))
     {
         result.add ("industry", stockCard (exchange, block->code));
         result.add ("ratios", ratioRecord (exchange, info->code, *block));

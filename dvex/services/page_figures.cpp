@@ -5,7 +5,6 @@
 #include <cmath>
 
 #include "market/NumberText.h"
-#include "market/TradeAt.h"
 
 namespace service
 {
@@ -93,17 +92,14 @@ static json::Value makeFigures (Library& library, const std::string& name, const
 std::string answerFigures (Library& library, const std::string& name, const Fields& fields) { return makeFigures (library, name, fields).text; }
 
 //======================================================================================================================
-static std::string signOf (double value) { return value > 0 ? "+" : value < 0 ? "-" : ""; }
-
 FigureTable::Fact moneyFact (const char* title, double yuan, std::string note)
 {
-    return { title, signOf (yuan) + market::moneyText (std::abs (yuan)), std::move (note), yuan };
+    return { title, market::signedMoney (yuan), std::move (note), yuan };
 }
 
 FigureTable::Fact percentFact (const char* title, double percent, std::string note)
 {
-    const double shown = std::abs (percent) < 0.005 ? 0 : percent;
-    return { title, signOf (shown) + market::fixedText (std::abs (shown), 2) + "%", std::move (note), shown };
+    return { title, market::signedPercent (percent), std::move (note), market::isLevel (percent) ? 0 : percent };
 }
 
 json::Value toJson (const std::vector<FigureTable::Fact>& facts)
@@ -161,13 +157,5 @@ int64_t lastClosedDay (const market::Exchange& exchange)
 {
     const auto today = exchange.currentDay();
     return exchange.now() - today >= market::clock_times::close ? today : market::midnightOf (market::dayNumber (today) - 1);
-}
-
-const v1::stBlock* industryOf (const market::Exchange& exchange, const std::string& code)
-{
-    constexpr int industry = 4;
-    const auto blocks = exchange.blocksOf (code);
-    const auto found = std::ranges::find (blocks, industry, &v1::stBlock::kind);
-    return found != blocks.end() ? *found : nullptr;
 }
 }

@@ -4,7 +4,6 @@
 
 #include "market/ChartRecords.h"
 #include "market/NumberText.h"
-#include "market/TradeAt.h"
 #include "services/PageFigures.h"
 
 namespace service
@@ -70,7 +69,7 @@ json::Value makeGlance (Library& library, const std::string& code, const std::st
         background.add (table.toJson());
     json::Object answer { { "code", info->code }, { "name", info->name }, { "bars", bars }, { "facts", toJson (factsOf (exchange, *info)) },
                           { "articles", articles }, { "background", background } };
-    if (const auto* industry = industryOf (exchange, info->code))
+    if (const auto* industry = exchange.industryOf (info->code))
         answer.add ("industry", stockCard (exchange, industry->code));
     return answer;
 }

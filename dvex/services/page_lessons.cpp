@@ -40,11 +40,11 @@ json::Value makeBars (Library& library, const std::string& code, int64_t day, in
     const int last = market::dayNumber (day) + after;
     const int count = before + market::dayNumber (exchange.now()) - market::dayNumber (day);
     const auto end = exchange.now() + market::secondsPerDay;             // not that day: adjusted as in the chart of today
-    const auto bars = exchange.bars (info->code, market::dayPeriod, static_cast<size_t> (count), end, market::Adjustment::forward);
+    const auto bars = exchange.dayBars (info->code, static_cast<size_t> (count), end, market::Adjustment::forward);
 
     // What indicators show below them.
     const auto& figures = exchange.figures();
-    const auto* industry = industryOf (exchange, info->code);
+    const auto* industry = exchange.industryOf (info->code);
     const auto ratios = figures.ratios (info->code, count);
     const auto medians = industry != nullptr ? figures.medianRatios (industry->code, count) : std::vector<market::DayFigure>();
     const auto holdings = figures.northbound (info->code);
@@ -208,7 +208,7 @@ json::Value makeGroup (Library& library)
     for (const auto& quote : group.quotes)
     {
         json::Array closes;
-        for (const auto& bar : exchange.bars (quote.code, market::dayPeriod, before + followed + 1, end, market::Adjustment::forward))
+        for (const auto& bar : exchange.dayBars (quote.code, before + followed + 1, end, market::Adjustment::forward))
             closes.add (bar.close);
         shares.add (json::Object { { "code", quote.code }, { "name", quote.name }, { "change", quote.changePercent }, { "closes", closes } });
     }
@@ -307,7 +307,7 @@ json::Value makeIndustryDays (Library& library)
     {
         const bool isFirst = rows.text() == "[]";
         json::Array changes;
-        for (const auto& bar : library.exchange.bars (block->code, market::dayPeriod, shown, end, market::Adjustment::none, nullptr, 0))
+        for (const auto& bar : library.exchange.dayBars (block->code, shown, end))
         {
             changes.add (changeOf (bar));
             if (isFirst)

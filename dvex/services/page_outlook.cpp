@@ -8,7 +8,6 @@
 #include "market/Averages.h"
 #include "market/ChartRecords.h"
 #include "market/NumberText.h"
-#include "market/TradeAt.h"
 #include "services/Diagnosis.h"
 #include "services/PageFigures.h"
 #include "services/Rankings.h"
@@ -17,18 +16,11 @@ namespace service
 {
 namespace
 {
-using market::averageClose, market::Exchange, market::fixedText, market::moneyText;
+using market::averageClose, market::Exchange, market::fixedText, market::moveText;
+namespace fieldIds = market::fieldIds;
 using Bars = std::span<const v1::HisQuote>;
 
 constexpr size_t week = 5, month = 20, quarter = 60;
-constexpr int changeField = 199;
-
-std::string moved (double change)
-{
-    if (std::abs (change) < 0.005)
-        return "持平";
-    return (change > 0 ? "上涨" : "下跌") + fixedText (std::abs (change), 2) + "%";
-}
 
 double changeSince (Bars bars, size_t days)
 {
@@ -58,7 +50,7 @@ std::string trendText (Bars bars, const v1::Dyna& quote, const std::string& toda
         return "上市仅" + std::to_string (bars.size()) + "个交易日，走势尚未形成。";
     const bool isTraded = quote.last > 0;
     const double change5Days = isTraded ? 100 * quote.change5Days : changeSince (bars, week);
-    return "5日" + moved (change5Days) + "，20日" + moved (changeSince (bars, month)) + "。" + sideText (bars, isTraded ? today : "");
+    return "5日" + moveText (change5Days) + "，20日" + moveText (changeSince (bars, month)) + "。" + sideText (bars, isTraded ? today : "");
 }
 
 //----------------------------------------------------------------------------------------------------------------------
@@ -102,8 +94,6 @@ json::Array levelsOf (Bars bars, int decimals)
 }
 
 //----------------------------------------------------------------------------------------------------------------------
-std::string flowText (double net) { return (net > 0 ? "净流入" : "净流出") + moneyText (std::abs (net)); }
-
 std::string moneyFlowText (Bars bars, bool isTraded, const std::string& today)
 {
     if (bars.empty() || ! market::hasFlows (bars.back()))
@@ -117,8 +107,8 @@ std::string moneyFlowText (Bars bars, bool isTraded, const std::string& today)
 
     std::string text;
     if (isTraded)
-        text += today + "主力" + flowText (net) + "，占成交额" + fixedText (100 * std::abs (net) / amount, 1) + "%；";
-    text += "5日" + flowText (net5Days) + "。";
+        text += today + "主力净" + market::flowText (net) + "，占成交额" + fixedText (100 * std::abs (net) / amount, 1) + "%；";
+    text += "5日净" + market::flowText (net5Days) + "。";
     if (days > 2)
         text += "已连续" + std::to_string (days) + "天" + (net > 0 ? "净流入。" : "净流出。");
     return text;
@@ -127,7 +117,7 @@ std::string moneyFlowText (Bars bars, bool isTraded, const std::string& today)
 //----------------------------------------------------------------------------------------------------------------------
 json::Array strongest (const Exchange& exchange, const std::vector<std::string>& codes, size_t most)
 {
-    const auto changes = exchange.fieldValues (codes, changeField);
+    const auto changes = exchange.fieldValues (codes, fieldIds::change);
     std::vector<size_t> order;
     for (size_t i = 0; i < codes.size(); ++i)
         if (! std::isnan (changes[i]))
@@ -144,13 +134,13 @@ json::Array strongest (const Exchange& exchange, const std::vector<std::string>&
 json::Value industryToday (const Exchange& exchange, const v1::stBlock& industry, const std::string& code)
 {
     const auto quote = exchange.moment (industry.code).quote;
-    const double own = exchange.fieldValues (std::array { code }, changeField)[0];
+    const double own = exchange.fieldValues (std::array { code }, fieldIds::change)[0];
     json::Object record { { "code", industry.code }, { "name", industry.name }, { "change", quote.changePercent },
                           { "rising", quote.rising }, { "falling", quote.falling }, { "count", industry.members.size() },
                           { "leaders", strongest (exchange, industry.members, 3) } };
     if (std::isnan (own))
         return record;
-    const auto changes = exchange.fieldValues (industry.members, changeField);
+    const auto changes = exchange.fieldValues (industry.members, fieldIds::change);
     record.add ("place", 1 + std::ranges::count_if (changes, [own] (double change) { return change > own; }));
     record.add ("of", std::ranges::count_if (changes, [] (double change) { return ! std::isnan (change); }));
     return record;
@@ -159,10 +149,9 @@ json::Value industryToday (const Exchange& exchange, const v1::stBlock& industry
 // The concepts that it belongs to, the strongest today first.
 json::Array conceptsToday (const Exchange& exchange, const std::string& code)
 {
-    constexpr int kindOfConcepts = 2;
     std::vector<v1::Dyna> quotes;
     for (const auto* block : exchange.blocksOf (code))
-        if (block->kind == kindOfConcepts)
+        if (block->kind == market::blockKinds::theme)
             quotes.push_back (exchange.moment (block->code).quote);
     std::ranges::stable_sort (quotes, std::greater(), &v1::Dyna::changePercent);
     json::Array list;
@@ -177,9 +166,9 @@ std::string profitText (const v1::Financial& figures)    // "2026年前三季度
     const double profit = figures.supplement()->netProfit, growth = figures.profitGrowth;
     const bool isLoss = ! (profit > 0), isBetter = growth > 0;
     if (std::isnan (growth))
-        return periodText (figures) + (isLoss ? "由盈转亏，亏损" : "扭亏为盈，净利润") + moneyText (std::abs (profit)) + "。";
+        return periodText (figures) + (isLoss ? "由盈转亏，亏损" : "扭亏为盈，净利润") + moneyText (profit) + "。";
     const std::string change = isLoss ? (isBetter ? "同比减亏" : "同比多亏") : (isBetter ? "同比增长" : "同比下降");
-    return periodText (figures) + (isLoss ? "亏损" : "净利润") + moneyText (std::abs (profit)) + "，" + change + fixedText (std::abs (growth), 2) + "%。";
+    return periodText (figures) + (isLoss ? "亏损" : "净利润") + moneyText (profit) + "，" + change + percentText (growth) + "。";
 }
 
 std::string resultsText (const Exchange& exchange, const v1::Dyna& quote, const IndustryDiagnosis& industry)
@@ -229,7 +218,7 @@ json::Value makeOutlook (Library& library, const std::string& code)
         const auto better = std::ranges::count_if (diagnoses->members, [own] (const auto& member) { return member.score > own; });
         answer.add ("score", own).add ("scorePlace", 1 + better);
     }
-    if (const auto* industry = industryOf (exchange, info->code))
+    if (const auto* industry = exchange.industryOf (info->code))
         answer.add ("industry", industryToday (exchange, *industry, info->code));
     answer.add ("concepts", conceptsToday (exchange, info->code));
     return answer.add ("results", resultsText (exchange, quote, *diagnoses));

@@ -78,12 +78,6 @@ FigureTable::Row rowOf (const Exchange& exchange, const std::string& code, std::
     return { code, info != nullptr ? info->name : code, {}, std::move (cells), std::move (reason) };
 }
 
-std::string dayText (int64_t day)
-{
-    const auto date = market::dateText (day);            // "2026-05-10"
-    return std::to_string (std::stoi (date.substr (5, 2))) + "月" + std::to_string (std::stoi (date.substr (8))) + "日";
-}
-
 std::string limited (size_t count, const std::string& order)
 {
     return count > longestTable ? "，列出" + order + "的" + std::to_string (longestTable) + "只" : "";
@@ -124,8 +118,7 @@ std::vector<double> changesOn (const Exchange& exchange, std::span<const std::st
 
 //======================================================================================================================
 Afterwards::Afterwards (const Exchange& exchange, const std::string& code, int days)
-    : bars (exchange.bars (code, market::dayPeriod, static_cast<size_t> (days) + 2, exchange.now() + market::secondsPerDay,
-                           market::Adjustment::forward))
+    : bars (exchange.dayBars (code, static_cast<size_t> (days) + 2, exchange.now() + market::secondsPerDay, market::Adjustment::forward))
 {
 }
 
@@ -169,7 +162,7 @@ json::Value pictureOfMoney (const std::string& title, const std::vector<NamedMon
         return {};
     json::Array bars;
     for (const auto& [code, name, money] : list)
-        bars.add (json::Object { { "code", code }, { "name", name }, { "value", money }, { "text", moneyFact ("", money).text } });
+        bars.add (json::Object { { "code", code }, { "name", name }, { "value", money }, { "text", market::signedMoney (money) } });
     return json::Object { { "title", title }, { "bars", bars } };
 }
 
@@ -178,7 +171,7 @@ json::Value pictureOfIndustries (const Exchange& exchange, const std::string& ti
     constexpr size_t shown = 5;
     std::map<const v1::stBlock*, int> counts;
     for (const auto& code : codes)
-        if (const auto* industry = industryOf (exchange, code))
+        if (const auto* industry = exchange.industryOf (code))
             ++counts[industry];
     if (counts.empty())
         return {};

@@ -7,7 +7,6 @@
 
 #include "market/ChartRecords.h"
 #include "market/NumberText.h"
-#include "market/TradeAt.h"
 #include "services/Pools.h"
 #include "services/Rankings.h"
 #include "services/Sectors.h"
@@ -65,11 +64,10 @@ json::Array leaderCards (const Sector& sector)
 // Of the day and of five days, in percent. Once today's trade has begun, these are the very numbers of the program's lists, to the last digit.
 std::pair<double, double> changesOf (const Exchange& exchange, const Sector& sector)
 {
-    constexpr int changeField = 199, change5DaysField = 222;
     if (! hasBegun (exchange))
         return { sector.change(), sector.change5Days() };
     const auto inLists = [&] (int field) { return exchange.fieldValues (std::array { sector.block->code }, field)[0]; };
-    return { inLists (changeField), 100 * inLists (change5DaysField) };
+    return { inLists (market::fieldIds::change), 100 * inLists (market::fieldIds::change5Days) };
 }
 
 FigureTable::Row sectorRow (const Exchange& exchange, const Sector& sector)
@@ -168,15 +166,13 @@ struct Heat
     double  gain = 0;
 };
 
-std::string percentOf (double change) { return market::fixedText (std::abs (change), 2) + "%"; }
-
 std::string riseText (const Sector& sector, const Heat& heat)
 {
     if (heat.rising == 0)
-        return "当日下跌" + percentOf (sector.change()) + "，跌幅较小";
+        return "当日下跌" + percentText (sector.change()) + "，跌幅较小";
     if (heat.rising == 1)
-        return "上涨第一日，涨" + percentOf (heat.gain);
-    return "连涨" + std::to_string (heat.rising) + "日，自" + market::dateText (heat.since).substr (5) + "起累计上涨" + percentOf (heat.gain);
+        return "上涨第一日，涨" + percentText (heat.gain);
+    return "连涨" + std::to_string (heat.rising) + "日，自" + market::dateText (heat.since).substr (5) + "起累计上涨" + percentText (heat.gain);
 }
 
 std::string reasonOf (const Sector& sector, const Heat& heat, const std::string& kindName)
@@ -190,8 +186,8 @@ std::string reasonOf (const Sector& sector, const Heat& heat, const std::string&
 
     text += std::to_string (sector.rising) + "只上涨、" + std::to_string (sector.falling) + "只下跌";
     if (const auto* leader = leadersOf (sector).front(); leader->changePercent > 0)
-        text += "，" + leader->name + "上涨" + percentOf (leader->changePercent) + "居首";
-    return text + "，主力资金净" + (sector.mainNet() < 0 ? "流出" : "流入") + market::moneyText (std::abs (sector.mainNet())) + "。";
+        text += "，" + leader->name + "上涨" + percentText (leader->changePercent) + "居首";
+    return text + "，主力资金净" + (sector.mainNet() < 0 ? "流出" : "流入") + moneyText (sector.mainNet()) + "。";
 }
 }
 

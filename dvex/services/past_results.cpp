@@ -154,7 +154,7 @@ Picks marginPool (Library& library, const Days& days)
             if (day < start || day > days.last || margin[i].netBuying <= 0 || margin[i - 1].netBuying <= 0 || margin[i - 2].netBuying <= 0)
                 continue;
             if (bars.empty())
-                bars = library.exchange.bars (code, market::dayPeriod, static_cast<size_t> (length + 20), days.last + market::secondsPerDay, market::Adjustment::forward);
+                bars = library.exchange.dayBars (code, static_cast<size_t> (length + 20), days.last + market::secondsPerDay, market::Adjustment::forward);
             const std::span known (bars.begin(), std::ranges::upper_bound (bars, day, {}, &v1::HisQuote::time));
             if (known.size() >= 20 && market::averageClose (known, 1) > market::averageClose (known, 20))
                 all.push_back ({ code, day });
@@ -275,7 +275,7 @@ json::Value makeRecord (Library& library, const std::string& text)
     const auto days = daysOf (library, { .start = market::dateText (market::monthsBefore (last, 1)), .end = market::dateText (last) });
     const auto results = resultsOf (library, "record " + text, days, sourceOf (text));
 
-    const auto index = library.exchange.bars ("SH000001", market::dayPeriod, 2 * followed + 30, newest + market::secondsPerDay, market::Adjustment::none, nullptr, 0);
+    const auto index = library.exchange.dayBars ("SH000001", 2 * followed + 30, newest + market::secondsPerDay);
     std::vector<std::pair<double, size_t>> order;
     double better = 0, ofIndex = 0;
     for (size_t i = 0; i < results->picks.size(); ++i)
@@ -296,7 +296,7 @@ json::Value makeRecord (Library& library, const std::string& text)
     const auto wasSuspended = [&] (const Signals::Pick& pick)
     {
         const auto end = market::midnightOf (market::dayNumber (pick.day) + followed) + market::secondsPerDay;
-        return library.exchange.bars (pick.code, market::dayPeriod, followed + 1, end, market::Adjustment::none)[0].time != pick.day;
+        return library.exchange.dayBars (pick.code, followed + 1, end)[0].time != pick.day;
     };
     for (const double place : { 0.5, 0.1 })              // one as they mostly are, and a bad one
         if (! order.empty())

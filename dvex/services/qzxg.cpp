@@ -71,7 +71,7 @@ Pool forecast { "MuBiao_YQ", [] (Library& library, int64_t time)
         const auto expected = expectedOf (library.exchange, code);
         if (! (expected.growth > 0.2))
             continue;
-        const auto bars = library.exchange.bars (code, market::dayPeriod, 1, time, market::Adjustment::forward);
+        const auto bars = library.exchange.dayBars (code, 1, time, market::Adjustment::forward);
         const double close = bars.empty() ? 0 : bars.back().close;
         items.push_back ({ code, json::Object { { "marketCode", code }, { "erevenue", fixedText (expected.income, 0) }, { "enet", fixedText (expected.profit, 0) },
                                                 { "eps", fixedText (expected.eps, 4) }, { "epe", fixedText (close / expected.eps, 2) }, { "compreRatingCn", ratingOf (library, code, time) } } });

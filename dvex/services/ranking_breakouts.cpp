@@ -4,7 +4,6 @@
 #include <unordered_map>
 
 #include "market/PeriodFlows.h"
-#include "market/TradeAt.h"
 #include "services/Pools.h"
 #include "services/Rankings.h"
 
@@ -37,17 +36,14 @@ void rankBreakouts (Library& library, const std::string&, FigureTable& table)
     }
     std::ranges::stable_sort (chosen, std::greater(), &v1::Dyna::changePercent);
 
+    const auto codes = codesOf (chosen);
     double sum = 0;
-    std::vector<std::string> codes;
-    for (const auto& quote : chosen)
-    {
-        sum += nets[quote.code];
-        codes.push_back (quote.code);
-    }
+    for (const auto& code : codes)
+        sum += nets[code];
     const auto name = day == exchange.currentDay() ? nameOfToday (exchange) : dayText (day);
     table.facts = { { "入选", std::to_string (chosen.size()) + "只", name + "上涨3%以上的有" + std::to_string (rising) + "只" }, moneyFact ("主力净额合计", sum) };
     const auto most = codes.empty() ? "" : *std::ranges::max_element (codes, {}, [&] (const auto& code) { return nets[code]; });
-    table.facts.push_back (shareFact (exchange, "主力买入最多", most, market::moneyText (nets[most])));
+    table.facts.push_back (shareFact (exchange, "主力买入最多", most, moneyText (nets[most])));
     table.picture = pictureOfIndustries (exchange, "入选最多的行业", codes);
     table.note = name + "行情" + limited (chosen.size(), "涨幅最大");
 

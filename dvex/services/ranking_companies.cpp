@@ -6,7 +6,6 @@
 #include "market/Parts.h"
 #include "market/Random.h"
 #include "market/ShareFigures.h"
-#include "market/TradeAt.h"
 #include "services/Pools.h"
 #include "services/Rankings.h"
 
@@ -15,15 +14,7 @@ namespace service
 namespace
 {
 using market::Exchange, market::fixedText;
-enum FieldId { last = 33, previousClose = 34, pe = 258, pb = 259 };
-
-template <typename Found> std::vector<std::string> codesOf (const std::vector<Found>& list)
-{
-    std::vector<std::string> codes;
-    for (const auto& each : list)
-        codes.push_back (each.code);
-    return codes;
-}
+namespace fieldIds = market::fieldIds;
 
 //======================================================================================================================
 struct Forecast
@@ -89,7 +80,7 @@ void rankForecasts (Library& library, const std::string& kind, FigureTable& tabl
     else
     {
         const auto& first = forecasts[0];
-        const auto note = onlyRaised ? "上调" + fixedText (first.raise(), 2) + "个百分点" : percentText (first.growth);
+        const auto note = onlyRaised ? "上调" + fixedText (first.raise(), 2) + "个百分点" : market::signedPercent (first.growth);
         table.facts.push_back (percentFact ("预期增速中位数", medianOf (growths)));
         table.facts.push_back (shareFact (exchange, most.c_str(), first.code, note));
     }
@@ -100,7 +91,7 @@ void rankForecasts (Library& library, const std::string& kind, FigureTable& tabl
 
     table.columns = { { "年度" }, { "预期净利增速", Kind::percent }, { "上次预期", Kind::percent }, { "调整（百分点）", Kind::points }, { "预期每股收益", Kind::price },
                       { "预期市盈率", Kind::price }, { "机构数", Kind::number } };
-    const auto prices = exchange.fieldValues (codes, last), closes = exchange.fieldValues (codes, previousClose);
+    const auto prices = exchange.fieldValues (codes, fieldIds::price), closes = exchange.fieldValues (codes, fieldIds::previousClose);
     for (size_t i = 0; i < forecasts.size(); ++i)
     {
         const auto& f = forecasts[i];
@@ -124,7 +115,7 @@ struct Value
 std::vector<Value> findValues (const Exchange& exchange)
 {
     const auto& all = allShares (exchange);
-    const auto ratios = exchange.fieldValues (all, pe), bookRatios = exchange.fieldValues (all, pb);
+    const auto ratios = exchange.fieldValues (all, fieldIds::pe), bookRatios = exchange.fieldValues (all, fieldIds::pb);
     std::vector<std::string> cheap;
     std::vector<double> profitabilities;
     for (size_t i = 0; i < all.size(); ++i)
@@ -140,7 +131,7 @@ std::vector<Value> findValues (const Exchange& exchange)
             figures[i] = exchange.financial (cheap[i]);
     });
 
-    const auto shownRatios = exchange.fieldValues (cheap, pe);
+    const auto shownRatios = exchange.fieldValues (cheap, fieldIds::pe);
     const auto quotes = exchange.quotesOn (cheap, market::midnightOf (newestTradedDay (exchange)));      // before the opening, of the day before
     std::vector<Value> values;
     for (size_t i = 0; i < cheap.size(); ++i)

@@ -4,14 +4,13 @@
 #include <set>
 
 #include "market/Buyers.h"
-#include "market/TradeAt.h"
 #include "services/Rankings.h"
 
 namespace service
 {
 namespace
 {
-using market::Exchange, market::ExecutiveTrade, market::moneyText;
+using market::Exchange, market::ExecutiveTrade;
 constexpr int daysCounted = 30, newestDays = 5;
 
 double moneyOf (const ExecutiveTrade& trade) { return trade.shares * trade.price; }      // below 0: sold
@@ -100,7 +99,7 @@ Background backgroundOfExecutives (Library& library, const std::string& code)
 
     const Afterwards afterwards (exchange, code);
     FigureTable table;
-    table.title = "近一年" + std::to_string (trades.size()) + "笔，合计" + (sum > 0 ? "净增持" : "净减持") + moneyText (std::abs (sum));
+    table.title = "近一年" + std::to_string (trades.size()) + "笔，合计" + (sum > 0 ? "净增持" : "净减持") + moneyText (sum);
     table.columns = { { "日期" }, { "姓名" }, { "金额", Kind::money }, { "5日后", Kind::percent }, { "至今", Kind::percent } };
     for (const auto& trade : trades | std::views::take (shown))
         table.rows.push_back (plainRow ({ market::dateText (trade.day), trade.name, moneyOf (trade), known (afterwards.within5Days (trade.day)),

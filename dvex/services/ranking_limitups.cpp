@@ -17,7 +17,7 @@ using market::Exchange;
 int daysInRow (const Exchange& exchange, const std::string& code, int day)
 {
     const auto end = market::midnightOf (day) + market::secondsPerDay;
-    const auto latest = exchange.bars (code, market::dayPeriod, 1, end, market::Adjustment::none);       // most shares need no more
+    const auto latest = exchange.dayBars (code, 1, end);       // most shares need no more
     const bool wasTraded = ! latest.empty() && market::dayNumber (latest[0].time) == day;
     return wasTraded && market::isLimitUp (latest[0], *exchange.find (code)) ? market::limitUpsBefore (exchange, code, end) : 0;
 }
@@ -59,10 +59,7 @@ void rankLimitUps (Library& library, const std::string&, FigureTable& table)
     const auto& exchange = library.exchange;
     const int next = newestTradedDay (exchange), day = next - 1;
     const auto shares = limitUpsOf (exchange, day);
-    std::vector<std::string> codes;
-    for (const auto& share : shares)
-        codes.push_back (share.code);
-    const auto quotes = exchange.quotesOn (codes, market::midnightOf (next));
+    const auto quotes = exchange.quotesOn (codesOf (shares), market::midnightOf (next));
 
     const bool isToday = market::midnightOf (next) == market::beijingMidnight (exchange.now());        // else today hasn't begun, or has no trade
     const std::string then = isToday ? "今日" : "次日";
@@ -112,7 +109,7 @@ Background backgroundOfLimitUps (Library& library, const std::string& code)
     constexpr size_t shown = 10;
     const auto& exchange = library.exchange;
     const auto& info = *exchange.find (code);
-    const auto bars = exchange.bars (code, market::dayPeriod, daysOfBackground, exchange.now() + market::secondsPerDay, market::Adjustment::none);
+    const auto bars = exchange.dayBars (code, daysOfBackground, exchange.now() + market::secondsPerDay);
     FigureTable table;
     int count = 0, followed = 0, rose = 0;
     for (size_t i = bars.size(); i-- > 0;)               // newest first

@@ -51,19 +51,6 @@ std::vector<Raise> newestRaises (const Library& library, int64_t until)
     return raises;
 }
 
-// The name that most papers have in common.
-template <typename Member> std::pair<std::string, int> mostFrequent (const std::vector<Article>& papers, Member member)
-{
-    std::map<std::string, int> counts;
-    for (const auto& paper : papers)
-        ++counts[paper.*member];
-    const auto most = std::ranges::max_element (counts, {}, &std::pair<const std::string, int>::second);
-    return most != counts.end() ? std::pair<std::string, int> (*most) : std::pair<std::string, int>();
-}
-}
-
-namespace
-{
 std::vector<double> changesSince (const market::Exchange& exchange, const std::vector<Article>& papers)
 {
     std::vector<double> changes (papers.size());
@@ -78,8 +65,10 @@ std::vector<double> changesSince (const market::Exchange& exchange, const std::v
 // What became of their shares, and who or what stands out.
 void addFacts (const market::Exchange& exchange, const std::vector<Article>& papers, const std::vector<double>& changes, FigureTable& table)
 {
-    const auto [house, papersOfHouse] = mostFrequent (papers, &Article::source);
-    const auto [share, papersOfShare] = mostFrequent (papers, &Article::code);
+    if (papers.empty())
+        return;
+    const auto [house, papersOfHouse] = countNames (papers, &Article::source).front();
+    const auto [share, papersOfShare] = countNames (papers, &Article::code).front();
     table.facts.push_back ({ "最多的机构", house, std::to_string (papersOfHouse) + "篇" });
     if (! changes.empty())
     {

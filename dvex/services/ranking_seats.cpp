@@ -5,14 +5,13 @@
 #include <set>
 
 #include "market/Buyers.h"
-#include "market/TradeAt.h"
 #include "services/Rankings.h"
 
 namespace service
 {
 namespace
 {
-using market::Exchange, market::ListedShare, market::moneyText;
+using market::Exchange, market::ListedShare;
 
 struct Sums
 {
@@ -29,14 +28,6 @@ Sums sumsOf (const ListedShare& share, bool onlyInstitutions = false)
         if (! onlyInstitutions || seat.name == market::institutionSeat)
             (seat.money > 0 ? sums.bought : sums.sold) += std::abs (seat.money);
     return sums;
-}
-
-std::vector<std::string> codesOf (const std::vector<ListedShare>& shares)
-{
-    std::vector<std::string> codes;
-    for (const auto& share : shares)
-        codes.push_back (share.code);
-    return codes;
 }
 
 // The list that all these pages speak of, and what its shares did on the next trading day, as far as that has come.
@@ -56,7 +47,7 @@ struct Newest
 // "5月10日因日涨幅偏离值达7%上榜。十个席位合计净买入3.20亿，占成交12.0%；其中机构净卖出2000万。"
 std::string reasonOf (const ListedShare& share)
 {
-    const auto netText = [] (double net) { return std::string (net > 0 ? "净买入" : "净卖出") + moneyText (std::abs (net)); };
+    const auto netText = [] (double net) { return std::string (net > 0 ? "净买入" : "净卖出") + moneyText (net); };
     const auto all = sumsOf (share), institutions = sumsOf (share, true);
     const auto part = market::fixedText (100 * std::abs (all.net()) / share.amount, 1) + "%";
     return dayText (share.day) + "因" + share.reason + "上榜。十个席位合计" + netText (all.net()) + "，占成交" + part
@@ -166,7 +157,7 @@ void addLargest (const Exchange& exchange, const std::vector<ListedShare>& share
             }
     if (largest == nullptr)
         return;
-    const auto note = largest->name + " " + moneyText (std::abs (largest->money));
+    const auto note = largest->name + " " + moneyText (largest->money);
     table.facts.push_back (shareFact (exchange, sign > 0 ? "最大一笔买入" : "最大一笔卖出", largestShare->code, note));
 }
 }
@@ -203,7 +194,7 @@ void rankSeats (Library& library, const std::string&, FigureTable& table)
     if (busiest != houses.end())
     {
         const auto& [name, activity] = *busiest;
-        table.facts.push_back ({ "最活跃的营业部", name, std::to_string (activity.shares.size()) + "只，净额" + moneyFact ("", activity.sums.net()).text });
+        table.facts.push_back ({ "最活跃的营业部", name, std::to_string (activity.shares.size()) + "只，净额" + market::signedMoney (activity.sums.net()) });
     }
     addLargest (exchange, newest.shares, 1, table);
     addLargest (exchange, newest.shares, -1, table);

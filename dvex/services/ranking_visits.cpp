@@ -67,15 +67,12 @@ void rankVisits (Library& library, const std::string& kind, FigureTable& table)
         companies.push_back (sum);
     std::ranges::stable_sort (companies, std::greater(), &Sum::houses);
 
-    std::vector<std::string> codes;
-    for (const auto& company : companies)
-        codes.push_back (company.code);
     const double average = visits.empty() ? 0 : 1.0 * houses / static_cast<double> (visits.size());
     const auto most = companies.empty() ? Sum() : companies[0];
     table.facts = { { "接待调研的公司", std::to_string (companies.size()) + "家", std::to_string (visits.size()) + "次调研" },
                     { "来访机构", std::to_string (houses) + "家次", "平均每次" + market::fixedText (average, 0) + "家" },
                     shareFact (exchange, "来访最多", most.code, std::to_string (most.houses) + "家机构") };
-    table.picture = pictureOfIndustries (exchange, "接待调研最多的行业", codes);
+    table.picture = pictureOfIndustries (exchange, "接待调研最多的行业", codesOf (companies));
     table.note = "近" + std::to_string (days) + "个交易日，当日收盘后公布";
 
     const auto since = [&] (const std::string& code, int64_t day) { return known (Afterwards (exchange, code, days).untilNow (day)); };

@@ -60,9 +60,9 @@ void dvex::QZdata_getLiShiShouYiTongJi (const std::string& code, JsonCallback ca
     answer ("dvex::QZdata_getLiShiShouYiTongJi", { code }, std::move (callback), [code] (Library& library)
     {
         const auto* security = library.exchange.find (code);
-        if (security == nullptr || security->type != 9)
+        if (security == nullptr || security->type != market::securityTypes::share)
             return json::Object { { "msg", "没有数据" }, { "state", false } }.text();
-        const auto bars = library.exchange.bars (security->code, market::dayPeriod, 1200, library.exchange.now() + market::secondsPerDay, market::Adjustment::forward);
+        const auto bars = library.exchange.dayBars (security->code, 1200, library.exchange.now() + market::secondsPerDay, market::Adjustment::forward);
         Sums rising, falling;
         double value = 1;
         for (const auto& stage : stagesOf (bars))
