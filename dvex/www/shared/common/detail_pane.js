@@ -1,5 +1,5 @@
 // What stands beside a list about its chosen entry, on a wide panel.
-const hasRoomBeside = matchMedia ('(min-width: 1150px)') // as in common.css
+const hasRoomBeside = matchMedia ('(min-width: 1150px)') // as in lists.css
 
 // load (entry) gives the elements. pane.tell (entry) shows them, and says whether no other entry was wanted meanwhile.
 function detailPane (load)
