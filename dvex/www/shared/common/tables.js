@@ -22,17 +22,18 @@ function minuteLine (prices)
     return spark ([{ values: prices.slice (1), tone: prices.at (-1) - before, filled: true }], { level: before, length: 49 })
 }
 
-function cellOf (value, kind)
+// In the styles of a page, [data-column="成交额"] is the column of that title.
+function cellOf (value, { title, kind })
 {
     const isBlank = value == null || value === ''
     const [content, style = ''] = isBlank ? ['--'] : cellKinds[kind] (value)
-    return html`<td class=${kind == 'text' ? 'text' : style}>${content}</td>`
+    return html`<td class=${kind == 'text' ? 'text' : style} data-column=${title}>${content}</td>`
 }
 
 // A few rows that are read and not chosen.
 function smallTable ({ title, columns, rows })
 {
-    const lineOf = row => html`<tr>${row.cells.map ((cell, i) => cellOf (cell, columns[i].kind))}</tr>`
+    const lineOf = row => html`<tr>${row.cells.map ((cell, i) => cellOf (cell, columns[i]))}</tr>`
     return html`
         <h2>${title}</h2>
         <table class="small">
@@ -77,7 +78,8 @@ function compareValues (a, b, descending)
 //     own          the code of a row that stands out
 //
 // A click on a title sorts; equal rows stay in the order chosen before.
-//     order        what the reader chose. Only left.order is there again when he comes back: one table of a page can have it.
+//     order        by which columns, the last one first: [{ title, descending }, …]. The reader changes it. Only left.order is there again when
+//                  he comes back: one table of a page can have it.
 //     read (row)   opens the article that a row links to
 //     mark (row)   a click and the arrow keys choose a row, which is then shown beside the table; Return and a double click open it.
 //                  Without `mark`, each click opens.
@@ -115,12 +117,12 @@ function table (data, { order = [], read, mark, none = '暂无数据' } = {})
     }
 
     //------------------------------------------------------------------------------------------------------------------
-    function titleOf ({ title, kind }, column)
+    function titleCell ({ title, kind })
     {
         const latest = order.at (-1)
-        const arrow = latest?.column != column ? '' : latest.descending ? '↓' : '↑'
+        const arrow = latest?.title != title ? '' : latest.descending ? '↓' : '↑'
         const style = kind == 'stocks' ? 'text' : kind
-        return html`<th class="sortable ${style}" onclick=${() => sortBy (column)}>${title + arrow}</th>`
+        return html`<th class="sortable ${style}" data-column=${title} onclick=${() => sortBy (title, kind)}>${title + arrow}</th>`
     }
 
     function lineOf (row)
@@ -128,9 +130,9 @@ function table (data, { order = [], read, mark, none = '暂无数据' } = {})
         const isOwn = row.code == element.data.own
         const line = html`
             <tr class="open${isOwn ? ' own' : ''}${isMarked (row) ? ' chosen' : ''}">
-                <td class="text faint">${row.code.slice (2)}</td>
+                <td class="text faint" data-column="代码">${row.code.slice (2)}</td>
                 <td class="text strong">${row.name}</td>
-                ${row.cells.map ((cell, i) => cellOf (cell, columns[i + 2].kind))}
+                ${row.cells.map ((cell, i) => cellOf (cell, columns[i + 2]))}
             </tr>`
         line.onclick = mark ? () => choose (row) : opens (() => open (row))
         line.ondblclick = mark ? () => open (row) : null
@@ -155,30 +157,34 @@ function table (data, { order = [], read, mark, none = '暂无数据' } = {})
     })
 
     //------------------------------------------------------------------------------------------------------------------
-    function valueOf (row, column)
+    function valueOf (row, place)
     {
-        if (column == 0)
+        if (place == 0)
             return row.code
-        if (column == 1)
+        if (place == 1)
             return row.name
-        return comparable (row.cells[column - 2], columns[column].kind)
+        return comparable (row.cells[place - 2], columns[place].kind)
     }
 
     function sort()
     {
-        renew (head, columns.map (titleOf))
-        for (const { column, descending } of order)
-            rows.sort ((a, b) => compareValues (valueOf (a, column), valueOf (b, column), descending))
+        renew (head, columns.map (titleCell))
+        for (const { title, descending } of order)
+        {
+            const place = columns.findIndex (column => column.title == title)
+            if (place >= 0)                              // its title may have been another one yesterday
+                rows.sort ((a, b) => compareValues (valueOf (a, place), valueOf (b, place), descending))
+        }
         fill()
     }
 
     // Figures begin with the highest, texts with the first. The next click on the same title turns that round.
-    function sortBy (column)
+    function sortBy (title, kind)
     {
         const latest = order.at (-1)
-        const descending = latest?.column == column ? ! latest.descending : columns[column].kind != 'text'
-        const others = order.filter (each => each.column != column)
-        order.splice (0, order.length, ...others, { column, descending })
+        const descending = latest?.title == title ? ! latest.descending : kind != 'text'
+        const others = order.filter (each => each.title != title)
+        order.splice (0, order.length, ...others, { title, descending })
         sort()
         if (order == left.order)
             keep ({ order })
