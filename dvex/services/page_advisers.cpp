@@ -1,6 +1,5 @@
 // Research papers: who writes them, and how the shares that they are about have done since. All of them count, those that fell, too.
 #include <algorithm>
-#include <array>
 #include <map>
 #include <ranges>
 
@@ -112,14 +111,13 @@ std::vector<const Paper*> pointersTo (const std::vector<Paper>& papers)
     return list;
 }
 
-// How many fell by 20 percent or more, by 15 to 20, and so on up to a rise of 20.
-json::Array spread (const std::vector<const Paper*>& papers)
+json::Array changesOf (const std::vector<const Paper*>& papers)
 {
-    std::array<int, 10> counts {};
+    json::Array changes;
     for (const auto* paper : papers)
         if (paper->counts())
-            ++counts[static_cast<size_t> (std::clamp (std::floor (paper->change / 5) + 5, 0.0, 9.0))];
-    return json::Array (counts);
+            changes.add (paper->change);
+    return changes;
 }
 
 // How far the shares were ahead of the index on average, so many trading days after that close, and how many papers are that old. Ends where
@@ -181,12 +179,11 @@ static json::Value adviserRecord (const std::string& name, const std::vector<con
         { "house", papers.front()->article.source },
         { "industries", industriesOf (papers) },
         { "papers", papers.size() },
-        { "counted", record.counted },
         { "rose", record.rose },
         { "led", record.led },
         { "change", record.change },
         { "market", record.market },
-        { "spread", spread (papers) },
+        { "changes", changesOf (papers) },
         { "course", courseOf (papers) },
         { "latest", tableOf (papers).toJson() } };
 }

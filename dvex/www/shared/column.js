@@ -26,7 +26,7 @@ function shares (stocks)
 function headlines (articles)
 {
     const line = ({ id, time, title, source }) => html`
-        <li onclick=${opens (() => go ('/hot_detail/' + id))}>
+        <li onclick=${opens (() => openArticle ({ id }))}>
             <a class="title" onclick=${() => {}}>${title}</a>
             <div class="faint">${time.slice (5)}　${source}</div>
         </li>`

@@ -1,8 +1,5 @@
 // The film about a day of this market: what it shows and says. film_player.js plays it.
 
-// The text of the first case that a value reaches: [[least value, text], …].
-const first = (cases, value) => cases.find (([least]) => value >= least)[1]
-
 // The minutes of a day's trading: 09:30 to 11:30, and 13:01 to 15:00.
 const dayTimes = Array.from ({ length: 241 }, (_, i) =>
 {
@@ -49,7 +46,7 @@ function rangeText ({ state, time, indices: [{ points, last }] })
         return isOver || end < time ? end : time
     }
     const part = (last - lowest) / (highest - lowest || 1)
-    const place = first ([[0.67, '靠近最高点'], [0.33, '在当天波动的中间'], [0, '靠近最低点']], part)
+    const place = textFor (part, [[0.67, '靠近最高点'], [0.33, '在当天波动的中间'], [0, '靠近最低点']])
     const [period, now] = isOver ? ['全天', '收盘'] : ['到现在为止', '现在']
     return `${period}，最高点出现在${timeOf (highest)}，最低点在${timeOf (lowest)}。${now}的位置${place}。`
 }
@@ -104,10 +101,10 @@ function indicesScene ({ date, time, state, indices: [shanghai, shenzhen, growth
 function turnoverScene ({ indices: [shanghai] })
 {
     const more = 100 * (shanghai.amount / shanghai.amountBefore - 1)
-    const meaning = first ([
+    const meaning = textFor (more, [
         [8, '量放出来了，说明分歧和参与都在增加。'],
         [-8, '和前一天差不多，没有新的资金推动。'],
-        [-100, '量缩了，观望的人多了。'] ], more)
+        [-100, '量缩了，观望的人多了。'] ])
     const bar = (name, value) => ({ name, value, tone: 'link', text: amount (value) })
     return {
         text: `上证指数成交${amount (shanghai.amount)}元，比前一天${more > 0 ? '多' : '少'}${fixed (Math.abs (more), 1)}%。${meaning}`,
@@ -116,16 +113,16 @@ function turnoverScene ({ indices: [shanghai] })
 
 function breadthScene (day)
 {
-    const { steps, rising, falling } = day.breadth
-    const width = first ([
+    const { rising, falling } = day.breadth
+    const width = textFor (risingShare (day), [
         [0.75, '绝大多数股票上涨'],
         [0.55, '上涨的多于下跌的'],
         [0.45, '涨跌各半'],
         [0.25, '下跌的多于上涨的'],
-        [0, '绝大多数股票下跌'] ], risingShare (day))
+        [0, '绝大多数股票下跌'] ])
     return {
         text: `沪深A股${rising}只上涨，${falling}只下跌，${width}。${splitText (day)}`,
-        show: () => distribution (steps, { first: -9, width: 2, of: '各涨跌幅的股票数', fill: true }) }
+        show: () => breadthChart (day.breadth, { of: '各涨跌幅的股票数', fill: true }) }
 }
 
 function tilesScene ({ tiles })
@@ -162,9 +159,8 @@ async function leaderScene ({ date, state, industries: { best: [industry] } })
 function volumeText (bars)
 {
     const before = bars.slice (-21, -1)
-    const usual = before.reduce ((sum, bar) => sum + bar.volume, 0) / before.length
-    const times = before.length ? bars.at (-1).volume / usual : 0
-    const meaning = first ([[2, '这么大的量，买的人多，卖的人也多。'], [0.8, '量和平时相当。'], [0, '量不大，卖的人很少。']], times)
+    const times = before.length ? bars.at (-1).volume / meanOf (before.map (bar => bar.volume)) : 0
+    const meaning = textFor (times, [[2, '这么大的量，买的人多，卖的人也多。'], [0.8, '量和平时相当。'], [0, '量不大，卖的人很少。']])
     return `成交量是此前20天平均的${fixed (times, 1)}倍。${meaning}`
 }
 

@@ -11,7 +11,7 @@
 function film (title, scenes, { live, waits, onScene = () => {} } = {})
 {
     const lengths = scenes.map (({ text, seconds }) => seconds || Math.max (5, 2.5 + text.length / 6))
-    const ends = lengths.map ((_, i) => lengths.slice (0, i + 1).reduce ((sum, length) => sum + length))
+    const ends = lengths.map ((_, i) => sumOf (lengths.slice (0, i + 1)))
     const whole = ends.at (-1)
 
     let at = 0                                           // seconds

@@ -93,7 +93,7 @@ const functionPictures = {
     articles: async kind =>
     {
         const { list } = await figures ('articles', { kind, count: 10 })
-        return articleList (list, article => go ('/hot_detail/' + article.id))
+        return articleList (list, openArticle)
     },
 
     money: async () =>
@@ -112,10 +112,9 @@ const functionPictures = {
     index: async () =>
     {
         const { indices, breadth } = await latestSummary()
-        const of = `涨停${breadth.limitUp}只，跌停${breadth.limitDown}只`
         return html`
             <div style="display: flex; height: 220px">${indexChart (indices[0])}</div>
-            ${distribution (breadth.steps, { first: -9, width: 2, of })}`
+            ${breadthChart (breadth)}`
     },
 
     // The industries that rose and fell most in five days

@@ -5,7 +5,6 @@
 // What the formulas are made of
 const closesOf = bars => bars.map (bar => bar.close)
 const netOf = bars => bars.map (bar => bar.net)          // what large orders bought, less what they sold
-const sumOf = values => values.reduce ((sum, value) => sum + value, 0)
 const total = (values, days) => values.map ((_, i) => i + 1 < days ? null : sumOf (values.slice (i + 1 - days, i + 1)))
 
 // Each value moves by a part of the way from the former one to the new one.

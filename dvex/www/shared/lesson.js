@@ -144,11 +144,7 @@ const shareOf = (changes, accept) => 100 * changes.filter (accept).length / chan
 
 function outcomes ({ changes }, height, fill)
 {
-    const lowest = -20, width = 5
-    const counts = Array (10).fill (0)
-    for (const change of changes)
-        ++counts[Math.max (0, Math.min (9, Math.floor ((change - lowest) / width) + 1))]
-    return distribution (counts, { first: lowest, width, of: '20个交易日后的涨跌分布', unit: '只次', height, fill })
+    return outcomeChart (changes, { of: '20个交易日后的涨跌分布', unit: '只次', height, fill })
 }
 
 function recordFacts ({ changes, index, better })

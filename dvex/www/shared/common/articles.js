@@ -1,4 +1,13 @@
-// Lists of articles.
+// Lists of articles, and the way from them to one.
+
+// In the place of this page. Rows of tables know its link only.
+function openArticle ({ id, link })
+{
+    if (id)
+        go ('/hot_detail/' + id)
+    else
+        go ('/info_detail/2', { url: link })
+}
 
 // Where the share is named already, its name is left out.
 function ownTitle ({ title, name })

@@ -114,7 +114,7 @@ class Chart
         this.top = marks.length ? 18 : 6
         this.below = labels || times.length ? 6 + 2 * this.letter : 2
 
-        const wanted = panes.reduce ((sum, pane) => sum + pane.height, 0)
+        const wanted = sumOf (panes.map (pane => pane.height))
         const room = this.height - this.below - this.top - gap * (panes.length - 1)
         const stretch = fill && room > 0 ? room / wanted : 1
         let top = this.top

@@ -3,12 +3,7 @@
 // The mean of the latest `days` values at each place; none before there are so many.
 function average (values, days)
 {
-    return values.map ((_, i) =>
-    {
-        if (i + 1 < days)
-            return null
-        return values.slice (i + 1 - days, i + 1).reduce ((sum, value) => sum + value, 0) / days
-    })
+    return values.map ((_, i) => i + 1 < days ? null : meanOf (values.slice (i + 1 - days, i + 1)))
 }
 
 // Columns below day bars: red for a day that rose.
@@ -58,6 +53,22 @@ function lineChart ({ lines, from, to, decimals = 2 }, settings)
         labels: [[count - 1, to], [0, from]],
         ...settings,
         panes: [{ height: 130, format: value => fixed (value, decimals), layers }] })
+}
+
+// How the shares of a day moved. Under the mouse, the number of those in that range, else `of`.
+function breadthChart ({ steps, limitUp, limitDown }, settings)
+{
+    return distribution (steps, { first: -9, width: 2, of: `涨停${limitUp}只，跌停${limitDown}只`, ...settings })
+}
+
+// How investments ended: changes in percent, counted in steps of 5.
+function outcomeChart (changes, settings)
+{
+    const first = -20, width = 5
+    const counts = Array (10).fill (0)
+    for (const change of changes)
+        ++counts[Math.max (0, Math.min (9, Math.floor ((change - first) / width) + 1))]
+    return distribution (counts, { first, width, ...settings })
 }
 
 // How many out of all ended in which range of percent: steps from `first` on, each as wide. counts has one more at both ends, for what lies beyond.

@@ -1,6 +1,6 @@
 // What a chart is painted with: shapes and texts at the places that its scales give them.
 
-// Like make(), for what is drawn. A chart has many shapes: this is quicker than html.
+// A shape. A chart has many of them: this is quicker than html.
 function draw (tag, settings, ...children)
 {
     const shape = document.createElementNS ('http://www.w3.org/2000/svg', tag)

@@ -46,7 +46,7 @@ function glanceArticles ({ articles, name })
     const lineOf = ({ id, time, title }) => html`
         <li>
             <span class="faint">${shortDay (time)}</span>
-            <a class="title" onclick=${opens (() => go ('/hot_detail/' + id))}>${ownTitle ({ title, name })}</a>
+            <a class="title" onclick=${opens (() => openArticle ({ id }))}>${ownTitle ({ title, name })}</a>
         </li>`
     return articles.length ? html`<ul class="list">${articles.map (lineOf)}</ul>` : null
 }

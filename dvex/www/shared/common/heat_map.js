@@ -35,7 +35,7 @@ function heatMap (tiles, strong = 4)
 // the next ones what is left of the place.
 function layTiles (tiles, width, height)
 {
-    const rooms = [], sizeOf = list => list.reduce ((sum, tile) => sum + tile.size, 0)
+    const rooms = [], sizeOf = list => sumOf (list.map (tile => tile.size))
     const unit = width * height / sizeOf (tiles)         // pixels for a size of 1
     let left = 0, top = 0, rest = tiles
     while (rest.length && width > 1 && height > 1)

@@ -14,6 +14,9 @@ const percent = number => (number >= 0.005 ? '+' : '') + fixed (number, 2).repla
 const toned = (value, text = percent (value)) => html`<span class=${toneOf (value)}>${text}</span>`       // in its colour
 const priceText = (price, code) => fixed (price, code.startsWith ('SH9') ? 3 : 2)            // shares traded in dollars
 
+const sumOf = values => values.reduce ((sum, value) => sum + value, 0)
+const meanOf = values => sumOf (values) / values.length
+
 // What several days brought, from the change of each in percent.
 const compounded = changes => 100 * changes.reduce ((all, change) => all * (1 + change / 100), 1) - 100
 
@@ -36,6 +39,9 @@ const signed = (number, digits = 2) => (number > 0 ? '+' : '') + amount (number,
 const dayText = date => +date.slice (5, 7) + '月' + +date.slice (8, 10) + '日'
 const shortDay = date => date.slice (5, 10)
 const weekday = date => '星期' + '日一二三四五六'[new Date (date.slice (0, 10)).getUTCDay()]
+
+// The text of the first case that a value reaches: [[least value, text], …].
+const textFor = (value, cases) => cases.find (([least]) => value >= least)[1]
 
 function moved (change)
 {

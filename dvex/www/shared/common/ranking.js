@@ -22,7 +22,7 @@ function ranking (kind, { order: firstOrder = [], head = () => null, more } = {}
         }
         list = table (data, {
             order,
-            read: row => go ('/info_detail/2', { url: row.link }),
+            read: openArticle,
             mark: hasRoomBeside.matches && (row => pane.tell (row)) })
         place.append (list)
         if (! hasRoomBeside.matches)
@@ -73,7 +73,7 @@ function rankingOutline ({ facts, note, guide, picture })
 function rankingPicture ({ steps, days, bought, sold, bars })
 {
     if (steps)                                           // how its shares moved
-        return distribution (steps, { first: -9, width: 2, height: 64 })
+        return breadthChart ({ steps }, { of: '', height: 64 })
     if (! days)                                          // which industries they come from
         return barList (bars)
     const layers = [                                     // what was bought and sold each day

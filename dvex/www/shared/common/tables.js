@@ -53,7 +53,7 @@ function comparable (value, kind)
     if (kind == 'breadth')
         return value[0] / value[2]                       // the part that rises
     if (kind == 'flows')
-        return value.reduce ((sum, flow) => sum + flow)
+        return sumOf (value)
     if (kind == 'stocks')
         return value[0].change
     return value.at (-1) / value[0]                      // how far a curve rose
