@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 #include <span>
+#include <vector>
 
 #include <dvex/records.h>
 
@@ -19,5 +20,14 @@ inline double averageClose (std::span<const v1::HisQuote> bars, size_t count)
     for (const auto& bar : bars)
         sum += bar.close;
     return bars.empty() ? 0 : dropRounding (sum / static_cast<double> (bars.size()));
+}
+
+inline double medianOf (std::vector<double> values)      // NaN: of nothing
+{
+    if (values.empty())
+        return std::nan ("");
+    const auto middle = values.begin() + static_cast<std::ptrdiff_t> (values.size() / 2);
+    std::ranges::nth_element (values, middle);
+    return *middle;
 }
 } // namespace market

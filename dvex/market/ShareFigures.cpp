@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "Averages.h"
 #include "Calendar.h"
 #include "Clock.h"
 #include "Random.h"
@@ -72,13 +73,8 @@ template <typename RatiosOf> std::vector<DayFigure> ShareFigures::medianRatios (
 
     std::vector<DayFigure> list;
     for (size_t i = 0; i < values.size(); ++i)
-    {
-        if (values[i].empty())
-            continue;
-        const auto middle = values[i].begin() + static_cast<std::ptrdiff_t> (values[i].size() / 2);
-        std::nth_element (values[i].begin(), middle, values[i].end());
-        list.push_back ({ midnightOf (first + static_cast<int> (i)), *middle });
-    }
+        if (! values[i].empty())
+            list.push_back ({ midnightOf (first + static_cast<int> (i)), medianOf (std::move (values[i])) });
     return list;
 }
 

@@ -205,6 +205,16 @@ constexpr Rule rules[]
 };
 // clang-format on
 
+constexpr bool hasAllPoints (size_t part)
+{
+    int sum = 0;
+    for (const auto& rule : rules)
+        sum += rule.part == part ? rule.points : 0;
+    return sum == pointsOfPart;
+}
+static_assert (hasAllPoints (trend) && hasAllPoints (money) && hasAllPoints (volume) && hasAllPoints (results) && hasAllPoints (value),
+               "the rules of each part share its points: a new one takes them from the others");
+
 // As precisely as it is shown, so that a figure never contradicts its points.
 double rounded (double figure, Unit unit)
 {
@@ -323,7 +333,7 @@ double usualOf (const std::vector<std::optional<Evidence>>& shares, double Evide
     for (const auto& share : shares)
         if ((*share).*figure > 0 && ! share->isExample)
             values.push_back ((*share).*figure);
-    return values.size() > 1 ? medianOf (std::move (values)) : dvex::unknown;            // one is nothing to compare with
+    return values.size() > 1 ? market::medianOf (std::move (values)) : dvex::unknown;            // one is nothing to compare with
 }
 }
 

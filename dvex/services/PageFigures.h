@@ -20,7 +20,6 @@ struct FigureTable
         percent, points, money,           // signed and coloured; points: between two percentages
         share,                            // of a whole, in percent
         // Cells of these are lists:
-        minutes,                          // closes, of which the first is the one before
         curve,                            // closes
         flows,                            // money of some days
         breadth,                          // how many shares rise, fall and are there
@@ -115,7 +114,6 @@ json::Object dayRecord (const v1::HisQuote& bar, const v1::ObjInfo& info);      
 std::string  periodText (const v1::Financial& figures);                          // "2026年前三季度"
 
 inline double changeOf (const v1::HisQuote& bar) { return 100 * (bar.close / bar.previousClose - 1); }           // percent of its day
-double        medianOf (std::vector<double> values);                             // NaN: of nothing
 json::Array   movesOf (const std::vector<double>& changes);                      // how many lie up to -9, -7, ... 7, 9 percent, and above
 
 bool    hasBegun (const market::Exchange& exchange);                             // the day: shares have a price

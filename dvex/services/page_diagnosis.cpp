@@ -5,6 +5,7 @@
 #include <map>
 #include <ranges>
 
+#include "market/Averages.h"
 #include "market/ChartRecords.h"
 #include "market/NumberText.h"
 #include "market/ShareFigures.h"
@@ -45,7 +46,7 @@ json::Value partRecord (const IndustryDiagnosis& industry, const Diagnosis& shar
     for (const auto& member : industry.members)
         if (pointsOf (member) >= 0)
             all.push_back (pointsOf (member));
-    return record.add ("points", own).add ("usual", medianOf (all));
+    return record.add ("points", own).add ("usual", market::medianOf (all));
 }
 
 // A year of the price to profit, with that of the industry on the same days.

@@ -117,7 +117,7 @@ static const char* nameOf (FigureTable::Kind kind)       // as pages know it
 {
     constexpr const char* names[]
     {
-        "text", "price", "number", "percent", "points", "money", "share", "minutes", "curve", "flows", "breadth", "stocks"
+        "text", "price", "number", "percent", "points", "money", "share", "curve", "flows", "breadth", "stocks"
     };
     return names[static_cast<size_t> (kind)];
 }
@@ -141,15 +141,6 @@ json::Object stockCard (const v1::Dyna& quote)
 }
 
 json::Object stockCard (const market::Exchange& exchange, const std::string& code) { return stockCard (exchange.moment (code).quote); }
-
-double medianOf (std::vector<double> values)
-{
-    if (values.empty())
-        return std::nan ("");
-    const auto middle = values.begin() + std::ssize (values) / 2;
-    std::ranges::nth_element (values, middle);
-    return *middle;
-}
 
 bool hasBegun (const market::Exchange& exchange) { return exchange.now() - exchange.currentDay() >= market::clock_times::auctionEnd; }
 

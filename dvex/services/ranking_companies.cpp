@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "market/ArticleSchedule.h"
+#include "market/Averages.h"
 #include "market/Parts.h"
 #include "market/Random.h"
 #include "market/ShareFigures.h"
@@ -13,7 +14,7 @@ namespace service
 {
 namespace
 {
-using market::Exchange, market::fixedText;
+using market::Exchange, market::fixedText, market::medianOf;
 namespace fieldIds = market::fieldIds;
 
 //======================================================================================================================
@@ -142,12 +143,12 @@ std::vector<Value> findValues (const Exchange& exchange)
     return values;
 }
 
-double medianOf (const std::vector<Value>& values, double Value::*figure)
+double middleOf (const std::vector<Value>& values, double Value::*figure)
 {
     std::vector<double> all;
     for (const auto& value : values)
         all.push_back (value.*figure);
-    return service::medianOf (all);
+    return medianOf (all);
 }
 }
 
@@ -163,8 +164,8 @@ void rankValues (Library& library, const std::string&, FigureTable& table)
     {
         const auto rising = std::ranges::count_if (values, [] (const Value& value) { return value.change > 0; });
         const auto falling = std::ranges::count_if (values, [] (const Value& value) { return value.change < 0; });
-        table.facts.push_back ({ "市盈率中位数", fixedText (medianOf (values, &Value::ratio), 2) });
-        table.facts.push_back ({ "净资产收益率中位数", fixedText (medianOf (values, &Value::profitability), 2) + "%", "近四季" });
+        table.facts.push_back ({ "市盈率中位数", fixedText (middleOf (values, &Value::ratio), 2) });
+        table.facts.push_back ({ "净资产收益率中位数", fixedText (middleOf (values, &Value::profitability), 2) + "%", "近四季" });
         table.facts.push_back ({ nameOfDay + "上涨", std::to_string (rising) + "只", "下跌" + std::to_string (falling) + "只" });
     }
     table.note = (nameOfDay == "今日" ? "" : nameOfDay + "收盘时，") + "共" + count + limited (values.size(), "成交额最大");

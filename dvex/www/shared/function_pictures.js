@@ -93,7 +93,7 @@ const functionPictures = {
     articles: async kind =>
     {
         const { list } = await figures ('articles', { kind, count: 10 })
-        return articleList (list, openArticle)
+        return articleList (list)
     },
 
     money: async () =>

@@ -19,16 +19,15 @@ function ownTitle ({ title, name })
         .replace (RegExp (`^${nameAsPattern}(板块)?`), '')
 }
 
-function articleList (articles, open)
+function articleList (articles)
 {
     if (! articles.length)
         return empty ('暂无文章')
-    const shareOf = ({ code, name }) => html`<a onclick=${opens (() => client.toTimePage (code))}>${name}</a>`
     const lineOf = article => html`
         <li>
             <span class="faint">${article.time.slice (5)}</span>
-            ${! article.code.startsWith ('QZ') && shareOf (article)}
-            <a class="title" onclick=${() => open (article)}>${article.title}</a>
+            ${! article.code.startsWith ('QZ') && securityLink (article)}
+            <a class="title" onclick=${opens (() => openArticle (article))}>${article.title}</a>
             <span class="faint">${article.source}</span>
         </li>`
     return html`<ul class="list">${articles.map (lineOf)}</ul>`
@@ -36,7 +35,7 @@ function articleList (articles, open)
 
 // Lists grow as they are read: each time their end comes into sight. That also brings back the place of a reader who returns.
 // Who is at their beginning sees what is new. atLeast: so many are there at once, for a reader who had come that far.
-async function endlessArticles (fields, open, listOf = articleList, atLeast = 0)
+async function endlessArticles (fields, listOf = articleList, atLeast = 0)
 {
     const size = 50                                      // of a part: each begins with the last article of the one before
     const lists = html`<div></div>`
@@ -67,7 +66,7 @@ async function endlessArticles (fields, open, listOf = articleList, atLeast = 0)
         if (! last)
             newest = list[0]?.id
         if (more.length || ! last)
-            lists.append (listOf (more, open))
+            lists.append (listOf (more))
         last = more.at (-1) || last
         place += size - 1
         end.hidden = place + 1 >= total

@@ -44,14 +44,13 @@ function dayChart ({ bars, code }, settings = {})
 }
 
 // Lines over the same days, of which only the ends are named. The first one has its area filled.
-function lineChart ({ lines, from, to, decimals = 2 }, settings)
+function lineChart ({ lines, from, to, decimals = 2 })
 {
     const count = lines[0].values.length
     const layers = lines.map (({ name, values }, i) => ({ name, line: values, tone: i ? 'line' + (i + 2) : 'link', area: ! i }))
     return chart ({
         count,
         labels: [[count - 1, to], [0, from]],
-        ...settings,
         panes: [{ height: 130, format: value => fixed (value, decimals), layers }] })
 }
 

@@ -1,43 +1,43 @@
 // Small pictures without a scale, for cells of tables and for lists.
 
-// Lines and bars over one scale, as wide as their place. Each of the series has `values` and a `colour` of the skin, or a `tone`: above 0 it rises.
-// Bars without either go by their own signs. filled: a line's area down to the level; marked: the lowest point. level: a dashed line; length: how
-// many values a full one has.
-function spark (series, { level, length = Math.max (...series.map (each => each.values.length)) } = {})
+// Over 100 units of width and height, in the styles that the skin gives them: [path, style], ….
+function spark (...shapes)
 {
-    const all = series.flatMap (({ values, bars }) => bars ? [0, ...values] : values).concat (level ?? [])
-    const low = Math.min (...all), range = Math.max (...all) - low || 1
-    const x = i => fixed ((i + 0.5) / length * 100, 2)
-    const y = value => fixed (97 - (value - low) / range * 94, 2)
-    const paths = []
-    const add = (d, style) => paths.push (draw ('path', { d, style }))
-    if (level != null)
-        add (`M0 ${y (level)}H100`, 'stroke: var(--faint); stroke-dasharray: 2 3')
-    for (const { values, colour, tone, bars, filled, marked } of series)
-    {
-        if (! values.length)
-            continue
-        const paint = sign => `var(${colour || '--' + toneOf (tone ?? sign)})`
-        if (bars)
-        {
-            const bar = (value, i) => `M${x (i - 0.35)} ${y (0)}V${y (value)}H${x (i + 0.35)}V${y (0)}Z`
-            for (const sign of [1, -1])
-                add (values.map ((value, i) => value * sign > 0 ? bar (value, i) : '').join (''), `fill: ${paint (sign)}; stroke: none`)
-        }
-        else
-        {
-            const line = 'M' + values.map ((value, i) => x (i) + ' ' + y (value)).join ('L')
-            add (line, 'stroke: ' + paint (0))
-            if (filled)
-                add (`${line}V${y (level ?? low)}H${x (0)}Z`, `fill: ${paint (0)}; fill-opacity: 0.15; stroke: none`)
-        }
-        if (marked)
-        {
-            const lowest = Math.min (...values)
-            add (`M${x (values.indexOf (lowest))} ${y (lowest)}h0`, 'stroke: var(--strong); stroke-width: 4; stroke-linecap: round')
-        }
-    }
-    return draw ('svg', { class: 'spark', viewBox: '0 0 100 100', preserveAspectRatio: 'none' }, ...paths)
+    const paths = shapes.map (([d, style]) => draw ('path', { d, style }))
+    return draw ('svg', { class: 'spark', viewBox: '0 0 100 100', preserveAspectRatio: 'none' }, paths)
+}
+
+// Where values stand in it. others: there has to be room for these, too.
+function sparkScale (values, others = [])
+{
+    const low = Math.min (...values, ...others)
+    const range = Math.max (...values, ...others) - low || 1
+    return {
+        x: place => fixed ((place + 0.5) / values.length * 100),
+        y: value => fixed (97 - (value - low) / range * 94) }
+}
+
+// A line, with its lowest point marked.
+function sparkCurve (values)
+{
+    if (! values.length)
+        return null
+    const { x, y } = sparkScale (values)
+    const lowest = Math.min (...values)
+    const line = 'M' + values.map ((value, i) => x (i) + ' ' + y (value)).join ('L')
+    const mark = `M${x (values.indexOf (lowest))} ${y (lowest)}h0`
+    return spark ([line, 'stroke: var(--link)'], [mark, 'stroke: var(--strong); stroke-width: 4; stroke-linecap: round'])
+}
+
+// Bars on 0: red above it, green below.
+function sparkBars (values)
+{
+    const { x, y } = sparkScale (values, [0])
+    const bar = (value, i) => `M${x (i - 0.35)} ${y (0)}V${y (value)}H${x (i + 0.35)}V${y (0)}Z`
+    const barsOf = isShown => values.map ((value, i) => isShown (value) ? bar (value, i) : '').join ('')
+    return spark (
+        [barsOf (value => value > 0), 'fill: var(--up); stroke: none'],
+        [barsOf (value => value < 0), 'fill: var(--down); stroke: none'])
 }
 
 // Where one stands among many: each is a mark, the middle one is longer, `own` is blue. The few far ones lie at the ends.
@@ -48,12 +48,10 @@ function standing (values, own)
     const low = at (0.05), range = at (0.95) - low || 1
     const x = value => fixed (2 + 96 * Math.min (1, Math.max (0, (value - low) / range)), 2)
     const marks = (list, from, to) => list.map (value => `M${x (value)} ${from}V${to}`).join ('')
-    return html`
-        <svg class="spark" viewBox="0 0 100 100" preserveAspectRatio="none">
-            <path d=${marks (sorted, 30, 70)} style="stroke: var(--faint); stroke-opacity: 0.5"></path>
-            <path d=${marks ([at (0.5)], 5, 95)} style="stroke: var(--strong)"></path>
-            <path d=${marks ([own], 5, 95)} style="stroke: var(--link); stroke-width: 5"></path>
-        </svg>`
+    return spark (
+        [marks (sorted, 30, 70), 'stroke: var(--faint); stroke-opacity: 0.5'],
+        [marks ([at (0.5)], 5, 95), 'stroke: var(--strong)'],
+        [marks ([own], 5, 95), 'stroke: var(--link); stroke-width: 5'])
 }
 
 // How many rise, fall, and are there.

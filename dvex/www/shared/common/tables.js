@@ -9,18 +9,10 @@ const cellKinds = {
     price:   value => [fixed (value)],
     share:   value => [fixed (value) + '%'],
     number:  value => [amount (value)],
-    minutes: value => [minuteLine (value), 'drawn'],
-    curve:   value => [spark ([{ values: value, colour: '--link', marked: true }]), 'drawn'],
-    flows:   value => [spark ([{ values: value, bars: true }]), 'drawn'],
+    curve:   value => [sparkCurve (value), 'drawn'],
+    flows:   value => [sparkBars (value), 'drawn'],
     breadth: value => [breadth (...value)],
     stocks:  value => [html`<div class="stocks">${stockLinks (value)}</div>`, 'text'] }
-
-// The prices of a day, after the last one of the day before.
-function minuteLine (prices)
-{
-    const before = prices[0]
-    return spark ([{ values: prices.slice (1), tone: prices.at (-1) - before, filled: true }], { level: before, length: 49 })
-}
 
 // In the styles of a page, [data-column="成交额"] is the column of that title.
 function cellOf (value, { title, kind })
