@@ -158,14 +158,12 @@ json::Value makeCompany (Library& library, const std::string& wanted)
     const auto quote = exchange.moment (code).quote;
     const double price = quote.last > 0 ? quote.last : quote.previousClose;
     json::Object company {
-        { "code", code },
         { "name", info->name },
         { "index", info->isIndex() },
         { "board", boardOf (*info) },
         { "blocks", blocksOf (exchange, code) },
         { "years", yearsOf (exchange, code) },
         { "dividends", dividendsOf (exchange, code) },
-        { "price", price },
         { "pe", quote.pe },
         { "pb", quote.pb },
         { "totalShares", quote.totalShares },

@@ -118,7 +118,6 @@ json::Value sectorCard (const Sector& sector)
     return json::Object {
         { "code", sector.block->code },
         { "name", sector.block->name },
-        { "last", sector.bars.back().close },
         { "change", sector.change() },
         { "change5Days", sector.change5Days() },
         { "rising", sector.rising },
@@ -149,7 +148,6 @@ json::Value limitUpsOf (const SharesOfDay& shares)
     struct Held { const v1::Dyna* quote; int days; };
     std::vector<Held> held;
     json::Array opened, lowest;
-    int broken = 0;
     for (const auto& quote : shares.quotes)
     {
         if (quote.last <= quote.limitDown)
@@ -159,10 +157,7 @@ json::Value limitUpsOf (const SharesOfDay& shares)
         if (hasReached && quote.last >= quote.limitUp)
             held.push_back ({ &quote, 1 + market::limitUpsBefore (shares.exchange, quote.code, shares.day) });
         else if (hasReached)
-        {
             opened.add (stockCard (quote));
-            ++broken;
-        }
     }
     std::ranges::stable_sort (held, std::greater(), &Held::days);
 
@@ -172,17 +167,8 @@ json::Value limitUpsOf (const SharesOfDay& shares)
         const auto* industry = shares.exchange.industryOf (quote->code);
         list.add (stockCard (*quote).add ("days", days).add ("industry", industry != nullptr ? industry->name : ""));
     }
-    return json::Object { { "held", list }, { "broken", broken }, { "opened", opened }, { "lowest", lowest } };
+    return json::Object { { "held", list }, { "opened", opened }, { "lowest", lowest } };
 }
-}
-
-json::Array movesOf (const std::vector<double>& changes)
-{
-    constexpr std::array limits { -9.0, -7.0, -5.0, -3.0, -1.0, 1.0, 3.0, 5.0, 7.0, 9.0 };
-    std::array<int, limits.size() + 1> steps {};
-    for (const double change : changes)
-        ++steps[static_cast<size_t> (std::ranges::upper_bound (limits, change) - limits.begin())];
-    return json::Array (steps);
 }
 
 //======================================================================================================================

@@ -1,9 +1,11 @@
 #include "services/PageFigures.h"
 
 #include <algorithm>
+#include <array>
 #include <charconv>
 #include <cmath>
 
+#include "market/ChartRecords.h"
 #include "market/NumberText.h"
 
 namespace service
@@ -141,6 +143,21 @@ json::Object stockCard (const v1::Dyna& quote)
 }
 
 json::Object stockCard (const market::Exchange& exchange, const std::string& code) { return stockCard (exchange.moment (code).quote); }
+
+json::Object dayRecord (const v1::HisQuote& bar, const v1::ObjInfo& info)
+{
+    return { { "date", market::dateText (bar.time) }, { "open", bar.open }, { "high", bar.high }, { "low", bar.low }, { "close", bar.close },
+             { "volume", bar.volume / info.volUnit }, { "amount", bar.amount }, { "net", market::mainNetOf (bar) } };
+}
+
+json::Array movesOf (const std::vector<double>& changes)
+{
+    constexpr std::array limits { -9.0, -7.0, -5.0, -3.0, -1.0, 1.0, 3.0, 5.0, 7.0, 9.0 };
+    std::array<int, limits.size() + 1> steps {};
+    for (const double change : changes)
+        ++steps[static_cast<size_t> (std::ranges::upper_bound (limits, change) - limits.begin())];
+    return json::Array (steps);
+}
 
 bool hasBegun (const market::Exchange& exchange) { return exchange.now() - exchange.currentDay() >= market::clock_times::auctionEnd; }
 

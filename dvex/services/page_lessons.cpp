@@ -15,12 +15,6 @@ using market::Exchange;
 static json::Object nameOf (const v1::ObjInfo& info) { return { { "code", info.code }, { "name", info.name } }; }
 
 //======================================================================================================================
-json::Object dayRecord (const v1::HisQuote& bar, const v1::ObjInfo& info)
-{
-    return { { "date", market::dateText (bar.time) }, { "open", bar.open }, { "high", bar.high }, { "low", bar.low }, { "close", bar.close },
-             { "volume", bar.volume / info.volUnit }, { "amount", bar.amount }, { "net", market::mainNetOf (bar) } };
-}
-
 // Adds a figure of the bar's day. Days without one lack the member.
 template <typename Entry, typename Figure>
 static void addOfDay (json::Object& record, const char* name, const std::vector<Entry>& list, int64_t time, Figure Entry::*figure)
@@ -268,9 +262,8 @@ static json::Object quoteRecord (const v1::Dyna& quote, const v1::ObjInfo& info)
 {
     return { { "open", quote.open }, { "high", quote.high }, { "low", quote.low }, { "last", quote.last },
              { "change", quote.changePercent }, { "amplitude", quote.amplitude },
-             { "volume", quote.volume / info.volUnit }, { "amount", quote.amount }, { "average", quote.averagePrice },
-             { "turnover", quote.turnover }, { "volumeRatio", quote.volumeRatio },
-             { "circulatingShares", quote.circulatingShares }, { "pe", quote.pe }, { "totalValue", quote.totalValue } };
+             { "volume", quote.volume / info.volUnit }, { "turnover", quote.turnover }, { "volumeRatio", quote.volumeRatio },
+             { "circulatingShares", quote.circulatingShares }, { "pe", quote.pe } };
 }
 
 static std::string mostTraded (const Exchange& exchange, int64_t day)

@@ -156,7 +156,7 @@ json::Array conceptsToday (const Exchange& exchange, const std::string& code)
     std::ranges::stable_sort (quotes, std::greater(), &v1::Dyna::changePercent);
     json::Array list;
     for (const auto& quote : quotes)
-        list.add (stockCard (quote).add ("change5Days", 100 * quote.change5Days));
+        list.add (stockCard (quote));
     return list;
 }
 
@@ -198,10 +198,7 @@ json::Value makeOutlook (Library& library, const std::string& code)
     const bool isTraded = quote.last > 0, isSuspended = ! bars.empty() && bars.back().time < lastClosedDay (exchange);
     const auto pause = isSuspended ? dayText (bars.back().time) + "之后停牌。停牌前" : "";
     json::Object answer {
-        { "code", info->code },
         { "name", info->name },
-        { "isShare", ! info->isIndex() },
-        { "traded", isTraded },
         { "trend", pause + trendText (bars, quote, today) },
         { "levels", levelsOf (bars, info->decimals) },
         { "money", isSuspended ? "" : moneyFlowText (bars, isTraded, today) },

@@ -62,13 +62,13 @@ function splitText (day)                                 // where the index and 
     return ''
 }
 
-function limitText ({ limitUps: { held, broken } })
+function limitText ({ limitUps: { held, opened } })
 {
-    const opened = broken ? `，${broken}只碰到后又打开` : ''
+    const others = opened.length ? `，${opened.length}只碰到后又打开` : ''
     if (! held.length)
-        return `没有股票封在涨停${opened}。`
+        return `没有股票封在涨停${others}。`
     const longest = held[0].days
-    return `${held.length}只股票封在涨停${opened}。${longest > 1 ? `连续涨停最长的有${longest}天。` : '没有连续两天涨停的。'}`
+    return `${held.length}只股票封在涨停${others}。${longest > 1 ? `连续涨停最长的有${longest}天。` : '没有连续两天涨停的。'}`
 }
 
 //----------------------------------------------------------------------------------------------------------------------
