@@ -59,33 +59,57 @@ double plannedShares (const ExecutiveTrade& trade)
 }
 } // namespace
 
-void planEvents (const Exchange& exchange, const std::string& code, int64_t first, int64_t last, Subject subject, std::vector<Planned>& out)
+namespace
 {
-    if (subject != Subject::announcement && subject != Subject::news)
-        return;
-    struct Times { ArticleKind kind; int from, to; };                    // hours
-    constexpr Times times[] {
-        { ArticleKind::report, 7, 8 },
-        { ArticleKind::suspension, 7, 8 },
-        { ArticleKind::resumption, 7, 8 },
-        { ArticleKind::listing, 7, 8 },
-        { ArticleKind::results, 8, 9 },
-        { ArticleKind::dividend, 16, 21 },
-        { ArticleKind::swing, 16, 19 },
-        { ArticleKind::executives, 16, 21 },
-        { ArticleKind::preview, 16, 21 },
-        { ArticleKind::executivesPlan, 16, 21 }
-    };
-    const auto add = [&] (const std::string& share, int64_t day, ArticleKind kind)
-    {
-        if (day < first || day > last || subjectOf (kind) != subject || hasOwnSchedule (share))
-            return;
-        const auto& [_, from, to] = *std::ranges::find (times, kind, &Times::kind);
-        const auto bits = mix (hashText (share), static_cast<uint64_t> (day), static_cast<uint64_t> (kind));
-        const auto minute = 60 * from + static_cast<int64_t> (bits % static_cast<uint64_t> (60 * (to - from)));
-        out.push_back ({ day + minute * 60, exchange.find (share), kind });
-    };
+struct Times { ArticleKind kind; int from, to; };        // hours
+constexpr Times times[] {
+    { ArticleKind::report, 7, 8 },
+    { ArticleKind::suspension, 7, 8 },
+    { ArticleKind::resumption, 7, 8 },
+    { ArticleKind::listing, 7, 8 },
+    { ArticleKind::results, 8, 9 },
+    { ArticleKind::dividend, 16, 21 },
+    { ArticleKind::swing, 16, 19 },
+    { ArticleKind::executives, 16, 21 },
+    { ArticleKind::preview, 16, 21 },
+    { ArticleKind::executivesPlan, 16, 21 }
+};
 
+// What some days bring to one company, or to all of them (no code).
+class EventPlan
+{
+public:
+    EventPlan (const Exchange& itsExchange, const std::string& itsCode, int64_t firstDay, int64_t lastDay, Subject itsSubject, std::vector<Planned>& itsPlan)
+        : exchange (itsExchange), code (itsCode), first (firstDay), last (lastDay), subject (itsSubject), plan (itsPlan) {}
+
+    void addEvents() const;
+    void addSwings() const;
+    void addPreviews() const;
+    void addExecutives() const;
+
+private:
+    void add (const std::string& share, int64_t day, ArticleKind kind) const;
+    void addPreviews (const Season& season) const;
+
+    const Exchange& exchange;
+    const std::string& code;
+    const int64_t first, last;
+    const Subject subject;
+    std::vector<Planned>& plan;
+};
+
+void EventPlan::add (const std::string& share, int64_t day, ArticleKind kind) const
+{
+    if (day < first || day > last || subjectOf (kind) != subject || hasOwnSchedule (share))
+        return;
+    const auto& [_, from, to] = *std::ranges::find (times, kind, &Times::kind);
+    const auto bits = mix (hashText (share), static_cast<uint64_t> (day), static_cast<uint64_t> (kind));
+    const auto minute = 60 * from + static_cast<int64_t> (bits % static_cast<uint64_t> (60 * (to - from)));
+    plan.push_back ({ day + minute * 60, exchange.find (share), kind });
+}
+
+void EventPlan::addEvents() const
+{
     for (const auto& event : exchange.events (first, daysLater (last, daysBeforeExRights), code))
         switch (event.kind)
         {
@@ -98,30 +122,40 @@ void planEvents (const Exchange& exchange, const std::string& code, int64_t firs
                 if (exchange.find (event.code)->type == securityTypes::share)
                     add (event.code, event.day, ArticleKind::results);
         }
-    if (subject == Subject::news)
-        return;
+}
+
+void EventPlan::addSwings() const
+{
     for (const auto& swing : exchange.buyers().swings (first, std::min (last, exchange.buyers().newestListedDay (exchange.now())), code))
         add (swing.code, swing.day, ArticleKind::swing);
+}
 
-    const auto addPreviews = [&] (const Season& season)
-    {
-        for (const auto& info : code.empty() ? std::span (exchange.securities()) : std::span (exchange.find (code), 1))
-        {
-            if (info.type != securityTypes::share && info.type != securityTypes::bShare)       // only shares and B shares have results
-                continue;
-            const auto day = previewDay (info.code, season);
-            if (day >= first && day <= last && isStriking (exchange, info.code, season.year, season.quarter))
-                add (info.code, day, ArticleKind::preview);
-        }
-    };
+void EventPlan::addPreviews() const
+{
     for (int year = yearOf (first); year <= yearOf (last); ++year)
         for (const auto& season : seasonsOf (year))
             if (season.first <= last && season.first + season.days * secondsPerDay > first)
                 addPreviews (season);
+}
 
+void EventPlan::addPreviews (const Season& season) const
+{
+    for (const auto& info : code.empty() ? std::span (exchange.securities()) : std::span (exchange.find (code), 1))
+    {
+        if (info.type != securityTypes::share && info.type != securityTypes::bShare)             // others have no results
+            continue;
+        const auto day = previewDay (info.code, season);
+        if (day >= first && day <= last && isStriking (exchange, info.code, season.year, season.quarter))
+            add (info.code, day, ArticleKind::preview);
+    }
+}
+
+void EventPlan::addExecutives() const
+{
+    const auto& buyers = exchange.buyers();
     const auto end = daysLater (last, daysBeforeSale) + secondsPerDay - 1;
     std::pair<std::string, int64_t> former;
-    for (const auto& trade : code.empty() ? exchange.buyers().executiveTrades (first, end) : exchange.buyers().executiveTradesOf (code, first, end))
+    for (const auto& trade : code.empty() ? buyers.executiveTrades (first, end) : buyers.executiveTradesOf (code, first, end))
     {
         const std::pair present (trade.code, trade.day);
         if (present == former)                           // several of a company traded on one day, which is told once
@@ -131,6 +165,19 @@ void planEvents (const Exchange& exchange, const std::string& code, int64_t firs
         if (trade.shares < 0)
             add (trade.code, daysLater (trade.day, -daysBeforeSale), ArticleKind::executivesPlan);
     }
+}
+} // namespace
+
+void planEvents (const Exchange& exchange, const std::string& code, int64_t first, int64_t last, Subject subject, std::vector<Planned>& out)
+{
+    const EventPlan plan (exchange, code, first, last, subject, out);
+    if (subject == Subject::news || subject == Subject::announcement)
+        plan.addEvents();
+    if (subject != Subject::announcement)
+        return;
+    plan.addSwings();
+    plan.addPreviews();
+    plan.addExecutives();
 }
 
 void Reporter::tellEvent()

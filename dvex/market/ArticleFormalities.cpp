@@ -22,31 +22,54 @@ int64_t monthStart (int64_t day, int monthsBack)
 }
 } // namespace
 
+// The kind whose turn it is. What doesn't fit the company gives way to one whose own turn is far off.
+Mark Reporter::nextFormality (int64_t day, double income, double profit) const
+{
+    const Mark next = kinds[noticeNumber (about, day) % std::size (kinds)];
+    const auto own = business();
+    if ((next == "cash" && income <= 0) || (next == "subsidy" && (profit <= 0 || own == finance)))
+        return "director";
+    if (next == "cash" && own == finance)
+        return "registration";
+    if (next == "guarantee" && own == finance)
+        return "accounting";
+    if (next == "patent" && (own & (finance | retail | transport | ordinary)) != 0)
+        return "pledge";
+    return next;
+}
+
 void Reporter::tellFormalities()
 {
     const auto day = beijingMidnight (article.time);
     if (const int month = buybackToldOn (about, day); month > 0)
         return tellBuyback (month);
 
-    Mark mark = kinds[noticeNumber (about, day) % std::size (kinds)];
     const double income = results.empty() ? 0 : results.back().income;
     const double profit = results.empty() ? 0 : results.back().profit;
-    // What doesn't fit the company gives way to a kind whose own turn is far off.
-    const auto own = business();
-    if ((mark == "cash" && income <= 0) || (mark == "subsidy" && (profit <= 0 || own == finance)))
-        mark = "director";
-    else if (mark == "cash" && own == finance)
-        mark = "registration";
-    else if (mark == "guarantee" && own == finance)
-        mark = "accounting";
-    else if (mark == "patent" && (own & (finance | retail | transport | ordinary)) != 0)
-        mark = "pledge";
-    facts.mark (mark);
-    tell ("patents", std::to_string (2 + static_cast<int> (9 * part (20))));
-    tellCash (income, profit);
+    facts.mark (nextFormality (day, income, profit));
     if (const auto* region = exchange.blockOf (about.code, blockKinds::region))
         tell ("place", region->name);
     tell ("date", fullDayText (midnightOf (dayNumber (day))));
+    tell ("patents", std::to_string (2 + static_cast<int> (9 * part (20))));
+    const double reduced = 0.5 + 0.5 * std::floor (4 * part (2));
+    tell ("reducedPart", fixedText (reduced, 1) + "%");
+    facts.mark ("blocks", reduced > 1);                  // an auction takes 1 % within three months at most
+    tellCash (income, profit);
+    tellMeeting (day);
+    tellProposals();
+    if (facts.has ("guarantee"))
+        tellGuarantee();
+
+    const auto bars = exchange.dayBars (about.code, 1, day);
+    const double shares = bars.empty() ? 0 : quoteOn (bars[0].time).totalShares;
+    if (shares > 0 && facts.has ("pledge"))
+        tellPledge (shares);
+    if (shares > 0 && facts.has ("registration"))
+        tellRegistration (shares);
+}
+
+void Reporter::tellMeeting (int64_t day)
+{
     const int meeting = dayNumber (day + 21 * secondsPerDay);
     const int month = monthOf (midnightOf (meeting)) % 12 + 1;
     const int year = yearOf (midnightOf (meeting));
@@ -55,41 +78,40 @@ void Reporter::tellFormalities()
     tell ("meeting", isAnnual ? std::to_string (year - 1) + "年年度股东大会" : std::to_string (year) + "年第" + number + "次临时股东大会");
     tell ("meetingDate", fullDayText (midnightOf (meeting)));
     tell ("recordDate", fullDayText (midnightOf (meeting - 5)));
-    const double reduced = 0.5 + 0.5 * std::floor (4 * part (2));
-    tell ("reducedPart", fixedText (reduced, 1) + "%");
-    facts.mark ("blocks", reduced > 1);                  // an auction takes 1 % within three months at most
-    tellProposals();
+}
 
-    const auto bars = exchange.dayBars (about.code, 1, day);
-    const double total = bars.empty() ? 0 : quoteOn (bars[0].time).totalShares;
-    if (total > 0 && facts.has ("pledge"))
-    {
-        const double pledged = std::floor (total * (0.005 + 0.02 * part (4)) / 1e4) * 1e4;
-        const double held = total * (0.06 + 0.2 * part (5));
-        const auto shares = fixedText (pledged / 1e4, 0) + "万股";
-        const auto ofHeld = percentText (100 * pledged / held), ofAll = percentText (100 * pledged / total);
-        tell ("pledgedPart", ofAll);
-        facts.show ("pledge", { .columns = { "股东", "质押股数", "占其所持", "占总股本", "用途" },
-                                .rows = { { {}, { { "持股5%以上股东" }, { shares }, { ofHeld }, { ofAll }, { "自身资金需求" } } } } });
-    }
-    if (total > 0 && facts.has ("registration"))
-    {
-        const auto* industry = exchange.industryOf (about.code);
-        facts.show ("registration", { .columns = { "项目", "登记内容" },
-                                      .rows = { { {}, { { "证券简称" }, { article.name } } },
-                                                { {}, { { "注册资本" }, { moneyText (total) } } },
-                                                { {}, { { "注册地" }, { facts.textOf ("place") } } },
-                                                { {}, { { "所属行业" }, { industry != nullptr ? industry->name : "" } } } } });
-    }
-    if (facts.has ("guarantee"))
-        for (const auto& report : exchange.annualReports (about.code, 5))
-            if (std::to_string (report.year) == facts.textOf ("year") && report.equity > 0)
-            {
-                const double guarantee = std::max (1.0, std::round (report.equity * (0.005 + 0.025 * part (8)) / 1e7)) * 1e7;
-                facts.mark ("guaranteed");
-                tell ("guarantee", moneyText (guarantee));
-                tell ("guaranteePart", percentText (100 * guarantee / report.equity));
-            }
+// shares: of the whole company
+void Reporter::tellPledge (double shares)
+{
+    const double pledged = std::floor (shares * (0.005 + 0.02 * part (4)) / 1e4) * 1e4;
+    const double held = shares * (0.06 + 0.2 * part (5));
+    const auto number = fixedText (pledged / 1e4, 0) + "万股";
+    const auto ofHeld = percentText (100 * pledged / held), ofAll = percentText (100 * pledged / shares);
+    tell ("pledgedPart", ofAll);
+    facts.show ("pledge", { .columns = { "股东", "质押股数", "占其所持", "占总股本", "用途" },
+                            .rows = { { {}, { { "持股5%以上股东" }, { number }, { ofHeld }, { ofAll }, { "自身资金需求" } } } } });
+}
+
+void Reporter::tellRegistration (double shares)
+{
+    const auto* industry = exchange.industryOf (about.code);
+    facts.show ("registration", { .columns = { "项目", "登记内容" },
+                                  .rows = { { {}, { { "证券简称" }, { article.name } } },
+                                            { {}, { { "注册资本" }, { moneyText (shares) } } },          // one yuan each
+                                            { {}, { { "注册地" }, { facts.textOf ("place") } } },
+                                            { {}, { { "所属行业" }, { industry != nullptr ? industry->name : "" } } } } });
+}
+
+void Reporter::tellGuarantee()
+{
+    for (const auto& report : exchange.annualReports (about.code, 5))
+        if (std::to_string (report.year) == facts.textOf ("year") && report.equity > 0)
+        {
+            const double guarantee = std::max (1.0, std::round (report.equity * (0.005 + 0.025 * part (8)) / 1e7)) * 1e7;
+            facts.mark ("guaranteed");
+            tell ("guarantee", moneyText (guarantee));
+            tell ("guaranteePart", percentText (100 * guarantee / report.equity));
+        }
 }
 
 void Reporter::tellCash (double income, double profit)

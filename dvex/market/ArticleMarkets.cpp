@@ -41,15 +41,34 @@ static std::string sidesOf (ptrdiff_t count, ptrdiff_t rising, ptrdiff_t falling
     return all + "中" + parts;
 }
 
+static double averageOf (const std::vector<Member>& shares)              // of their changes
+{
+    double sum = 0;
+    for (const auto& share : shares)
+        sum += share.change;
+    return shares.empty() ? 0 : sum / static_cast<double> (shares.size());
+}
+
 // Its shares: at the article's own time, at the opening or at the close.
 void Reporter::tellMembers()
 {
     const auto* block = exchange.findBlock (about.code);
-    if (block == nullptr || ! members.empty() || (kind != ArticleKind::sectorNow && ! trade.known))
-        return;
     const bool isNow = kind == ArticleKind::sectorNow;
+    if (block == nullptr || ! members.empty() || (! isNow && ! trade.known))
+        return;
     const bool atOpening = ! isNow && trade.state == TradeAt::State::opened;
     members = standings (block->members, isNow ? article.time : trade.day + clock_times::afterHoursEnd, atOpening);
+    tellSides();
+    constexpr size_t fewest = 6;
+    if (members.size() < fewest)
+        return;
+    if (! isNow || tellsRally())
+        tellLeaders();
+}
+
+// How many rise and fall.
+void Reporter::tellSides()
+{
     const auto rising = std::ranges::count_if (members, rises);
     const auto falling = std::ranges::count_if (members, falls);
     const auto limitUps = std::ranges::count (members, 1, &Member::limit);
@@ -65,34 +84,32 @@ void Reporter::tellMembers()
     facts.mark ("narrow", falling > 2 * rising);
     facts.mark ("oneWay", std::max (rising, falling) == std::ssize (members));
     facts.mark ("wide", members.size() > 1000);
-    if (members.size() < 6)
-        return;
-    if (isNow)
-    {
-        const auto averageOf = [] (const std::vector<Member>& shares)
-        {
-            double sum = 0;
-            for (const auto& share : shares)
-                sum += share.change;
-            return shares.empty() ? 0 : sum / static_cast<double> (shares.size());
-        };
-        const double average = averageOf (members);
-        tell ("today", dayText (article.time));
-        tell ("clock", timeText (article.time).substr (11, 5));
-        tell ("average", moveText (average));
-        tell ("averagePercent", percentText (average));
-        const double most = 0.7 * static_cast<double> (members.size());
-        const bool rallies = average >= 1 && static_cast<double> (rising) >= most;
-        const bool slides = average <= -1 && static_cast<double> (falling) >= most;
-        if (! rallies && ! slides)
-            return;
-        // Where the large companies move as far, it is the market's doing.
-        const double large = averageOf (standings (exchange.findBlock ("SH000016")->members, article.time));
-        tell ("largeMove", moveText (large));
-        facts.mark ("rallies", rallies && average - large >= 0.8);
-        facts.mark ("slides", slides && average - large <= -0.8);
-    }
-    // Who leads a rise has risen himself.
+}
+
+// During trade. false: they don't move as one.
+bool Reporter::tellsRally()
+{
+    const double average = averageOf (members);
+    tell ("today", dayText (article.time));
+    tell ("clock", timeText (article.time).substr (11, 5));
+    tell ("average", moveText (average));
+    tell ("averagePercent", percentText (average));
+    const double most = 0.7 * static_cast<double> (members.size());
+    const bool rallies = average >= 1 && static_cast<double> (std::ranges::count_if (members, rises)) >= most;
+    const bool slides = average <= -1 && static_cast<double> (std::ranges::count_if (members, falls)) >= most;
+    if (! rallies && ! slides)
+        return false;
+    // Where the large companies move as far, it is the market's doing.
+    const double large = averageOf (standings (exchange.findBlock ("SH000016")->members, article.time));
+    tell ("largeMove", moveText (large));
+    facts.mark ("rallies", rallies && average - large >= 0.8);
+    facts.mark ("slides", slides && average - large <= -0.8);
+    return true;
+}
+
+// Who leads a rise has risen himself.
+void Reporter::tellLeaders()
+{
     const auto &best = members[0], &second = members[1];
     const auto &worst = members.back(), &worse = members[members.size() - 2];
     facts.mark ("haveRisers", second.change > 0);
@@ -103,24 +120,25 @@ void Reporter::tellMembers()
     tell ("last", named (worst));
     tell ("leaders", named (best) + "和" + named (second));
     tell ("losers", named (worst) + "和" + named (worse));
-    // `otherwise` is the title where no share has moved that way. sign: 1 for those that rose most, -1 for those that fell most.
-    const auto list = [&] (ExhibitName name, const std::string& title, const std::string& otherwise, double sign, std::vector<Member> shown)
-    {
-        const auto movers = std::ranges::count_if (shown, [sign] (const Member& member) { return member.change * sign > 0; });
-        const auto most = movers > 0 ? std::min (static_cast<size_t> (movers), longestList) : longestList;
-        shown.resize (std::min (most, shown.size() / 2));
-        if (sign < 0)
-            std::ranges::reverse (shown);
-        std::vector<std::string> codes;                  // strongest first, as the two below have them
-        for (const auto& member : shown)
-            codes.push_back (member.code);
-        shown = isNow ? membersNow (codes) : membersOn (codes, trade.day);
-        if (sign < 0)
-            std::ranges::reverse (shown);
-        facts.show (name, tableOf (movers > 0 ? title : otherwise, shown));
-    };
-    list ("leaders", "涨幅居前", "跌幅较小", 1, members);
-    list ("losers", "跌幅居前", "涨幅较小", -1, std::vector (members.rbegin(), members.rend()));
+    facts.show ("leaders", listOfLeaders (members, 1, "涨幅居前", "跌幅较小"));
+    facts.show ("losers", listOfLeaders (std::vector (members.rbegin(), members.rend()), -1, "跌幅居前", "涨幅较小"));
+}
+
+// sign: 1 for those that rose most, -1 for those that fell most, which stand first. `otherwise` is the title where no share has moved that way.
+Exhibit Reporter::listOfLeaders (std::vector<Member> shown, double sign, const char* title, const char* otherwise) const
+{
+    const auto movers = std::ranges::count_if (shown, [sign] (const Member& member) { return member.change * sign > 0; });
+    const auto most = movers > 0 ? std::min (static_cast<size_t> (movers), longestList) : longestList;
+    shown.resize (std::min (most, shown.size() / 2));
+    std::vector<std::string> codes;
+    for (const auto& member : shown)
+        codes.push_back (member.code);
+    if (sign < 0)
+        std::ranges::reverse (codes);                    // strongest first, as the two below have them
+    shown = kind == ArticleKind::sectorNow ? membersNow (codes) : membersOn (codes, trade.day);
+    if (sign < 0)
+        std::ranges::reverse (shown);
+    return tableOf (movers > 0 ? title : otherwise, shown);
 }
 
 void Reporter::tellSector()

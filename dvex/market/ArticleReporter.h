@@ -83,13 +83,22 @@ private:
 
     // other announcements
     void tellFormalities();
-    void tellBuyback (int month);
+    Mark nextFormality (int64_t day, double income, double profit) const;        // of the last whole year, as below
+    void tellCash (double income, double profit);
+    void tellMeeting (int64_t day);
     void tellProposals();
-    void tellCash (double income, double profit);        // of the last whole year
+    void tellGuarantee();
+    void tellPledge (double shares);
+    void tellRegistration (double shares);
+    void tellBuyback (int month);
 
     // sectors and indices
     void tellSector();
     void tellMembers();
+    void tellSides();
+    bool tellsRally();
+    void tellLeaders();
+    Exhibit listOfLeaders (std::vector<Member> shown, double sign, const char* title, const char* otherwise) const;
     void tellIndices();
     void tellIndustries();
     void tellFunds();                                    // where the main force put its money on this day

@@ -118,90 +118,137 @@ int64_t storyBefore (const v1::ObjInfo& share, int64_t day, uint64_t seed)
     return share.code == chosenShare ? 0 : dayBefore (day, stories, hashText (share.code), seed + storiesSeed, 2);
 }
 
-void planArticles (const v1::ObjInfo& about, const PlannedDay& day, Subject subject, uint64_t seed, std::vector<Planned>& out)
+namespace
 {
-    const bool isOpen = day.isOpen;
-    const auto key = hashText (about.code), bits = mix (key, seed + 0xa7, day.date);
-    const auto at = [&] (int minute, ArticleKind kind) { out.push_back ({ day.midnight + minute * 60, &about, kind }); };
-    const auto between = [&] (int first, int last, ArticleKind kind)
+// What is written about one security on one day.
+class DayPlan
+{
+public:
+    DayPlan (const v1::ObjInfo& itsAbout, const PlannedDay& itsDay, uint64_t itsSeed, std::vector<Planned>& itsPlan)
+        : about (itsAbout), day (itsDay), seed (itsSeed), key (hashText (about.code)), bits (mix (key, seed + 0xa7, day.date)), plan (itsPlan) {}
+
+    void addNews() const;
+    void addNotices() const;
+    void addPapers() const;
+    void addSectorPieces() const;
+    void addMarketPieces() const;
+    void addToChosenShare (Subject subject) const;
+
+private:
+    void at (int minute, ArticleKind kind) const { plan.push_back ({ day.midnight + minute * 60, &about, kind }); }
+    uint64_t bitsOf (ArticleKind kind) const { return mix (bits, static_cast<uint64_t> (kind)); }
+    void between (int first, int last, ArticleKind kind) const
     {
-        const auto minutes = mix (bits, static_cast<uint64_t> (kind)) % static_cast<uint64_t> (last - first);
-        at (first + static_cast<int> (minutes), kind);
-    };
-    // Somewhere within trade, of which the first minutes say little.
-    const auto duringTrade = [&] (ArticleKind kind)
-    {
-        constexpr int morning = minuteOfDay (9, 36), noon = minuteOfDay (11, 30), afternoon = minuteOfDay (13, 2), end = minuteOfDay (14, 50);
-        const int minute = static_cast<int> (mix (bits, static_cast<uint64_t> (kind)) % (noon - morning + end - afternoon));
-        at (minute < noon - morning ? morning + minute : afternoon + minute - (noon - morning), kind);
-    };
+        at (first + static_cast<int> (bitsOf (kind) % static_cast<uint64_t> (last - first)), kind);
+    }
+    void duringTrade (ArticleKind kind) const;
 
     // What a company does, it announces before the trade of a day or after it; a paper takes it up soon.
-    const auto tellsAffair = [&] { return falls (stories, key, seed + storiesSeed, day) && ! isAboutInvestors (numberFor (about, stories, day)); };
-    const auto affairBits = mix (bits, 0xaf);
-    const bool isEarly = affairBits % 3 == 0;
-    const int affairAt = (isEarly ? minuteOfDay (7, 0) : minuteOfDay (16, 0)) + static_cast<int> (affairBits >> 8 & (isEarly ? 63 : 255));
-
-    if (about.code == chosenShare && subject != Subject::research)
+    bool hasStory() const { return falls (stories, key, seed + storiesSeed, day); }
+    bool hasAffair() const { return hasStory() && ! isAboutInvestors (numberFor (about, stories, day)); }
+    uint64_t affairBits() const { return mix (bits, 0xaf); }
+    int  affairMinute() const
     {
-        const bool isBusy = day.number % busyDays == chosenPlaces[0];
-        if (! isOpen || day.number % chosenDays != chosenPlaces[day.number % busyDays / chosenDays])
-            return;
-        if (subject == Subject::news)
-            at (minuteOfDay (7, 40), ArticleKind::company);
-        if (subject == Subject::news && isBusy)
-            at (minuteOfDay (7, 30), ArticleKind::company2);
-        if (subject == Subject::announcement && isBusy)
-            at (minuteOfDay (7, 0), ArticleKind::formality);
-        return;
+        const auto later = affairBits() >> 8;
+        const bool isEarly = affairBits() % 3 == 0;
+        return isEarly ? minuteOfDay (7, 0) + static_cast<int> (later & 63) : minuteOfDay (16, 0) + static_cast<int> (later & 255);
     }
+
+    const v1::ObjInfo& about;
+    const PlannedDay& day;
+    const uint64_t seed, key, bits;
+    std::vector<Planned>& plan;
+};
+
+// Somewhere within trade, of which the first minutes say little.
+void DayPlan::duringTrade (ArticleKind kind) const
+{
+    constexpr int morning = minuteOfDay (9, 36), noon = minuteOfDay (11, 30), afternoon = minuteOfDay (13, 2), end = minuteOfDay (14, 50);
+    const int minute = static_cast<int> (bitsOf (kind) % (noon - morning + end - afternoon));
+    at (minute < noon - morning ? morning + minute : afternoon + minute - (noon - morning), kind);
+}
+
+void DayPlan::addNews() const
+{
+    if (hasAffair())
+        at (affairMinute() + 12 + static_cast<int> (affairBits() >> 16 & 31), ArticleKind::company);
+    else if (hasStory())
+        between (minuteOfDay (7, 0), minuteOfDay (20, 0), ArticleKind::company);
+    if (day.isOpen && bits % oneInAlerts == 0)
+        duringTrade (ArticleKind::alert);
+}
+
+void DayPlan::addNotices() const
+{
+    if (about.type != securityTypes::share)              // of B shares only the events are told
+        return;
+    if (hasAffair())
+        at (affairMinute(), ArticleKind::affair);
+    // No formality close to the beginning of a month, where the company may tell of its buyback.
+    const bool isFarFromBuyback = (day.dateOfMonth >= 16 && day.dateOfMonth <= 27) || ! buysBack (key);
+    if (buybackToldOn (about, day) > 0 || (falls (notices, key, seed + 2, day) && isFarFromBuyback))
+        between (minuteOfDay (16, 0), minuteOfDay (21, 0), ArticleKind::formality);
+}
+
+void DayPlan::addPapers() const
+{
+    if ((about.code == chosenShare || hasResearch (about.code)) && falls (papers, key, seed + papersSeed, day))
+        between (minuteOfDay (7, 0), minuteOfDay (19, 0), ArticleKind::research);
+}
+
+void DayPlan::addSectorPieces() const
+{
+    if (! day.isOpen)
+        return;
+    if (bits % oneInSectorsNow == 0)
+        duringTrade (ArticleKind::sectorNow);
+    if ((bits >> 8) % oneInSectorsClosed == 0)
+        between (minuteOfDay (15, 5), minuteOfDay (18, 0), ArticleKind::sectorClose);
+}
+
+void DayPlan::addMarketPieces() const
+{
+    if (! day.isOpen)
+        return;
+    struct Times { std::string_view code; int open, close; };
+    constexpr Times times[] {
+        { "SH000001", minuteOfDay (9, 31), minuteOfDay (15, 2) },
+        { fundsIndex, minuteOfDay (10, 0), minuteOfDay (15, 35) },
+        { seatsIndex, minuteOfDay (11, 31), minuteOfDay (16, 35) }
+    };
+    const auto* own = std::ranges::find (times, about.code, &Times::code);
+    if (own == std::end (times))                         // the other indices
+        return at (minuteOfDay (15, 12), ArticleKind::marketClose);
+    at (own->open, ArticleKind::marketOpen);
+    at (own->close, ArticleKind::marketClose);
+}
+
+void DayPlan::addToChosenShare (Subject subject) const
+{
+    const bool isBusy = day.number % busyDays == chosenPlaces[0];
+    if (! day.isOpen || day.number % chosenDays != chosenPlaces[day.number % busyDays / chosenDays])
+        return;
+    if (subject == Subject::news)
+        at (minuteOfDay (7, 40), ArticleKind::company);
+    if (subject == Subject::news && isBusy)
+        at (minuteOfDay (7, 30), ArticleKind::company2);
+    if (subject == Subject::announcement && isBusy)
+        at (minuteOfDay (7, 0), ArticleKind::formality);
+}
+} // namespace
+
+void planArticles (const v1::ObjInfo& about, const PlannedDay& day, Subject subject, uint64_t seed, std::vector<Planned>& out)
+{
+    const DayPlan plan (about, day, seed, out);
+    if (about.code == chosenShare && subject != Subject::research)
+        return plan.addToChosenShare (subject);
     switch (subject)
     {
-        case Subject::news:
-            if (tellsAffair())
-                at (affairAt + 12 + static_cast<int> (affairBits >> 16 & 31), ArticleKind::company);
-            else if (falls (stories, key, seed + storiesSeed, day))
-                between (minuteOfDay (7, 0), minuteOfDay (20, 0), ArticleKind::company);
-            if (isOpen && bits % oneInAlerts == 0)
-                duringTrade (ArticleKind::alert);
-            return;
-        case Subject::announcement:
-            if (about.type != securityTypes::share)                         // of B shares only the events are told
-                return;
-            if (tellsAffair())
-                at (affairAt, ArticleKind::affair);
-            if (buybackToldOn (about, day) > 0)
-                return between (minuteOfDay (16, 0), minuteOfDay (21, 0), ArticleKind::formality);
-            // Not close to the beginning of a month, where the company may tell of its buyback.
-            if (falls (notices, key, seed + 2, day) && ((day.dateOfMonth >= 16 && day.dateOfMonth <= 27) || ! buysBack (key)))
-                between (minuteOfDay (16, 0), minuteOfDay (21, 0), ArticleKind::formality);
-            return;
-        case Subject::research:
-            if ((about.code == chosenShare || hasResearch (about.code)) && falls (papers, key, seed + papersSeed, day))
-                between (minuteOfDay (7, 0), minuteOfDay (19, 0), ArticleKind::research);
-            return;
-        case Subject::focus:
-            if (isOpen && bits % oneInSectorsNow == 0)
-                duringTrade (ArticleKind::sectorNow);
-            if (isOpen && (bits >> 8) % oneInSectorsClosed == 0)
-                between (minuteOfDay (15, 5), minuteOfDay (18, 0), ArticleKind::sectorClose);
-            return;
-        case Subject::markets:
-        {
-            if (! isOpen)
-                return;
-            struct Times { std::string_view code; int open, close; };
-            constexpr Times times[] {
-                { "SH000001", minuteOfDay (9, 31), minuteOfDay (15, 2) },
-                { fundsIndex, minuteOfDay (10, 0), minuteOfDay (15, 35) },
-                { seatsIndex, minuteOfDay (11, 31), minuteOfDay (16, 35) }
-            };
-            const auto* own = std::ranges::find (times, about.code, &Times::code);
-            if (own == std::end (times))                 // the other indices
-                return at (minuteOfDay (15, 12), ArticleKind::marketClose);
-            at (own->open, ArticleKind::marketOpen);
-            return at (own->close, ArticleKind::marketClose);
-        }
+        case Subject::news:         return plan.addNews();
+        case Subject::announcement: return plan.addNotices();
+        case Subject::research:     return plan.addPapers();
+        case Subject::focus:        return plan.addSectorPieces();
+        case Subject::markets:      return plan.addMarketPieces();
     }
 }
 
