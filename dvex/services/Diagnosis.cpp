@@ -35,8 +35,6 @@ struct Evidence
             ratios.push_back (past);
         if (! ratios.empty())
             ratio = ratios.back();
-        else if (figures != nullptr)
-            ratio = exchange.moment (code).quote.pe;     // of B shares, only the newest one is known
         if (figures != nullptr && ! bars.empty())
             bookRatio = close() * figures->totalShares / figures->equity;
         for (const auto& report : exchange.annualReports (code, 5))
@@ -45,7 +43,7 @@ struct Evidence
 
     bool   isOldEnough() const { return bars.size() >= month; }
     bool   earns() const { return ratio > 0; }
-    double withoutEarnings() const { return ratio < 0 ? never : dvex::unknown; }         // a loss, or a B share, whose ratio nobody publishes
+    double withoutEarnings() const { return ratio < 0 ? never : dvex::unknown; }         // a loss, or a B share
 
     double close() const { return bars.back().close; }
     Bars   latest (size_t days) const { return Bars (bars).last (std::min (days, bars.size())); }
@@ -58,7 +56,8 @@ struct Evidence
     std::string code;
     std::vector<v1::HisQuote> bars;
     std::shared_ptr<v1::Financial> figures;              // null: nothing published
-    double ratio = 0, bookRatio = 0;                     // price to profit, and to book value
+    double ratio = dvex::unknown;                        // price to profit; nobody publishes that of B shares
+    double bookRatio = 0;                                // price to book value
     double usualRatio = 0, usualBookRatio = 0;           // the same in the industry
     std::vector<double> ratios;                          // of the past year
     int yearsWithProfit = 0;
@@ -169,7 +168,8 @@ double bookRatioInIndustry (const Evidence& share)
 }
 
 //======================================================================================================================
-// Half of the points are given from `half` on, all from `full` on; where `full` is the smaller one, the figure has to be low.
+// Half of the points are given from `half` on, all from `full` on; where `full` is the smaller one, the figure has to be low. diagnose.html says
+// in a sentence what each part goes by, and draws the figures behind it.
 enum class Unit { percent, change, times, days, years, money };
 struct Rule
 {
@@ -214,6 +214,7 @@ constexpr bool hasAllPoints (size_t part)
 }
 static_assert (hasAllPoints (trend) && hasAllPoints (money) && hasAllPoints (volume) && hasAllPoints (results) && hasAllPoints (value),
                "the rules of each part share its points: a new one takes them from the others");
+static_assert (std::ranges::all_of (rules, [] (const Rule& rule) { return rule.points % 2 == 0; }), "half of the points are given, too");
 
 // As precisely as it is shown, so that a figure never contradicts its points.
 double rounded (double figure, Unit unit)
@@ -250,7 +251,7 @@ std::string limitText (double limit, Unit unit)
     switch (unit)
     {
         case Unit::percent:
-        case Unit::change:  return fixedText (limit, 0) + "%";
+        case Unit::change:  return fixedText (limit, limit == std::round (limit) ? 0 : 1) + "%";
         case Unit::times:   return fixedText (limit, 1);
         case Unit::days:
         case Unit::years:
