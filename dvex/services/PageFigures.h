@@ -18,7 +18,7 @@ struct FigureTable
     {
         text, price, number,
         percent, points, money,           // signed and coloured; points: between two percentages
-        share,                            // of a whole, in percent
+        part,                             // of a whole, in percent
         // Cells of these are lists:
         curve,                            // closes
         flows,                            // money of some days

@@ -51,10 +51,10 @@ constexpr ReportRow reportRows[]
     { "营业收入",       "amount", [] (const auto& r) { return r.MainIncome(); } },
     { "净利润",         "amount", [] (const auto& r) { return r.supplement()->netProfit; } },
     { "每股收益",       "price",  [] (const auto& r) { return r.basicEps; } },
-    { "净资产收益率",   "share",  [] (const auto& r) { return r.roe; } },
-    { "毛利率",         "share",  [] (const auto& r) { return r.grossMargin; } },
-    { "净利率",         "share",  [] (const auto& r) { return r.netMargin; } },
-    { "资产负债率",     "share",  [] (const auto& r) { return r.debtRatio; } },
+    { "净资产收益率",   "part",   [] (const auto& r) { return r.roe; } },
+    { "毛利率",         "part",   [] (const auto& r) { return r.grossMargin; } },
+    { "净利率",         "part",   [] (const auto& r) { return r.netMargin; } },
+    { "资产负债率",     "part",   [] (const auto& r) { return r.debtRatio; } },
     { "每股净资产",     "price",  [] (const auto& r) { return r.netAssetsPerShare; } },
     { "每股现金流",     "price",  [] (const auto& r) { return r.cashPerShare; } },
     { "每股未分配利润", "price",  [] (const auto& r) { return r.undistributedPerShare; } },
@@ -125,8 +125,8 @@ FigureTable makePeers (const Exchange& exchange, const std::string& code)
     using Kind = FigureTable::Kind;
     FigureTable table;
     table.columns = { { "最新价", Kind::price }, { "涨跌幅", Kind::percent }, { "总市值", Kind::number }, { "市盈率", Kind::price }, { "市净率", Kind::price },
-                      { "净资产收益率", Kind::share }, { "毛利率", Kind::share }, { "营收同比", Kind::percent }, { "净利同比", Kind::percent },
-                      { "资产负债率", Kind::share } };
+                      { "净资产收益率", Kind::part }, { "毛利率", Kind::part }, { "营收同比", Kind::percent }, { "净利同比", Kind::percent },
+                      { "资产负债率", Kind::part } };
     const auto* block = exchange.findBlock (code);
     if (block == nullptr)
         block = exchange.industryOf (code);

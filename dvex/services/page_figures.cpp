@@ -119,7 +119,7 @@ static const char* nameOf (FigureTable::Kind kind)       // as pages know it
 {
     constexpr const char* names[]
     {
-        "text", "price", "number", "percent", "points", "money", "share", "curve", "flows", "breadth", "stocks"
+        "text", "price", "number", "percent", "points", "money", "part", "curve", "flows", "breadth", "stocks"
     };
     return names[static_cast<size_t> (kind)];
 }

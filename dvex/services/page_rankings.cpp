@@ -56,12 +56,12 @@ static const Ranking* findRanking (const std::string& kind)
 
 FigureTable makeRanking (Library& library, const std::string& kind)
 {
+    const auto* ranking = findRanking (kind);
+    if (ranking == nullptr)
+        throw std::runtime_error ("no such ranking: " + kind);
     FigureTable table;
-    if (const auto* ranking = findRanking (kind))
-    {
-        table.guide = ranking->guide;
-        ranking->make (library, kind, table);
-    }
+    table.guide = ranking->guide;
+    ranking->make (library, kind, table);
     return table;
 }
 

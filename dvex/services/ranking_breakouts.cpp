@@ -47,7 +47,7 @@ void rankBreakouts (Library& library, const std::string&, FigureTable& table)
     table.picture = pictureOfIndustries (exchange, "入选最多的行业", codes);
     table.note = name + "行情" + limited (chosen.size(), "涨幅最大");
 
-    table.columns = { { "最新价", Kind::price }, { "涨跌幅", Kind::percent }, { "5日涨幅", Kind::percent }, { "主力净额", Kind::money }, { "占成交", Kind::share },
+    table.columns = { { "最新价", Kind::price }, { "涨跌幅", Kind::percent }, { "5日涨幅", Kind::percent }, { "主力净额", Kind::money }, { "占成交", Kind::part },
                       { "3日主力净额", Kind::money } };
     for (const auto& quote : chosen | std::views::take (longestTable))
     {

@@ -171,8 +171,8 @@ void rankValues (Library& library, const std::string&, FigureTable& table)
     table.note = (nameOfDay == "今日" ? "" : nameOfDay + "收盘时，") + "共" + count + limited (values.size(), "成交额最大");
     table.picture = pictureOfIndustries (exchange, "入选最多的行业", codesOf (values));
 
-    table.columns = { { "最新价", Kind::price }, { "涨跌幅", Kind::percent }, { "市盈率", Kind::price }, { "近四季净资产收益率", Kind::share },
-                      { "资产负债率", Kind::share }, { "成交额", Kind::number } };
+    table.columns = { { "最新价", Kind::price }, { "涨跌幅", Kind::percent }, { "市盈率", Kind::price }, { "近四季净资产收益率", Kind::part },
+                      { "资产负债率", Kind::part }, { "成交额", Kind::number } };
     for (const auto& value : values | std::views::take (longestTable))
     {
         const bool isTraded = value.price > 0;

@@ -103,7 +103,7 @@ void rankListed (Library& library, const std::string&, FigureTable& table)
 {
     const auto& exchange = library.exchange;
     const Newest newest (exchange);
-    table.columns = { { "收盘价", Kind::price }, { "涨跌幅", Kind::percent }, { "成交额", Kind::number }, { "换手率", Kind::share }, { "席位净买入", Kind::money },
+    table.columns = { { "收盘价", Kind::price }, { "涨跌幅", Kind::percent }, { "成交额", Kind::number }, { "换手率", Kind::part }, { "席位净买入", Kind::money },
                       { "机构净买入", Kind::money }, { "次日涨跌", Kind::percent }, { "上榜原因" } };
     double net = 0;                                      // of all institutions
     for (size_t i = 0; i < newest.shares.size(); ++i)
@@ -167,7 +167,7 @@ void rankSeats (Library& library, const std::string&, FigureTable& table)
     const auto& exchange = library.exchange;
     const Newest newest (exchange);
     auto houses = housesOf (newest.shares);
-    table.columns = { { "营业部" }, { "方向" }, { "金额", Kind::money }, { "占成交", Kind::share }, { "涨跌幅", Kind::percent }, { "次日涨跌", Kind::percent } };
+    table.columns = { { "营业部" }, { "方向" }, { "金额", Kind::money }, { "占成交", Kind::part }, { "涨跌幅", Kind::percent }, { "次日涨跌", Kind::percent } };
     for (size_t i = 0; i < newest.shares.size(); ++i)
     {
         const auto& share = newest.shares[i];
@@ -228,7 +228,7 @@ void rankInstitutions (Library& library, const std::string&, FigureTable& table)
     std::ranges::stable_sort (trades, std::greater(), &Trade::net);
 
     table.columns = { { "收盘价", Kind::price }, { "涨跌幅", Kind::percent }, { "机构买入", Kind::number }, { "机构卖出", Kind::number }, { "净买入", Kind::money },
-                      { "占成交", Kind::share }, { "次日涨跌", Kind::percent } };
+                      { "占成交", Kind::part }, { "次日涨跌", Kind::percent } };
     int followed = 0, rising = 0;                        // whether it helped to know that institutions bought
     for (const auto& [place, sums] : trades)
     {
@@ -257,7 +257,7 @@ FigureTable seatsOf (const ListedShare& share)
 {
     FigureTable table;
     table.title = dayText (share.day) + "的买卖席位";
-    table.columns = { { "营业部" }, { "金额", Kind::money }, { "占成交", Kind::share } };
+    table.columns = { { "营业部" }, { "金额", Kind::money }, { "占成交", Kind::part } };
     for (const auto& seat : share.seats)
         table.rows.push_back (plainRow ({ seat.name, seat.money, 100 * std::abs (seat.money) / share.amount }));
     return table;
