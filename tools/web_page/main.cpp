@@ -5,7 +5,8 @@
 //   --style white            the light skin
 //   --time "2024-05-10 10:30:00"
 //   --stocks SH600000,...    the user's watch list
-//   --do SCRIPT              runs in the page once it is complete, and its value is printed; any number of them, one after the other
+//   --do SCRIPT              runs in the page once it is complete, and its value is printed, also that of a promise; any number of them, one
+//                            after the other
 //   --wait MILLISECONDS      before the picture
 //   --picture FILE           default: page.png
 //
@@ -58,6 +59,7 @@ public:
     std::vector<std::string> scripts;
     int width = 1280, height = 800;
     unsigned wait = 0;
+    bool hasFailed = false;                              // a script, a question to the exchange, or there is no such page
 
     void load()
     {
@@ -82,7 +84,12 @@ public:
             g_signal_connect (contents, (std::string ("script-message-received::") + name).c_str(), G_CALLBACK (arrived), listener);
             webkit_user_content_manager_register_script_message_handler (contents, name);
         };
-        listen ("call", [] (Page*, const std::string& text) { std::cout << (text.starts_with ("ERROR") ? "" : "qzClient.") << text << std::endl; });
+        listen ("call", [] (Page* self, const std::string& text)
+        {
+            const bool isError = text.starts_with ("ERROR");
+            self->hasFailed |= isError;
+            std::cout << (isError ? "" : "qzClient.") << text << std::endl;
+        });
         listen ("quotation", [] (Page* self, const std::string& code) { self->followQuote (code); });
         std::string script = client;
         for (size_t place; (place = script.find ("%s")) != std::string::npos;)
@@ -99,8 +106,10 @@ public:
         gtk_widget_show_all (window);
 
         lastChange = g_get_monotonic_time();
-        const auto divider = address.find ('?') == std::string::npos ? "?" : "&";
-        webkit_web_view_load_uri (view, (std::string (scheme) + "://" + address + divider + "style=" + style).c_str());
+        const auto place = std::min (address.find ('#'), address.size());
+        const auto divider = address.find ('?') < place ? "&" : "?";
+        address.insert (place, divider + ("style=" + style));
+        webkit_web_view_load_uri (view, (std::string (scheme) + "://" + address).c_str());
         g_timeout_add (10, [] (gpointer self) -> gboolean { return static_cast<Page*> (self)->lookWhetherComplete(); }, this);
     }
 
@@ -129,6 +138,12 @@ private:
     {
         --waiting;
         lastChange = g_get_monotonic_time();
+        if (body.find ("<title>页面不存在</title>") != std::string::npos)
+        {
+            std::cout << "ERROR there is no such page" << std::endl;
+            hasFailed = true;
+        }
+        hasFailed |= ! good;
         if (good)
         {
             auto* bytes = g_bytes_new (body.data(), body.size());
@@ -178,10 +193,13 @@ private:
             const auto script = scripts.front();
             scripts.erase (scripts.begin());
             lastChange = lastStep = g_get_monotonic_time();
-            webkit_web_view_evaluate_javascript (view, script.c_str(), -1, nullptr, nullptr, nullptr, [] (GObject* itsView, GAsyncResult* result, gpointer)
+            // What comes later is waited for.
+            auto* arguments = g_variant_new_parsed ("{'script': <%s>}", script.c_str());
+            webkit_web_view_call_async_javascript_function (view, "return await (0, eval) (script)", -1, arguments, nullptr, nullptr, nullptr,
+                                                            [] (GObject* itsView, GAsyncResult* result, gpointer)
             {
                 GError* error = nullptr;
-                if (auto* value = webkit_web_view_evaluate_javascript_finish (WEBKIT_WEB_VIEW (itsView), result, &error))
+                if (auto* value = webkit_web_view_call_async_javascript_function_finish (WEBKIT_WEB_VIEW (itsView), result, &error))
                 {
                     char* text = jsc_value_to_string (value);
                     std::cout << text << std::endl;
@@ -268,7 +286,7 @@ int main (int argc, char** argv)
     {
         page.load();
         gtk_main();
-        result = 0;
+        result = page.hasFailed ? 1 : 0;
     }
     else
         std::cerr << "web_page needs a display: xvfb-run -a web_page ...\n";
