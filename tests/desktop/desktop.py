@@ -240,6 +240,18 @@ class Desktop:
             raise RuntimeError(result.stderr.strip() or result.stdout.strip())
         return json.loads(result.stdout) if result.stdout.strip() else None
 
+    def account(self, user):
+        return next(account for account in self.ctl("accounts") if account["username"] == user)
+
+    def sign_in(self, user):
+        """At the login, with the keyboard alone: the cursor is in the field for the name."""
+        password = self.account(user)["password"]
+        self.key("ctrl+a")                               # a name may stand there from the last time
+        self.type(user)
+        self.key("Tab")
+        self.type(password)
+        self.key("Return")
+
     # --- processes
 
     def environment(self):

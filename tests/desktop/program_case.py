@@ -46,11 +46,7 @@ class ProgramCase(unittest.TestCase):
 
     @classmethod
     def sign_in(cls, user):
-        """With the keyboard alone: the cursor is in the field for the name."""
-        cls.desktop.type(user)
-        cls.desktop.key("Tab")
-        cls.desktop.type(cls.account(user)["password"])
-        cls.desktop.key("Return")
+        cls.desktop.sign_in(user)
 
     @classmethod
     def expect_home(cls):
@@ -118,7 +114,7 @@ class ProgramCase(unittest.TestCase):
 
     @classmethod
     def account(cls, user):
-        return next(account for account in cls.desktop.ctl("accounts") if account["username"] == user)
+        return cls.desktop.account(user)
 
     def kept_chart(self, key):
         """What the K-line chart has kept under this key; None before it has kept anything."""
