@@ -47,7 +47,7 @@ AnalystView::AnalystView (const Exchange& itsExchange, const std::string& itsCod
     wholeYear = yearSoFar (*year);
     wholeYearNumber = year->year;
     for (const auto& forecast : exchange.figures().forecasts (code))
-        if (forecast.published <= time && yearOf (forecast.year) == year->year && year->profitOfYear > 0)
+        if (forecast.published <= time && yearOf (forecast.year) == year->year && (year->profitOfYear > 0 || forecast.profit > 0))
             expected = Expected { year->year + 1, forecast.profit, expected ? expected->profit : 0, year->profitOfYear };
 }
 
@@ -84,7 +84,7 @@ double AnalystView::medianPe() const
 int AnalystView::growthPoints() const
 {
     const double growth = ratedGrowth();
-    return growth >= 20 ? 2 : growth >= 8 ? 1 : growth >= -5 ? 0 : -1;
+    return growth >= 20 ? 2 : growth >= 8 ? 1 : growth < -5 ? -1 : 0;
 }
 
 int AnalystView::pricePoints() const
@@ -105,7 +105,7 @@ Rating AnalystView::rating() const
     if (! hasReport())
         return Rating::neutral;
     if (! earns())
-        return soFar.growth() > -40 ? Rating::neutral : Rating::reduce;
+        return soFar.growth() <= -40 ? Rating::reduce : Rating::neutral;
     const int points = growthPoints() + pricePoints() + latestPoints();
     return points >= 1 ? Rating::buy : points >= -1 ? Rating::add : points >= -4 ? Rating::neutral : Rating::reduce;
 }

@@ -9,12 +9,13 @@
 
 namespace market
 {
-// A quarter, or a year. The changes are percent; that of a loss is above 0 when it became smaller.
+// A quarter, or a year. The changes are percent; that of a loss is above 0 when it became smaller, and NaN between a profit and a loss.
 struct Period
 {
     double income = 0, profit = 0, incomeBefore = 0, profitBefore = 0;           // before: a year earlier
 
-    double growth() const { return 100 * (profit - profitBefore) / std::abs (profitBefore); }
+    bool   turned() const { return (profit > 0) != (profitBefore > 0); }
+    double growth() const { return turned() ? dvex::unknown : 100 * (profit - profitBefore) / std::abs (profitBefore); }
     double incomeGrowth() const { return 100 * (income / incomeBefore - 1); }
     double margin() const { return 100 * profit / income; }
     double marginBefore() const { return 100 * profitBefore / incomeBefore; }
@@ -43,8 +44,16 @@ public:
     Period wholeYear;                                    // the newest one with a report
     int    wholeYearNumber = 0;
 
-    struct Expected { int year = 0; double profit = 0, former = 0, before = 0; double growth() const { return 100 * (profit / before - 1); } };
-    std::optional<Expected> expected;                    // what analysts expect of the first year without a report; former: what they did before, 0: nothing
+    struct Expected
+    {
+        int    year = 0;
+        double profit = 0, former = 0, before = 0;       // former: what they expected earlier, 0: nothing; before: of the year before
+
+        bool   turns() const { return (profit > 0) != (before > 0); }
+        double growth() const { return turns() ? dvex::unknown : 100 * (profit / before - 1); }
+    };
+    // What analysts expect of the first year without a report; none where a loss follows a loss.
+    std::optional<Expected> expected;
 
     struct Peers { size_t published = 0, earning = 0; double growth = 0; };      // its industry in the same period, the company included; growth: the median of those that earn money
     Peers peers() const;
@@ -53,9 +62,12 @@ public:
     const Valuation& valuation() const;
     double medianPe() const;                             // of its industry; 0: none
     double gap() const { return 100 * (valuation().pe / medianPe() - 1); }       // between the two, percent
-    bool   hasGap() const { return valuation().pe > 0 && medianPe() > 0; }
+    bool   hasGap() const { return valuation().pe > 0 && medianPe() > 0 && ! isMixed(); }
+    // Profits and losses in the last four quarters: their sum says little.
+    bool   isMixed() const { return (soFar.profit > 0) != (wholeYear.profit > 0); }
 
     // By the profit that is expected, or else by what was earned so far; by what the share costs beside others of its industry; and a fall in the latest report counts, too.
+    // A return to profit counts neither way, and a company that has just begun to lose money is no worse than others that do.
     double ratedGrowth() const { return expected ? expected->growth() : soFar.growth(); }
     Rating rating() const;
     int    growthPoints() const;                         // what the rating adds up

@@ -63,10 +63,13 @@ inline constexpr std::string_view markNames[] {
     "unknown", "fresh", "annual", "firstQuarter", "finance", "st",
     "up", "down", "little", "incomeUp", "incomeDown", "beatsIncome", "lagsIncome", "marginUp", "marginDown", "grossUp", "grossDown",
     "unsteady", "fading", "loses", "losesMore", "moreSoFar", "ahead", "behind", "peersFall",
+    // From a profit to a loss, or back; mixed: there are both in the last four quarters; grossSteady: neither sales nor the gross margin explain it
+    "turned", "mixed", "grossSteady",
     // The price beside earnings: that of others, and the share's own of a year
     "cheap", "dear", "below", "above", "lowest", "highest", "suspended", "sinceUp", "pays",
-    // What is expected of the year, and of the rest of it; stretched, covered: too little for the price, enough for it
-    "expected", "grows", "shrinks", "stretched", "covered", "raised", "lowered", "same", "easy", "hard",
+    // What is expected of the year, and of the rest of it; turns: from a profit to a loss, or back; stretched, covered: too little for the
+    // price, enough for it
+    "expected", "grows", "shrinks", "turns", "stretched", "covered", "raised", "lowered", "same", "easy", "hard",
     "indebted", "solid", "owed", "stored",
     "liked", "upgraded", "downgraded", "byGrowth", "byPrice", "byLatest", "ratedUp",
     // The trade, for its risks
@@ -76,7 +79,7 @@ inline constexpr std::string_view markNames[] {
     // What the paper is about; open: something can be added to that in the headline
     "about_faster", "about_slower", "about_recovers", "about_turnsDown", "about_rises", "about_falls", "about_highest", "about_lowest",
     "about_apart", "about_even", "about_sooner", "about_later", "about_margins", "about_peers", "about_plain",
-    "about_loss", "about_equity", "about_lossSoFar", "about_book",
+    "about_turned", "about_again", "about_loss", "about_equity", "about_lossSoFar", "about_book",
     "about_rated", "about_cheaper", "about_dearer", "about_farDearer", "about_low", "about_high", "about_like",
     "about_sinceUp", "about_sinceDown", "about_outlook", "about_revised", "about_progress", "about_pays", "about_news", "open",
     "news_order", "news_abroad", "news_supply", "news_lostOrder", "news_purchase", "news_placement", "news_plant", "news_price",
@@ -120,7 +123,7 @@ inline constexpr std::string_view wordNames[] {
     "limitTrade", "limitsOfTrade", "inflows", "outflows", "traded", "bestMoney", "worstMoney",
 
     // ArticleResearch.cpp: research papers, which know none of the words above. period: the latest quarter or year; soFar: the year up to
-    // its end; last: the last whole year; short: for headlines
+    // its end; last: the last whole year; short: for headlines; sum: of a profit or a loss
     "name", "trade", "thesis", "watched",
     "period", "periodFull", "formerPeriod", "yearAgo", "lastYear", "run",
     "result", "income", "incomeMove", "incomePercent", "move", "percent", "formerMove", "earned",
@@ -128,9 +131,11 @@ inline constexpr std::string_view wordNames[] {
     "lastIncome", "lastIncomeMove", "lastResult", "lastMove",
     "quarterIncome", "quarterIncomeMove", "quarterResult", "quarterMove",
     "margin", "formerMargin", "shortMargin", "grossMargin", "formerGrossMargin", "shortGross", "worstGrowth", "bestGrowth",
-    "lossMove", "lossPart", "yearLoss", "peers", "published", "peersMove", "peersPercent", "ahead",
+    "lossMove", "lossPart", "yearLoss", "sum", "soFarSum", "formerSum", "fourQuarters",
+    "peers", "published", "peersMove", "peersPercent", "ahead",
     "lastDate", "pb", "pe", "shortPe", "medianPe", "gap", "exactGap", "lower", "ratioDays", "formerDate", "since", "sinceMove", "span",
-    "expectedYear", "expectedProfit", "expectedMove", "expectedPercent", "expectedPe", "shortExpectedPe", "formerExpected", "revision",
+    "expectedYear", "expectedProfit", "expectedResult", "expectedMove", "expectedPercent", "expectedPe", "shortExpectedPe", "formerExpected",
+    "revision",
     "progress", "formerProgress", "rest", "restProfit", "restMove", "restPercent",
     "yield", "shortYield", "cash", "payout", "debt", "medianDebt", "owedMove", "storedMove",
     "newsDate", "newsDeal", "newsPart", "newsShortPart", "newsYear", "newsPercentage", "newsProfit", "newsOfProfit", "dilution",

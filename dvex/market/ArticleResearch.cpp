@@ -57,8 +57,10 @@ constexpr Trade trades[] {
 
 std::string shortPercent (double percent) { return fixedText (std::abs (percent), std::abs (percent) < 100 ? 1 : 0) + "%"; }
 std::string resultText (double profit) { return (profit > 0 ? "净利润" : "净亏损") + moneyText (std::abs (profit)); }
-std::string profitMove (const Period& period)
+std::string profitMove (const Period& period, const std::string& yearBefore)             // yearBefore: "上年同期"
 {
+    if (period.turned())
+        return yearBefore + "为" + resultText (period.profitBefore);
     if (period.profit > 0)
         return growthText (period.growth());
     return (period.growth() > 0 ? "亏损同比收窄" : "亏损同比扩大") + percentText (period.growth());
@@ -93,8 +95,9 @@ private:
 
     void tellResults();
     struct PeriodWords { Word income, incomeMove, result, move; };
-    void tellPeriod (const PeriodWords& words, const Period& period);
+    void tellPeriod (const PeriodWords& words, const Period& period, const std::string& yearBefore);
     void tellGrossMargin();
+    void tellTurn();
     void tellLosses();
     void tellPeers();
     void tellPrice();
@@ -135,7 +138,7 @@ void Analysis::findThesis()
     tellPeers();
     if (! has ("fresh"))
     {
-        if (view.earns())                                // else there is little else to tell
+        if (view.earns() || has ("turned"))              // else there is little else to tell
             angles.clear();
         tellPrice();
         tellExpected();
@@ -170,20 +173,25 @@ void Analysis::tellResults()
     facts.mark ("annual", view.isYear());
     facts.mark ("fading", view.isYear() && view.quarter.growth() <= view.soFar.growth() - 10);
     facts.mark ("firstQuarter", report.quarter == 1);
-    facts.mark ("incomeUp", now.incomeGrowth() >= 3);
-    facts.mark ("incomeDown", now.incomeGrowth() <= -3);
-    tellPeriod ({ "soFarIncome", "soFarIncomeMove", "soFarResult", "soFarMove" }, view.soFar);
-    tell ("soFarPercent", shortPercent (view.soFar.growth()));
-    tellPeriod ({ "lastIncome", "lastIncomeMove", "lastResult", "lastMove" }, view.wholeYear);
-    tellPeriod ({ "quarterIncome", "quarterIncomeMove", "quarterResult", "quarterMove" }, view.quarter);
+    const double sales = (now.turned() ? view.soFar : now).incomeGrowth();
+    facts.mark ("incomeUp", sales >= 3);
+    facts.mark ("incomeDown", sales <= -3);
+    tellPeriod ({ "soFarIncome", "soFarIncomeMove", "soFarResult", "soFarMove" }, view.soFar, facts.textOf ("yearAgo"));
+    tellPeriod ({ "lastIncome", "lastIncomeMove", "lastResult", "lastMove" }, view.wholeYear, std::to_string (view.wholeYearNumber - 1) + "年");
+    tellPeriod ({ "quarterIncome", "quarterIncomeMove", "quarterResult", "quarterMove" }, view.quarter, "上年同期");
     tell ("lastYear", std::to_string (view.wholeYearNumber) + "年");
+    facts.mark ("mixed", view.isMixed());
+    if (now.turned())
+        return tellTurn();
+    tell ("soFarPercent", shortPercent (view.soFar.growth()));
     if (! view.earns())
         return tellLosses();
 
     const double growth = now.growth(), formerGrowth = before.growth();
     tell ("move", growthText (growth));
     tell ("percent", shortPercent (growth));
-    tell ("formerMove", growthText (formerGrowth));
+    const auto yearBefore = view.isYear() ? std::to_string (report.year - 2) + "年" : "上年同期";
+    tell ("formerMove", before.turned() ? resultText (before.profit) + "，" + profitMove (before, yearBefore) : growthText (formerGrowth));
     tell ("earned", moneyText (now.profit));
     facts.mark ("up", growth >= 3);
     facts.mark ("little", growth < 10);
@@ -222,11 +230,14 @@ void Analysis::tellResults()
         offer ("about_highest", growth >= 3 && now.profit > most (later) && now.profitBefore < most (yearAgo));
         offer ("about_lowest", growth <= -3 && now.profit < least (later) && now.profitBefore > least (yearAgo));
         const auto lastFour = std::span (view.periods).first (4);
-        const double worst = std::ranges::min (lastFour, {}, &Period::growth).growth();
-        const double best = std::ranges::max (lastFour, {}, &Period::growth).growth();
-        facts.mark ("unsteady", worst < 0 && best > 0 && best - worst >= 30);
-        tell ("worstGrowth", percentOf (worst));
-        tell ("bestGrowth", percentOf (best));
+        if (std::ranges::none_of (lastFour, &Period::turned))
+        {
+            const double worst = std::ranges::min (lastFour, {}, &Period::growth).growth();
+            const double best = std::ranges::max (lastFour, {}, &Period::growth).growth();
+            facts.mark ("unsteady", worst < 0 && best > 0 && best - worst >= 30);
+            tell ("worstGrowth", percentOf (worst));
+            tell ("bestGrowth", percentOf (best));
+        }
     }
     offer ("about_apart", (has ("up") && ! has ("incomeUp")) || (has ("down") && ! has ("incomeDown")));
     offer ("about_even", std::abs (growth) < 3);
@@ -247,14 +258,39 @@ void Analysis::tellGrossMargin()
     tell ("shortGross", shortPercent (now->grossMargin));
     facts.mark ("grossUp", now->grossMargin >= before->grossMargin + 0.3);
     facts.mark ("grossDown", now->grossMargin <= before->grossMargin - 0.3);
+    const auto& year = view.soFar;
+    const bool isLittle = std::abs (now->grossMargin - before->grossMargin) < std::abs (year.margin() - year.marginBefore()) / 3;
+    facts.mark ("grossSteady", isLittle && std::abs (year.incomeGrowth()) < 20);
 }
 
-void Analysis::tellPeriod (const PeriodWords& words, const Period& period)
+void Analysis::tellPeriod (const PeriodWords& words, const Period& period, const std::string& yearBefore)
 {
     tell (words.income, moneyText (period.income));
     tell (words.incomeMove, growthText (period.incomeGrowth()));
     tell (words.result, resultText (period.profit));
-    tell (words.move, profitMove (period));
+    tell (words.move, profitMove (period, yearBefore));
+}
+
+// From a profit to a loss, or back: the sums of both years say more than their difference.
+void Analysis::tellTurn()
+{
+    const auto& year = view.soFar;
+    const auto sameSign = [&] (const Period& period) { return (period.profit > 0) == view.earns(); };
+    const auto run = std::ranges::find_if_not (view.periods, sameSign) - view.periods.begin();
+    facts.mark ("turned");
+    facts.mark ("loses", ! view.earns());
+    tell (view.earns() ? Word ("move") : Word ("lossMove"), profitMove (view.periods[0], facts.textOf ("yearAgo")));
+    tell ("run", std::to_string (run) + "个季度");
+    tell ("sum", moneyText (std::abs (view.periods[0].profit)));
+    tell ("soFarSum", moneyText (std::abs (year.profit)));
+    tell ("formerSum", moneyText (std::abs (year.profitBefore)));
+    tell ("fourQuarters", resultText (view.latest().profitOfFourQuarters));
+    tell ("margin", percentOf (year.margin()));
+    tell ("formerMargin", percentOf (year.marginBefore()));
+    tellGrossMargin();
+    angles = { "about_turned" };
+    if (! view.isYear() && run > 1)
+        angles.push_back ("about_again");
 }
 
 void Analysis::tellLosses()
@@ -282,7 +318,7 @@ void Analysis::tellPeers()
         return;
     tell ("peers", std::to_string (peers.earning));
     tell ("published", std::to_string (peers.published));
-    if (! view.earns())
+    if (! view.earns() || has ("turned"))
         return;
     const double ahead = view.periods[0].growth() - peers.growth;
     tell ("peersMove", growthText (peers.growth));
@@ -319,6 +355,8 @@ void Analysis::tellPrice()
     }
     if (view.medianPe() > 0)
         tell ("medianPe", fixedText (view.medianPe(), 2));
+    if (view.isMixed())
+        return offer ("about_book", angles.empty());
     if (valuation.pe <= 0)
         return offer ("about_book", true);
 
@@ -359,11 +397,18 @@ void Analysis::tellExpected()
     facts.mark ("expected");
     facts.mark ("grows", growth >= 3);
     facts.mark ("shrinks", growth <= -3);
+    facts.mark ("turns", view.expected->turns());
     tell ("expectedYear", std::to_string (year) + "年");
-    tell ("expectedProfit", moneyText (profit));
-    tell ("expectedMove", growthText (growth));
-    tell ("expectedPercent", shortPercent (growth));
-    if (view.valuation().value > 0)
+    tell ("expectedProfit", moneyText (std::abs (profit)));
+    tell ("expectedResult", resultText (profit));
+    if (view.expected->turns())
+        tell ("expectedMove", std::to_string (year - 1) + "年为" + resultText (before));
+    else
+    {
+        tell ("expectedMove", growthText (growth));
+        tell ("expectedPercent", shortPercent (growth));
+    }
+    if (view.valuation().value > 0 && profit > 0)
     {
         const double ratio = view.valuation().value / profit;
         tell ("expectedPe", fixedText (ratio, 2));
@@ -387,11 +432,11 @@ void Analysis::tellExpected()
     const auto& report = view.latest();
     if (report.year != year || report.quarter == 4)
         return;
+    tell ("progress", shortPercent (100 * report.profitOfYear / profit));
     const double rest = profit - report.profitOfYear, restBefore = before - report.profitOfYearBefore;
     if (rest <= 0 || restBefore <= 0)
         return;
     const double needed = 100 * (rest / restBefore - 1);
-    tell ("progress", shortPercent (100 * report.profitOfYear / profit));
     tell ("formerProgress", shortPercent (100 * report.profitOfYearBefore / before));
     tell ("rest", report.quarter == 3 ? "四季度" : report.quarter == 2 ? "下半年" : "后三季度");
     tell ("restProfit", moneyText (rest));
@@ -415,7 +460,7 @@ void Analysis::tellDividend()
     tell ("shortYield", fixedText (yield, 1) + "%");
     tell ("cash", fixedText (paid, 2));
     facts.mark ("pays", yield >= 2.5);
-    if (! has ("pays") || ! view.earns())
+    if (! has ("pays") || ! view.earns() || view.isMixed())
         return;
     tell ("payout", shortPercent (yield * valuation.pe));
     angles.push_back ("about_pays");
@@ -446,7 +491,7 @@ void Analysis::tellNews()
         const double deal = view.wholeYear.income * std::stod (part) / 100, value = view.valuation().value;
         tell ("newsShortPart", shortPercent (std::stod (part)));
         tell ("dilution", value > 0 ? shortPercent (100 * deal / (value + deal)) : "");
-        if (view.wholeYear.profit > 0)
+        if (view.wholeYear.profit > 0 && ! view.isMixed())
         {
             tell ("newsProfit", moneyText (deal * view.wholeYear.profit / view.wholeYear.income));
             tell ("newsOfProfit", shortPercent (100 * deal / view.wholeYear.profit));
@@ -542,7 +587,7 @@ void Analysis::tellRating()
     if (view.earns())
     {
         const auto year = view.expected ? "市场预期" + std::to_string (view.expected->year) + "年" : facts.textOf ("soFar");
-        tell ("basis", year + "利润" + growthText (view.ratedGrowth()));
+        tell ("basis", year + (std::isnan (view.ratedGrowth()) ? "扭亏为盈" : "利润" + growthText (view.ratedGrowth())));
         if (! view.hasGap())
             tell ("priceText", "市盈率无可比较");
         else if (std::abs (view.gap()) < 10)
@@ -559,7 +604,8 @@ void Analysis::tellRating()
         return tell ("ratingText", "维持“" + name + "”评级");
     const bool isHigher = rating > before;
     tell ("ratingText", "评级由“" + std::string (nameOf (before)) + (isHigher ? "”上调至“" : "”下调至“") + name + "”");
-    if (! view.earns())
+    const bool areComparable = ! std::isnan (view.ratedGrowth()) && ! std::isnan (formerView.ratedGrowth());
+    if (! view.earns() || ! formerView.earns() || ! areComparable)
         return;
     facts.mark ("upgraded", isHigher);
     facts.mark ("downgraded", ! isHigher);

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 
-#include "Directory.h"
 #include "Listings.h"
 #include "Random.h"
 
@@ -192,7 +191,7 @@ void DayPlan::addNotices() const
 
 void DayPlan::addPapers() const
 {
-    if ((about.code == chosenShare || hasResearch (about.code)) && falls (papers, key, seed + papersSeed, day))
+    if (falls (papers, key, seed + papersSeed, day))
         between (minuteOfDay (7, 0), minuteOfDay (19, 0), ArticleKind::research);
 }
 

@@ -48,6 +48,8 @@ Articles::Articles (const Exchange& itsExchange, uint64_t itsSeed) : exchange (i
     {
         if (info.type == securityTypes::share)
             shares.push_back (&info);
+        if (info.type == securityTypes::share && (exchange.hasResearch (info.code) || hasOwnSchedule (info.code)))
+            researched.push_back (&info);
         if (info.type == securityTypes::share || info.type == securityTypes::bShare)
             issuers.push_back (&info);
         else if (const auto* block = info.isBlock() ? exchange.findBlock (info.code) : nullptr; block != nullptr && hasArticles (*block))
@@ -65,7 +67,8 @@ const std::vector<const v1::ObjInfo*>& Articles::writtenAbout (Subject subject) 
         case Subject::focus:        return sectors;
         case Subject::markets:      return indices;
         case Subject::announcement: return issuers;
-        case Subject::news: case Subject::research: break;
+        case Subject::research:     return researched;
+        case Subject::news: break;
     }
     return shares;
 }

@@ -113,7 +113,7 @@ private:
 
     const Exchange& exchange;
     const uint64_t  seed;
-    std::vector<const v1::ObjInfo*> shares, issuers, sectors, indices;      // issuers: of shares and B shares
+    std::vector<const v1::ObjInfo*> shares, issuers, researched, sectors, indices;      // issuers: of shares and B shares
     mutable std::mutex mutex;
     mutable std::map<std::pair<Subject, int64_t>, Day> days;
     mutable std::map<int64_t, EventDay> events;

@@ -239,8 +239,11 @@ void Directory::makeShares()
             const double chance = share.st ? 0.7 : share.priceLevel * share.total > 3e10 || business.business == finance ? 0 : 0.16;
             share.loses = share.story == Story::loss || (share.story == Story::none && unitOf (mix (share.key, 0xf1, 2)) < chance);
             share.isForecast = share.story != Story::none || unitOf (mix (share.key, 0xd3)) >= 0.2;
-            // Not those of which analysts write: they compare a profit with a profit.
-            share.mayLose = chance > 0 && ! share.loses && ! share.st && ! share.isB() && ! isSpecial && ! share.isForecast && ! hasResearch (code);
+            share.hasResearch = mix (hashText (code), 3) % 3 == 0;
+            share.mayLose = chance > 0 && ! share.loses && ! share.st && ! share.isB() && ! isSpecial && ! share.isForecast && ! share.hasResearch;
+            // Where a profit may turn into a loss, everybody wants to know what analysts think.
+            share.isForecast = share.isForecast || share.mayLose;
+            share.hasResearch = share.hasResearch || share.mayLose;
             for (auto* shares : { &share.circulating, &share.total })
                 *shares = static_cast<double> (static_cast<int64_t> (*shares / 10000)) * 10000;
 
@@ -274,8 +277,6 @@ void Directory::makeShares()
             shareList.push_back (share);
         }
 }
-
-bool hasResearch (std::string_view code) { return mix (hashText (code), 3) % 3 == 0; }
 
 void Directory::chooseConcepts()
 {

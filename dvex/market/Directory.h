@@ -40,6 +40,7 @@ struct Share
     bool     loses = false;               // money, year after year
     bool     mayLose = false;             // money in single years: DailyModel::loses
     bool     isForecast = true;           // analysts say what they expect it to earn
+    bool     hasResearch = false;         // houses write about it
     bool     isReal = false;              // the name belongs to a company outside this exchange
     int      limitPercent = 10;
     int      listedDay = 0;               // day number; 0: before the exchange's records begin
@@ -51,8 +52,6 @@ struct Share
     bool isExample() const { return story == Story::suspended || story == Story::limitRun || story == Story::limitBroken || story == Story::newcomer; }
     double size() const { return priceLevel * circulating; }
 };
-
-bool hasResearch (std::string_view code);                // houses write on one company in three
 
 class Directory
 {

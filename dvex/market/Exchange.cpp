@@ -120,6 +120,11 @@ bool Exchange::isTrading (int64_t time) const
 const std::vector<v1::ObjInfo>& Exchange::securities() const { return inside->directory.securities(); }
 const v1::ObjInfo* Exchange::find (std::string_view code) const { return inside->directory.find (code); }
 bool               Exchange::isExample (const std::string& code) const { const auto* share = inside->directory.findShare (code); return share != nullptr && share->isExample(); }
+bool               Exchange::hasResearch (const std::string& code) const
+{
+    const auto* share = inside->directory.findShare (code);
+    return share != nullptr && share->hasResearch;
+}
 bool               Exchange::isReal (const std::string& code) const { const auto* share = inside->directory.findShare (code); return share != nullptr && share->isReal; }
 std::string_view   Exchange::initialsOf (const std::string& code) const { return inside->directory.initialsOf (code); }
 const v1::stBlock* Exchange::findBlock (std::string_view idOrCode) const { return inside->block (inside->directory.findBlock (idOrCode)); }

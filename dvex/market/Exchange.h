@@ -88,6 +88,7 @@ public:
     const std::vector<v1::ObjInfo>& securities() const;                   // shares, indices and sector blocks
     const v1::ObjInfo* find (std::string_view code) const;                // case does not matter; null: unknown
     bool isExample (const std::string& code) const;                       // what it did in the last days depends on the day of the start: figures of the whole market leave it out
+    bool hasResearch (const std::string& code) const;                     // houses write about it: more than one company in three
     bool isReal (const std::string& code) const;                          // a company of that name exists: nothing that could harm it may be made up
     std::string_view   initialsOf (const std::string& code) const;        // "PFYX"
     const v1::stBlock* findBlock (std::string_view idOrCode) const;

@@ -11,13 +11,17 @@ namespace market
 namespace
 {
 std::string cellText (double value) { return value > 0 ? fixedText (value, 2) : "--"; }
+Exhibit::Cell growthCell (double growth, double profit)                  // there is no growth between a profit and a loss
+{
+    return std::isnan (growth) ? Exhibit::Cell { profit > 0 ? "扭亏" : "转亏" } : changeCell (growth);
+}
 
 Exhibit summaryOf (const AnalystView& view, const std::string& rating)
 {
     const auto& [day, price, value, pe, pb] = view.valuation();
     Exhibit summary { .columns = { "评级", "收盘价", "总市值" } };
     Exhibit::Row row { {}, { { rating }, { cellText (price) }, moneyCell (value) } };
-    if (pe <= 0)                                         // a loss
+    if (pe <= 0 || view.isMixed())                       // a loss, or little beside one
     {
         summary.columns.emplace_back ("市净率");
         row.cells.push_back ({ cellText (pb) });
@@ -44,7 +48,7 @@ void addPeriod (Exhibit& table, const AnalystView& view, const std::string& name
 {
     auto& cells = table.rows.emplace_back (Exhibit::Row { {}, { { name }, moneyCell (period.profit) } }).cells;
     if (view.earns())
-        cells.push_back (changeCell (period.growth()));
+        cells.push_back (growthCell (period.growth(), period.profit));
     cells.insert (cells.end(), { moneyCell (period.income), changeCell (period.incomeGrowth()) });
 }
 
@@ -75,7 +79,7 @@ void addExhibits (const Exchange& exchange, const Article& article, const Analys
     constexpr size_t shownQuarters = 6, shownYears = 3;
     const auto reports = exchange.figures().reports (article.code, article.time, 4 * shownYears + 1);
     auto quarters = resultsOf (view, "单季业绩", "季度"), years = resultsOf (view, "年度业绩", "年度");
-    quarters.hasBars = view.earns();
+    quarters.hasBars = view.earns() && ! view.soFar.turned();
     for (size_t i = 0; i < shownQuarters; ++i)
     {
         const auto name = std::to_string (reports[i].year) + "Q" + std::to_string (reports[i].quarter);
@@ -84,14 +88,17 @@ void addExhibits (const Exchange& exchange, const Article& article, const Analys
     if (const auto& expected = view.expected)
     {
         const Exhibit::Cell name { std::to_string (expected->year) + " 预测" }, unknown { "--" };
-        years.rows.push_back ({ {}, { name, moneyCell (expected->profit), changeCell (expected->growth()), unknown, unknown } });
+        auto& cells = years.rows.emplace_back (Exhibit::Row { {}, { name, moneyCell (expected->profit) } }).cells;
+        if (view.earns())
+            cells.push_back (growthCell (expected->growth(), expected->profit));
+        cells.insert (cells.end(), { unknown, unknown });
     }
     for (const auto& report : reports)
         if (report.quarter == 4)
             addPeriod (years, view, std::to_string (report.year), yearSoFar (report));
     facts.show ("quarters", std::move (quarters));
     facts.show ("years", std::move (years));
-    if (view.industry != nullptr)
+    if (view.industry != nullptr && ! view.isMixed())
         if (auto ratios = ratiosOf (exchange, article, *view.industry))
             facts.show ("ratios", std::move (*ratios));
 }

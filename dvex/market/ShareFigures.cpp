@@ -326,7 +326,7 @@ std::vector<YearFigures> ShareFigures::yearlyResults (const std::string& code) c
 }
 
 // Three or four a year, on trading days: right after the annual report, some weeks later, and after the reports of summer and autumn. One share in
-// five is followed by nobody.
+// ten is followed by nobody.
 std::vector<YearFigures> ShareFigures::forecasts (const std::string& code) const
 {
     std::vector<YearFigures> list;
@@ -352,8 +352,12 @@ std::vector<YearFigures> ShareFigures::forecasts (const std::string& code) const
             const auto published = std::lower_bound (days.begin(), days.end(), earliest);
             if (published == days.end() || *published > clock.now())
                 continue;
+            const bool turns = (profit > 0) != (base.profit > 0);
+            if (turns && *published <= company.publishedOn (*share, year, 1))            // nobody expects it before the first quarter shows it
+                continue;
             const double error = 0.04 * bellOf (bits), expected = std::floor (profit * (1 + error));
-            list.push_back ({ base.year, *published, expected, std::floor (base.income * (1 + 0.6 * (expected - base.profit) / std::abs (base.profit))) });
+            const double growth = turns ? std::abs (expected / base.profit) - 1 : (expected - base.profit) / std::abs (base.profit);
+            list.push_back ({ base.year, *published, expected, std::floor (base.income * (1 + 0.6 * growth)) });
         }
     }
     return list;

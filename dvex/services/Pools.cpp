@@ -235,10 +235,13 @@ Expected expectedOf (const market::Exchange& exchange, const std::string& code)
     const auto forecasts = exchange.figures().forecasts (code);
     const auto results = exchange.figures().yearlyResults (code);
     const auto figures = exchange.financial (code);
-    if (forecasts.empty() || results.empty() || forecasts.back().year != results.back().year || ! (results.back().profit > 0) || figures == nullptr || ! (figures->totalShares > 0))
+    if (forecasts.empty() || results.empty() || forecasts.back().year != results.back().year || figures == nullptr || ! (figures->totalShares > 0))
         return {};
     const auto& forecast = forecasts.back();
-    const auto growthOf = [&] (const market::YearFigures& each) { return each.profit / results.back().profit - 1; };
+    const double before = results.back().profit;
+    if (forecast.profit < 0 && before < 0)
+        return {};
+    const auto growthOf = [&] (const market::YearFigures& each) { return each.profit > 0 && before > 0 ? each.profit / before - 1 : dvex::unknown; };
     const auto* former = forecasts.size() > 1 && forecasts[forecasts.size() - 2].year == forecast.year ? &forecasts[forecasts.size() - 2] : nullptr;
     return { forecast.income, forecast.profit, growthOf (forecast), forecast.profit / figures->totalShares, market::yearOf (forecast.year) + 1, former != nullptr ? growthOf (*former) : dvex::unknown };
 }

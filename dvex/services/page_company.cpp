@@ -179,7 +179,7 @@ json::Value makeCompany (Library& library, const std::string& wanted)
         company.add ("report", reportRecord (exchange, *latest));
         company.add ("dividendYield", price > 0 ? 100 * exchange.yearlyDividend (code, exchange.now()) / price : dvex::unknown);
     }
-    if (const auto expected = expectedOf (exchange, code); expected.profit > 0)
+    if (const auto expected = expectedOf (exchange, code); expected.profit != 0)
         company.add ("expected", json::Object { { "year", expected.year }, { "profit", expected.profit }, { "growth", 100 * expected.growth },
                                                 { "pe", quote.totalValue / expected.profit } });
     if (const auto* industry = exchange.industryOf (code))

@@ -85,7 +85,7 @@ void rankForecasts (Library& library, const std::string& kind, FigureTable& tabl
         table.facts.push_back (percentFact ("预期增速中位数", medianOf (growths)));
         table.facts.push_back (shareFact (exchange, most.c_str(), first.code, note));
     }
-    table.note = "按下一份年报的预期净利润，增速200%以上的除外" + limited (forecasts.size(), most);
+    table.note = "按下一份年报的预期净利润，扭亏和增速200%以上的除外" + limited (forecasts.size(), most);
     forecasts.resize (std::min (forecasts.size(), longestTable));
     const auto codes = codesOf (forecasts);
     table.picture = pictureOfIndustries (exchange, "表中各股来自的行业", codes);
@@ -192,7 +192,10 @@ Background backgroundOfResults (Library& library, const std::string& code)
     table.title = "年度业绩";
     table.columns = { { "年度" }, { "营业收入", Kind::number }, { "净利润", Kind::number }, { "净利同比", Kind::percent } };
     if (expected.profit != 0 && ! reports.empty())
-        table.rows.push_back (plainRow ({ std::to_string (reports[0].year + 1) + "预期", expected.income, expected.profit, 100 * expected.growth }));
+    {
+        const auto year = std::to_string (reports[0].year + 1) + "预期";
+        table.rows.push_back (plainRow ({ year, expected.income, expected.profit, known (100 * expected.growth) }));
+    }
     for (size_t i = 0; i + 1 < reports.size(); ++i)
     {
         const auto& year = reports[i];

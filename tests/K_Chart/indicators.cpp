@@ -125,7 +125,8 @@ TEST_F (IndicatorTest, growthBuildsOnTheNewestReportOfAYear)
 {
     const juce::TemporaryFile answer;
     answer.getFile().replaceWithText (R"({"nianbao":[{"sj":"2022-12-31","dt":"2023-08-20","zysr":100,"jlr":200},{"sj":"2022-12-31","dt":"2023-04-20","zysr":1,"jlr":1}],)"
-                                      R"("yuce":[{"sj":"2022-12-31","dt":"2024-05-08","zysr":110,"jlr":300}]})");
+                                      R"("yuce":[{"sj":"2022-12-31","dt":"2024-05-08","zysr":110,"jlr":300},)"
+                                      R"({"sj":"2022-12-31","dt":"2024-05-09","zysr":90,"jlr":-300}]})");
     control ("next dvex::QZdata_getForecastData json=" + answer.getFile().getFullPathName().toStdString());
     CK_Data bars;
     open (bars, "SH600000");
@@ -136,6 +137,8 @@ TEST_F (IndicatorTest, growthBuildsOnTheNewestReportOfAYear)
     ASSERT_GE (growth.income.firstValid, 0);
     EXPECT_DOUBLE_EQ (growth.income.values[(size_t) growth.income.firstValid], 10);
     EXPECT_DOUBLE_EQ (growth.profit.values[(size_t) growth.profit.firstValid], 50);
+    EXPECT_DOUBLE_EQ (growth.income.values[(size_t) growth.income.firstValid + 1], -10);
+    EXPECT_EQ (growth.profit.values[(size_t) growth.profit.firstValid + 1], invalidValue) << "a profit turns into a loss by no percentage";
 }
 
 TEST_F (IndicatorTest, neverShowsTheFormerSecuritysFigures)

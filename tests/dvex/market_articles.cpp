@@ -7,6 +7,7 @@
 #include <dvex/market/Buyers.h>
 #include <dvex/market/NumberText.h>
 #include <dvex/market/ShareFigures.h>
+#include <dvex/market/TradeAt.h>
 
 #include <algorithm>
 #include <filesystem>
@@ -179,6 +180,8 @@ TEST_F (MarketArticles, AThesisFollowsFromTheFigures)
         { "慢于同业|弱于同业|落后同业|增速(却|也)更低", [&] (const View& view) { return ahead (view) < 0; } },
         { "亏损(仍在)?扩大", [] (const View& view) { return ! view.earns() && view.periods[0].profit < view.periods[0].profitBefore; } },
         { "亏损(正在|已|却在)?收窄", [] (const View& view) { return ! view.earns() && view.periods[0].profit > view.periods[0].profitBefore; } },
+        { "扭亏", [] (const View& view) { return view.earns() && view.soFar.turned(); } },
+        { "转亏", [] (const View& view) { return ! view.earns() && view.soFar.turned(); } },
         { "净利率(却)?升至", [] (const View& view) { return view.periods[0].margin() > view.periods[0].marginBefore(); } },
         { "净利率(却)?降至", [] (const View& view) { return view.periods[0].margin() < view.periods[0].marginBefore(); } },
         { "倍，低于同业|估值(比同业低|仍?低于同业)", [] (const View& view) { return view.hasGap() && view.gap() < 0; } },
@@ -244,14 +247,15 @@ TEST_F (MarketArticles, APaperKnowsWhatWasKnown)
             const auto quote = then.moment (paper.code).quote;
             EXPECT_EQ (view.soFar.profit, report->supplement()->netProfit) << paper.title;
             EXPECT_EQ (view.soFar.income, report->supplement()->primeOperationIncome) << paper.title;
-            EXPECT_NEAR (view.soFar.growth(), report->profitGrowth, 0.01) << paper.title;
+            EXPECT_EQ (view.soFar.turned(), std::isnan (report->profitGrowth)) << paper.title;
+            EXPECT_FALSE (std::abs (view.soFar.growth() - report->profitGrowth) > 0.01) << paper.title;
             EXPECT_NEAR (view.valuation().pe, quote.pe, 0.01) << paper.title;
             EXPECT_NEAR (view.valuation().pb, quote.pb, 0.01) << paper.title;
             std::string text;
             for (const auto& passage : articles.passages (paper))
                 text += passage.text;
             EXPECT_NE (text.find (fixedText (std::abs (report->incomeGrowth), 2) + "%"), std::string::npos) << text;
-            EXPECT_NE (text.find (fixedText (quote.pe > 0 ? quote.pe : quote.pb, 2) + "倍"), std::string::npos) << text;
+            EXPECT_NE (text.find (fixedText (quote.pe > 0 && ! view.isMixed() ? quote.pe : quote.pb, 2) + "倍"), std::string::npos) << text;
             ++compared;
         }
     EXPECT_GE (compared, 10);
@@ -276,9 +280,51 @@ TEST_F (MarketArticles, TellWhichCompaniesTurned)
         EXPECT_EQ (years[0].equity > years[1].equity, earns) << company.name;
         for (const auto& payment : exchange.dividends (company.code, 1))
             EXPECT_FALSE (earns && dateText (payment.day).starts_with ("2023")) << company.name << " paid after a loss";
+
+        // Analysts saw it coming, but not before the year's first report.
+        int foreseen = 0;
+        for (const auto& forecast : exchange.figures().forecasts (company.code))
+            if (yearOf (forecast.year) == years[1].year)
+            {
+                EXPECT_NEAR (forecast.profit / years[0].profit, 1, 0.2) << company.name;
+                EXPECT_NEAR (forecast.income / years[1].income, 1, 0.5) << company.name;
+                EXPECT_GT (forecast.published, exchange.figures().publishedOn (company.code, years[0].year, 1)) << company.name;
+                ++foreseen;
+            }
+        EXPECT_GT (foreseen, 0) << company.name;
     }
     EXPECT_GT (turned[true], 10);
     EXPECT_GT (turned[false], 10);
+}
+
+// A profit grows by no percentage out of a loss: papers tell the sums of both years.
+TEST_F (MarketArticles, PapersTellOfATurnBySums)
+{
+    std::map<std::pair<int, bool>, int> told;
+    for (const auto* time : { "2024-05-10 18:00:00", "2024-09-10 18:00:00", "2024-11-20 18:00:00", "2025-04-18 18:00:00" })
+    {
+        exchange.moveClock (parseTime (time));
+        for (const auto& paper : articles.between (Subject::research, exchange.now() - 40 * secondsPerDay, exchange.now()))
+        {
+            const AnalystView view (exchange, paper.code, paper.time);
+            if (! view.hasReport() || ! view.soFar.turned())
+                continue;
+            const auto text = textOf (articles, paper);
+            expectClean (text);
+            for (const double sum : { view.quarter.profit, view.quarter.profitBefore })
+            {
+                const auto result = (sum > 0 ? "净利润" : "净亏损") + moneyText (std::abs (sum));
+                EXPECT_NE (text.find (result), std::string::npos) << text;
+                for (const auto* growth : { "，同比增长", "，同比下降", "，亏损同比" })
+                    EXPECT_EQ (text.find (result + growth), std::string::npos) << text;
+            }
+            EXPECT_NE (text.find (view.earns() ? "扭亏为盈" : "由盈转亏"), std::string::npos) << text;
+            ++told[{ view.latest().quarter, view.earns() }];
+        }
+    }
+    for (int quarter = 1; quarter <= 4; ++quarter)
+        for (const bool earns : { true, false })
+            EXPECT_GT ((told[{ quarter, earns }]), 0) << quarter << earns;
 }
 
 TEST_F (MarketArticles, ARatingFollowsTheLastOneOfItsHouse)

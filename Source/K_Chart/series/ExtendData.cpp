@@ -145,7 +145,8 @@ CForecast_F10::Aligned CForecast_F10::alignGrowth (const Bars& bars) const
 {
     const auto growth = [] (double value, double base)
     {
-        return value <= invalidValue || base <= invalidValue || base == 0.0 ? invalidValue : (value - base) / std::abs (base) * 100.0;
+        const bool isKnown = value > invalidValue && base > invalidValue && base != 0.0;
+        return isKnown && (value < 0) == (base < 0) ? (value - base) / std::abs (base) * 100.0 : invalidValue;
     };
     return collect (bars, [&] (const Record& forecast)
     {

@@ -66,7 +66,7 @@ class CForecast_F10 final : public ExtendReader          // 预期业绩, 预期
 public:
     struct Aligned { DayValues income, profit; };
     Aligned align (const Bars& bars) const;              // on the days of publication only
-    Aligned alignGrowth (const Bars& bars) const;        // in percent of the year it builds on
+    Aligned alignGrowth (const Bars& bars) const;        // in percent of the year it builds on; none between a profit and a loss
 
     void reload() override { question.askAgain(); }
     bool isAnswered() const override { return question.isAnswered(); }

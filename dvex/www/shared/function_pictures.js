@@ -180,6 +180,8 @@ const functionPictures = {
             const name = year.year + (year.expected ? '预期' : '年')
             if (of != 'growth')
                 return { name, value: year[field], text: amount (year[field]), tone: year.expected ? 'link' : 'faint' }
+            if (year[field] <= 0 || before[field] <= 0)      // nothing grows out of a loss, or into one
+                return { name, value: 0, text: '--' }
             const growth = 100 * (year[field] / before[field] - 1)
             return { name, value: growth, text: percent (growth) }
         }
