@@ -55,13 +55,23 @@ int64_t AnalystView::published() const { return exchange.figures().publishedOn (
 
 AnalystView::Peers AnalystView::peers() const
 {
-    auto growths = industry != nullptr ? exchange.figures().growths (industry->code, latest().year, isYear() ? 0 : latest().quarter, time) : std::vector<double>();
-    const auto published = growths.size();
-    std::erase_if (growths, [] (double growth) { return std::isnan (growth); });
+    Peers peers;
+    if (industry == nullptr)
+        return peers;
+    std::vector<double> growths;
+    for (const auto& [profit, before] : exchange.figures().profits (industry->code, latest().year, isYear() ? 0 : latest().quarter, time))
+    {
+        ++peers.published;
+        peers.earning += profit > 0;
+        if (profit > 0 && before > 0)
+            growths.push_back (100 * (profit / before - 1));
+    }
+    peers.compared = growths.size();
     if (growths.empty())
-        return { .published = published };
+        return peers;
     std::ranges::nth_element (growths, growths.begin() + static_cast<std::ptrdiff_t> (growths.size() / 2));
-    return { published, growths.size(), growths[growths.size() / 2] };
+    peers.growth = growths[growths.size() / 2];
+    return peers;
 }
 
 const Valuation& AnalystView::valuation() const

@@ -55,7 +55,8 @@ public:
     // What analysts expect of the first year without a report; none where a loss follows a loss.
     std::optional<Expected> expected;
 
-    struct Peers { size_t published = 0, earning = 0; double growth = 0; };      // its industry in the same period, the company included; growth: the median of those that earn money
+    // Its industry in the same period, the company included; compared: those that earned money a year before, too; growth: their median.
+    struct Peers { size_t published = 0, earning = 0, compared = 0; double growth = 0; };
     Peers peers() const;
 
     // Found when first asked for.

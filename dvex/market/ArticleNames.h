@@ -132,7 +132,7 @@ inline constexpr std::string_view wordNames[] {
     "quarterIncome", "quarterIncomeMove", "quarterResult", "quarterMove",
     "margin", "formerMargin", "shortMargin", "grossMargin", "formerGrossMargin", "shortGross", "worstGrowth", "bestGrowth",
     "lossMove", "lossPart", "yearLoss", "sum", "soFarSum", "formerSum", "fourQuarters",
-    "peers", "published", "peersMove", "peersPercent", "ahead",
+    "peers", "earningPeers", "published", "peersMove", "peersPercent", "ahead",
     "lastDate", "pb", "pe", "shortPe", "medianPe", "gap", "exactGap", "lower", "ratioDays", "formerDate", "since", "sinceMove", "span",
     "expectedYear", "expectedProfit", "expectedResult", "expectedMove", "expectedPercent", "expectedPe", "shortExpectedPe", "formerExpected",
     "revision",

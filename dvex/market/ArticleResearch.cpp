@@ -314,9 +314,10 @@ void Analysis::tellPeers()
 {
     const auto peers = view.peers();
     constexpr size_t enough = 5;
-    if (peers.earning < enough)
+    if (peers.compared < enough)
         return;
-    tell ("peers", std::to_string (peers.earning));
+    tell ("peers", std::to_string (peers.compared));
+    tell ("earningPeers", std::to_string (peers.earning));
     tell ("published", std::to_string (peers.published));
     if (! view.earns() || has ("turned"))
         return;

@@ -319,8 +319,8 @@ const Sentence research[] = {
     { 25, "fresh grossUp !marginUp !marginDown !turned", "{soFar}毛利率由{formerGrossMargin}升至{grossMargin}，升幅被费用抵消。" },
     { 25, "fresh grossDown !marginUp !marginDown !turned", "{soFar}毛利率由{formerGrossMargin}降至{grossMargin}，靠压缩费用保住了净利率。" },
 
-    { 23, "turned !loses", "{trade}已公布同期业绩的{published}家公司中，{peers}家盈利。" },
-    { 23, "loses", "{trade}已公布同期业绩的{published}家公司中，{peers}家盈利。" },
+    { 23, "turned !loses", "{trade}已公布同期业绩的{published}家公司中，{earningPeers}家盈利。" },
+    { 23, "loses", "{trade}已公布同期业绩的{published}家公司中，{earningPeers}家盈利。" },
     { 23, "ahead !about_peers", "{trade}同期净利润变化的中位数为{peersMove}，公司领先{ahead}个百分点。" },
     { 23, "ahead !about_peers", "在{trade}已公布业绩的{peers}家盈利公司中，中位数为{peersMove}，公司领先{ahead}个百分点。" },
     { 23, "behind !about_peers", "{trade}同期净利润变化的中位数为{peersMove}，公司落后{ahead}个百分点。" },

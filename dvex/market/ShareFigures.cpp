@@ -101,22 +101,21 @@ std::vector<Report> ShareFigures::reports (const std::string& code, int64_t time
     return list;
 }
 
-std::vector<double> ShareFigures::growths (const std::string& industry, int year, int quarter, int64_t time) const
+std::vector<YearOnYear> ShareFigures::profits (const std::string& industry, int year, int quarter, int64_t time) const
 {
-    std::vector<double> list;
+    std::vector<YearOnYear> list;
     if (const int block = directory.findBlock (industry); block >= 0)
         for (const int number : directory.memberShares (block))
         {
             const auto& share = directory.shares()[static_cast<size_t> (number)];
             if (share.story == Story::newcomer || company.publishedOn (share, year, quarter == 0 ? 4 : quarter) > time)
                 continue;
-            double now = 0, before = 0;
+            auto& [profit, before] = list.emplace_back();
             for (int each = quarter == 0 ? 1 : quarter; each <= (quarter == 0 ? 4 : quarter); ++each)
             {
-                now += company.quarterProfit (share, year, each);
+                profit += company.quarterProfit (share, year, each);
                 before += company.quarterProfit (share, year - 1, each);
             }
-            list.push_back (now > 0 && before > 0 ? 100 * (now / before - 1) : dvex::unknown);
         }
     return list;
 }

@@ -30,6 +30,7 @@ struct MarginFigures
 struct HoldingFigures { double shares = 0, bought = 0, ratio = 0, ratioOfAll = 0; std::array<double, 5> changes {}; };
 inline constexpr std::array holdingPeriods { 1, 5, 10, 20, 30 };                // days of the changes
 
+struct YearOnYear  { double profit = 0, before = 0; };                  // before: a year earlier
 struct YearFigures { int64_t year = 0, published = 0; double profit = 0, income = 0; };  // year: its last day
 struct DayFlags    { int64_t day = 0; int flags = 0; };
 struct Valuation   { int64_t day = 0; double price = 0, value = 0, pe = 0, pb = 0; };    // day: of its last trade; value: of all shares, yuan. 0: not known
@@ -56,8 +57,8 @@ public:
     // For what is written at some time, and reads the same ever after: reports published until then, and prices up to the close before that day.
     std::vector<Report> reports (const std::string& code, int64_t time, size_t count) const;             // newest first
     std::shared_ptr<v1::Financial> financial (const std::string& code, int64_t time) const;
-    // How the profits of an industry's companies changed against the year before, percent: in one quarter, or in a year (quarter 0). NaN: a loss.
-    std::vector<double> growths (const std::string& industry, int year, int quarter, int64_t time) const;
+    // Of an industry's companies: in one quarter, or in a year (quarter 0).
+    std::vector<YearOnYear> profits (const std::string& industry, int year, int quarter, int64_t time) const;
     Valuation valuation (const std::string& code, int64_t time) const;
     double  change (const std::string& code, int64_t from, int64_t time) const;          // of the price between the closes before two days, percent, as its holders saw it
     int64_t publishedOn (const std::string& code, int year, int quarter) const;

@@ -319,6 +319,20 @@ TEST_F (MarketArticles, PapersTellOfATurnBySums)
                     EXPECT_EQ (text.find (result + growth), std::string::npos) << text;
             }
             EXPECT_NE (text.find (view.earns() ? "扭亏为盈" : "由盈转亏"), std::string::npos) << text;
+
+            // Companies that turned, too, count among those that earn money.
+            if (std::smatch found; std::regex_search (text, found, std::regex ("([0-9]+)家公司中，([0-9]+)家盈利")))
+            {
+                const auto& figures = exchange.figures();
+                const int year = view.latest().year, quarter = view.latest().quarter;
+                const auto earns = [&] (const std::string& code)
+                {
+                    if (exchange.isExample (code) || figures.publishedOn (code, year, quarter) > paper.time)
+                        return false;
+                    return figures.ofQuarter (code, year, quarter)->supplement()->netProfit > 0;
+                };
+                EXPECT_EQ (std::stoi (found[2]), std::ranges::count_if (view.industry->members, earns)) << text;
+            }
             ++told[{ view.latest().quarter, view.earns() }];
         }
     }
