@@ -4,6 +4,8 @@
 #include <array>
 #include <cmath>
 
+#include "Averages.h"
+
 namespace market
 {
 const char* nameOf (Rating rating) { return std::array { "减持", "中性", "增持", "买入" }[static_cast<size_t> (rating)]; }
@@ -26,9 +28,7 @@ Period quarterOf (const Report& report, const Report& former)
 AnalystView::AnalystView (const Exchange& itsExchange, const std::string& itsCode, int64_t itsTime) : exchange (itsExchange), code (itsCode), time (itsTime)
 {
     constexpr size_t quarters = 12;
-    for (const auto* block : exchange.blocksOf (code))
-        if (block->kind == 4)
-            industry = block;
+    industry = exchange.industryOf (code);
     reports = exchange.figures().reports (code, time, quarters + 1);
     if (reports.size() <= quarters)
     {
@@ -69,8 +69,7 @@ AnalystView::Peers AnalystView::peers() const
     peers.compared = growths.size();
     if (growths.empty())
         return peers;
-    std::ranges::nth_element (growths, growths.begin() + static_cast<std::ptrdiff_t> (growths.size() / 2));
-    peers.growth = growths[growths.size() / 2];
+    peers.growth = medianOf (std::move (growths));
     return peers;
 }
 

@@ -149,7 +149,7 @@ inline constexpr std::string_view exhibitNames[] {
     "line", "peers", "report", "seats",
     "dividend", "swing", "executives", "listing", "pledge", "registration", "cash", "proposals", "votes",
     "leaders", "losers", "indices", "sectors", "limits", "flows",
-    "summary", "quarters", "years", "ratios"             // of research papers: ResearchExhibits.cpp
+    "summary", "quarters", "years", "ratios"             // of research papers: ArticleResearchExhibits.cpp
 };
 
 //======================================================================================================================

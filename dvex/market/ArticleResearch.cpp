@@ -8,6 +8,7 @@
 #include "ArticleReporter.h"
 #include "ArticleSchedule.h"
 #include "ArticleTexts.h"
+#include "Averages.h"
 #include "Random.h"
 
 namespace market
@@ -56,7 +57,7 @@ constexpr Trade trades[] {
 };
 
 std::string shortPercent (double percent) { return fixedText (std::abs (percent), std::abs (percent) < 100 ? 1 : 0) + "%"; }
-std::string resultText (double profit) { return (profit > 0 ? "净利润" : "净亏损") + moneyText (std::abs (profit)); }
+std::string resultText (double profit) { return (profit > 0 ? "净利润" : "净亏损") + moneyText (profit); }
 std::string profitMove (const Period& period, const std::string& yearBefore)             // yearBefore: "上年同期"
 {
     if (period.turned())
@@ -92,11 +93,16 @@ public:
 private:
     void tell (Word word, std::string text) { facts.tell (word, std::move (text)); }
     bool has (Mark mark) const { return facts.has (mark); }
+    void offer (Mark angle, bool isSo) { if (isSo) angles.push_back (angle); }
 
     void tellResults();
     struct PeriodWords { Word income, incomeMove, result, move; };
     void tellPeriod (const PeriodWords& words, const Period& period, const std::string& yearBefore);
+    void tellGrowth();
+    void tellMargin();
     void tellGrossMargin();
+    void offerResults();
+    void compareQuarters();
     void tellTurn();
     void tellLosses();
     void tellPeers();
@@ -157,7 +163,7 @@ void Analysis::findThesis()
 void Analysis::tellResults()
 {
     const auto& report = view.latest();
-    const auto &now = view.periods[0], &before = view.periods[1];
+    const auto& now = view.periods[0];
     const auto year = std::to_string (report.year) + "年";
     const int formerQuarter = report.quarter == 1 ? 4 : report.quarter - 1;
     tell ("period", view.isYear() ? year : quarterText (report.quarter));
@@ -186,11 +192,23 @@ void Analysis::tellResults()
     tell ("soFarPercent", shortPercent (view.soFar.growth()));
     if (! view.earns())
         return tellLosses();
+    tellGrowth();
+    if (! has ("finance"))                               // whose income isn't sales
+    {
+        tellMargin();
+        tellGrossMargin();
+    }
+    offerResults();
+}
 
+// A profit after a profit
+void Analysis::tellGrowth()
+{
+    const auto &now = view.periods[0], &before = view.periods[1];
     const double growth = now.growth(), formerGrowth = before.growth();
     tell ("move", growthText (growth));
     tell ("percent", shortPercent (growth));
-    const auto yearBefore = view.isYear() ? std::to_string (report.year - 2) + "年" : "上年同期";
+    const auto yearBefore = view.isYear() ? std::to_string (view.latest().year - 2) + "年" : "上年同期";
     tell ("formerMove", before.turned() ? resultText (before.profit) + "，" + profitMove (before, yearBefore) : growthText (formerGrowth));
     tell ("earned", moneyText (now.profit));
     facts.mark ("up", growth >= 3);
@@ -198,17 +216,22 @@ void Analysis::tellResults()
     facts.mark ("down", growth <= -3);
     facts.mark ("beatsIncome", growth >= now.incomeGrowth() + 3);
     facts.mark ("lagsIncome", growth <= now.incomeGrowth() - 3);
-    if (! has ("finance"))                               // whose income isn't sales
-    {
-        tell ("margin", percentText (now.margin()));
-        tell ("formerMargin", percentText (now.marginBefore()));
-        tell ("shortMargin", fixedText (now.margin(), 1) + "%");
-        facts.mark ("marginUp", now.margin() >= 1.03 * now.marginBefore());
-        facts.mark ("marginDown", now.margin() <= 0.97 * now.marginBefore());
-        tellGrossMargin();
-    }
+}
 
-    const auto offer = [&] (Mark angle, bool isSo) { if (isSo) angles.push_back (angle); };
+void Analysis::tellMargin()
+{
+    const auto& now = view.periods[0];
+    tell ("margin", percentText (now.margin()));
+    tell ("formerMargin", percentText (now.marginBefore()));
+    tell ("shortMargin", fixedText (now.margin(), 1) + "%");
+    facts.mark ("marginUp", now.margin() >= 1.03 * now.marginBefore());
+    facts.mark ("marginDown", now.margin() <= 0.97 * now.marginBefore());
+}
+
+// What is remarkable about the profit.
+void Analysis::offerResults()
+{
+    const double growth = view.periods[0].growth(), formerGrowth = view.periods[1].growth();
     const auto run = [&] (auto isSo) { return std::ranges::find_if_not (view.periods, isSo, &Period::growth) - view.periods.begin(); };
     const auto rises = run ([] (double percent) { return percent > 0; });
     const auto falls = run ([] (double percent) { return percent < 0; });
@@ -221,31 +244,36 @@ void Analysis::tellResults()
     offer ("about_rises", growth >= 3 && rises >= (view.isYear() ? 3 : 5) && rises < std::ssize (view.periods));
     offer ("about_falls", growth <= -3 && falls >= (view.isYear() ? 2 : 3) && falls < std::ssize (view.periods));
     if (! view.isYear())
-    {
-        // Worth a line where it isn't only the season: a year ago, the same quarter wasn't the best, or the worst.
-        const auto later = std::span (view.periods).subspan (1);
-        const auto yearAgo = std::span (view.periods).subspan (4, 4);
-        const auto least = [] (auto quarters) { return std::ranges::min (quarters, {}, &Period::profit).profit; };
-        const auto most = [] (auto quarters) { return std::ranges::max (quarters, {}, &Period::profit).profit; };
-        offer ("about_highest", growth >= 3 && now.profit > most (later) && now.profitBefore < most (yearAgo));
-        offer ("about_lowest", growth <= -3 && now.profit < least (later) && now.profitBefore > least (yearAgo));
-        const auto lastFour = std::span (view.periods).first (4);
-        if (std::ranges::none_of (lastFour, &Period::turned))
-        {
-            const double worst = std::ranges::min (lastFour, {}, &Period::growth).growth();
-            const double best = std::ranges::max (lastFour, {}, &Period::growth).growth();
-            facts.mark ("unsteady", worst < 0 && best > 0 && best - worst >= 30);
-            tell ("worstGrowth", percentOf (worst));
-            tell ("bestGrowth", percentOf (best));
-        }
-    }
+        compareQuarters();
     offer ("about_apart", (has ("up") && ! has ("incomeUp")) || (has ("down") && ! has ("incomeDown")));
     offer ("about_even", std::abs (growth) < 3);
-    const bool isLater = report.quarter == 2 || report.quarter == 3;                            // the year has more than this quarter
+    const int quarter = view.latest().quarter;
+    const bool isLater = quarter == 2 || quarter == 3;   // the year has more than this quarter
     offer ("about_sooner", isLater && view.soFar.growth() >= 5 && growth >= formerGrowth + clearly);
     offer ("about_later", isLater && view.soFar.growth() >= 5 && growth >= 3 && growth <= formerGrowth - clearly);
     offer ("about_margins", (has ("up") && has ("marginUp")) || (has ("down") && has ("marginDown")));
     offer ("about_plain", angles.empty());
+}
+
+void Analysis::compareQuarters()
+{
+    const auto& now = view.periods[0];
+    // Worth a line where it isn't only the season: a year ago, the same quarter wasn't the best, or the worst.
+    const auto before = std::span (view.periods).subspan (1);
+    const auto yearAgo = std::span (view.periods).subspan (4, 4);
+    const auto least = [] (auto quarters) { return std::ranges::min (quarters, {}, &Period::profit).profit; };
+    const auto most = [] (auto quarters) { return std::ranges::max (quarters, {}, &Period::profit).profit; };
+    offer ("about_highest", now.growth() >= 3 && now.profit > most (before) && now.profitBefore < most (yearAgo));
+    offer ("about_lowest", now.growth() <= -3 && now.profit < least (before) && now.profitBefore > least (yearAgo));
+
+    const auto lastFour = std::span (view.periods).first (4);
+    if (! std::ranges::none_of (lastFour, &Period::turned))
+        return;
+    const double worst = std::ranges::min (lastFour, {}, &Period::growth).growth();
+    const double best = std::ranges::max (lastFour, {}, &Period::growth).growth();
+    facts.mark ("unsteady", worst < 0 && best > 0 && best - worst >= 30);
+    tell ("worstGrowth", percentOf (worst));
+    tell ("bestGrowth", percentOf (best));
 }
 
 void Analysis::tellGrossMargin()
@@ -281,9 +309,9 @@ void Analysis::tellTurn()
     facts.mark ("loses", ! view.earns());
     tell (view.earns() ? Word ("move") : Word ("lossMove"), profitMove (view.periods[0], facts.textOf ("yearAgo")));
     tell ("run", std::to_string (run) + "个季度");
-    tell ("sum", moneyText (std::abs (view.periods[0].profit)));
-    tell ("soFarSum", moneyText (std::abs (year.profit)));
-    tell ("formerSum", moneyText (std::abs (year.profitBefore)));
+    tell ("sum", moneyText (view.periods[0].profit));
+    tell ("soFarSum", moneyText (year.profit));
+    tell ("formerSum", moneyText (year.profitBefore));
     tell ("fourQuarters", resultText (view.latest().profitOfFourQuarters));
     tell ("margin", percentOf (year.margin()));
     tell ("formerMargin", percentOf (year.marginBefore()));
@@ -300,10 +328,10 @@ void Analysis::tellLosses()
     facts.mark ("loses");
     facts.mark ("losesMore", more > 0);
     tell ("percent", shortPercent (now.growth()));
-    tell ("lossMove", std::string (view.isYear() ? "比上年" : "比上年同期") + (more > 0 ? "多亏" : "少亏") + moneyText (std::abs (more)));
+    tell ("lossMove", std::string (view.isYear() ? "比上年" : "比上年同期") + (more > 0 ? "多亏" : "少亏") + moneyText (more));
     tell ("lossPart", shortPercent (100 * view.latest().profitOfFourQuarters / view.latest().equity));
-    tell ("yearLoss", moneyText (std::abs (view.latest().profitOfFourQuarters)));
-    tell ("soFarLoss", moneyText (std::abs (view.soFar.profit)));
+    tell ("yearLoss", moneyText (view.latest().profitOfFourQuarters));
+    tell ("soFarLoss", moneyText (view.soFar.profit));
     facts.mark ("moreSoFar", view.soFar.growth() < 0);
     angles = { "about_loss", "about_equity" };
     if ((view.latest().quarter == 2 || view.latest().quarter == 3) && std::abs (view.soFar.growth()) >= 1)
@@ -335,7 +363,6 @@ void Analysis::tellPeers()
 // What the share costs beside others, and beside its own past; and what became of it since the last paper.
 void Analysis::tellPrice()
 {
-    const auto offer = [&] (Mark angle, bool isSo) { if (isSo) angles.push_back (angle); };
     const auto& valuation = view.valuation();
     if (valuation.day == 0)
         return;
@@ -400,7 +427,7 @@ void Analysis::tellExpected()
     facts.mark ("shrinks", growth <= -3);
     facts.mark ("turns", view.expected->turns());
     tell ("expectedYear", std::to_string (year) + "年");
-    tell ("expectedProfit", moneyText (std::abs (profit)));
+    tell ("expectedProfit", moneyText (profit));
     tell ("expectedResult", resultText (profit));
     if (view.expected->turns())
         tell ("expectedMove", std::to_string (year - 1) + "年为" + resultText (before));
@@ -558,8 +585,7 @@ void Analysis::tellBalance()
             debts.push_back (theirs->debtRatio);
     if (own == nullptr || before == nullptr || debts.empty() || has ("finance"))
         return;
-    std::ranges::nth_element (debts, debts.begin() + static_cast<std::ptrdiff_t> (debts.size() / 2));
-    const double median = debts[debts.size() / 2];
+    const double median = medianOf (debts);
     tell ("debt", percentText (own->debtRatio));
     tell ("medianDebt", percentText (median));
     facts.mark ("indebted", own->debtRatio >= 55 && own->debtRatio >= median + 5);

@@ -1,4 +1,4 @@
-// Research papers. AnalystView.h has the numbers that they build on, ResearchTexts.cpp their sentences.
+// Research papers. AnalystView.h has the numbers that they build on, ArticleResearchTexts.cpp their sentences.
 #pragma once
 
 #include <functional>
@@ -19,5 +19,5 @@ ArticleFacts findPaperFacts (const Exchange& exchange, const Article& article, c
 
 class AnalystView;
 constexpr int tradingDaysOfYear = 240;                   // that valuations are compared over
-void addExhibits (const Exchange& exchange, const Article& article, const AnalystView& view, ArticleFacts& facts);       // ResearchExhibits.cpp
+void addExhibits (const Exchange& exchange, const Article& article, const AnalystView& view, ArticleFacts& facts);       // ArticleResearchExhibits.cpp
 } // namespace market

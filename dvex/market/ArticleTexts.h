@@ -9,7 +9,7 @@ namespace market
 std::span<const Sentence> headlinesOf (Subject subject);                 // the first one that fits is taken
 std::span<const Sentence> sentencesOf (Subject subject);
 
-// ResearchTexts.cpp. A thesis is said in two parts: what a paper is about, and what belongs to it.
+// ArticleResearchTexts.cpp. A thesis is said in two parts: what a paper is about, and what belongs to it.
 std::span<const Sentence> thesesOfResearch();
 std::span<const Sentence> researchSentences();
 std::span<const Sentence> noticeHeadlines();                             // those of announcements
