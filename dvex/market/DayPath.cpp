@@ -227,23 +227,25 @@ void DayPath::placeVolumes (const DayBar& bar, const std::array<double, minutesP
     {
         // The day's average price is given: shift volume between the dear and the cheap minutes until it comes out.
         const double wanted = static_cast<double> (bar.amount) / static_cast<double> (bar.lots);
-        const auto averageOf = [&] (int m) { return isAuction (m) ? path[at (m)] : 0.5 * (path[at (m)] + path[at (m - 1)]); };
+        auto averages = path;                            // of the minutes
+        for (int m = 1; m < lastMinute; ++m)
+            averages[at (m)] = 0.5 * (path[at (m)] + path[at (m - 1)]);
         for (int round = 0; round < 24; ++round)
         {
             double mean = 0, spread = 0;
             for (int m = 0; m < minutesPerDay; ++m)
-                mean += weights[at (m)] * averageOf (m);
+                mean += weights[at (m)] * averages[at (m)];
             mean /= sum;
             if (std::abs (mean - wanted) < 0.05 + 0.002 * range)
                 break;
             for (int m = 0; m < minutesPerDay; ++m)
-                spread += weights[at (m)] * (averageOf (m) - mean) * (averageOf (m) - mean);
+                spread += weights[at (m)] * (averages[at (m)] - mean) * (averages[at (m)] - mean);
             if (spread < 1e-3 * sum)
                 break;
             const double tilt = (wanted - mean) * sum / spread;
             sum = 0;
             for (int m = 0; m < minutesPerDay; ++m)
-                sum += weights[at (m)] *= std::clamp (1 + tilt * (averageOf (m) - mean), 0.4, 2.5);
+                sum += weights[at (m)] *= std::clamp (1 + tilt * (averages[at (m)] - mean), 0.4, 2.5);
         }
     }
 
