@@ -313,11 +313,15 @@ std::vector<Standing> Exchange::standingsAt (std::span<const std::string> codes,
         standing = { scale.price (bar.close), scale.price (bar.open), scale.price (bar.previousClose), bar.up == DayBar::noLimit ? 0 : scale.price (bar.up), scale.price (bar.down), scale.yuan (bar.amount) };
         if (then.progress == wholeDay || inside->fixed.daysOf (share.info->code) != nullptr)
             return;
-        standing.price = scale.price (inside->shares.findPrice (share, bar, then.progress.minute - 1));
-        standing.amount = 0;
+        const int latest = then.progress.minute - 1;
         if (! withAmounts)
+        {
+            standing.price = scale.price (inside->shares.findPrice (share, bar, latest));
+            standing.amount = 0;
             return;
+        }
         const auto path = inside->shares.path (share, bar);
+        standing.price = scale.price ((*path)[latest].last);
         int64_t amount = 0;
         for (int m = 0; m < then.progress.minute; ++m)
             amount += (*path)[m].amount;
