@@ -203,14 +203,11 @@ ArticleFacts Articles::factsOf (const Article& article, bool isWhole) const
 
 std::string Articles::titleOf (const Article& article) const
 {
-    {
-        const std::lock_guard lock (titlesMutex);
-        if (const auto known = titles.find (article.id); known != titles.end())
-            return known->second;
-    }
-    auto title = sayFirst (headlinesOf (article.subject), factsOf (article, false));
-    const std::lock_guard lock (titlesMutex);
-    return titles.emplace (article.id, std::move (title)).first->second;
+    std::unique_lock lock (titlesMutex);
+    auto& title = titles[article.id];
+    lock.unlock();
+    std::call_once (title.once, [&] { title.text = sayFirst (headlinesOf (article.subject), factsOf (article, false)); });
+    return title.text;
 }
 
 void Articles::write (Entry& entry) const

@@ -118,7 +118,8 @@ private:
     mutable std::map<std::pair<Subject, int64_t>, Day> days;
     mutable std::map<int64_t, EventDay> events;
     mutable std::mutex titlesMutex;
-    mutable std::map<std::string, std::string> titles;                      // by id: several lists show the same article
+    struct Title { std::once_flag once; std::string text; };                // lists that are asked for at the same time wait for each other's
+    mutable std::map<std::string, Title> titles;                            // by id: several lists show the same article
 };
 
 } // namespace market
