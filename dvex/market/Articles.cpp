@@ -244,11 +244,12 @@ std::vector<Article> Articles::ofSecurity (const std::string& code, const std::v
     return latest (wanted, 0, ~size_t { 0 }, { code }).articles;
 }
 
-Articles::Part Articles::latest (const std::vector<Subject>& wanted, size_t first, size_t count, const std::vector<std::string>& codes) const
+Articles::Part Articles::latest (const std::vector<Subject>& wanted, size_t first, size_t count,
+    const std::vector<std::string>& codes, int64_t since) const
 {
     const bool areNotices = std::ranges::all_of (wanted, [] (Subject subject) { return subject == Subject::announcement; });
     const auto today = beijingMidnight (exchange.now());
-    const auto oldest = today - ((codes.empty() && areNotices ? listedNotices : yearOfDays) - 1) * secondsPerDay;
+    const auto oldest = std::max (beijingMidnight (since), today - ((codes.empty() && areNotices ? listedNotices : yearOfDays) - 1) * secondsPerDay);
     const size_t end = first + std::min (count, ~first);                 // as far as a number can go
     const bool isCounted = std::ranges::all_of (wanted, isAlwaysWritten);
     Part part;
@@ -282,6 +283,7 @@ Articles::Part Articles::latest (const std::vector<Subject>& wanted, size_t firs
             if (const auto* about = exchange.find (code))
                 for (const auto subject : wanted)
                     std::ranges::move (planned (subject, *about, oldest, today), std::back_inserter (entries));
+        std::erase_if (entries, [since] (const Entry& entry) { return entry.article.time < since; });
         std::ranges::sort (entries, isNewer, &Entry::article);
         std::vector<Entry*> rest;
         for (auto& entry : entries)
@@ -306,7 +308,8 @@ Articles::Part Articles::latest (const std::vector<Subject>& wanted, size_t firs
         std::vector<Entry*> entries;
         for (const auto subject : wanted)
             for (auto& entry : dayOf (subject, day).entries)
-                entries.push_back (&entry);
+                if (entry.article.time >= since)
+                    entries.push_back (&entry);
         std::ranges::sort (entries, [] (const Entry* a, const Entry* b) { return isNewer (a->article, b->article); });
         writeAhead (entries);
         for (auto* entry : entries)

@@ -77,8 +77,10 @@ public:
 
     // A part of everything written in the last year, newest first. No codes: the whole market, whose announcements go back a month. Of
     // announcements and research, `total` counts all; of the rest, what was found on the way to this part, and one more where older ones may exist.
+    // Nothing is older than `since`: who needs the last hours only gets them much sooner.
     struct Part { std::vector<Article> articles; size_t total = 0; };
-    Part latest (const std::vector<Subject>& subjects, size_t first, size_t count, const std::vector<std::string>& codes = {}) const;
+    Part latest (const std::vector<Subject>& subjects, size_t first, size_t count,
+        const std::vector<std::string>& codes = {}, int64_t since = 0) const;
     Part latest (Subject subject, size_t first, size_t count, const std::vector<std::string>& codes = {}) const
     {
         return latest (std::vector { subject }, first, count, codes);

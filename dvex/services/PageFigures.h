@@ -77,8 +77,8 @@ json::Value makeTurnover (const market::Exchange& exchange, int64_t day);
 json::Value makeCalendar (Library& library, int64_t month);
 FigureTable makeDay (Library& library, int64_t day);                             // what happened then, or will
 
-// Which articles: those of a list by its name, and on these securities only. Without a word on securities: on all.
-struct ArticleChoice { std::string kind; std::optional<std::vector<std::string>> codes; };
+// Which articles: those of a list by its name, on these securities only, and none from before `since`. Without a word on securities: on all.
+struct ArticleChoice { std::string kind; std::optional<std::vector<std::string>> codes; int64_t since = 0; };
 json::Value makeArticles (Library& library, const ArticleChoice& choice, int first, int count);
 json::Value makeArticle (Library& library, const std::string& id, const ArticleChoice& choice);              // no id: the newest one of the choice
 json::Value makeAdvisers (Library& library);                                     // who writes research papers, and how their shares did since

@@ -45,7 +45,7 @@ market::Articles::Part newestArticles (Library& library, const ArticleChoice& ch
     if (list.blocks != v1::eBlockType {})
         for (const auto* block : library.exchange.blocksOfType (list.blocks))
             codes.push_back (block->code);
-    return library.articles.latest (list.subjects, static_cast<size_t> (first), static_cast<size_t> (count), codes);
+    return library.articles.latest (list.subjects, static_cast<size_t> (first), static_cast<size_t> (count), codes, choice.since);
 }
 
 json::Value exhibitRecord (const market::Exhibit& exhibit)

@@ -48,7 +48,7 @@ static json::Value makeFigures (Library& library, const std::string& name, const
     const auto choice = [&]
     {
         const bool hasCodes = fields.contains ("codes");
-        return ArticleChoice { field ("kind"), hasCodes ? std::optional (codes()) : std::nullopt };
+        return ArticleChoice { field ("kind"), hasCodes ? std::optional (codes()) : std::nullopt, readDay (field ("since")) };
     };
 
     if (name == "clock")      return makeClock (library.exchange);

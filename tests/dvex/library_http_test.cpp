@@ -180,7 +180,7 @@ TEST_F (LibraryHttp, FiguresThatDontExistAreRefused)
 {
     const auto ask = [] (const std::string& address) { return get ("https://web.tarnwick.test", 443, "/figures/" + address); };
     for (const auto* address : { "summary?date=1990-01-01", "summary?date=2014-05-09", "turnover?date=2024-02-30", "day?date=-1", "calendar?month=2010-01",
-                                 "articles?count=-1", "articles?first=99999999999999999999" })
+                                 "articles?count=-1", "articles?first=99999999999999999999", "articles?since=yesterday" })
         EXPECT_EQ (ask (address).status, Status::failed) << address;
     EXPECT_EQ (ask ("turnover?date=2014-05-12").status, Status::data) << "the first day with prices, ten years ago";
     EXPECT_EQ (ask ("minutes?code=SH60051").text, "{}") << "not those of another share";

@@ -100,6 +100,23 @@ TEST_F (MarketArticles, EachIsFoundAgainByItsLink)
         EXPECT_FALSE (articles.find (wrong)) << wrong;
 }
 
+TEST_F (MarketArticles, WhoAsksForTheLastHoursGetsNothingOlder)
+{
+    constexpr size_t many = 60;
+    const auto since = parseTime ("2024-05-09 15:00:00");
+    for (const auto& codes : { std::vector<std::string>(), { "SH000001", "SH000300", "SH600000" } })
+    {
+        std::vector<std::string> expected, found;
+        for (const auto& article : articles.latest (Subject::markets, 0, many, codes).articles)
+            if (article.time >= since)
+                expected.push_back (article.id);
+        for (const auto& article : articles.latest (std::vector { Subject::markets }, 0, many, codes, since).articles)
+            found.push_back (article.id);
+        EXPECT_EQ (found, expected);
+        EXPECT_GT (found.size(), 2u) << "of the evening before, too";
+    }
+}
+
 // During trade, titles tell of the trade so far, and in the evening of the day.
 TEST_F (MarketArticles, ATitleTellsOfTheTradeOfItsTime)
 {
