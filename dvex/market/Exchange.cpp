@@ -278,12 +278,11 @@ std::vector<v1::Dyna> Exchange::quotesAt (std::span<const std::string> codes, in
         return list;
     const auto read = [&] (const Quotes& quotes)
     {
-        inParts (codes.size(), [&] (size_t, size_t first, size_t last)
+        inTurns (codes.size(), [&] (size_t i)
         {
-            for (size_t i = first; i < last; ++i)
-                if (const auto* info = find (codes[i]))
-                    if (auto quote = quotes.moment (*info, present, withRanges).quote; quote.time >= present.midnight)
-                        list[i] = std::move (quote);
+            if (const auto* info = find (codes[i]))
+                if (auto quote = quotes.moment (*info, present, withRanges).quote; quote.time >= present.midnight)
+                    list[i] = std::move (quote);
         });
     };
     if (present.time < time)
@@ -327,11 +326,10 @@ std::vector<Standing> Exchange::standingsAt (std::span<const std::string> codes,
             amount += (*path)[m].amount;
         standing.amount = scale.yuan (amount);
     };
-    inParts (codes.size(), [&] (size_t, size_t first, size_t last)
+    inTurns (codes.size(), [&] (size_t i)
     {
-        for (size_t i = first; i < last; ++i)
-            if (const auto* share = inside->directory.findShare (codes[i]))
-                read (*share, list[i]);
+        if (const auto* share = inside->directory.findShare (codes[i]))
+            read (*share, list[i]);
     });
     return list;
 }
