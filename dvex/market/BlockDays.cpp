@@ -252,30 +252,40 @@ std::vector<Flows> BlockDays::flowsByMinute (int block, int day, int count) cons
         for (size_t i = 0; i < sum.size(); ++i)
             sum[i] += yuan[i];
     };
-    ShareDays::Part part;
-    for (const auto& member : state.members)
+    const auto addMember = [&] (const State::Member& member, ShareDays::Part& minutes, std::vector<Flows>& sums)
     {
         const auto& share = directory.shares()[static_cast<size_t> (member.share)];
-        if (share.isB() || ! member.traded || over >= count)
-            continue;
+        if (share.isB() || ! member.traded)
+            return;
         DayFacts facts;
         if (over + 1 == count || member.fixed)   // ShareDays has the sum of the flows up to now
         {
             const auto flows = shares.moment (share, day, { count, 0 }, ShareDays::flows, &facts).flows;
             for (int m = over; m < count; ++m)
-                add (state.flows[static_cast<size_t> (m)], flows, facts.bar);
-            continue;
+                add (sums[static_cast<size_t> (m)], flows, facts.bar);
+            return;
         }
         facts = shares.facts (share, day);
         auto cursor = shares.flowCursor (share, facts.bar);
-        shares.minutes (share, day, 0, count - 1, part);
+        shares.minutes (share, day, 0, count - 1, minutes);
         for (int m = 0; m < count; ++m)
         {
-            cursor.add (part.view[m], part.view.openOf (m), shares.flowKey (share, day, m));
+            cursor.add (minutes.view[m], minutes.view.openOf (m), shares.flowKey (share, day, m));
             if (m >= over)
-                add (state.flows[static_cast<size_t> (m)], cursor.soFar(), facts.bar);
+                add (sums[static_cast<size_t> (m)], cursor.soFar(), facts.bar);
         }
-    }
+    };
+    const auto& members = state.members;
+    std::vector<std::vector<Flows>> parts (partsOfWork, std::vector<Flows> (state.flows.size()));
+    inParts (over < count ? members.size() : 0, [&] (size_t part, size_t first, size_t last)
+    {
+        ShareDays::Part buffer;
+        for (size_t i = first; i < last; ++i)
+            addMember (members[i], buffer, parts[part]);
+    });
+    for (const auto& sums : parts)
+        for (size_t m = 0; m < sums.size(); ++m)
+            std::ranges::transform (state.flows[m], sums[m], state.flows[m].begin(), std::plus());
     return { state.flows.begin(), state.flows.begin() + count };
 }
 
