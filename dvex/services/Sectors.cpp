@@ -29,8 +29,7 @@ const v1::Dyna* SharesOfDay::find (std::string_view code) const
 //======================================================================================================================
 static std::span<const v1::HisQuote> latestWeek (const Sector& sector)
 {
-    constexpr size_t week = 5;
-    return std::span (sector.bars).last (std::min (week, sector.bars.size()));
+    return std::span (sector.bars).last (std::min (weekOfSectors, sector.bars.size()));
 }
 
 double Sector::change() const { return changeOf (bars.back()); }
@@ -45,11 +44,11 @@ double Sector::mainNet5Days() const
     return sum;
 }
 
-static Sector readSector (const SharesOfDay& shares, const v1::stBlock& block)
+static Sector readSector (const SharesOfDay& shares, const v1::stBlock& block, size_t days)
 {
     const auto end = shares.day + market::secondsPerDay;
     Sector sector { .block = &block };
-    sector.bars = shares.exchange.dayBars (block.code, daysOfSectors + 1, end);
+    sector.bars = shares.exchange.dayBars (block.code, days + 1, end);
     for (const auto& code : block.members)
     {
         const auto* quote = shares.find (code);
@@ -64,12 +63,12 @@ static Sector readSector (const SharesOfDay& shares, const v1::stBlock& block)
     return sector;
 }
 
-std::vector<Sector> readSectors (const SharesOfDay& shares, v1::eBlockType type)
+std::vector<Sector> readSectors (const SharesOfDay& shares, v1::eBlockType type, size_t days)
 {
     const auto blocks = shares.exchange.blocksOfType (type);
     std::vector<Sector> sectors (blocks.size());
     // In turns, as some have a hundred times as many members as others.
-    market::inTurns (blocks.size(), [&] (size_t i) { sectors[i] = readSector (shares, *blocks[i]); });
+    market::inTurns (blocks.size(), [&] (size_t i) { sectors[i] = readSector (shares, *blocks[i], days); });
     return sectors;
 }
 

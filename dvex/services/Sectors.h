@@ -34,12 +34,12 @@ struct Sector
     double mainNet5Days() const;
 
     const v1::stBlock* block = nullptr;
-    std::vector<v1::HisQuote> bars;                      // of 20 days up to that one, and one more to compare them with
+    std::vector<v1::HisQuote> bars;                      // of the wanted days up to that one, and one more to compare them with
     std::vector<const v1::Dyna*> traded;                 // its members among the shares that it was read with
     int rising = 0, falling = 0;                         // how many of them, without examples, which the sector itself doesn't count
 };
 
-constexpr size_t daysOfSectors = 20;
-std::vector<Sector> readSectors (const SharesOfDay& shares, v1::eBlockType type);
+constexpr size_t daysOfSectors = 20, weekOfSectors = 5;
+std::vector<Sector> readSectors (const SharesOfDay& shares, v1::eBlockType type, size_t days = daysOfSectors);
 json::Array heatMapOf (const std::vector<Sector>& sectors);
 }

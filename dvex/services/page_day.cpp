@@ -104,7 +104,7 @@ json::Value breadthOf (const SharesOfDay& shares)
 //----------------------------------------------------------------------------------------------------------------------
 std::vector<Sector> tradedSectors (const SharesOfDay& shares, v1::eBlockType type)
 {
-    auto sectors = readSectors (shares, type);
+    auto sectors = readSectors (shares, type, weekOfSectors);
     std::erase_if (sectors, [&] (const Sector& sector)
     {
         return sector.traded.empty() || sector.bars.empty() || sector.bars.back().time != shares.day;
