@@ -244,66 +244,83 @@ std::vector<Article> Articles::ofSecurity (const std::string& code, const std::v
     return latest (wanted, 0, ~size_t { 0 }, { code }).articles;
 }
 
+// Takes what comes, newest first, and writes the headlines of the part that is asked for.
+class Articles::PartWriter
+{
+public:
+    PartWriter (const Articles& itsArticles, const std::vector<Subject>& wanted, size_t firstPlace, size_t count)
+        : articles (itsArticles), first (firstPlace), end (first + std::min (count, ~first)),            // as far as a number can go
+          isCounted (std::ranges::all_of (wanted, isAlwaysWritten)) {}
+
+    bool isFull() const { return part.total > end && ! isCounted; }
+    size_t missing() const                               // how many are still of use
+    {
+        if (part.total < end)
+            return end - part.total;
+        return isCounted ? ~size_t { 0 } : 1;
+    }
+    void add (std::span<Entry*> next);
+
+    Part part;
+
+private:
+    bool isAsked (size_t place) const { return place >= first && place < end; }
+    bool needsHeadline (const Entry& entry, size_t place) const { return isAsked (place) || ! isAlwaysWritten (entry.article.subject); }
+
+    const Articles& articles;
+    const size_t first, end;
+    const bool isCounted;                                // to the last one
+};
+
+void Articles::PartWriter::add (std::span<Entry*> next)
+{
+    // Headlines that will probably be shown are written at once.
+    std::vector<Entry*> awaited;
+    for (size_t i = 0; i < next.size(); ++i)
+        if (! next[i]->isWritten && needsHeadline (*next[i], part.total + i))
+            awaited.push_back (next[i]);
+    inTurns (awaited.size(), [&] (size_t i) { articles.write (*awaited[i]); });
+
+    for (auto* entry : next)
+    {
+        if (needsHeadline (*entry, part.total))
+            articles.write (*entry);
+        if (entry->isWritten && entry->article.title.empty())
+            continue;
+        if (isAsked (part.total))
+            part.articles.push_back (entry->article);
+        ++part.total;
+    }
+}
+
 Articles::Part Articles::latest (const std::vector<Subject>& wanted, size_t first, size_t count,
     const std::vector<std::string>& codes, int64_t since) const
 {
+    PartWriter writer (*this, wanted, first, count);
     const bool areNotices = std::ranges::all_of (wanted, [] (Subject subject) { return subject == Subject::announcement; });
+    const int daysBack = codes.empty() && areNotices ? listedNotices : yearOfDays;
     const auto today = beijingMidnight (exchange.now());
-    const auto oldest = std::max (beijingMidnight (since), today - ((codes.empty() && areNotices ? listedNotices : yearOfDays) - 1) * secondsPerDay);
-    const size_t end = first + std::min (count, ~first);                 // as far as a number can go
-    const bool isCounted = std::ranges::all_of (wanted, isAlwaysWritten);
-    Part part;
-    const auto isFull = [&] { return part.total > end && ! isCounted; };
-    const auto isAsked = [&] (size_t place) { return place >= first && place < end; };
-    const auto add = [&] (Entry& entry)
-    {
-        if (isAsked (part.total) || ! isAlwaysWritten (entry.article.subject))
-            write (entry);
-        if (entry.isWritten && entry.article.title.empty())
-            return;
-        if (isAsked (part.total))
-            part.articles.push_back (entry.article);
-        ++part.total;
-    };
-
-    // Headlines that will probably be shown are written at once.
-    const auto writeAhead = [&] (std::span<Entry*> next)
-    {
-        std::vector<Entry*> awaited;
-        for (size_t i = 0; i < next.size(); ++i)
-            if (! next[i]->isWritten && (isAsked (part.total + i) || ! isAlwaysWritten (next[i]->article.subject)))
-                awaited.push_back (next[i]);
-        inTurns (awaited.size(), [&] (size_t i) { write (*awaited[i]); });
-    };
-
+    const auto oldest = std::max (beijingMidnight (since), today - (daysBack - 1) * secondsPerDay);
     if (! codes.empty())
     {
-        std::vector<Entry> entries;
-        for (const auto& code : codes)
-            if (const auto* about = exchange.find (code))
-                for (const auto subject : wanted)
-                    std::ranges::move (planned (subject, *about, oldest, today), std::back_inserter (entries));
+        auto entries = plannedFor (codes, wanted, oldest, today);
         std::erase_if (entries, [since] (const Entry& entry) { return entry.article.time < since; });
-        std::ranges::sort (entries, isNewer, &Entry::article);
-        std::vector<Entry*> rest;
+        std::vector<Entry*> all;
         for (auto& entry : entries)
-            rest.push_back (&entry);
-        for (size_t i = 0, written = 0; i < rest.size() && ! isFull(); ++i)
+            all.push_back (&entry);
+        for (auto rest = std::span (all); ! rest.empty() && ! writer.isFull();)
         {
-            if (i == written)
-            {
-                const auto next = std::span (rest).subspan (i, std::min (rest.size() - i, std::max<size_t> (end - part.total, 1)));
-                writeAhead (next);
-                written += next.size();
-            }
-            add (*rest[i]);
+            const auto next = rest.first (std::min (rest.size(), writer.missing()));
+            writer.add (next);
+            rest = rest.subspan (next.size());
         }
-        return part;
+        return writer.part;
     }
+
     const std::lock_guard lock (mutex);
     if (areNotices)
         learnEvents (oldest, today);
-    for (auto day = today; day >= oldest && ! isFull(); day -= secondsPerDay)
+    for (auto day = today; day >= oldest && ! writer.isFull(); day -= secondsPerDay)
     {
         std::vector<Entry*> entries;
         for (const auto subject : wanted)
@@ -311,11 +328,20 @@ Articles::Part Articles::latest (const std::vector<Subject>& wanted, size_t firs
                 if (entry.article.time >= since)
                     entries.push_back (&entry);
         std::ranges::sort (entries, [] (const Entry* a, const Entry* b) { return isNewer (a->article, b->article); });
-        writeAhead (entries);
-        for (auto* entry : entries)
-            add (*entry);
+        writer.add (entries);
     }
-    return part;
+    return writer.part;
+}
+
+std::vector<Articles::Entry> Articles::plannedFor (const std::vector<std::string>& codes, const std::vector<Subject>& wanted, int64_t first, int64_t last) const
+{
+    std::vector<Entry> entries;
+    for (const auto& code : codes)
+        if (const auto* about = exchange.find (code))
+            for (const auto subject : wanted)
+                std::ranges::move (planned (subject, *about, first, last), std::back_inserter (entries));
+    std::ranges::sort (entries, isNewer, &Entry::article);
+    return entries;
 }
 
 std::vector<Article> Articles::between (Subject subject, int64_t first, int64_t end) const

@@ -77,7 +77,7 @@ public:
 
     // A part of everything written in the last year, newest first. No codes: the whole market, whose announcements go back a month. Of
     // announcements and research, `total` counts all; of the rest, what was found on the way to this part, and one more where older ones may exist.
-    // Nothing is older than `since`: who needs the last hours only gets them much sooner.
+    // Nothing is older than `since`: who only needs the last hours gets them much sooner.
     struct Part { std::vector<Article> articles; size_t total = 0; };
     Part latest (const std::vector<Subject>& subjects, size_t first, size_t count,
         const std::vector<std::string>& codes = {}, int64_t since = 0) const;
@@ -101,12 +101,14 @@ private:
     struct Day { int64_t until = 0; std::vector<Entry> entries; };          // until: later ones aren't there yet; newest first
 
     struct EventDay { int64_t seen = 0; std::vector<Planned> planned; };    // seen: later events aren't there yet
+    class PartWriter;
 
     const std::vector<const v1::ObjInfo*>& writtenAbout (Subject subject) const;
     void     learnEvents (int64_t first, int64_t last) const;               // many days at once cost little more than one; `mutex` is held
     const std::vector<Planned>& eventsOn (int64_t midnight) const;
     Entry    begin (const Planned& planned) const;
     std::vector<Entry> planned (Subject subject, const v1::ObjInfo& about, int64_t first, int64_t last) const;          // up to now
+    std::vector<Entry> plannedFor (const std::vector<std::string>& codes, const std::vector<Subject>& wanted, int64_t first, int64_t last) const;
     Day&     dayOf (Subject subject, int64_t day) const;                    // in the whole market; `mutex` is held
     void     write (Entry& entry) const;
     ArticleFacts factsOf (const Article& article, bool isWhole) const;           // not whole: what the headline needs
