@@ -29,7 +29,8 @@ juce::String expandUrl (const juce::String& address, const juce::String& code)
     auto url = address.startsWith (localPages) ? juce::URL (platform::fileInRunFolder ("Page/html")).toString (false) + address.substring (localPages.length()) : address;
     url = url.replace ("#addr#", WebPageBaseUrl.toString()).replace ("#reportAddr#", WebPageBaseUrlHttp.toString()).replace ("#newsAddr#", NewsApiBaseUrl.toString())
              .replace ("#F10#", F10PageUrl.toString()).replace ("#Live#", LivePageBaseUrl.toString())
-             .replace ("#stock#", code.isNotEmpty() ? code : juce::String ("0")).replace ("#newEachDay#", {}).replace ("#takesReturn#", {});
+             .replace ("#stock#", code.isNotEmpty() ? code : juce::String ("0"))
+             .replace ("#newEachDay#", {}).replace ("#takesReturn#", {}).replace ("#staysAtSignIn#", {});
 
     const bool own = isOwnServer (url), elsewhere = ! own && ! host::parseAddress (url.toStdString()).host.empty();
     const auto& users = *CUserMgr::getInstance();

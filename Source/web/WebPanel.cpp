@@ -203,8 +203,8 @@ void Web_Component::commandArrived (const ComponentCommand& command)
     else if (command.getFunctionNo() == HubCommand::userChanged)
     {
         sendUserData();
-        if (url.startsWith ("#newsAddr#/"))
-            return showPage();                           // news is the same for everybody, and an article may be open; only the watch list differs
+        if (url.contains ("#staysAtSignIn#"))
+            return showPage();                           // loads it only for another watch list
         if (shownAddress.isNotEmpty())
             callback = [state = getPageState()] { return state; };               // who signs in again goes on where he was
         shownAddress = {};

@@ -149,6 +149,8 @@ TEST (PageFiles, AreCompleteAndConsistent)
                 archiveNames.add (name);
             expectUnique (getAll (object["item"], "id"), file + ", tabs");
             expectUnique (getAll (object["FUNCLIST"], "id"), file + ", sidebar");
+            const auto address = object["url"].toString();
+            EXPECT_EQ (address.contains ("#staysAtSignIn#"), address.startsWith ("#newsAddr#/")) << file << ": only news stays";
             EXPECT_TRUE (object["EXTENDBUTTONTYPE"].isVoid() || object["Archive"]["ArchiveName"].toString().isNotEmpty()) << file;
         });
         EXPECT_TRUE (pageTitleOf (page).isNotEmpty()) << page << " has no title";

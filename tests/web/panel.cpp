@@ -79,14 +79,14 @@ TEST (Panel, ARefusedPageComesByItselfAndDailyFiguresFollowTheDay)
 
 TEST (Panel, NewsOfTheWatchListComesWithItsFirstShare)
 {
-    writeWebPage ("news.tarnwick.test/news.html", "sessionStorage.loads = Number (sessionStorage.loads || 0) + 1; qzClient.setBrowserTitle (sessionStorage.loads + new URLSearchParams (location.search).get ('codes'))");
+    writeWebPage ("web.tarnwick.test/open.html", "sessionStorage.loads = Number (sessionStorage.loads || 0) + 1; qzClient.setBrowserTitle (sessionStorage.loads + new URLSearchParams (location.search).get ('codes'))");
     juce::StringArray codes;
     const juce::ScopedValueSetter lists (getWatchLists().getGroupStocks, std::function ([&] (const GroupName&) { return codes; }));
     PageWindow window;
     Web_Component panel ({ .componentName = "WebBrowser" });
     window.addAndMakeVisible (panel);
     panel.setSize (600, 400);
-    panel.setUrlTemplate ("#newsAddr#/news?codes=#mystocks#");
+    panel.setUrlTemplate ("#addr#/open?codes=#mystocks##staysAtSignIn#");
     for (const juce::String shown : { "1", "2SH600000", "2SH600000" })           // later on, an article may be open
     {
         EXPECT_TRUE (waitUntil ([&] { return panel.getPageTitle() == shown; }, 20000)) << shown;
