@@ -64,7 +64,8 @@ Web_Component::Web_Component (const PanelContext& context) : BaseComponent (cont
         if (group.text != getMyStockGroupName())
             return;
         browser->sendClientData (getMyStockCodes().joinIntoString (","));
-        if (shownAddress.contains ("codes=&"))           // news of no share: the list comes later than the user. Else an article may be open
+        const bool showsNewsOfNoShare = shownAddress.contains ("codes=&");
+        if (showsNewsOfNoShare)                          // the watch list comes later than its user. With shares in it, an article may be open
             showPage();
     });
 }
