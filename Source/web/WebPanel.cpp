@@ -123,8 +123,11 @@ void Web_Component::showPage (bool force)
 
 void Web_Component::reloadData()
 {
-    if (const auto today = getBeijingDay (dvex::marketTime()); url.contains ("#newEachDay#") && shownAddress.isNotEmpty() && std::exchange (shownDay, today) != today)
-        browser->followDay();
+    const auto today = getBeijingDay (dvex::marketTime());
+    if (! url.contains ("#newEachDay#") || shownAddress.isEmpty() || shownDay == today)
+        return;
+    shownDay = today;
+    browser->followDay();
 }
 
 // Addresses name the skin, but the browser changes it in the page that is open, which may be an article behind this address.
