@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <cstdio>
 #include <functional>
+#include <future>
 #include <vector>
 
+#include <dvex/http.h>
 #include <dvex/lifecycle.h>
 
 #include "platform/display/Display.h"
@@ -29,7 +31,7 @@ struct Page final : private BrowserListener
 
     void hostMessageArrived (const HostMessage& message) override { loaded |= message.text == "OnLoadEnd"; }
 
-    double load (const char* address)
+    double load (const juce::String& address)
     {
         const auto start = juce::Time::getMillisecondCounterHiRes();
         loaded = false;
@@ -51,9 +53,17 @@ double median (std::vector<double> values)
     return values[values.size() / 2];
 }
 
+// As the host gets it: the exchange adds the scripts and styles that pages share.
+std::string askForPage (const std::string& server, const std::string& path)
+{
+    std::promise<std::string> page;
+    dvex::QZdata_get (server, 443, path, [&] (const std::string& text, const std::string&, dvex::getter_indicator) { page.set_value (text); });
+    return page.get_future().get();
+}
+
 juce::String textOf (const juce::File& file) { return file.loadFileAsString(); }
 
-// Memory of a process and all that it has started, shared parts counted in part.
+// Memory of a process and all that it has started, shared parts counted in part: less while other programs have the engine open, too.
 int64_t kilobytesOf (int process)
 {
     int64_t sum = 0;
@@ -76,7 +86,7 @@ int main()
     dvx_init ("[net]\ndelay=1-3\n");
     CLookAndFeelMgr::getInstance();
 
-    constexpr const char* address = "https://web.tarnwick.test/agreement?style=black";
+    const std::string server = "https://web.tarnwick.test", path = "/agreement?style=black", address = server + path;
     constexpr int runs = 7;
     std::vector<double> waiting, fresh;
     for (int i = 0; i < runs; ++i)
@@ -94,7 +104,8 @@ int main()
         page.load (address);
         juce::MessageManager::getInstance()->runDispatchLoopUntil (2000);
         const auto file = juce::File::createTempFile ("html");
-        file.replaceWithText (textOf (runFolder.getChildFile ("market/www/web.tarnwick.test/agreement.html")));
+        const auto served = askForPage (server, path);
+        file.replaceWithData (served.data(), served.size());
         juce::ChildProcess bare;
         bare.start (juce::StringArray { platform::runFolder().getChildFile ("bench_bare_page").getFullPathName(), "file://" + file.getFullPathName() });
         juce::MessageManager::getInstance()->runDispatchLoopUntil (4000);
