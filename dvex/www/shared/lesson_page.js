@@ -12,6 +12,22 @@ function explainedList (entries)                         // [[name, what it mean
     return html`<table><tbody>${entries.map (line)}</tbody></table>`
 }
 
+// 放到全市场里看: what became of all picks of a month.
+function wholeMarket (record, signal)
+{
+    const { first, last, changes, index, better } = record
+    const winners = shareOf (changes, change => change > 0)
+    return html`
+        <h2>放到全市场里看</h2>
+        <p>
+            ${dayText (first)}到${dayText (last)}，全市场出现过${changes.length}只次“${signal}”。
+            20个交易日后上涨的占${fixed (winners, 0)}%；
+            上证指数同期平均${moved (index)}，跑赢它的占${fixed (better, 0)}%。
+            ${verdict (better)}
+        </p>
+        ${outcomes (record)}`
+}
+
 // questions: the figures that the lesson needs, as arguments of figures(). write gets their answers and returns its elements. With ?film
 // in the address they are played as a film.
 async function lesson (name, questions, write)
