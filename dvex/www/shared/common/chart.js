@@ -111,7 +111,7 @@ class Chart
         const { panes, marks, labels, times, fill } = this
         const gap = 14                                   // between two panes
         this.letter = parseFloat (getComputedStyle (this.place).fontSize) / 2         // the width of half a Chinese sign
-        this.top = marks.length ? 18 : 6
+        this.top = marks.length ? 6 + 2 * this.letter : 6
         this.below = labels || times.length ? 6 + 2 * this.letter : 2
 
         const wanted = sumOf (panes.map (pane => pane.height))
@@ -140,9 +140,9 @@ class Chart
         this.cursor = draw ('path', { class: 'cursor' })
         const picture = draw ('svg', { width: this.width, height },
             draw ('clipPath', { id: clip }, this.curtain),
-            marks.map (mark => drawMarkLine (mark, timeScale, bottom)).reverse(),               // the first one on top
+            marks.map (mark => drawMarkLine (mark, timeScale, bottom, letter)).reverse(),       // the first one on top
             this.edge != 0 && scales.map (scale => drawScale (scale, timeScale.width)),
-            marks.map (mark => drawMarkText (mark, timeScale)),
+            marks.map (mark => drawMarkText (mark, timeScale, letter)),
             drawLabels (this.getLabels(), timeScale, bottom + 2 + 2 * letter, letter),
             draw ('g', { 'clip-path': `url(#${clip})` },
                 panes.map ((pane, i) => pane.layers.map (layer => drawLayer (layer, timeScale, scales[i])))),

@@ -98,20 +98,20 @@ function drawScale (valueScale, width)
     })
 }
 
-function drawMarkLine ({ at }, timeScale, bottom)
+function drawMarkLine ({ at }, timeScale, bottom, letter)
 {
-    return draw ('path', { class: 'mark', d: `M${timeScale.x (at)},16V${bottom}` })
+    return draw ('path', { class: 'mark', d: `M${timeScale.x (at)},${4 + 2 * letter}V${bottom}` })
 }
 
-function drawMarkText ({ at, text }, timeScale)
+function drawMarkText ({ at, text }, timeScale, letter)
 {
-    const x = timeScale.x (at), half = text.length * 6.5
+    const x = timeScale.x (at), half = text.length * (letter + 0.5)
     let anchor = 'middle'
     if (x < half)
         anchor = 'start'
     else if (x > timeScale.width - half)
         anchor = 'end'
-    return drawText (text, x, 12, anchor, 'strong')
+    return drawText (text, x, 2 * letter, anchor, 'strong')
 }
 
 // Labels give way to those before them, and none stands below the scale.
