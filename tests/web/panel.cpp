@@ -172,10 +172,10 @@ TEST (Panel, AListThatIsReadOnLaterGoesOnWhereItEnded)
 {
     for (const auto* kind : { "concepts", "notice" })    // some ten new articles a day, and more than are loaded at once
     {
-        writeWebPage ("web.tarnwick.test/open.html", "</script><script src=\"/common.js\"></script><script>let read; endlessArticles ({ kind: '" + juce::String (kind) + "' }); setInterval (() =>"
-                                                     "{ const lines = [...document.querySelectorAll ('li')].map (line => line.innerText); if (lines.length == 50 && ! read) scrollTo (0, read = 1);"
+        writeWebPage ("web.tarnwick.test/open.html", "</script><script src=\"/common.js\"></script><script>let read, begun; endlessArticles ({ kind: '" + juce::String (kind) + "' }); setInterval (() =>"
+                                                     "{ const lines = [...document.querySelectorAll ('li')].map (line => line.innerText); if (lines.length && ! read) scrollTo (0, read = 1); if (scrollY <= 1) begun = lines.length;"
                                                      "const times = lines.map (line => line.slice (0, 11)), goesOn = lines.length == new Set (lines).size && times.join() == times.sort().reverse().join();"
-                                                     "client.setBrowserTitle (lines.length <= 50 ? String (scrollY) : goesOn ? 'goes on' : 'begins again') }, 50)");
+                                                     "client.setBrowserTitle (lines.length == begun ? String (scrollY) : goesOn ? 'goes on' : 'begins again') }, 50)");
         ShownBrowser shown;
         shown.browser->loadURL ("https://web.tarnwick.test/open");
         ASSERT_TRUE (shown.waitForTitle ("1"));
