@@ -37,7 +37,7 @@ function articleList (articles)
 // Who is at their beginning sees what is new. atLeast: so many are there at once, for a reader who had come that far.
 async function endlessArticles (fields, listOf = articleList, atLeast = 0)
 {
-    const size = 25                                      // of a part: each begins with the last article of the one before
+    const size = 32                                      // of a part: each begins with the last article of the one before
     const lists = html`<div></div>`
     const end = html`<div class="empty">加载中</div>`
     let place = 0                                        // at which the next part begins
