@@ -25,7 +25,8 @@ Period quarterOf (const Report& report, const Report& former)
     return quarter;
 }
 
-AnalystView::AnalystView (const Exchange& itsExchange, const std::string& itsCode, int64_t itsTime) : exchange (itsExchange), code (itsCode), time (itsTime)
+AnalystView::AnalystView (const Exchange& itsExchange, const std::string& itsCode, int64_t itsTime)
+    : exchange (itsExchange), code (itsCode), time (itsTime)
 {
     constexpr size_t quarters = 12;
     industry = exchange.industryOf (code);

@@ -67,7 +67,8 @@ public:
     // Profits and losses in the last four quarters: their sum says little.
     bool   isMixed() const { return (soFar.profit > 0) != (wholeYear.profit > 0); }
 
-    // By the profit that is expected, or else by what was earned so far; by what the share costs beside others of its industry; and a fall in the latest report counts, too.
+    // By the profit that is expected, or else by what was earned so far; by what the share costs beside others of its industry; and a fall in the
+    // latest report counts, too.
     // A return to profit counts neither way, and a company that has just begun to lose money is no worse than others that do.
     double ratedGrowth() const { return expected ? expected->growth() : soFar.growth(); }
     Rating rating() const;

@@ -79,7 +79,8 @@ constexpr Times times[] {
 class EventPlan
 {
 public:
-    EventPlan (const Exchange& itsExchange, const std::string& itsCode, int64_t firstDay, int64_t lastDay, Subject itsSubject, std::vector<Planned>& itsPlan)
+    EventPlan (const Exchange& itsExchange, const std::string& itsCode, int64_t firstDay, int64_t lastDay, Subject itsSubject,
+               std::vector<Planned>& itsPlan)
         : exchange (itsExchange), code (itsCode), first (firstDay), last (lastDay), subject (itsSubject), plan (itsPlan) {}
 
     void addEvents() const;

@@ -19,5 +19,5 @@ ArticleFacts findPaperFacts (const Exchange& exchange, const Article& article, c
 
 class AnalystView;
 constexpr int tradingDaysOfYear = 240;                   // that valuations are compared over
-void addExhibits (const Exchange& exchange, const Article& article, const AnalystView& view, ArticleFacts& facts);       // ArticleResearchExhibits.cpp
+void addExhibits (const Exchange& exchange, const Article& article, const AnalystView& view, ArticleFacts& facts);    // ArticleResearchExhibits.cpp
 } // namespace market

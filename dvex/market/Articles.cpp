@@ -333,7 +333,8 @@ Articles::Part Articles::latest (const std::vector<Subject>& wanted, size_t firs
     return writer.part;
 }
 
-std::vector<Articles::Entry> Articles::plannedFor (const std::vector<std::string>& codes, const std::vector<Subject>& wanted, int64_t first, int64_t last) const
+std::vector<Articles::Entry> Articles::plannedFor (const std::vector<std::string>& codes, const std::vector<Subject>& wanted,
+    int64_t first, int64_t last) const
 {
     std::vector<Entry> entries;
     for (const auto& code : codes)

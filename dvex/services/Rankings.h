@@ -26,7 +26,6 @@ inline FigureTable::Row plainRow (std::vector<json::Value> cells) { return { {},
 inline json::Value known (double value) { return std::isfinite (value) ? json::Value (value) : noValue(); }
 inline json::Value knownIf (bool isKnown, double value) { return isKnown ? known (value) : noValue(); }
 
-
 template <typename Each> std::vector<std::string> codesOf (const std::vector<Each>& list)            // of shares, or what belongs to one
 {
     std::vector<std::string> codes;

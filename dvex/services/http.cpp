@@ -52,8 +52,25 @@ static std::optional<std::string> readWebFile (const std::string& host, const st
     return runtime::readFile (file + ending, 20'000'000);
 }
 
-// A page and what it shares with others go out as one: <script src="/charts.js"></script> becomes the script itself. What all pages begin with,
-// before their title and after <body>, isn't in their files.
+// <script src="/article.js"></script> becomes the script itself. before, after: the name of its file.
+static void insertSharedFiles (std::string& page, std::string_view before, std::string_view after, const std::string& element)
+{
+    for (size_t place = 0; (place = page.find (before, place)) != std::string::npos;)
+    {
+        const auto name = place + before.size(), end = page.find (after, name);
+        const auto content = end == std::string::npos ? std::nullopt : readWebFile ("shared", { page.substr (name, end - name) });
+        if (! content)
+        {
+            ++place;
+            continue;
+        }
+        const auto inserted = "<" + element + ">" + *content + "</" + element + ">";
+        page.replace (place, end + after.size() - place, inserted);
+        place += inserted.size();
+    }
+}
+
+// A page and what it shares with others go out as one. What all pages begin with, before their title and after <body>, isn't in their files.
 static std::string withSharedParts (std::string page)
 {
     if (const auto body = page.find ("<body"); body != std::string::npos && ! page.starts_with ("<!DOCTYPE"))
@@ -61,16 +78,8 @@ static std::string withSharedParts (std::string page)
         page.insert (page.find ('>', body) + 1, "<script src=\"/common.js\"></script>");
         page.insert (0, "<!DOCTYPE html><html lang=\"zh-CN\"><meta charset=\"utf-8\"><link rel=\"stylesheet\" href=\"/common.css\">");
     }
-    struct Tag { std::string_view before, after, opens, closes; };
-    for (const auto& tag : { Tag { "<link rel=\"stylesheet\" href=\"/", "\">", "<style>", "</style>" }, { "<script src=\"/", "\"></script>", "<script>", "</script>" } })
-        for (size_t place = 0; (place = page.find (tag.before, place)) != std::string::npos;)
-        {
-            const auto name = place + tag.before.size(), end = page.find (tag.after, name);
-            const auto content = end == std::string::npos ? std::nullopt : readWebFile ("shared", { page.substr (name, end - name) });
-            if (content)
-                page.replace (place, end + tag.after.size() - place, std::string (tag.opens) + *content + std::string (tag.closes));
-            place += content ? tag.opens.size() + content->size() : 1;
-        }
+    insertSharedFiles (page, "<link rel=\"stylesheet\" href=\"/", "\">", "style");
+    insertSharedFiles (page, "<script src=\"/", "\"></script>", "script");
     return page;
 }
 
@@ -116,10 +125,10 @@ static std::string answerGet (Library& library, const std::string& host, const s
 
 void dvex::QZdata_get (const std::string& base, unsigned port, const std::string& path, JsonCallback callback)
 {
-    const auto shownPath = path.substr (0, path.find ('?'));
-    if (service::isOwnHost (base) && path.starts_with ('/'))
-        service::answer ("dvex::QZdata_get", { base, shownPath }, std::move (callback),
-                         [host = runtime::hostOf (base), path] (service::Library& library) { return service::answerGet (library, host, path); }, service::Library::Server::account);
-    else
-        service::forwardToHost ("dvex::QZdata_get", { base, shownPath }, { runtime::httpAddress (base, port, path) }, service::plain (std::move (callback)));
+    constexpr const char* call = "dvex::QZdata_get";
+    const service::Arguments noted { base, path.substr (0, path.find ('?')) };               // what follows may be secret
+    if (! service::isOwnHost (base) || ! path.starts_with ('/'))
+        return service::forwardToHost (call, noted, { runtime::httpAddress (base, port, path) }, service::plain (std::move (callback)));
+    const auto compute = [host = runtime::hostOf (base), path] (service::Library& library) { return service::answerGet (library, host, path); };
+    service::answer (call, noted, std::move (callback), compute, service::Library::Server::account);
 }
