@@ -54,10 +54,11 @@ function lineChart ({ lines, from, to, decimals = 2 })
         panes: [{ height: 130, format: value => fixed (value, decimals), layers }] })
 }
 
-// How the shares of a day moved. Under the mouse, the number of those in that range, else `of`.
+// How the shares of a day moved. Under the mouse, the number of those in that range, else `of`: how many stand at their limits, unless a caller gives another.
 function breadthChart ({ steps, limitUp, limitDown }, settings)
 {
-    return distribution (steps, { first: -9, width: 2, of: `涨停${limitUp}只，跌停${limitDown}只`, ...settings })
+    const of = limitUp == null ? '' : `涨停${limitUp}只，跌停${limitDown}只`
+    return distribution (steps, { first: -9, width: 2, of, ...settings })
 }
 
 // How investments ended: changes in percent, counted in steps of 5.

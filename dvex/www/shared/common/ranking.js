@@ -73,7 +73,7 @@ function rankingOutline ({ facts, note, guide, picture })
 function rankingPicture ({ steps, days, bought, sold, bars })
 {
     if (steps)                                           // how its shares moved
-        return breadthChart ({ steps }, { of: '', height: 64 })
+        return breadthChart ({ steps }, { height: 64 })
     if (! days)                                          // which industries they come from
         return barList (bars)
     const layers = [                                     // what was bought and sold each day
