@@ -114,6 +114,25 @@ TEST (Panel, ListsLeftOpenFollowTheExchange)
     }
 }
 
+// Such a function takes the other one's place, also for the scripts that all pages share.
+TEST (Panel, NoPageHasAFunctionNamedLikeASharedOne)
+{
+    const auto functionsIn = [] (const juce::File& file)
+    {
+        juce::StringArray names;
+        for (const auto& line : juce::StringArray::fromLines (file.loadFileAsString()))
+            if (line.startsWith ("function ") || line.startsWith ("async function "))
+                names.add (line.fromFirstOccurrenceOf ("function ", false, false).upToFirstOccurrenceOf ("(", false, false).trim());
+        return names;
+    };
+    const auto pages = fileInRunFolder ("market/www");
+    const auto shared = functionsIn (pages.getChildFile ("shared/common.js"));
+    ASSERT_TRUE (shared.contains ("html"));
+    for (const auto& page : pages.findChildFiles (juce::File::findFiles, true, "*.html"))
+        for (const auto& name : functionsIn (page))
+            EXPECT_FALSE (shared.contains (name)) << page.getFileName() << ": " << name;
+}
+
 TEST (Panel, AShareThatIsPassedByIsNotFollowed)
 {
     writeWebPage ("web.tarnwick.test/open.html", "</script><script src=\"/common.js\"></script><script>const pane = detailPane (code => new Promise (done => setTimeout (() => done ([livePrice (code)]), 100)));"
