@@ -193,11 +193,14 @@ private:
             const auto script = scripts.front();
             scripts.erase (scripts.begin());
             lastChange = lastStep = g_get_monotonic_time();
-            // What comes later is waited for.
+            ++waiting;
             auto* arguments = g_variant_new_parsed ("{'script': <%s>}", script.c_str());
             webkit_web_view_call_async_javascript_function (view, "return await (0, eval) (script)", -1, arguments, nullptr, nullptr, nullptr,
-                                                            [] (GObject* itsView, GAsyncResult* result, gpointer)
+                                                            [] (GObject* itsView, GAsyncResult* result, gpointer pointer)
             {
+                auto* self = static_cast<Page*> (pointer);
+                --self->waiting;
+                self->lastChange = g_get_monotonic_time();
                 GError* error = nullptr;
                 if (auto* value = webkit_web_view_call_async_javascript_function_finish (WEBKIT_WEB_VIEW (itsView), result, &error))
                 {
@@ -207,8 +210,11 @@ private:
                     g_object_unref (value);
                 }
                 else
+                {
                     std::cout << "ERROR " << error->message << std::endl;
-            }, nullptr);
+                    self->hasFailed = true;
+                }
+            }, this);
             return TRUE;
         }
         g_timeout_add (wait + 50, [] (gpointer self) -> gboolean
