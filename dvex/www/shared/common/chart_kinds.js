@@ -54,7 +54,8 @@ function lineChart ({ lines, from, to, decimals = 2 })
         panes: [{ height: 130, format: value => fixed (value, decimals), layers }] })
 }
 
-// How the shares of a day moved. Under the mouse, the number of those in that range, else `of`: how many stand at their limits, unless a caller gives another.
+// How the shares of a day moved. Above it stands how many of them are in the range under the mouse, else `of`: how many are at their limits, unless
+// a caller gives another text.
 function breadthChart ({ steps, limitUp, limitDown }, settings)
 {
     const of = limitUp == null ? '' : `涨停${limitUp}只，跌停${limitDown}只`
