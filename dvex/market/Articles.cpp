@@ -177,7 +177,10 @@ uint64_t Articles::bitsOf (const Article& article) const { return mix (hashText 
 
 int64_t Articles::formerPaper (const std::string& code, int64_t time) const
 {
-    const auto former = paperBefore (*exchange.find (code), beijingMidnight (time), seed);
+    const auto* about = exchange.find (code);
+    if (std::ranges::find (researched, about) == researched.end())
+        return 0;
+    const auto former = paperBefore (*about, beijingMidnight (time), seed);
     return exchange.wasListed (code, former) ? former : 0;
 }
 

@@ -658,6 +658,9 @@ TEST_F (MarketArticles, AFirstPaperHasNoneBeforeIt)
     const auto found = articles.firstPapers (exchange.now(), first.size());
     EXPECT_TRUE (std::ranges::is_permutation (first, found, {}, {}, &Article::id));
     EXPECT_TRUE (std::ranges::is_sorted (found, std::greater(), &Article::time));
+
+    for (const auto& code : exchange.findBlock ("SH000300")->members)
+        EXPECT_TRUE (articles.formerPaper (code, exchange.now()) == 0 || ! articles.ofSecurity (code, { Subject::research }).empty()) << code;
 }
 
 TEST_F (MarketArticles, NothingIsWrittenInTheMiddleOfAHoliday)
