@@ -57,10 +57,7 @@ double plannedShares (const ExecutiveTrade& trade)
     const double more = 1 + 0.5 * unitOf (mix (hashText (trade.code), static_cast<uint64_t> (trade.day)));
     return std::ceil (std::abs (trade.shares) * more / 1e4) * 1e4;
 }
-} // namespace
 
-namespace
-{
 struct Times { ArticleKind kind; int from, to; };        // hours
 constexpr Times times[] {
     { ArticleKind::report, 7, 8 },

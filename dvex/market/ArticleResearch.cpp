@@ -267,7 +267,7 @@ void Analysis::compareQuarters()
     offer ("about_lowest", now.growth() <= -3 && now.profit < least (before) && now.profitBefore > least (yearAgo));
 
     const auto lastFour = std::span (view.periods).first (4);
-    if (! std::ranges::none_of (lastFour, &Period::turned))
+    if (std::ranges::any_of (lastFour, &Period::turned))
         return;
     const double worst = std::ranges::min (lastFour, {}, &Period::growth).growth();
     const double best = std::ranges::max (lastFour, {}, &Period::growth).growth();

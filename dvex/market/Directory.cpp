@@ -240,8 +240,9 @@ void Directory::makeShares()
             share.loses = share.story == Story::loss || (share.story == Story::none && unitOf (mix (share.key, 0xf1, 2)) < chance);
             share.isForecast = share.story != Story::none || unitOf (mix (share.key, 0xd3)) >= 0.2;
             share.hasResearch = mix (hashText (code), 3) % 3 == 0;
+            // Some of those that nobody would follow.
             share.mayLose = chance > 0 && ! share.loses && ! share.st && ! share.isB() && ! isSpecial && ! share.isForecast && ! share.hasResearch;
-            // Where a profit may turn into a loss, everybody wants to know what analysts think.
+            // But where a profit may turn into a loss, everybody wants to know what analysts think.
             share.isForecast = share.isForecast || share.mayLose;
             share.hasResearch = share.hasResearch || share.mayLose;
             for (auto* shares : { &share.circulating, &share.total })
