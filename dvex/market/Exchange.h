@@ -115,7 +115,7 @@ public:
         bool* earlier = nullptr, size_t ranges = 5000) const;
     // Day bars, those of indices and sectors without their highest and lowest points: what most need, and much sooner.
     std::vector<v1::HisQuote> dayBars (const std::string& code, size_t count, int64_t before, Adjustment adjustment = Adjustment::none) const;
-    MinuteDay minutes (const std::string& code, int64_t day) const;       // day: Beijing midnight; 0 is today
+    MinuteDay minutes (const std::string& code, int64_t day) const;       // day: Beijing midnight; 0 is today. STAR shares have 26 after the close
     std::vector<double> amounts (const std::string& code, int64_t day) const;                // of each of these minutes: sooner than all about them
     std::vector<int64_t> minuteDays (const std::string& code) const;      // newest first
     // The quotes of shares at the end of a day (Beijing midnight), today's as they are now. `last` is 0 for shares without trade.
