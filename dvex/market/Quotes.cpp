@@ -52,6 +52,7 @@ constexpr int orderRatioField = 203;
 constexpr bool isKnownWithoutTrade (int field)          // previous close, limits, valuation, flows of several days
 { return field == 34 || field == 216 || field == 217 || (field >= 258 && field <= 261) || (field >= 1001 && field <= 1003); }
 constexpr bool needsFlows (int field) { return field == 196 || field == 197 || field == 289 || (field >= 1000 && field <= 1003); }
+// What is made of the highest or lowest price: indices and sectors have 0 there unless it is asked for.
 constexpr bool needsRange (int field) { return field == 37 || field == 38 || field == 201 || field == 202; }
 
 double fieldOf (const v1::Dyna& q, const v1::FundFlow& f, const v1::FiveOrder& o, int field)
