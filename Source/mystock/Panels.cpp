@@ -38,7 +38,7 @@ void connectWatchLists()
         return codes.size() == 1 ? manager()->removeStock (codes[0], group) : manager()->removeStocks (codes, group);
     };
 
-    lists.manageGroups = [] { ChooseBlockPanel::getInstance()->showPanel (false); };
+    lists.manageGroups = [] { ChooseBlockPanel::getInstance()->showPanel (false); };         // without 自选股, which always exists
     lists.chooseGroup = []
     {
         auto* panel = ChooseBlockPanel::getInstance();
@@ -48,7 +48,7 @@ void connectWatchLists()
     {
         auto* panel = BatchOperationPanel::getInstance();
         panel->setStocks (codes, selected, group);
-        panel->showPanel (group.text.isNotEmpty());
+        panel->showPanel (group.text.isNotEmpty());      // from a group, shares can also be removed
     };
     lists.showAddStockDialog = showAddStockDialog;
     lists.showStockSelectDialog = showStockSelectDialog;

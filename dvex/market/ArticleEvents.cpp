@@ -386,7 +386,7 @@ void Reporter::tellSwing()
     tell ("deviation", percentText (swing.deviation));
     tell ("threshold", about.limit > 0.15 ? "30%" : about.limit < 0.07 ? "12%" : "20%");
 
-    // What the company asked its executives.
+    // The company has to ask its executives whether they traded on these days.
     const auto trades = exchange.buyers().executiveTradesOf (about.code, bars.empty() ? day : bars[0].time, day + secondsPerDay - 1);
     facts.mark ("traded", ! trades.empty());
     if (! trades.empty())

@@ -81,7 +81,7 @@ void Search::collect (const std::vector<Row>& rows, const std::string& text, int
 {
     for (const auto& row : rows)
         if ((row.maskBits & mask) != 0 && std::any_of (row.keys.begin(), row.keys.end(), [&] (const auto& key) { return key.starts_with (text); }))
-            found.emplace_back (std::find (row.keys.begin(), row.keys.end(), text) != row.keys.end() ? whole : beginning, &row);
+            found.push_back ({ std::find (row.keys.begin(), row.keys.end(), text) != row.keys.end() ? whole : beginning, &row });
 }
 
 void Search::collectSecurities (const std::string& text, int mask, std::vector<Found>& found) const
@@ -93,13 +93,13 @@ void Search::collectSecurities (const std::string& text, int mask, std::vector<F
         auto key = std::lower_bound (keys->begin(), keys->end(), text, [] (const auto& entry, const std::string& wanted) { return entry.first < wanted; });
         for (; key != keys->end() && key->first.starts_with (text); ++key)
             if ((key->second->maskBits & mask) != 0)
-                found.emplace_back (keys == &nameEnds ? withinName : key->first == text ? whole : beginning, key->second);
+                found.push_back ({ keys == &nameEnds ? withinName : key->first == text ? whole : beginning, key->second });
     }
 
     // A security may be found by several keys. Of these, the best match is kept.
     const auto start = found.begin() + static_cast<ptrdiff_t> (first);
-    std::sort (start, found.end(), [] (const auto& a, const auto& b) { return std::tie (a.second, a.first) < std::tie (b.second, b.first); });
-    found.erase (std::unique (start, found.end(), [] (const auto& a, const auto& b) { return a.second == b.second; }), found.end());
+    std::sort (start, found.end(), [] (const auto& a, const auto& b) { return std::tie (a.row, a.match) < std::tie (b.row, b.match); });
+    found.erase (std::unique (start, found.end(), [] (const auto& a, const auto& b) { return a.row == b.row; }), found.end());
 }
 
 std::vector<v1::ObjInfo> Search::find (const std::string& asked, int mask, size_t limit, size_t& count) const
@@ -118,12 +118,12 @@ std::vector<v1::ObjInfo> Search::find (const std::string& asked, int mask, size_
     const auto wanted = std::min (limit, count);
     std::partial_sort (found.begin(), found.begin() + static_cast<ptrdiff_t> (wanted), found.end(), [] (const auto& a, const auto& b)
     {
-        return std::tie (a.first, a.second->rank, a.second->order, a.second) < std::tie (b.first, b.second->rank, b.second->order, b.second);
+        return std::tie (a.match, a.row->rank, a.row->order, a.row) < std::tie (b.match, b.row->rank, b.row->order, b.row);
     });
 
     std::vector<v1::ObjInfo> result;
     for (size_t i = 0; i < wanted; ++i)
-        result.push_back (found[i].second->security != nullptr ? *found[i].second->security : found[i].second->own);
+        result.push_back (found[i].row->security != nullptr ? *found[i].row->security : found[i].row->own);
     return result;
 }
 }

@@ -31,7 +31,7 @@ private:
     };
 
     enum Match { whole, beginning, withinName };         // the best first
-    using Found = std::pair<Match, const Row*>;
+    struct Found { Match match; const Row* row; };
 
     const std::vector<Row>& securities() const;
     // Beginnings of keys are found by binary search: imports of lists ask for tens of thousands.

@@ -49,7 +49,7 @@ std::vector<v1::HisQuote> twoBars (const SharesOfDay& shares, const std::string&
     return shares.exchange.dayBars (code, 2, shares.day + market::secondsPerDay);
 }
 
-json::Value indexOf (const SharesOfDay& shares, const std::string& code)
+json::Value indexRecord (const SharesOfDay& shares, const std::string& code)
 {
     const auto& exchange = shares.exchange;
     json::Array points;
@@ -194,7 +194,7 @@ json::Value makeDaySummary (Library& library, int64_t asked)
     const SharesOfDay shares (exchange, countedShares (exchange), day);
     json::Array indices;
     for (const auto* code : { "SH000001", "SZ399001", "SZ399006", "SH000300" })
-        indices.add (indexOf (shares, code));
+        indices.add (indexRecord (shares, code));
     const auto industries = tradedSectors (shares, v1::eBlockType::industry);
     const auto concepts = tradedSectors (shares, v1::eBlockType::conceptBlock);
     answer.add ("indices", indices);
