@@ -186,16 +186,15 @@ void NorthCapital::reloadData()
 
 void NorthCapital::resized()
 {
-    const int height = getHeight();
-    detail->setBounds (getLocalBounds().withTrimmedTop (height / 5).withTrimmedBottom (height * 11 / 31));
+    detail->setBounds (getLocalBounds().withTrimmedTop (getTitleHeight()).withTrimmedBottom (getSharesHeight()));
 }
 
 void NorthCapital::paint (juce::Graphics& g)
 {
     BaseComponent::paint (g);
     auto area = getLocalBounds();
-    drawTitle (g, area.removeFromTop (getHeight() / 5));
-    drawShares (g, area.removeFromBottom (getHeight() * 11 / 31));
+    drawTitle (g, area.removeFromTop (getTitleHeight()));
+    drawShares (g, area.removeFromBottom (getSharesHeight()));
 }
 
 void NorthCapital::drawTitle (juce::Graphics& g, juce::Rectangle<int> area) const

@@ -28,6 +28,10 @@ private:
 
     void quoteChanged() override { repaint(); }
     void follow();
+
+    // From the top: the title, the amounts, and how many shares rise and fall.
+    int getTitleHeight() const { return getHeight() / 5; }
+    int getSharesHeight() const { return getHeight() * 11 / 31; }
     void drawTitle (juce::Graphics& g, juce::Rectangle<int> area) const;
     void drawShares (juce::Graphics& g, juce::Rectangle<int> area) const;
 

@@ -308,7 +308,8 @@ void Reporter::tellDividend (const CompanyEvent& event)
 {
     const auto& [exDay, cash, bonus] = event.dividend;
     const int year = yearOf (exDay), month = monthOf (exDay) % 12 + 1;
-    tell ("period", std::to_string (month < 9 ? year - 1 : year) + (month < 9 ? "年年度" : "年半年度"));
+    const bool isForLastYear = month < 9;                // later ones are for the first half of this year
+    tell ("period", isForLastYear ? std::to_string (year - 1) + "年年度" : std::to_string (year) + "年半年度");
     const auto bars = exchange.dayBars (about.code, 1, beijingMidnight (article.time) + secondsPerDay);
     const double total = quoteOn (beijingMidnight (article.time)).totalShares, close = bars.empty() ? 0 : bars[0].close;
     const auto payment = cash > 0 ? "派" + fixedText (10 * cash, 2) + "元" : std::string();

@@ -18,7 +18,7 @@ constexpr int chosenPlaces[busyDays / chosenDays] { 3, 1, 4, 0, 5, 2, 3, 0, 5, 1
 // A piece appears on one day of a stretch of days, in some of the stretches.
 struct Stretch { int days, rest; double chance; };       // rest: days at the end on which nothing appears
 constexpr Stretch stories { 16, 0, 0.2 }, notices { 12, 3, 0.2 }, papers { 72, 36, 0.6 };
-constexpr uint64_t storiesSeed = 1, papersSeed = 3;
+constexpr uint64_t storiesSeed = 1, noticesSeed = 2, papersSeed = 3;
 constexpr uint64_t oneInClosedDays = 6, oneInAlerts = 8, oneInSectorsNow = 5, oneInSectorsClosed = 3;
 
 constexpr int cycleOfBuybacks = 18, monthsOfBuybacks = 8, oneInBuybacks = 8;
@@ -148,9 +148,9 @@ private:
     uint64_t affairBits() const { return mix (bits, 0xaf); }
     int  affairMinute() const
     {
-        const auto later = affairBits() >> 8;
-        const bool isEarly = affairBits() % 3 == 0;
-        return isEarly ? minuteOfDay (7, 0) + static_cast<int> (later & 63) : minuteOfDay (16, 0) + static_cast<int> (later & 255);
+        const auto bitsOfMinute = affairBits() >> 8;
+        const bool isEarly = affairBits() % 3 == 0;          // before trade, until 8:03; else after it, until 20:15
+        return isEarly ? minuteOfDay (7, 0) + static_cast<int> (bitsOfMinute % 64) : minuteOfDay (16, 0) + static_cast<int> (bitsOfMinute % 256);
     }
 
     const v1::ObjInfo& about;
@@ -185,7 +185,7 @@ void DayPlan::addNotices() const
         at (affairMinute(), ArticleKind::affair);
     // No formality close to the beginning of a month, where the company may tell of its buyback.
     const bool isFarFromBuyback = (day.dateOfMonth >= 16 && day.dateOfMonth <= 27) || ! buysBack (key);
-    if (buybackToldOn (about, day) > 0 || (falls (notices, key, seed + 2, day) && isFarFromBuyback))
+    if (buybackToldOn (about, day) > 0 || (falls (notices, key, seed + noticesSeed, day) && isFarFromBuyback))
         between (minuteOfDay (16, 0), minuteOfDay (21, 0), ArticleKind::formality);
 }
 

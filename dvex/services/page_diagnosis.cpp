@@ -135,7 +135,7 @@ json::Value makeAnalysis (Library& library, const std::string& code)
 
     result.add ("isShare", true);
     result.add ("day", market::dateText (lastDay));
-    result.add ("daysListed", bars.size());
+    result.add ("daysListed", bars.size());              // older shares: as many as were asked for
     result.add ("rank", placeOf (*industry, &Diagnosis::score, share.score));
     result.add ("scores", scores);
     result.add ("parts", parts);

@@ -89,7 +89,7 @@ void CUniverseSymbol::layoutColumns()
             bottom -= (float) (size + gap);
         }
     }
-    if (columns.find (popup.getX() + 1) == columns.end())
+    if (columns.find (getOpenColumn()) == columns.end())
         hidePopup();
 }
 
@@ -134,7 +134,7 @@ void CUniverseSymbol::paint (juce::Graphics& g)
     for (const auto& [left, column] : columns)
     {
         drawBadge (g, column.front());
-        if (column.size() > 1 && ! (popup.isVisible() && popup.getX() + 1 == left))
+        if (column.size() > 1 && ! (popup.isVisible() && getOpenColumn() == left))
             drawCaret (g, column.front().area);
     }
 }

@@ -44,6 +44,7 @@ public:
 private:
     void layoutColumns();
     void openPopup (const std::vector<SymbolItem>& column);
+    int getOpenColumn() const { return popup.getX() + 1; }                   // its left edge: the popup is a pixel wider at each side
     void mouseAt (juce::Point<float> position);
 
     std::map<int, std::vector<SymbolItem>> columns;      // by their left edge

@@ -72,7 +72,7 @@ function outcomeChart (changes, settings)
     return distribution (counts, { first, width, ...settings })
 }
 
-// How many out of all ended in which range of percent: steps from `first` on, each as wide. counts has one more at both ends, for what lies beyond.
+// How many out of all ended in which range of percent: steps from `first` on, each `width` wide, and at both ends one for what lies beyond.
 function distribution (counts, { first, width, of = '', height = 80, unit = '只', fill, edge = 0 })
 {
     const highest = counts.length - 1, middle = highest / 2
@@ -99,7 +99,7 @@ function distribution (counts, { first, width, of = '', height = 80, unit = '只
     const longest = Math.max (...limits.map (([, text]) => text.length))
     function labels (step, letter)
     {
-        const gaps = limits.length - 1, needed = 1.14 * letter * longest + 8
+        const gaps = limits.length - 1, needed = 1.14 * letter * longest + 8         // letters of -20% are a little wider than half a sign
         const apart = [1, 2, 3, 4].find (number => gaps % number == 0 && number * step > needed) || gaps
         return limits.filter ((_, i) => i % apart == 0)
     }
