@@ -252,7 +252,8 @@ static Find sourceOf (const std::string& text)
     static const std::map<std::string, Find> strategies {
         { "融资策略", [] (Library& library, const Days& days) { return firstOnes (library, marginPool (library, days), days); } },
         { "北向优选", [] (Library& library, const Days& days) { return firstOnes (library, northbound (library, days), days); } },
-        { "研报", pool (ZiJinType::research) }, { "白马", pool (ZiJinType::whiteHorse) }, { "预期", pool (ZiJinType::forecast) }, { "基础", pool (ZiJinType::basic) }, { "综合", pool (ZiJinType::combined) },
+        { "研报", pool (ZiJinType::research) }, { "白马", pool (ZiJinType::whiteHorse) }, { "预期", pool (ZiJinType::forecast) },
+        { "基础", pool (ZiJinType::basic) }, { "综合", pool (ZiJinType::combined) },
         { "放量上攻,趋势共振", pool (ZiJinType::choice) },
         { "条件选股", [] (Library& library, const Days& days)
           {
@@ -265,7 +266,11 @@ static Find sourceOf (const std::string& text)
     if (const auto found = strategies.find (text); found != strategies.end())
         return found->second;
     const auto signals = runtime::split (text, ",");
-    return [=] (Library& library, const Days& days) { return library.exchange.signals().firstDays (allShares (library.exchange), signals, days.first, days.last, quietDays, signals.size() > 1 ? recentDays : 1); };
+    const int within = signals.size() > 1 ? recentDays : 1;
+    return [=] (Library& library, const Days& days)
+    {
+        return library.exchange.signals().firstDays (allShares (library.exchange), signals, days.first, days.last, quietDays, within);
+    };
 }
 
 json::Value makeRecord (Library& library, const std::string& text)

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <ranges>
 #include <unordered_set>
 
 #include "services/Command.h"
@@ -191,18 +192,23 @@ void yjsd::getResult (const std::string& blockIds, const std::string& conditions
     {
         const auto signals = readSignals (conditions);
         const auto picks = PickTable::at (library, Pool::find ("yijiansandiao")->stamp (library) / 1000);
+        const auto isWanted = [&] (const std::string& code)
+        {
+            const auto* info = library.exchange.find (code);
+            return info != nullptr && ! (excludeST && info->name.find ("ST") != std::string::npos)
+                && std::ranges::all_of (signals, [&] (auto signal) { return picks->gave (code, signal); });
+        };
         std::unordered_set<std::string> seen;
         std::vector<std::string> codes;
         for (const auto& id : runtime::split (blockIds, ","))
             if (const auto* block = library.exchange.findBlock (id))
                 for (const auto& code : block->members)
-                    if (std::all_of (signals.begin(), signals.end(), [&] (auto signal) { return picks->gave (code, signal); }) && seen.insert (code).second)
-                        if (const auto* info = library.exchange.find (code); info != nullptr && ! (excludeST && info->name.find ("ST") != std::string::npos))
-                            codes.push_back (code);
+                    if (isWanted (code) && seen.insert (code).second)
+                        codes.push_back (code);
 
         json::Array list;
-        for (size_t i = std::max (1u, first) - 1; i < codes.size() && i - (std::max (1u, first) - 1) < count; ++i)
-            list.add (json::Object { { "marketCode", codes[i] } });
+        for (const auto& code : codes | std::views::drop (std::max (1u, first) - 1) | std::views::take (count))
+            list.add (json::Object { { "marketCode", code } });
         return listAnswer (list);
     });
 }
