@@ -338,6 +338,8 @@ std::vector<YearFigures> ShareFigures::forecasts (const std::string& code) const
     for (const auto& base : yearlyResults (code))
     {
         const int year = yearOf (base.year) + 1;
+        // It shows whether a company turns. Where one may, analysts wait for it every year: else a missing forecast would tell who will.
+        const auto firstQuarter = share->mayLose ? company.publishedOn (*share, year, 1) : 0;
         double profit = 0;
         for (int quarter = 1; quarter <= 4; ++quarter)
             profit += company.quarterProfit (*share, year, quarter);
@@ -348,12 +350,12 @@ std::vector<YearFigures> ShareFigures::forecasts (const std::string& code) const
                 continue;
             const auto later = [bits] (uint64_t most) { return static_cast<int> ((bits >> 8) % most); };
             const auto earliest = i == 0 ? base.published + secondsPerDay : i == 3 ? base.published + (10 + later (20)) * secondsPerDay : timeOfDate (year, revisions[i - 1].month, revisions[i - 1].day + later (8));
-            const auto published = std::lower_bound (days.begin(), days.end(), earliest);
+            const auto published = std::ranges::lower_bound (days, i == 3 ? std::max (earliest, firstQuarter + secondsPerDay) : earliest);
             if (published == days.end() || *published > clock.now())
                 continue;
-            const bool turns = (profit > 0) != (base.profit > 0);
-            if (turns && *published <= company.publishedOn (*share, year, 1))            // nobody expects it before the first quarter shows it
+            if (*published <= firstQuarter)
                 continue;
+            const bool turns = (profit > 0) != (base.profit > 0);
             const double error = 0.04 * bellOf (bits), expected = std::floor (profit * (1 + error));
             const double growth = turns ? std::abs (expected / base.profit) - 1 : (expected - base.profit) / std::abs (base.profit);
             list.push_back ({ base.year, *published, expected, std::floor (base.income * (1 + 0.6 * growth)) });

@@ -298,16 +298,22 @@ TEST_F (MarketArticles, TellWhichCompaniesTurned)
         for (const auto& payment : exchange.dividends (company.code, 1))
             EXPECT_FALSE (earns && dateText (payment.day).starts_with ("2023")) << company.name << " paid after a loss";
 
-        // Analysts saw it coming, but not before the year's first report.
+        // Analysts saw it coming, but not before the year's first report. They wait for it each year: else a missing forecast would tell who turns.
         int foreseen = 0;
+        int64_t former = 0;
         for (const auto& forecast : exchange.figures().forecasts (company.code))
+        {
+            const auto firstQuarter = exchange.figures().publishedOn (company.code, yearOf (forecast.year) + 1, 1);
+            EXPECT_GT (forecast.published, firstQuarter) << company.name;
+            EXPECT_LT (forecast.published, forecast.year == former ? newest : firstQuarter + 45 * secondsPerDay) << company.name;
+            former = forecast.year;
             if (yearOf (forecast.year) == years[1].year)
             {
                 EXPECT_NEAR (forecast.profit / years[0].profit, 1, 0.2) << company.name;
                 EXPECT_NEAR (forecast.income / years[1].income, 1, 0.5) << company.name;
-                EXPECT_GT (forecast.published, exchange.figures().publishedOn (company.code, years[0].year, 1)) << company.name;
                 ++foreseen;
             }
+        }
         EXPECT_GT (foreseen, 0) << company.name;
     }
     EXPECT_GT (turned[true], 10);
