@@ -21,6 +21,7 @@ using Bars = std::span<const v1::HisQuote>;
 
 constexpr size_t week = 5, twoWeeks = 10, month = 20, quarter = 60;
 constexpr double never = -std::numeric_limits<double>::infinity();     // a known figure that earns no points: a loss, where profit is compared
+constexpr double turned = -never;                        // one that earns them all: a profit after a loss
 
 //======================================================================================================================
 // What the rules look at.
@@ -142,7 +143,8 @@ double profitGrowth (const Evidence& share)
 {
     if (share.figures == nullptr)
         return dvex::unknown;
-    return share.figures->supplement()->netProfit > 0 ? share.figures->profitGrowth : never;
+    const double growth = share.figures->profitGrowth;
+    return ! (share.figures->supplement()->netProfit > 0) ? never : std::isnan (growth) ? turned : growth;
 }
 
 double incomeGrowth (const Evidence& share) { return share.figures != nullptr ? share.figures->incomeGrowth : dvex::unknown; }
@@ -292,7 +294,7 @@ Mark apply (const Rule& rule, const Evidence& share)
     double figure = rule.figure (share);
     if (std::isfinite (figure))
         figure = rounded (figure, rule.unit);
-    const auto text = std::isnan (figure) ? "--" : figure == never ? "亏损" : textOf (figure, rule.unit);
+    const auto text = std::isnan (figure) ? "--" : figure == never ? "亏损" : figure == turned ? "扭亏" : textOf (figure, rule.unit);
     return { titleOf (rule, share), text, explain (rule), pointsFor (figure, rule), rule.points, ! std::isnan (figure) };
 }
 

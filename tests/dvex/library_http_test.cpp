@@ -212,6 +212,9 @@ TEST_F (LibraryHttp, AScoreIsMadeOfItsPartsAndStaysTheSameAllDay)
     const auto results = analysis ("SZ000950")["parts"][3]["marks"];
     EXPECT_EQ (static_cast<int> (results[1]["points"]), 0) << "a loss earns nothing, also when it shrinks";
     EXPECT_TRUE (results[2]["text"].toString().endsWithChar ('%')) << "its income is none: " << results[2]["text"].toString();
+    const auto growth = analysis ("SH601613")["parts"][3]["marks"][1];
+    EXPECT_EQ (growth["text"].toString(), juce::String::fromUTF8 ("扭亏"));
+    EXPECT_EQ (growth["points"], growth["of"]) << "no growth is better than a profit after a loss";
     for (const int part : { 1, 4 })
         EXPECT_FALSE (analysis ("SH900950")["parts"][part].hasProperty ("points")) << "of B shares, neither flows nor the price to profit are known";
     EXPECT_FALSE (analysis ("SZ002950").hasProperty ("score")) << "a new share without reports";
