@@ -131,7 +131,7 @@ inline constexpr std::string_view wordNames[] {
     "lastIncome", "lastIncomeMove", "lastResult", "lastMove",
     "quarterIncome", "quarterIncomeMove", "quarterResult", "quarterMove",
     "margin", "formerMargin", "shortMargin", "grossMargin", "formerGrossMargin", "shortGross", "worstGrowth", "bestGrowth",
-    "lossMove", "lossPart", "yearLoss", "sum", "soFarSum", "formerSum", "fourQuarters",
+    "lossMove", "lossPart", "yearLoss", "sum", "soFarSum", "formerSum",
     "peers", "earningPeers", "published", "peersMove", "peersPercent", "ahead",
     "lastDate", "pb", "pe", "shortPe", "medianPe", "gap", "exactGap", "lower", "ratioDays", "formerDate", "since", "sinceMove", "span",
     "expectedYear", "expectedProfit", "expectedResult", "expectedMove", "expectedPercent", "expectedPe", "shortExpectedPe", "formerExpected",

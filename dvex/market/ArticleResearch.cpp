@@ -312,7 +312,6 @@ void Analysis::tellTurn()
     tell ("sum", moneyText (view.periods[0].profit));
     tell ("soFarSum", moneyText (year.profit));
     tell ("formerSum", moneyText (year.profitBefore));
-    tell ("fourQuarters", resultText (view.latest().profitOfFourQuarters));
     tell ("margin", percentOf (year.margin()));
     tell ("formerMargin", percentOf (year.marginBefore()));
     tellGrossMargin();

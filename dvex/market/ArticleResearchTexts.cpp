@@ -329,7 +329,7 @@ const Sentence research[] = {
 
     // What speaks against it.
     { 24, "liked !down dear !about_dearer !about_farDearer !about_rated", "不利的是价格：市盈率{pe}倍，高于行业中位数{medianPe}倍，增长一旦放慢，估值会先回落。" },
-    { 24, "liked turned mixed", "不利的是盈利的时间还短：最近四个季度合计{fourQuarters}。" },
+    { 24, "liked turned mixed", "不利的是盈利的时间还短：{lastYear}全年还是{lastResult}。" },
     { 24, "liked turned annual", "不利的是基础不牢：公司{formerPeriod}还在亏损，盈利能否延续，要等下一份财报。" },
     { 24, "liked !down !turned indebted", "不利的是负债：资产负债率{debt}，高于行业中位数{medianDebt}，利息会吃掉一部分增长。" },
     { 24, "liked !down sinceUp !about_sinceUp", "不利的是，自上一篇研报（{formerDate}）以来股价已{sinceMove}，改善已部分反映在价格里。" },

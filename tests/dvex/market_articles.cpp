@@ -342,6 +342,10 @@ TEST_F (MarketArticles, PapersTellOfATurnBySums)
                     EXPECT_EQ (text.find (result + growth), std::string::npos) << text;
             }
             EXPECT_NE (text.find (view.earns() ? "扭亏为盈" : "由盈转亏"), std::string::npos) << text;
+            if (const auto drawback = text.find ("时间还短"); drawback != std::string::npos)
+            {
+                EXPECT_LT (text.find ("净亏损", drawback), text.find ("。", drawback)) << "a profit is none: " << text;
+            }
 
             // Companies that turned, too, count among those that earn money.
             if (std::smatch found; std::regex_search (text, found, std::regex ("([0-9]+)家公司中，([0-9]+)家盈利")))
