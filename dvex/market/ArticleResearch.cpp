@@ -287,8 +287,9 @@ void Analysis::tellGrossMargin()
     facts.mark ("grossUp", now->grossMargin >= before->grossMargin + 0.3);
     facts.mark ("grossDown", now->grossMargin <= before->grossMargin - 0.3);
     const auto& year = view.soFar;
-    const bool isLittle = std::abs (now->grossMargin - before->grossMargin) < std::abs (year.margin() - year.marginBefore()) / 3;
-    facts.mark ("grossSteady", isLittle && std::abs (year.incomeGrowth()) < 20);
+    constexpr double most = 2;                           // points that still count as 相差不大
+    const double grossMove = std::abs (now->grossMargin - before->grossMargin), netMove = std::abs (year.margin() - year.marginBefore());
+    facts.mark ("grossSteady", grossMove < std::min (most, netMove / 3) && std::abs (year.incomeGrowth()) < 20);
 }
 
 void Analysis::tellPeriod (const PeriodWords& words, const Period& period, const std::string& yearBefore)

@@ -334,6 +334,10 @@ TEST_F (MarketArticles, PapersTellOfATurnBySums)
                 continue;
             const auto text = textOf (articles, paper);
             expectClean (text);
+            if (std::smatch found; std::regex_search (text, found, std::regex ("毛利率([0-9.]+)%，上年(?:同期)?为([0-9.]+)%，相差不大")))
+            {
+                EXPECT_NEAR (std::stod (found[1]), std::stod (found[2]), 2) << text;
+            }
             for (const double sum : { view.quarter.profit, view.quarter.profitBefore })
             {
                 const auto result = (sum > 0 ? "净利润" : "净亏损") + moneyText (std::abs (sum));
