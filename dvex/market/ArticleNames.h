@@ -139,7 +139,7 @@ inline constexpr std::string_view wordNames[] {
     "progress", "formerProgress", "rest", "restProfit", "restMove", "restPercent",
     "yield", "shortYield", "cash", "payout", "debt", "medianDebt", "owedMove", "storedMove",
     "newsDate", "newsDeal", "newsPart", "newsShortPart", "newsYear", "newsPercentage", "newsProfit", "newsOfProfit", "dilution",
-    "rating", "ratingText", "basis", "priceText", "growthTurn", "ratedPercent", "ratedGrowth", "formerGrowth", "formerPe", "formerMedian"
+    "rating", "ratingText", "basis", "priceText", "growthTurn", "ratedPercent", "growthMove", "formerPe", "formerMedian"
 };
 
 //======================================================================================================================

@@ -650,8 +650,8 @@ void Analysis::tellRating()
     facts.mark ("ratedUp", view.ratedGrowth() > 0);
     tell ("growthTurn", isHigher ? "升" : "降");
     tell ("ratedPercent", shortPercent (view.ratedGrowth()));
-    tell ("ratedGrowth", percentOf (view.ratedGrowth()));
-    tell ("formerGrowth", percentOf (formerView.ratedGrowth()));
+    const auto growth = percentOf (view.ratedGrowth()), formerGrowth = percentOf (formerView.ratedGrowth());
+    tell ("growthMove", growth == formerGrowth ? "仍为" + growth : "由" + formerGrowth + "变为" + growth);
     tell ("formerPe", knownText (formerView.valuation().pe));
     tell ("formerMedian", knownText (formerView.medianPe()));
 }

@@ -250,7 +250,7 @@ const Sentence research[] = {
     { 21, "about_equity", "公司最近四个季度合计亏损{yearLoss}，相当于净资产的{lossPart}。{periodFull}{result}，{lossMove}。" },
 
     { 21, "about_rated",
-      "{ratingText}。与上一篇研报（{formerDate}）相比，我们依据的利润增速由{formerGrowth}变为{ratedGrowth}，市盈率由{formerPe}倍变为{pe}倍，行业中位数由{formerMedian}倍变为{medianPe}倍。" },
+      "{ratingText}。与上一篇研报（{formerDate}）相比，我们依据的利润增速{growthMove}，市盈率由{formerPe}倍变为{pe}倍，行业中位数由{formerMedian}倍变为{medianPe}倍。" },
     { 21, "about_cheaper", "截至{lastDate}收盘，公司市盈率{pe}倍，比{trade}{medianPe}倍的中位数低{exactGap}。" },
     { 21, "about_dearer", "截至{lastDate}收盘，公司市盈率{pe}倍，比{trade}{medianPe}倍的中位数高{exactGap}。" },
     { 21, "about_farDearer", "截至{lastDate}收盘，公司市盈率{pe}倍，是{trade}中位数{medianPe}倍的两倍以上。" },

@@ -390,6 +390,7 @@ TEST_F (MarketArticles, ARatingFollowsTheLastOneOfItsHouse)
             }
             EXPECT_NE (text.find (rating + "”"), std::string::npos) << text;
             EXPECT_EQ (text.find ("首次给予") != std::string::npos, articles.isFirstPaper (paper)) << text;
+            EXPECT_FALSE (std::regex_search (text, std::regex ("由([-0-9.]+%)变为\\1"))) << "nothing changed: " << text;
             for (const auto* word : { "维持", "上调", "下调" })
                 if (! before.empty() && text.find (std::string (word == std::string ("维持") ? "维持“" : word + std::string ("至“"))) != std::string::npos)
                 {
