@@ -26,6 +26,11 @@ ChooseBlockPanel::ChooseBlockPanel()
     okButton.onClick = [this]
     {
         finishEditing();
+        if (mustChoose && findRow (selectedName) < 0)
+        {
+            showQZMessageBox ("提示"_s, "请选择板块"_s);
+            return;
+        }
         apply();
         endDialog (*this, dialogOk);
     };
@@ -54,6 +59,7 @@ ChooseBlockPanel::~ChooseBlockPanel() { clearSingletonInstance(); }
 bool ChooseBlockPanel::showPanel (bool includeDefault)
 {
     refresh (includeDefault);
+    mustChoose = includeDefault || ! queuedCodes.isEmpty();
     const bool chosen = runComponentInDialog (*this, "选择板块"_s) == dialogOk;
     editor.setVisible (false);
     queuedCodes.clear();

@@ -52,6 +52,7 @@ private:
     juce::String selectedName;                           // the mark follows the name
     int editedRow = -1;
     bool groupWasFull = false;
+    bool mustChoose = false;                             // the shares need a group to go to; else the dialog only manages groups
     CCustomTextEditor editor;
     ClickedOnce<CHvButton> newButton, renameButton, deleteButton, okButton, cancelButton;
 };

@@ -78,6 +78,20 @@ TEST_F (Dialogs, GroupsChangeOnlyWhenConfirmed)
     EXPECT_TRUE (isRefused) << "nobody names a group that can't be kept";
 }
 
+TEST_F (Dialogs, SharesAreNotForgottenWhereNoGroupIsChosen)
+{
+    ChooseBlockPanel panel;
+    int dialogs = 0;
+    juce::MessageManager::callAsync ([&] { press (panel, "确 定"_s); });
+    juce::MessageManager::callAsync ([&]
+    {
+        dialogs = juce::ModalComponentManager::getInstance()->getNumModalComponents();
+        juce::ModalComponentManager::getInstance()->cancelAllModalComponents();
+    });
+    EXPECT_FALSE (panel.showPanel (true));
+    EXPECT_EQ (dialogs, 2) << "请选择板块";
+}
+
 TEST (GroupNames, ACopiedLineLeavesNoBlank)
 {
     juce::TextEditor field;
