@@ -16,6 +16,12 @@ std::string withoutStyle (std::string address)
             address.erase (place, std::strlen (value));
     return address;
 }
+
+// The page alone, without the place in it to which a link leads.
+std::string withoutPlace (const std::string& address)
+{
+    return withoutStyle (address.substr (0, address.find ('#')));
+}
 }
 
 //======================================================================================================================
@@ -64,7 +70,7 @@ Orders PageWay::goBack (const std::string& named, const std::vector<std::string>
         return ! isPassed && (stays ? address == present : address != present);
     };
     const auto former = std::find_if (history.begin(), history.end(), leadsBack);
-    if (former == history.end() || (! stays && withoutStyle (present).starts_with (withoutStyle (base))))
+    if (former == history.end() || (! stays && withoutPlace (present) == withoutPlace (base)))
         return { { Order::tell, "juceBack" } };
 
     leftAddress = history.front();

@@ -164,6 +164,10 @@ TEST (PageWay, LeadsToTheWantedPageWhateverHappensMeanwhile)
           openList + "open blank > load blank, qzPlace=0; open next > load next, qzPlace=0; began > OnLoadStart; appeared blank; ended; again > load next; began > OnLoadStart; appeared next > OnLoadShown" },
         { "back and back again, two articles deep",
           openList + openArticle + "began > OnLoadStart; appeared second > OnLoadShown; back > go to article; began > OnLoadStart; back > go to list" },
+        { "back to a page whose address is the beginning of the next one's, and from a place in it",
+          "open list? > load list?, qzPlace=0; began > OnLoadStart; appeared list? > OnLoadShown; ended > OnLoadEnd; "
+          "began > OnLoadStart; appeared list?code=1 > OnLoadShown; ended > OnLoadEnd; back > go to list?; "
+          "began > OnLoadStart; appeared list? > OnLoadShown; ended > OnLoadEnd, scroll 0; moved list?#a; back > juceBack" },
         { "an address that leads to a file", openList + "open file > load file, qzPlace=0; began > OnLoadStart; refused > load file; ended; began > OnLoadStart; refused > OnLoadEnd; ended" },
         { "a page that opens further down",
           "place 700; open list > load list, qzPlace=700; began > OnLoadStart; appeared list > OnLoadShown; ended > OnLoadEnd, scroll 700" },
