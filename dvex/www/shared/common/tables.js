@@ -100,7 +100,10 @@ function table (data, { order = [], read, mark, none = '暂无数据' } = {})
     {
         keep ({ marked: row.key })
         const place = rows.indexOf (row)
-        fill (place + 1)
+        if (place >= drawn)                              // to draw the rows at each step takes longer than a held key leaves
+            fill (place + 1)
+        body.querySelector ('.chosen')?.classList.remove ('chosen')
+        body.children[place].classList.add ('chosen')
         if (place == 0)
             scrollTo (0, 0)
         else
