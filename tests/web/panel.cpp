@@ -250,7 +250,9 @@ TEST (Panel, WhatHardlyMovedNeitherRoseNorFell)
 
 TEST (Panel, KeysMoveTheMarkOfARankingAsInOtherLists)
 {
-    writeWebPage ("web.tarnwick.test/open.html", "</script><script src=\"/common.js\"></script><script>ranking ('jz_pool'); setInterval (() => client.setBrowserTitle (String ([...document.querySelectorAll ('tbody tr.open')].findIndex (row => row.matches ('.chosen')))), 50)");
+    writeWebPage ("web.tarnwick.test/open.html", "</script><script src=\"/common.js\"></script><script>ranking ('jz_pool'); setInterval (() => client.setBrowserTitle (String ([...document.querySelectorAll ('tbody tr.open')].findIndex (row => row.matches ('.chosen')))), 50);"
+                                                 "onkeyup = ({ key }) => { if (key != 's') return; scrollTo (0, 2000); document.querySelector ('th').click();"
+                                                 "client.setBrowserTitle ('sorted, ' + Math.round (document.querySelector ('table').getBoundingClientRect().top)) }");
     ShownBrowser shown;
     shown.browser->setSize (1200, 400);
     shown.browser->loadURL ("https://web.tarnwick.test/open");
@@ -260,6 +262,8 @@ TEST (Panel, KeysMoveTheMarkOfARankingAsInOtherLists)
         shown.browser->pressKey (symbol);
         EXPECT_TRUE (shown.waitForTitle (place)) << place;
     }
+    shown.browser->pressKey ('s');
+    EXPECT_TRUE (shown.waitForTitle ("sorted, 0")) << "the first rows are out of sight";
 }
 
 TEST (Panel, TheChosenOrderOfARankingComesBackToItsUserOnly)

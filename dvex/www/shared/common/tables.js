@@ -181,6 +181,8 @@ function table (data, { order = [], read, mark, none = '暂无数据' } = {})
         const others = order.filter (each => each.title != title)
         order.splice (0, order.length, ...others, { title, descending })
         sort()
+        if (element.getBoundingClientRect().top < 0)     // the first rows are out of sight
+            element.scrollIntoView()
         if (order == left.order)
             keep ({ order })
     }
