@@ -269,9 +269,9 @@ TEST (Panel, KeysMoveTheMarkOfARankingAsInOtherLists)
 TEST (Panel, TheChosenOrderOfARankingComesBackToItsUserOnly)
 {
     writeWebPage ("web.tarnwick.test/open.html", "</script><script src=\"/common.js\"></script><script>ranking (query.get ('kind')); let said; setInterval (() =>"
-                                                 "{ const names = [...document.querySelectorAll ('td:nth-child(2)')].map (cell => cell.innerText); if (! names.length || said) return;"
-                                                 "if (query.get ('user') == 0 && client.getUserId() == '10016' && ! sessionStorage.chosen) sessionStorage.chosen = ! document.querySelector ('th:nth-child(2)').click();"
-                                                 "else client.setBrowserTitle (said = names.join() == names.sort().join() ? 'by name' : 'its own') }, 50)");
+                                                 "{ const codes = [...document.querySelectorAll ('td:first-child')].map (cell => cell.innerText); if (! codes.length || said) return;"
+                                                 "if (query.get ('user') == 0 && client.getUserId() == '10016' && ! sessionStorage.chosen) sessionStorage.chosen = ! document.querySelector ('th').click();"
+                                                 "else client.setBrowserTitle (said = codes.join() == codes.sort().join() ? 'by code' : 'its own') }, 50)");
     PageWindow window;
     juce::var left;
     const auto open = [&] (const char* address)
@@ -287,18 +287,18 @@ TEST (Panel, TheChosenOrderOfARankingComesBackToItsUserOnly)
 
     signInUser();
     auto panel = open ("#addr#/open?kind=sd_reports&user=0");
-    ASSERT_EQ (panel->getPageTitle(), "by name");
+    ASSERT_EQ (panel->getPageTitle(), "by code");
     panel->setBrowserTitle ({});
     panel->commandArrived (ComponentCommand (HubCommand::userChanged));          // he signs in again
     EXPECT_TRUE (waitUntil ([&] { return panel->getPageTitle().isNotEmpty(); }));
-    EXPECT_EQ (panel->getPageTitle(), "by name");
+    EXPECT_EQ (panel->getPageTitle(), "by code");
     left = panel->getPageState();
     signInAnother();
     panel->commandArrived (ComponentCommand (HubCommand::userChanged));
     EXPECT_TRUE (waitUntil ([&] { return panel->getPageTitle() == "its own"; }));
     EXPECT_EQ (open ("#addr#/open?kind=sd_reports&user=1")->getPageTitle(), "its own");
     signInUser();
-    EXPECT_EQ (open ("#addr#/open?kind=sd_reports&user=1")->getPageTitle(), "by name");
+    EXPECT_EQ (open ("#addr#/open?kind=sd_reports&user=1")->getPageTitle(), "by code");
 }
 
 TEST (Panel, TheCalendarComesBackToADayOfAnotherMonth)

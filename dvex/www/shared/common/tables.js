@@ -155,7 +155,7 @@ function table (data, { order = [], read, mark, none = '暂无数据' } = {})
     function valueOf (row, place)
     {
         if (place == 0)
-            return row.code
+            return row.code.slice (2)                    // as it reads, without the exchange
         if (place == 1)
             return row.name
         return comparable (row.cells[place - 2], columns[place].kind)
