@@ -158,6 +158,13 @@ TEST (Panel, ArrowKeysReadTheNewsAndReturnOpensWhatTheArticleIsAbout)
     ASSERT_TRUE (waitUntil ([&] { return ! mainContent.commands.empty(); }));
     EXPECT_EQ (mainContent.commands.back().getText ("Code"), (id[6] == '0' ? "SZ" : "SH") + id.substring (7, 13));
     EXPECT_GT (mainContent.commands.back().getTexts ("StockList").size(), 1) << "Page Down leads on there";
+
+    mainContent.commands.clear();
+    panel.setUrlTemplate ("#addr#/rank?kind=sd_reports");
+    ASSERT_TRUE (waitUntil ([&] { return panel.getPageState()["WebState"].toString().contains ("papers"); }, 90'000));
+    panel.keyPressed (juce::KeyPress (juce::KeyPress::returnKey));
+    ASSERT_TRUE (waitUntil ([&] { return ! mainContent.commands.empty(); }));
+    EXPECT_GT (mainContent.commands.back().getTexts ("StockList").size(), 1) << "there, too";
 }
 
 TEST (Panel, ReturnAndArrowKeysAreForAPageThatMarksAShareOrADay)
