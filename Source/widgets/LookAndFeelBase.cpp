@@ -163,8 +163,6 @@ juce::Font LookAndFeelBase::getPopupMenuFont() { return makeYaHeiFont (labelHeig
 void LookAndFeelBase::getIdealPopupMenuItemSize (const juce::String& text, bool separator, int standardHeight, int& width, int& height)
 {
     measureMenuItem (text, separator, getPopupMenuFont(), standardHeight, width, height);
-    if (! separator)
-        height = 28;
 }
 
 //======================================================================================================================

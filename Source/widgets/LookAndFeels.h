@@ -120,18 +120,6 @@ public:
     void drawResizableWindowBorder (juce::Graphics&, int width, int height, const juce::BorderSize<int>&, juce::ResizableWindow&) override;
 };
 
-// Popup menus of the main window. Reads the skin while drawing.
-class CMainPopupMenuLookAndFeel : public LookAndFeelBase
-{
-public:
-    void drawPopupMenuBackground (juce::Graphics&, int width, int height) override;
-    void drawPopupMenuItem (juce::Graphics&, const juce::Rectangle<int>& area, bool separator, bool active, bool highlighted, bool ticked,
-                            bool hasSubMenu, const juce::String& text, const juce::String& shortcut, const juce::Drawable* icon,
-                            const juce::Colour* textColour) override;
-    juce::Font getPopupMenuFont() override;
-    void getIdealPopupMenuItemSize (const juce::String& text, bool separator, int standardHeight, int& width, int& height) override;
-};
-
 // Fields of the login dialogs: white, dark text, blue for what is chosen.
 class LoginLookAndFeel : public LookAndFeel_S1
 {

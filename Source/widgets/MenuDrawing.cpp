@@ -5,8 +5,6 @@
 
 namespace
 {
-constexpr int itemHeight = 30;
-
 void drawSeparator (juce::Graphics& g, juce::LookAndFeel& colours, juce::Rectangle<int> area)
 {
     area.reduce (5, 0);
@@ -82,7 +80,7 @@ void measureMenuItem (const juce::String& text, bool separator, const juce::Font
         height = standardHeight > 0 ? standardHeight / 10 : 10;
         return;
     }
-    constexpr int tick = itemHeight, arrowAndMargins = 20;
+    constexpr int tick = 30, arrowAndMargins = 20;
     width = std::max (120, tick + getTextWidth (font, text) + arrowAndMargins);
-    height = itemHeight;
+    height = 28;
 }

@@ -1,6 +1,5 @@
 #include "widgets/Fonts.h"
 #include "widgets/LookAndFeels.h"
-#include "widgets/MenuDrawing.h"
 #include "widgets/TitleBarButton.h"
 
 #include "QZ_Common/WebImage.h"
@@ -98,28 +97,6 @@ void LookAndFeel_S4::drawResizableWindowBorder (juce::Graphics& g, int width, in
     const int thickness = border.getTop();
     const auto body = window.getLocalBounds().reduced (thickness).expanded ((thickness + 1) / 2);
     juce::DropShadow (juce::Colour (0xff3a4052).withAlpha (0.3f), thickness, {}).drawForRectangle (g, body);
-}
-
-//======================================================================================================================
-void CMainPopupMenuLookAndFeel::drawPopupMenuBackground (juce::Graphics& g, int width, int height)
-{
-    drawMenuBackground (g, getDefaultLookAndFeel(), width, height);
-}
-
-void CMainPopupMenuLookAndFeel::drawPopupMenuItem (juce::Graphics& g, const juce::Rectangle<int>& area, bool separator, bool active,
-                                                   bool highlighted, bool ticked, bool hasSubMenu, const juce::String& text,
-                                                   const juce::String& shortcut, const juce::Drawable* icon, const juce::Colour* textColour)
-{
-    drawMenuItem (g, getDefaultLookAndFeel(), { area, separator, active, highlighted, ticked, hasSubMenu, text, shortcut, icon, textColour },
-                  getPopupMenuFont());
-}
-
-juce::Font CMainPopupMenuLookAndFeel::getPopupMenuFont() { return makeYaHeiFont (17.0f); }
-
-void CMainPopupMenuLookAndFeel::getIdealPopupMenuItemSize (const juce::String& text, bool separator, int standardHeight, int& width,
-                                                           int& height)
-{
-    measureMenuItem (text, separator, getPopupMenuFont(), standardHeight, width, height);
 }
 
 //======================================================================================================================
