@@ -154,6 +154,9 @@ TEST (Panel, ArrowKeysReadTheNewsAndReturnOpensWhatTheArticleIsAbout)
     ASSERT_TRUE (waitUntil ([&] { return panel.keyPressed (juce::KeyPress (juce::KeyPress::downKey)) && getChosen().isNotEmpty(); }, 90'000));
     juce::String id;                                     // "261231060000101": the day, the market, the code, the kind
     ASSERT_TRUE (waitUntil ([&] { id = getChosen(); runMessageLoop (1000); return getChosen() == id; })) << "of several keys, the last one counts";
+    panel.keyPressed (juce::KeyPress (juce::KeyPress::pageDownKey));
+    ASSERT_TRUE (waitUntil ([&] { return getChosen() != id; })) << "Page Down moves the mark, too";
+    id = getChosen();
     panel.keyPressed (juce::KeyPress (juce::KeyPress::returnKey));
     ASSERT_TRUE (waitUntil ([&] { return ! mainContent.commands.empty(); }));
     EXPECT_EQ (mainContent.commands.back().getText ("Code"), (id[6] == '0' ? "SZ" : "SH") + id.substring (7, 13));
