@@ -217,7 +217,7 @@ TEST (Panel, AListThatIsReadOnLaterGoesOnWhereItEnded)
 TEST (Panel, LinksAndTilesAreReachedByTabAndOpenedByReturn)
 {
     writeWebPage ("web.tarnwick.test/open.html", "</script><script src=\"/common.js\"></script><script>let opened; show (html`<a onclick=${() => location.reload()}>link</a>"
-                                                 "<div onclick=${() => opened = 'opened'}>tile</div>`); setInterval (() => client.setBrowserTitle (opened || document.querySelector (':focus')?.innerText || 'none'), 50)");
+                                                 "<div onclick=${() => opened = 'opened'}>tile</div>`); onKeys ({ ArrowDown: () => {} }); setInterval (() => client.setBrowserTitle (opened || document.querySelector (':focus')?.innerText || 'none'), 50)");
     PageWindow window;
     Web_Component panel ({ .componentName = "WebBrowser" });
     window.addAndMakeVisible (panel);
@@ -247,6 +247,10 @@ TEST (Panel, LinksAndTilesAreReachedByTabAndOpenedByReturn)
     EXPECT_TRUE (panel.keyPressed (enter));
     EXPECT_TRUE (waitUntil ([&] { return panel.getPageTitle() == "none"; }));
     EXPECT_FALSE (panel.keyPressed (enter)) << "the page that a link has led to has none marked";
+    panel.keyPressed (tab);
+    EXPECT_TRUE (waitUntil ([&] { return panel.getPageTitle() == "link"; }));
+    panel.keyPressed (juce::KeyPress (juce::KeyPress::downKey));
+    EXPECT_TRUE (waitUntil ([&] { return panel.getPageTitle() == "none"; })) << "the next Return is for what the arrow keys mark";
 }
 
 TEST (Panel, WhatHardlyMovedNeitherRoseNorFell)

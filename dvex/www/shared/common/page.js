@@ -21,6 +21,7 @@ function onKeys (keys, isReady = () => true)
         if (key.key == 'Enter' && (key.repeat || key.target != document.body))
             return
         key.preventDefault()
+        document.activeElement.blur()                    // the next Return isn't for a link clicked before
         keys[key.key] (key)
     })
 }
