@@ -326,6 +326,17 @@ TEST (Panel, TheCalendarComesBackToADayOfAnotherMonth)
     EXPECT_TRUE (shown.waitForTitle ("2024年4月,4月30日"_s));
 }
 
+TEST (Panel, TheListOfPapersComesBackWhereItWasScrolledTo)
+{
+    writeWebPage ("web.tarnwick.test/reader.html", R"(
+        const frame = Object.assign (document.createElement ('iframe'), { src: '/invest?kind=home&state=' + encodeURIComponent ('{"scrolled":60}') })
+        document.body.append (frame)
+        setInterval (() => qzClient.setBrowserTitle ('at ' + frame.contentDocument.querySelector ('.papers')?.scrollTop), 100))");
+    ShownBrowser shown;
+    shown.browser->loadURL ("https://web.tarnwick.test/reader");
+    EXPECT_TRUE (shown.waitForTitle ("at 60"));
+}
+
 TEST (Panel, AnArticleComesBackWithItsListBehindIt)
 {
     writeWebPage ("web.tarnwick.test/open.html", "</script><script src=\"/common.js\"></script><script>addEventListener ('pageshow', event =>"
