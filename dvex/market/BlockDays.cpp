@@ -73,7 +73,8 @@ std::shared_ptr<const FullDay> BlockDays::fullDay (int block, int day, int prese
         return nullptr;
     const auto held = pastOf (day);                      // another thread may begin the next day
     const auto& blocks = held->blocks;
-    return std::make_shared<const FullDay> (FullDay { blocks.moment (block, day, wholeDay, ShareDays::flows, true), blocks.minutes (block, day, wholeDay),
+    return std::make_shared<const FullDay> (FullDay { blocks.moment (block, day, wholeDay, ShareDays::flows, true),
+                                                      blocks.minutes (block, day, wholeDay),
                                                       blocks.flowsByMinute (block, day, minutesPerDay) });
 }
 

@@ -23,9 +23,10 @@ constexpr size_t membersFollowed = 100;   // on older days from the prices of so
 
 struct Level { std::string_view code; double points; };   // around the beginning of 2024
 constexpr Level levels[] = {
-    { "SH000001", 2980 }, { "SH000002", 3120 }, { "SH000003", 245 },  { "SH000009", 4900 }, { "SH000010", 7300 }, { "SH000016", 2330 }, { "SH000300", 3430 },
-    { "SH000688", 850 },  { "SH000852", 5880 }, { "SH000905", 5420 }, { "SZ399001", 9520 }, { "SZ399005", 6000 }, { "SZ399006", 1890 }, { "SZ399102", 2350 },
-    { "SZ399106", 1830 }, { "SZ399107", 1920 }, { "SZ399108", 1050 }, { "SZ399330", 4500 }, { "SZ399673", 1880 },
+    { "SH000001", 2980 }, { "SH000002", 3120 }, { "SH000003", 245 },  { "SH000009", 4900 }, { "SH000010", 7300 },
+    { "SH000016", 2330 }, { "SH000300", 3430 }, { "SH000688", 850 },  { "SH000852", 5880 }, { "SH000905", 5420 },
+    { "SZ399001", 9520 }, { "SZ399005", 6000 }, { "SZ399006", 1890 }, { "SZ399102", 2350 }, { "SZ399106", 1830 },
+    { "SZ399107", 1920 }, { "SZ399108", 1050 }, { "SZ399330", 4500 }, { "SZ399673", 1880 },
 };
 } // namespace
 
@@ -198,7 +199,9 @@ std::pair<int, int> BlockDays::rangeOf (int block, int day, int present) const
             int price = member.price;
             for (size_t m = 0; m < minutesPerDay; ++m)
             {
-                const auto* minute = member.path != nullptr && (*member.path)[static_cast<int> (m)].lots > 0 ? &(*member.path)[static_cast<int> (m)] : nullptr;
+                const auto* minute = member.path != nullptr && (*member.path)[static_cast<int> (m)].lots > 0
+                                   ? &(*member.path)[static_cast<int> (m)]
+                                   : nullptr;
                 auto& bounds = parts[part][m];
                 bounds.high += member.weight * std::max (price, minute != nullptr ? minute->high : price);
                 bounds.low += member.weight * std::min (price, minute != nullptr ? minute->low : price);
@@ -252,7 +255,10 @@ void BlockDays::findRanges (int block, std::span<BlockDay> days, int present, bo
     if (! ofAll && numbers.size() > membersFollowed)
     {
         const auto sizeOfShare = [&] (int number) { return directory.shares()[static_cast<size_t> (number)].size(); };
-        std::ranges::partial_sort (numbers, numbers.begin() + membersFollowed, [&] (int a, int b) { return std::pair (-sizeOfShare (a), a) < std::pair (-sizeOfShare (b), b); });
+        std::ranges::partial_sort (numbers, numbers.begin() + membersFollowed, [&] (int a, int b)
+        {
+            return std::pair (-sizeOfShare (a), a) < std::pair (-sizeOfShare (b), b);
+        });
         numbers.resize (membersFollowed);
     }
     const int first = days.front().bar.day, last = days.back().bar.day;

@@ -23,13 +23,18 @@ constexpr std::array posts { "董事长", "总经理", "董事", "监事", "财�
 
 std::string executiveName (const Share& share, size_t post)
 {
-    constexpr std::array families { "王", "李", "张", "刘", "陈", "杨", "赵", "黄", "周", "吴", "徐", "孙", "胡", "朱", "高", "林", "何", "郭", "马", "罗", "梁", "宋", "郑", "谢", "韩", "唐", "冯", "于", "董", "萧",
-                                    "程", "曹", "袁", "邓", "许", "傅", "沈", "曾", "彭", "吕", "苏", "卢", "蒋", "蔡", "贾", "丁", "魏", "薛", "叶", "阎", "余", "潘", "杜", "戴", "夏", "钟", "汪", "田", "任", "姜" };
-    constexpr std::array first { "建", "文", "晓", "志", "思", "静", "明", "雨", "海", "国", "永", "丽", "俊", "春", "庆", "嘉", "立", "宏", "世", "玉", "家", "子", "秀", "光", "兴", "德" };
-    constexpr std::array second { "国", "博", "岚", "强", "远", "宜", "哲", "桐", "平", "军", "华", "梅", "峰", "林", "芳", "琪", "伟", "涛", "杰", "珍", "辉", "轩", "英", "荣", "成", "敏" };
+    constexpr std::array families { "王", "李", "张", "刘", "陈", "杨", "赵", "黄", "周", "吴", "徐", "孙", "胡", "朱", "高",
+                                    "林", "何", "郭", "马", "罗", "梁", "宋", "郑", "谢", "韩", "唐", "冯", "于", "董", "萧",
+                                    "程", "曹", "袁", "邓", "许", "傅", "沈", "曾", "彭", "吕", "苏", "卢", "蒋", "蔡", "贾",
+                                    "丁", "魏", "薛", "叶", "阎", "余", "潘", "杜", "戴", "夏", "钟", "汪", "田", "任", "姜" };
+    constexpr std::array first { "建", "文", "晓", "志", "思", "静", "明", "雨", "海", "国", "永", "丽", "俊",
+                                 "春", "庆", "嘉", "立", "宏", "世", "玉", "家", "子", "秀", "光", "兴", "德" };
+    constexpr std::array second { "国", "博", "岚", "强", "远", "宜", "哲", "桐", "平", "军", "华", "梅", "峰",
+                                  "林", "芳", "琪", "伟", "涛", "杰", "珍", "辉", "轩", "英", "荣", "成", "敏" };
     constexpr size_t count = families.size() * first.size() * second.size();
     const auto place = (static_cast<size_t> (share.number) * posts.size() + post) * 7919 % count;   // 7919 has no factor in common with `count`
-    return std::string (families[place % families.size()]) + first[place / families.size() % first.size()] + second[place / families.size() / first.size()];
+    return std::string (families[place % families.size()]) + first[place / families.size() % first.size()]
+         + second[place / families.size() / first.size()];
 }
 
 bool isDayOfStory (const Share& share, int day, int anchor) { return share.story == Story::limitBroken && day <= anchor && day > anchor - 2; }
@@ -94,7 +99,9 @@ Buyers::Money Buyers::mainForceOf (const Share& share, const DayBar& bar, int64_
         flows = moment.flows;
         amount = static_cast<double> (moment.amount);
     }
-    return { bar.scale.yuan (1) * static_cast<double> (mainNetOf (flows)), bar.scale.yuan (1) * static_cast<double> (flows[0] + flows[2]), bar.scale.yuan (1) * amount };
+    return { bar.scale.yuan (1) * static_cast<double> (mainNetOf (flows)),
+             bar.scale.yuan (1) * static_cast<double> (flows[0] + flows[2]),
+             bar.scale.yuan (1) * amount };
 }
 
 //======================================================================================================================
@@ -138,7 +145,11 @@ const char* Buyers::reasonOf (const Share& share, const DayBar& bar) const
     const double traded = static_cast<double> (bar.scale.shares (bar.lots));
     const double turnover = traded < 0.04 * share.circulating ? 0 : traded / model.circulating (share, bar.day);
     if (share.limitPercent == 20)
-        return bar.change() >= 0.15 ? "日涨幅达15%" : bar.change() <= -0.15 ? "日跌幅达15%" : range >= 0.3 ? "日振幅值达30%" : turnover >= 0.3 ? "日换手率达30%" : nullptr;
+        return bar.change() >= 0.15  ? "日涨幅达15%"
+             : bar.change() <= -0.15 ? "日跌幅达15%"
+             : range >= 0.3          ? "日振幅值达30%"
+             : turnover >= 0.3       ? "日换手率达30%"
+                                     : nullptr;
 
     constexpr double farthestIndex = 0.05;               // no index moves more in a day
     const double deviation = std::abs (bar.change()) < 0.07 - farthestIndex ? 0 : bar.change() - indexChange (share, bar.day);
@@ -285,7 +296,8 @@ std::vector<ExecutiveTrade> Buyers::tradesOf (const Share& share, const DayBar& 
     {
         const auto bits = mix (plan, bitsOf (bar.day), post);
         const double price = bar.scale.price (bar.open);     // the open, as it stays the same all day
-        trades.push_back ({ share.info->code, midnightOf (bar.day), executiveName (share, post), posts[post], sign * 100.0 * static_cast<double> (50 + bits % 5000), price });
+        trades.push_back ({ share.info->code, midnightOf (bar.day), executiveName (share, post), posts[post],
+                            sign * 100.0 * static_cast<double> (50 + bits % 5000), price });
     };
     if (isDayOfStory (share, bar.day, model.anchor()))
         add (0, 1);
@@ -441,10 +453,12 @@ int Buyers::flagsOf (const Share& share, const DayBar& bar, int64_t time) const
 {
     int flags = 0;
     Purchase purchase;
-    for (const auto& [kind, flag] : { std::pair (Buyer::seats, seatsFlag), std::pair (Buyer::mainForce, mainForceFlag), std::pair (Buyer::executives, executivesFlag) })
+    for (const auto& [kind, flag] : { std::pair (Buyer::seats, seatsFlag), std::pair (Buyer::mainForce, mainForceFlag),
+                                      std::pair (Buyer::executives, executivesFlag) })
         if (purchaseOf (kind, share, bar, time, purchase))
             flags |= flag;
-    if (share.connect && bar.traded && bar.day > 0 && bar.day < dayNumber (time) && northboundPart (share, bar.day) - northboundPart (share, bar.day - 1) > 0.003)
+    if (share.connect && bar.traded && bar.day > 0 && bar.day < dayNumber (time)
+        && northboundPart (share, bar.day) - northboundPart (share, bar.day - 1) > 0.003)
         flags |= northboundFlag;
     return flags;
 }

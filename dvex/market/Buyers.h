@@ -63,8 +63,9 @@ public:
     int64_t newestListedDay (int64_t time) const;
     std::vector<ListedShare> listed (int64_t day) const;
     std::vector<ListedShare> listed (const std::string& code, int64_t first, int64_t last) const;        // one share on some days, oldest first
-    std::vector<Swing> swings (int64_t first, int64_t last, const std::string& code = {}) const;         // of days that are over; no code: of all shares
-    double indexChangeOf (const std::string& code, int64_t day) const;                                   // of the index that the share is measured against
+    // Of days that are over; no code: of all shares.
+    std::vector<Swing> swings (int64_t first, int64_t last, const std::string& code = {}) const;
+    double indexChangeOf (const std::string& code, int64_t day) const;   // of the index that the share is measured against
     std::vector<ExecutiveTrade> executiveTrades (int64_t first, int64_t time) const;   // from that day up to now, newest first
     std::vector<ExecutiveTrade> executiveTradesOf (const std::string& code, int64_t first, int64_t time) const;         // the same of one share
 

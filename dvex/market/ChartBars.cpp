@@ -148,7 +148,8 @@ private:
     std::vector<std::pair<int, double>> steps;
 };
 
-std::vector<v1::HisQuote> Charts::dayBars (const v1::ObjInfo& info, const Present& present, int first, int last, DaySpan shown, const Adjuster& adjuster) const
+std::vector<v1::HisQuote> Charts::dayBars (const v1::ObjInfo& info, const Present& present, int first, int last,
+    DaySpan shown, const Adjuster& adjuster) const
 {
     std::vector<v1::HisQuote> bars;
     for (const auto& [bar, flows, withFlows, after] : days (info, present, first, last, shown))

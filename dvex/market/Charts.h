@@ -21,7 +21,8 @@ private:
     struct Day { DayBar bar; Flows flows {}; bool hasFlows = false; AfterHours after; };   // flows in yuan
     // The present day is given as far as it has come.
     std::vector<Day> days (const v1::ObjInfo& info, const Present& present, int first, int last, DaySpan shown) const;
-    std::vector<v1::HisQuote> dayBars (const v1::ObjInfo& info, const Present& present, int first, int last, DaySpan shown, const Adjuster& adjuster) const;
+    std::vector<v1::HisQuote> dayBars (const v1::ObjInfo& info, const Present& present, int first, int last,
+        DaySpan shown, const Adjuster& adjuster) const;
     std::vector<v1::HisQuote> intradayBars (const v1::ObjInfo& info, const Present& present, int minutesEach, int oldest,
         size_t count, int64_t before, const Adjuster& adjuster) const;
     void fillShareMinutes (const Share& share, const DayBar& bar, const DayPath& path, const Present& present,

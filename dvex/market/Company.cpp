@@ -13,8 +13,14 @@ namespace market
 namespace
 {
 double valueOf (const Share& share, uint64_t subject) { return unitOf (mix (share.key, 0xf1, subject)); }
-const Industry& industryOf (const Share& share) { return share.industry >= 0 ? industryTable()[static_cast<size_t> (share.industry)] : industryTable().back(); }
-double qualityOf (const Share& share) { return 0.67 + 0.6 * valueOf (share, 3) + 0.01 * std::sqrt (share.priceLevel); }   // within its industry; the dearest shares earn best
+
+const Industry& industryOf (const Share& share)
+{
+    return share.industry >= 0 ? industryTable()[static_cast<size_t> (share.industry)] : industryTable().back();
+}
+
+// Within its industry; the dearest shares earn best.
+double qualityOf (const Share& share) { return 0.67 + 0.6 * valueOf (share, 3) + 0.01 * std::sqrt (share.priceLevel); }
 constexpr double lossGrowth = 0.12;                      // of a loss, a year, where one follows the other
 constexpr double lastingLoss = 0.7, singleLoss = 0.9;    // parts of the usual profit
 double growthOf (const Share& share) { return -0.06 + 0.3 * valueOf (share, 5); }       // of the profit, a year
@@ -98,8 +104,9 @@ Report Company::latestReport (const Share& share, int64_t time) const
     const double equity = 100 * usualProfit (share) / (industryOf (share).equityReturn * qualityOf (share));           // of the beginning of 2024
     const double profit = usualProfit (share) / equity, growth = 0.03 + 0.5 * growthOf (share);                         // parts of it, a year
     double change = share.loses ? -lastingLoss * profit * (exponential (lossGrowth * years) - 1) / lossGrowth : growth * years;
+    // A loss eats up some of the equity: told by the part of that year between then and the beginning of 2024.
     for (int year = std::min (report.year, 2024); share.mayLose && year <= std::max (report.year, 2024); ++year)
-        if (model.loses (share, year))                   // which eats up some of it: told by the part of that year between then and the beginning of 2024
+        if (model.loses (share, year))
             change -= (growth + singleLoss * profit) * (std::clamp (2024 + years - year, 0.0, 1.0) - (year < 2024));
     report.equity = rounded (equity * exponential (change));
     return report;
@@ -145,7 +152,9 @@ std::shared_ptr<v1::Financial> Company::financial (const Share& share, int64_t t
     f.netMargin = hundredths (100 * report.profitOfYear / report.incomeOfYear);
     f.operatingMargin = hundredths (100 * report.operatingOfYear / report.incomeOfYear);
     if (industry.grossMargin > 0)
-        f.grossMargin = hundredths (std::clamp (industry.grossMargin * (0.8 + 0.4 * valueOf (share, 29)) * qualityOf (share) * driftOf (share, 29, report, 0.1), std::max (2.0, f.operatingMargin + 2), 93.0));
+        f.grossMargin = hundredths (std::clamp (
+            industry.grossMargin * (0.8 + 0.4 * valueOf (share, 29)) * qualityOf (share) * driftOf (share, 29, report, 0.1),
+            std::max (2.0, f.operatingMargin + 2), 93.0));
     if ((report.profitOfYear > 0) == (report.profitOfYearBefore > 0))       // between a profit and a loss, a percentage says nothing
         f.profitGrowth = hundredths (100 * (report.profitOfYear - report.profitOfYearBefore) / std::abs (report.profitOfYearBefore));
     f.incomeGrowth = hundredths (100 * (report.incomeOfYear / report.incomeOfYearBefore - 1));

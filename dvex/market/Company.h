@@ -25,7 +25,8 @@ public:
     double quarterProfit (const Share& share, int year, int quarter) const;      // quarter 1 to 4
     int64_t publishedOn (const Share& share, int year, int quarter) const;
     std::shared_ptr<v1::Financial> financial (const Share& share, int64_t time) const;
-    static double usualYield (const Share& share, int year);             // what an ordinary company like it earns in that year, as part of the price that the share keeps coming back to
+    // What an ordinary company like this one earns in that year, as part of the price that the share keeps coming back to.
+    static double usualYield (const Share& share, int year);
 
 private:
     double usualProfit (const Share& share) const;       // what an ordinary year brings, in 2024

@@ -493,7 +493,8 @@ std::vector<DayBar> barsOfFile (const std::vector<FixedBar>& rows, int limitPerc
         bar.up = limitOf (bar.previousClose, limitPercent);
         bar.down = limitOf (bar.previousClose, -limitPercent);
         const int rounding = bar.previousClose / 100;    // the limits are rounded to a cent; of adjusted prices, a cent can be much
-        const bool hasLimits = bar.high <= bar.up + rounding && bar.low >= bar.down - rounding;          // not in a share's first days, nor on an ex-rights day
+        // Not in a share's first days, nor on an ex-rights day.
+        const bool hasLimits = bar.high <= bar.up + rounding && bar.low >= bar.down - rounding;
         bar.up = hasLimits ? std::max (bar.up, bar.high) : DayBar::noLimit;
         bar.down = hasLimits ? std::min (bar.down, bar.low) : 0;
         if (bar.day >= first && bar.day <= last)

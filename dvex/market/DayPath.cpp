@@ -123,7 +123,8 @@ void DayPath::draw (const DayBar& bar, uint64_t key, const IntradayShape& shape,
     const int firstTurn = 9 + static_cast<int> (key >> 20 & 0xff) % 12, secondTurn = firstTurn + 16 + static_cast<int> (key >> 30 & 0xff) % 12;
     // How far the first hour goes to each side, as a part of the day's way there: far enough for many prices. Below 1 the day's
     // highest or lowest one comes later.
-    const double upwards = 0.88 + 0.18 * static_cast<double> (key >> 41 & 0xff) / 256, downwards = 0.88 + 0.18 * static_cast<double> (key >> 49 & 0xff) / 256;
+    const double upwards = 0.88 + 0.18 * static_cast<double> (key >> 41 & 0xff) / 256,
+                 downwards = 0.88 + 0.18 * static_cast<double> (key >> 49 & 0xff) / 256;
     double before = 0;
     for (int m = 0; m < minutesPerDay; ++m)
     {
@@ -140,7 +141,8 @@ void DayPath::draw (const DayBar& bar, uint64_t key, const IntradayShape& shape,
             if (surges)
                 value = value * std::clamp ((90 - m) / 50.0, 0.5, 1.0) + 1.4 * range * reach;
             else
-                value = value * freedom + step * (0.8 - freedom) + reach * (reach > 0 ? upwards * (bar.high - bar.open) : downwards * (bar.open - bar.low));
+                value = value * freedom + step * (0.8 - freedom)
+                      + reach * (reach > 0 ? upwards * (bar.high - bar.open) : downwards * (bar.open - bar.low));
         }
         path[at (m)] = value += bar.open + static_cast<double> (bar.close - bar.open) * m / lastMinute;
         highest = std::max (highest, value);
@@ -149,7 +151,8 @@ void DayPath::draw (const DayBar& bar, uint64_t key, const IntradayShape& shape,
     // A side on which the walk hardly went, but the day did: one hill or valley.
     const auto visit = [&] (int target, uint64_t bits, int earliest = 4, int latest = 153)
     {
-        const int length = 24 + static_cast<int> (bits % 50), begin = earliest + static_cast<int> ((bits >> 16) % static_cast<uint64_t> (latest + 1 - earliest));
+        const int length = 24 + static_cast<int> (bits % 50),
+                  begin = earliest + static_cast<int> ((bits >> 16) % static_cast<uint64_t> (latest + 1 - earliest));
         const double height = (target - path[at (begin + length / 2)]) * 4 / (length * length);
         for (int m = 0; m <= length; ++m)
         {
@@ -199,7 +202,8 @@ void DayPath::holdLimit (const DayBar& bar, uint64_t key, Levels& path, Levels* 
     if (bar.open == bar.close)                           // opened at the limit, and left it for a while
         begin = static_cast<int> (bits % 90);
     else if (bits % 4 != 0)
-        end = static_cast<int> (std::find_if (walk.begin() + 1, walk.end(), [&] (double value) { return std::abs (value - bar.close) < 0.5; }) - walk.begin());
+        end = static_cast<int> (std::find_if (walk.begin() + 1, walk.end(),
+            [&] (double value) { return std::abs (value - bar.close) < 0.5; }) - walk.begin());
     const int length = 8 + static_cast<int> ((begin > 0 ? 40 : std::max (0, end - 8)) * part * part);
     for (int m = 0; m < minutesPerDay; ++m)
     {

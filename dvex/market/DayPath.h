@@ -99,7 +99,8 @@ public:
 
     // The last price of each minute alone, in a tenth of the time. A minute without trade may differ.
     static void findPrices (const DayBar& bar, uint64_t key, const IntradayShape& shape, Kind kind, std::array<int, minutesPerDay>& prices);
-    static int  findPrice (const DayBar& bar, uint64_t key, const IntradayShape& shape, Kind kind, int minute);            // exactly, in half the time of a whole day
+    // Exactly, in half the time of a whole day.
+    static int  findPrice (const DayBar& bar, uint64_t key, const IntradayShape& shape, Kind kind, int minute);
 
 private:
     using Levels = std::array<double, minutesPerDay>;

@@ -55,8 +55,9 @@ constexpr Special specials[] = {
 // Companies whose names say where they are at home.
 struct Home { std::string_view beginning, region; };
 constexpr Home homes[] = {
-    { "浦发银行", "上海" }, { "平安银行", "广东" }, { "万科A", "广东" }, { "贵州", "贵州" }, { "申", "上海" }, { "京", "北京" }, { "北", "北京" }, { "川", "四川" }, { "楚", "湖北" },
-    { "汉", "湖北" }, { "广", "广东" }, { "桂", "广西" }, { "闽", "福建" }, { "昆", "云南" }, { "云", "云南" }, { "秦", "陕西" }, { "齐", "山东" }, { "青", "青海" }, { "宁", "宁夏" }, { "江", "江苏" },
+    { "浦发银行", "上海" }, { "平安银行", "广东" }, { "万科A", "广东" }, { "贵州", "贵州" }, { "申", "上海" }, { "京", "北京" },
+    { "北", "北京" }, { "川", "四川" }, { "楚", "湖北" }, { "汉", "湖北" }, { "广", "广东" }, { "桂", "广西" }, { "闽", "福建" },
+    { "昆", "云南" }, { "云", "云南" }, { "秦", "陕西" }, { "齐", "山东" }, { "青", "青海" }, { "宁", "宁夏" }, { "江", "江苏" },
 };
 
 int homeOf (std::string_view name)                       // -1: anywhere
@@ -198,7 +199,8 @@ void Directory::makeShares()
             share.priceLevel = 13 * (0.5 + business.earnings / 50) * exponential (0.6 * random.bell());
             // The company's place in its industry; the leaders stand far above, most of all where the state runs the business.
             const double place = std::min (random.bell(), 2.3);
-            double value = 1e8 * business.value * range.size * exponential (place < 0 ? 0.65 * place : place * ((business.value > 120 ? 1.1 : 0.85) + 0.15 * place));
+            double value = 1e8 * business.value * range.size
+                         * exponential (place < 0 ? 0.65 * place : place * ((business.value > 120 ? 1.1 : 0.85) + 0.15 * place));
             value = std::min (value, 2e12);                  // no company is worth more
             if (range.board == Board::star)
                 share.priceLevel *= 1.7;

@@ -49,7 +49,10 @@ struct Share
 
     bool isB() const { return board == Board::bShares; }
     // It has other last days whenever the exchange is started on another day. So no index or sector counts it: their past must stay the same.
-    bool isExample() const { return story == Story::suspended || story == Story::limitRun || story == Story::limitBroken || story == Story::newcomer; }
+    bool isExample() const
+    {
+        return story == Story::suspended || story == Story::limitRun || story == Story::limitBroken || story == Story::newcomer;
+    }
     double size() const { return priceLevel * circulating; }
 };
 
@@ -71,7 +74,8 @@ public:
     int blockCount() const { return static_cast<int> (blockList.size()); }
     const v1::stBlock& block (int number) const;                                     // its member codes are written when first asked for
     int findBlock (std::string_view idOrCode) const;                                 // -1: unknown
-    const std::vector<int>& memberShares (int block) const { return members[static_cast<size_t> (block)]; }   // those that count; empty for lists of blocks
+    // Members that count; empty for lists of blocks.
+    const std::vector<int>& memberShares (int block) const { return members[static_cast<size_t> (block)]; }
     const std::vector<int>& blocksOfShare (int share) const { return shareBlocks[static_cast<size_t> (share)]; }   // industry, region, concepts
     std::vector<int> blocksOfKind (int kind) const;                                  // by name initials
 

@@ -119,13 +119,21 @@ bool Exchange::isTrading (int64_t time) const
 
 const std::vector<v1::ObjInfo>& Exchange::securities() const { return inside->directory.securities(); }
 const v1::ObjInfo* Exchange::find (std::string_view code) const { return inside->directory.find (code); }
-bool               Exchange::isExample (const std::string& code) const { const auto* share = inside->directory.findShare (code); return share != nullptr && share->isExample(); }
+bool               Exchange::isExample (const std::string& code) const
+{
+    const auto* share = inside->directory.findShare (code);
+    return share != nullptr && share->isExample();
+}
 bool               Exchange::hasResearch (const std::string& code) const
 {
     const auto* share = inside->directory.findShare (code);
     return share != nullptr && share->hasResearch;
 }
-bool               Exchange::isReal (const std::string& code) const { const auto* share = inside->directory.findShare (code); return share != nullptr && share->isReal; }
+bool               Exchange::isReal (const std::string& code) const
+{
+    const auto* share = inside->directory.findShare (code);
+    return share != nullptr && share->isReal;
+}
 std::string_view   Exchange::initialsOf (const std::string& code) const { return inside->directory.initialsOf (code); }
 const v1::stBlock* Exchange::findBlock (std::string_view idOrCode) const { return inside->block (inside->directory.findBlock (idOrCode)); }
 const std::vector<std::string>& Exchange::listOf (const std::string& code) const { return inside->directory.listOf (code); }
@@ -309,7 +317,8 @@ std::vector<Standing> Exchange::standingsAt (std::span<const std::string> codes,
             return;
         const auto& bar = bars[0];
         const auto& scale = bar.scale;
-        standing = { scale.price (bar.close), scale.price (bar.open), scale.price (bar.previousClose), bar.up == DayBar::noLimit ? 0 : scale.price (bar.up), scale.price (bar.down), scale.yuan (bar.amount) };
+        standing = { scale.price (bar.close), scale.price (bar.open), scale.price (bar.previousClose),
+                     bar.up == DayBar::noLimit ? 0 : scale.price (bar.up), scale.price (bar.down), scale.yuan (bar.amount) };
         if (then.progress == wholeDay || inside->fixed.daysOf (share.info->code) != nullptr)
             return;
         const int latest = then.progress.minute - 1;
@@ -383,7 +392,8 @@ std::vector<CompanyEvent> Exchange::events (int64_t firstDay, int64_t lastDay, s
     using Kind = CompanyEvent::Kind;
     constexpr int daysAhead = 10;
     const auto& model = inside->model;
-    const int today = dayNumber (now()), first = std::max (1, dayNumber (firstDay - 1) + 1), last = dayNumber (lastDay);          // companies tell before the quotes speak of the new day
+    // Companies tell before the quotes speak of the new day.
+    const int today = dayNumber (now()), first = std::max (1, dayNumber (firstDay - 1) + 1), last = dayNumber (lastDay);
     std::vector<CompanyEvent> list;
     const auto* only = wanted.empty() ? nullptr : inside->directory.findShare (wanted);
     if (only == nullptr && ! wanted.empty())

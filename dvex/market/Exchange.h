@@ -82,12 +82,14 @@ public:
     std::vector<int64_t> tradingDays() const;                             // Beijing midnight, ascending, from ten years ago to the end of this year
     bool    isTrading (int64_t time) const;                               // auctions included
     int64_t currentDay() const;                                           // Beijing midnight of the day that quotes speak of
-    int64_t currentDay (const std::string& code) const;                   // the day of one security's quotes: an earlier one after the last day of its file in bars/
+    // The day of one security's quotes: an earlier one after the last day of its file in bars/.
+    int64_t currentDay (const std::string& code) const;
 
     // --- securities and blocks. The references live as long as the exchange.
     const std::vector<v1::ObjInfo>& securities() const;                   // shares, indices and sector blocks
     const v1::ObjInfo* find (std::string_view code) const;                // case does not matter; null: unknown
-    bool isExample (const std::string& code) const;                       // what it did in the last days depends on the day of the start: figures of the whole market leave it out
+    // What the share did in the last days depends on the day of the start: figures of the whole market leave it out.
+    bool isExample (const std::string& code) const;
     bool hasResearch (const std::string& code) const;                     // houses write about it: more than one company in three
     bool isReal (const std::string& code) const;                          // a company of that name exists: nothing that could harm it may be made up
     std::string_view   initialsOf (const std::string& code) const;        // "PFYX"
@@ -126,8 +128,10 @@ public:
     std::shared_ptr<v1::Financial> financial (const std::string& code) const;   // null: nothing published
     std::vector<AnnualReport> annualReports (const std::string& code, int count) const;     // published ones, newest first
     std::vector<Dividend>     dividends (const std::string& code, size_t count) const;      // newest first
-    double yearlyDividend (const std::string& code, int64_t time) const;                    // cash of the latest one at that time, on a share as it was afterwards; 0: none for over a year
-    std::vector<CompanyEvent> events (int64_t firstDay, int64_t lastDay, std::string_view code = {}) const;         // both included; by kind and share. No code: of all
+    // Cash of the latest dividend at that time, on a share as it was afterwards; 0: none for over a year.
+    double yearlyDividend (const std::string& code, int64_t time) const;
+    // Both days included; by kind and share. No code: of all.
+    std::vector<CompanyEvent> events (int64_t firstDay, int64_t lastDay, std::string_view code = {}) const;
     double  capitalOn (const std::string& code, int64_t time) const;      // circulating shares
     bool    wasListed (const std::string& code, int64_t time) const;
     const Signals& signals() const;                                       // Signals.h

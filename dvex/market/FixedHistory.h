@@ -10,7 +10,8 @@
 
 namespace market
 {
-struct FixedBar { int64_t time = 0; double open = 0, high = 0, low = 0, close = 0, volume = 0, amount = 0; };   // of a minute's prices only the close is given
+// Of a minute's prices only the close is given.
+struct FixedBar { int64_t time = 0; double open = 0, high = 0, low = 0, close = 0, volume = 0, amount = 0; };
 
 class FixedHistory
 {

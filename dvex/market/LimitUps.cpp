@@ -16,14 +16,16 @@ constexpr size_t broadSector = 300;       // members; a sector that holds everyt
 bool isLimitUp (const v1::HisQuote& bar, const v1::ObjInfo& share)
 {
     const double above = bar.close - bar.previousClose * (1 + share.limit);
-    return above > -0.0049 && above < bar.previousClose / 100;            // limits are rounded to a cent, of adjusted prices to more; further above them, there was none
+    // Limits are rounded to a cent, of adjusted prices to more; further above them, there was none.
+    return above > -0.0049 && above < bar.previousClose / 100;
 }
 
 int limitUpsBefore (const Exchange& exchange, const std::string& code, int64_t time)
 {
     constexpr size_t most = 30;
     const auto bars = exchange.dayBars (code, most, time);
-    const auto calm = std::find_if (bars.rbegin(), bars.rend(), [share = exchange.find (code)] (const auto& bar) { return ! isLimitUp (bar, *share); });
+    const auto calm = std::find_if (bars.rbegin(), bars.rend(),
+        [share = exchange.find (code)] (const auto& bar) { return ! isLimitUp (bar, *share); });
     return static_cast<int> (calm - bars.rbegin());
 }
 
@@ -72,7 +74,8 @@ void LimitUps::findNew (const std::vector<double>& highs)
 {
     for (size_t i = 0; i < codes.size(); ++i)
         if (limits[i] > 0 && highs[i] >= limits[i] - halfStep && ! shares.contains (codes[i]))
-            shares[codes[i]] = { .limit = limits[i], .previousClose = exchange.moment (codes[i]).quote.previousClose, .daysInRow = limitUpsBefore (exchange, codes[i], exchange.currentDay (codes[i])) + 1 };
+            shares[codes[i]] = { .limit = limits[i], .previousClose = exchange.moment (codes[i]).quote.previousClose,
+                                 .daysInRow = limitUpsBefore (exchange, codes[i], exchange.currentDay (codes[i])) + 1 };
 }
 
 bool LimitUps::follow (const std::string& code, Share& share, std::vector<LimitEvent>& events) const

@@ -10,7 +10,8 @@
 namespace market
 {
 bool isLimitUp (const v1::HisQuote& bar, const v1::ObjInfo& share);      // of a day, not adjusted
-int  limitUpsBefore (const Exchange& exchange, const std::string& code, int64_t time);               // on so many days in a row the share had closed at its limit
+// On so many days in a row the share had closed at its limit.
+int  limitUpsBefore (const Exchange& exchange, const std::string& code, int64_t time);
 
 struct LimitEvent
 {

@@ -88,7 +88,8 @@ PositionScores scoresOf (const std::vector<v1::HisQuote>& bars, const std::vecto
     const double amount = std::max (1.0, bar.amount), change = closes[day] / closes[day - 1] - 1;
     const int byVolume = volumeOf (static_cast<double> (bar.volume) / std::max (1.0, volume), change >= 0);
     return { .trend = trendOf (closes, day + 1), .fundamentals = fundamentalsOf (pe), .sentiment = scoreOf (change / 0.018, 100),
-             .balance = balanceOf (net / amount), .purchase = purchaseOf (mainNetOf (bar) / amount), .shanghaiVolume = byVolume, .shenzhenVolume = byVolume };
+             .balance = balanceOf (net / amount), .purchase = purchaseOf (mainNetOf (bar) / amount),
+             .shanghaiVolume = byVolume, .shenzhenVolume = byVolume };
 }
 
 // The advice is what the four assessments say on average.
@@ -136,7 +137,9 @@ std::vector<PositionWeight> PositionAdvice::weights (size_t days) const
     const auto quote = exchange.moment (index).quote;
     std::vector<PositionWeight> list;
     for (size_t i = trendDays; i < bars.size(); ++i)
-        list.push_back ({ bars[i].time + clock_times::close, tenthsOf (scoresOf (bars, closes, i, quote.pe * closes[i] / (quote.last > 0 ? quote.last : quote.previousClose))) });
+        list.push_back ({ bars[i].time + clock_times::close,
+                          tenthsOf (scoresOf (bars, closes, i,
+                              quote.pe * closes[i] / (quote.last > 0 ? quote.last : quote.previousClose))) });
     if (today + clock_times::open <= exchange.now())
         list.push_back ({ quote.time / slotLength * slotLength, tenthsOf (scores()) });      // of the latest trades
     if (list.size() > days)

@@ -17,12 +17,18 @@ int64_t netInYuan (const Flows& flows, const Scale& scale, int64_t amount)
 
 std::vector<PeriodFlow> ascending (std::vector<PeriodFlow> list)
 {
-    std::sort (list.begin(), list.end(), [] (const PeriodFlow& a, const PeriodFlow& b) { return a.mainNet != b.mainNet ? a.mainNet < b.mainNet : a.code < b.code; });
+    std::sort (list.begin(), list.end(), [] (const PeriodFlow& a, const PeriodFlow& b)
+    {
+        return a.mainNet != b.mainNet ? a.mainNet < b.mainNet : a.code < b.code;
+    });
     return list;
 }
 }
 
-PeriodFlows::PeriodFlows (const Directory& d, const DailyModel& m, const ShareDays& s, const Clock& c) : directory (d), model (m), shares (s), clock (c) {}
+PeriodFlows::PeriodFlows (const Directory& d, const DailyModel& m, const ShareDays& s, const Clock& c)
+    : directory (d), model (m), shares (s), clock (c)
+{
+}
 
 std::vector<PeriodFlows::Sum> PeriodFlows::sums (int64_t firstDay, int64_t lastDay) const
 {

@@ -127,7 +127,8 @@ double Quotes::ordersAt (const Share& share, const Present& present, int price) 
 {
     constexpr int period = 60;                           // slots of three seconds
     const auto key = mix (model.mixed (share.key), 0x0b, static_cast<uint64_t> (price));
-    int slot = (present.day * minutesPerDay + present.progress.minute) * slotsPerMinute + present.progress.slots + static_cast<int> (key >> 20 & 0xff) % period;
+    int slot = (present.day * minutesPerDay + present.progress.minute) * slotsPerMinute + present.progress.slots
+             + static_cast<int> (key >> 20 & 0xff) % period;
     slot -= slot % (2 + static_cast<int> (key >> 40 & 0xff) % 9);                        // nothing happens for some moments
     const auto at = [&] (int knot) { const double part = unitOf (mix (key, static_cast<uint64_t> (knot))); return 0.25 + 2.2 * part * part; };
     const double part = static_cast<double> (slot % period) / period;
@@ -139,7 +140,8 @@ void Quotes::fillOrders (const Share& share, const DayFacts& facts, const ShareM
 {
     const auto& bar = facts.bar;
     const auto key = model.mixed (share.key);
-    const bool lastWasBuy = moment.last > moment.minuteAgo || (moment.last == moment.minuteAgo && (mix (key, 0x0d, static_cast<uint64_t> (present.progress.minute)) & 1) != 0);
+    const bool lastWasBuy = moment.last > moment.minuteAgo
+        || (moment.last == moment.minuteAgo && (mix (key, 0x0d, static_cast<uint64_t> (present.progress.minute)) & 1) != 0);
     const bool atTop = moment.last >= bar.up, atBottom = moment.last <= bar.down;
     // The book skips neither the limit nor the price of the next trade, also where few prices are used.
     const auto beside = [&] (int price, int direction)

@@ -98,7 +98,10 @@ struct ShareDays::State
     // The flows of the minutes that are over, and those of the running one so far.
     void addFlows (const PathView& path, int running, ShareMoment& moment)
     {
-        const auto addTo = [&] (FlowCursor& cursor, int added) { cursor.add (path[added], path.openOf (added), mix (key, static_cast<uint64_t> (added))); };
+        const auto addTo = [&] (FlowCursor& cursor, int added)
+        {
+            cursor.add (path[added], path.openOf (added), mix (key, static_cast<uint64_t> (added)));
+        };
         for (; flowMinute < running; ++flowMinute)
             addTo (flows, flowMinute);
         moment.flows = flows.soFar();
@@ -174,7 +177,10 @@ static DayPath::Kind kindOf (const Share& share)
 
 uint64_t ShareDays::pathKey (const Share& share, int day) const { return mix (model.mixed (share.key), 0x70, static_cast<uint64_t> (day)); }
 
-DayPath ShareDays::make (const Share& share, const DayBar& bar) const { return DayPath (bar, pathKey (share, bar.day), shape (bar.day), kindOf (share)); }
+DayPath ShareDays::make (const Share& share, const DayBar& bar) const
+{
+    return DayPath (bar, pathKey (share, bar.day), shape (bar.day), kindOf (share));
+}
 
 void ShareDays::findPrices (const Share& share, const DayBar& bar, std::array<int, minutesPerDay>& pricesOut) const
 {

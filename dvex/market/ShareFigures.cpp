@@ -59,7 +59,9 @@ std::vector<DayFigure> ShareFigures::ratios (const std::string& code, int count)
     return ratiosOf (*share, std::max (0, last - std::min (count, heldDays) + 1), last);
 }
 
-template <typename RatiosOf> std::vector<DayFigure> ShareFigures::medianRatios (const std::string& industry, int first, int last, const RatiosOf& ratiosOfMember) const
+template <typename RatiosOf>
+std::vector<DayFigure> ShareFigures::medianRatios (const std::string& industry, int first, int last,
+    const RatiosOf& ratiosOfMember) const
 {
     const int block = directory.findBlock (industry);
     if (block < 0 || last < first)
@@ -135,7 +137,8 @@ Valuation ShareFigures::valuation (const std::string& code, int64_t time) const
         return {};
     const auto& bar = bars.back();
     const auto report = company.latestReport (*share, time);
-    Valuation valuation { .day = midnightOf (model.latestTradingDay (*share, last)), .price = bar.scale.price (bar.traded ? bar.close : bar.previousClose) };
+    Valuation valuation { .day = midnightOf (model.latestTradingDay (*share, last)),
+                          .price = bar.scale.price (bar.traded ? bar.close : bar.previousClose) };
     valuation.value = valuation.price * model.total (*share, bar.day);
     valuation.pe = report.profitOfFourQuarters != 0 ? valuation.value / report.profitOfFourQuarters : 0;
     valuation.pb = report.equity > 0 ? valuation.value / report.equity : 0;
@@ -145,7 +148,9 @@ Valuation ShareFigures::valuation (const std::string& code, int64_t time) const
 double ShareFigures::change (const std::string& code, int64_t from, int64_t time) const
 {
     const auto* share = directory.findShare (code);
-    const auto bars = share == nullptr ? std::vector<DayBar>() : model.days (*share, std::max (0, dayBefore (from)), dayBefore (time), DailyModel::Whole::none);
+    const auto bars = share == nullptr
+                    ? std::vector<DayBar>()
+                    : model.days (*share, std::max (0, dayBefore (from)), dayBefore (time), DailyModel::Whole::none);
     const auto closeOf = [] (const DayBar& bar) { return static_cast<double> (bar.traded ? bar.close : bar.previousClose); };
     double before = bars.empty() ? 0 : closeOf (bars[0]);
     for (size_t i = 1; i < bars.size(); ++i)
@@ -165,8 +170,11 @@ std::vector<DayFigure> ShareFigures::ratiosOf (const Share& share, int count, in
     const int last = dayBefore (time);
     std::vector<DayFigure> list;
     for (const auto& bar : model.days (share, std::max (0, last - count + 1), last, DailyModel::Whole::none))
-        if (const auto report = company.latestReport (share, bar.day == last ? time : midnightOf (bar.day)); report.quarter > 0 && report.profitOfFourQuarters != 0)
-            list.push_back ({ midnightOf (bar.day), bar.scale.price (bar.traded ? bar.close : bar.previousClose) * model.total (share, bar.day) / report.profitOfFourQuarters });
+        if (const auto report = company.latestReport (share, bar.day == last ? time : midnightOf (bar.day));
+            report.quarter > 0 && report.profitOfFourQuarters != 0)
+            list.push_back ({ midnightOf (bar.day),
+                              bar.scale.price (bar.traded ? bar.close : bar.previousClose)
+                                  * model.total (share, bar.day) / report.profitOfFourQuarters });
     return list;
 }
 
@@ -212,11 +220,14 @@ std::optional<HoldingFigures> ShareFigures::newestHolding (const std::string& co
     const double circulating = model.circulating (*share, last);
     const auto newest = holdingOn (*share, last, circulating);
     const auto before = last > model.listedDay (*share) ? holdingOn (*share, last - 1, circulating) : DayHolding();
-    HoldingFigures figures { newest.shares, newest.shares - before.shares, newest.percent, hundredths (100 * newest.shares / model.total (*share, last)) };
+    HoldingFigures figures { newest.shares, newest.shares - before.shares, newest.percent,
+                             hundredths (100 * newest.shares / model.total (*share, last)) };
     for (size_t i = 0; i < holdingPeriods.size(); ++i)
     {
         const int then = last - holdingPeriods[i];
-        figures.changes[i] = then >= model.listedDay (*share) ? hundredths (newest.percent - holdingOn (*share, then, circulating).percent) : dvex::unknown;
+        figures.changes[i] = then >= model.listedDay (*share)
+                           ? hundredths (newest.percent - holdingOn (*share, then, circulating).percent)
+                           : dvex::unknown;
     }
     return figures;
 }
@@ -249,8 +260,11 @@ std::vector<DayMargin> ShareFigures::marginTrading (const std::string& code, int
 
 MarginFigures& MarginFigures::operator+= (const MarginFigures& other)
 {
-    for (const auto figure : { &MarginFigures::balance, &MarginFigures::bought, &MarginFigures::repaid, &MarginFigures::net5Days, &MarginFigures::net10Days, &MarginFigures::net20Days,
-                               &MarginFigures::net30Days, &MarginFigures::shortBalance, &MarginFigures::sold, &MarginFigures::covered, &MarginFigures::amount, &MarginFigures::volume })
+    for (const auto figure : { &MarginFigures::balance, &MarginFigures::bought, &MarginFigures::repaid,
+                               &MarginFigures::net5Days, &MarginFigures::net10Days,
+                               &MarginFigures::net20Days, &MarginFigures::net30Days,
+                               &MarginFigures::shortBalance, &MarginFigures::sold, &MarginFigures::covered,
+                               &MarginFigures::amount, &MarginFigures::volume })
         this->*figure += other.*figure;
     return *this;
 }
@@ -274,8 +288,12 @@ std::optional<MarginFigures> ShareFigures::newestMargin (const std::string& code
         return std::nullopt;
 
     const auto& bar = bars.back();
-    MarginFigures figures { .balance = marginBalance (*share, bar), .amount = bar.scale.yuan (bar.amount), .volume = static_cast<double> (bar.scale.shares (bar.lots)) };
-    const auto netOf = [&] (size_t days) { return figures.balance - marginBalance (*share, bars[bars.size() - 1 - std::min (days, bars.size() - 1)]); };
+    MarginFigures figures { .balance = marginBalance (*share, bar), .amount = bar.scale.yuan (bar.amount),
+                            .volume = static_cast<double> (bar.scale.shares (bar.lots)) };
+    const auto netOf = [&] (size_t days)
+    {
+        return figures.balance - marginBalance (*share, bars[bars.size() - 1 - std::min (days, bars.size() - 1)]);
+    };
     figures.net5Days = netOf (5);
     figures.net10Days = netOf (10);
     figures.net20Days = netOf (20);
@@ -287,8 +305,12 @@ std::optional<MarginFigures> ShareFigures::newestMargin (const std::string& code
     figures.repaid = figures.bought - net;
 
     const double circulating = model.circulating (*share, bar.day);
-    const auto shortShares = [&] (const DayBar& day) { return 100 * std::floor (circulating * 4e-6 * std::max (0.0, wander (model.seedOf (*share), shortPart, day.day))); };
-    const double netSold = shortShares (bar) - shortShares (bars[bars.size() - 2]), covered = 100 * std::floor (figures.volume * 2e-5 * unitOf (mix (bits)));
+    const auto shortShares = [&] (const DayBar& day)
+    {
+        return 100 * std::floor (circulating * 4e-6 * std::max (0.0, wander (model.seedOf (*share), shortPart, day.day)));
+    };
+    const double netSold = shortShares (bar) - shortShares (bars[bars.size() - 2]),
+                 covered = 100 * std::floor (figures.volume * 2e-5 * unitOf (mix (bits)));
     figures.sold = covered + std::max (netSold, 0.0);
     figures.covered = figures.sold - netSold;
     figures.shortBalance = std::floor (shortShares (bar) * bar.scale.price (bar.close));
@@ -349,7 +371,9 @@ std::vector<YearFigures> ShareFigures::forecasts (const std::string& code) const
             if (i == 2 && (bits & 1) != 0)
                 continue;
             const auto later = [bits] (uint64_t most) { return static_cast<int> ((bits >> 8) % most); };
-            const auto earliest = i == 0 ? base.published + secondsPerDay : i == 3 ? base.published + (10 + later (20)) * secondsPerDay : timeOfDate (year, revisions[i - 1].month, revisions[i - 1].day + later (8));
+            const auto earliest = i == 0 ? base.published + secondsPerDay
+                                : i == 3 ? base.published + (10 + later (20)) * secondsPerDay
+                                         : timeOfDate (year, revisions[i - 1].month, revisions[i - 1].day + later (8));
             const auto published = std::ranges::lower_bound (days, i == 3 ? std::max (earliest, firstQuarter + secondsPerDay) : earliest);
             if (published == days.end() || *published > clock.now())
                 continue;

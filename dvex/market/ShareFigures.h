@@ -33,7 +33,8 @@ inline constexpr std::array holdingPeriods { 1, 5, 10, 20, 30 };                
 struct YearOnYear  { double profit = 0, before = 0; };                  // before: a year earlier
 struct YearFigures { int64_t year = 0, published = 0; double profit = 0, income = 0; };  // year: its last day
 struct DayFlags    { int64_t day = 0; int flags = 0; };
-struct Valuation   { int64_t day = 0; double price = 0, value = 0, pe = 0, pb = 0; };    // day: of its last trade; value: of all shares, yuan. 0: not known
+// day: of its last trade; value: of all shares, yuan. 0: not known
+struct Valuation   { int64_t day = 0; double price = 0, value = 0, pe = 0, pb = 0; };
 
 class ShareFigures
 {
@@ -49,8 +50,10 @@ public:
     std::optional<MarginFigures>  newestMargin (const std::string& code) const;          // of a share, not of a sector
     std::optional<HoldingFigures> newestHolding (const std::string& code) const;
 
-    std::shared_ptr<v1::Financial> yearBefore (const std::string& code) const;           // what it had published of the same quarter a year before its latest report; null: nothing
-    std::shared_ptr<v1::Financial> ofQuarter (const std::string& code, int year, int quarter) const;             // as its report tells on its day, also before that: the company knows first
+    // What the company had published of the same quarter a year before its latest report; null: nothing.
+    std::shared_ptr<v1::Financial> yearBefore (const std::string& code) const;
+    // As the report tells on its day, also before that: the company knows first.
+    std::shared_ptr<v1::Financial> ofQuarter (const std::string& code, int year, int quarter) const;
     std::vector<YearFigures> yearlyResults (const std::string& code) const;
     std::vector<YearFigures> forecasts (const std::string& code) const;                  // year: that of the results they build on
 
@@ -60,7 +63,8 @@ public:
     // Of an industry's companies: in one quarter, or in a year (quarter 0).
     std::vector<YearOnYear> profits (const std::string& industry, int year, int quarter, int64_t time) const;
     Valuation valuation (const std::string& code, int64_t time) const;
-    double  change (const std::string& code, int64_t from, int64_t time) const;          // of the price between the closes before two days, percent, as its holders saw it
+    // Of the price between the closes before two days, percent, as its holders saw it.
+    double  change (const std::string& code, int64_t from, int64_t time) const;
     int64_t publishedOn (const std::string& code, int year, int quarter) const;
     std::vector<DayFigure> ratios (const std::string& code, int count, int64_t time) const;
     std::vector<DayFigure> medianRatios (const std::string& industry, int count, int64_t time) const;
@@ -74,7 +78,8 @@ private:
     int lastFinishedDay() const;
     std::vector<DayFigure> ratiosOf (const Share& share, int first, int last) const;
     std::vector<DayFigure> ratiosOf (const Share& share, int count, int64_t time) const;
-    template <typename RatiosOf> std::vector<DayFigure> medianRatios (const std::string& industry, int first, int last, const RatiosOf& ratiosOfMember) const;
+    template <typename RatiosOf>
+    std::vector<DayFigure> medianRatios (const std::string& industry, int first, int last, const RatiosOf& ratiosOfMember) const;
     DayHolding holdingOn (const Share& share, int day, double circulating) const;
     double marginBalance (const Share& share, const DayBar& bar) const;
     int flagsOf (const Share& share, const DayBar& bar, int64_t time) const;

@@ -49,12 +49,16 @@ struct Series
     double usualVolume (size_t i, size_t count) const { return sum (volumes, i, count) / static_cast<double> (count); }
     double net (size_t i, size_t count) const { return sum (nets, i, count); }
     double change (size_t i) const { return dropRounding (days[i].close / days[i - 1].close - 1); }
-    bool   crosses (size_t i, size_t fast, size_t slow) const { return average (i, fast) >= average (i, slow) && average (i - 1, fast) < average (i - 1, slow); }
+    bool   crosses (size_t i, size_t fast, size_t slow) const
+    {
+        return average (i, fast) >= average (i, slow) && average (i - 1, fast) < average (i - 1, slow);
+    }
     double buying (size_t i) const { return days[i].amount > 0 ? days[i].net / days[i].amount : 0; }
 
     size_t lowestClose (size_t first, size_t last) const
     {
-        return static_cast<size_t> (std::min_element (days.begin() + static_cast<std::ptrdiff_t> (first), days.begin() + static_cast<std::ptrdiff_t> (last) + 1,
+        return static_cast<size_t> (std::min_element (days.begin() + static_cast<std::ptrdiff_t> (first),
+            days.begin() + static_cast<std::ptrdiff_t> (last) + 1,
             [] (const Day& a, const Day& b) { return a.close < b.close; }) - days.begin());
     }
 };
@@ -83,7 +87,8 @@ bool recovery (const Series& s, size_t i)
     const auto& day = s.days[i];
     if (day.close <= day.open || day.close <= (day.high + day.low) / 2)
         return false;
-    return std::all_of (s.days.begin() + static_cast<std::ptrdiff_t> (i) - 19, s.days.begin() + static_cast<std::ptrdiff_t> (i), [&] (const auto& d) { return d.low >= day.low; });
+    return std::all_of (s.days.begin() + static_cast<std::ptrdiff_t> (i) - 19, s.days.begin() + static_cast<std::ptrdiff_t> (i),
+        [&] (const auto& d) { return d.low >= day.low; });
 }
 
 bool reversal (const Series& s, size_t i)
@@ -137,7 +142,8 @@ bool touchesAverage (const Series& s, size_t i)
 
 bool refuelled (const Series& s, size_t i)
 {
-    return s.change (i) > 0 && s.change (i - 4) >= 0.05 && std::abs (s.change (i - 1)) < 0.02 && std::abs (s.change (i - 2)) < 0.02 && std::abs (s.change (i - 3)) < 0.02;
+    return s.change (i) > 0 && s.change (i - 4) >= 0.05
+        && std::abs (s.change (i - 1)) < 0.02 && std::abs (s.change (i - 2)) < 0.02 && std::abs (s.change (i - 3)) < 0.02;
 }
 
 bool moneyComes (const Series& s, size_t i) { return s.net (i, 3) > 0; }
@@ -227,7 +233,8 @@ std::vector<SignalSet> Signals::compute (const Share& share, int64_t time, int d
             const auto moment = shares.moment (share, last, progress, flows ? ShareDays::flows : ShareDays::prices);
             if (! moment.opened)
                 continue;
-            day = { bar.day, 1.0 * moment.open, 1.0 * moment.high, 1.0 * moment.low, 1.0 * moment.last, static_cast<double> (moment.lots) / usualPart (progress),
+            day = { bar.day, 1.0 * moment.open, 1.0 * moment.high, 1.0 * moment.low, 1.0 * moment.last,
+                    static_cast<double> (moment.lots) / usualPart (progress),
                     static_cast<double> (mainNetOf (moment.flows)), static_cast<double> (moment.amount) };
         }
         else if (flows)
@@ -259,7 +266,9 @@ std::vector<SignalSet> Signals::compute (const Share& share, int64_t time, int d
     return given;
 }
 
-template <typename Accept> std::vector<std::string> Signals::choose (std::span<const std::string> codes, SignalSet wanted, int64_t time, int days, const Accept& accept) const
+template <typename Accept>
+std::vector<std::string> Signals::choose (std::span<const std::string> codes, SignalSet wanted, int64_t time, int days,
+    const Accept& accept) const
 {
     std::vector<char> chosen (codes.size());
     if (wanted != 0)
@@ -280,7 +289,8 @@ std::vector<std::string> Signals::within (std::span<const std::string> codes, st
 {
     if (text.empty())
         return { codes.begin(), codes.end() };
-    return choose (codes, named (text), time, days, [] (const auto& given) { return std::any_of (given.begin(), given.end(), [] (SignalSet set) { return set != 0; }); });
+    return choose (codes, named (text), time, days, [] (const auto& given)
+                   { return std::any_of (given.begin(), given.end(), [] (SignalSet set) { return set != 0; }); });
 }
 
 std::vector<std::string> Signals::fresh (std::span<const std::string> codes, std::string_view text, int64_t time, int quiet) const
@@ -289,7 +299,8 @@ std::vector<std::string> Signals::fresh (std::span<const std::string> codes, std
                    { return given.back() != 0 && std::all_of (given.begin(), given.end() - 1, [] (SignalSet set) { return set == 0; }); });
 }
 
-std::vector<Signals::Pick> Signals::firstDays (std::span<const std::string> codes, const std::vector<std::string>& texts, int64_t first, int64_t last, int quiet, int within) const
+std::vector<Signals::Pick> Signals::firstDays (std::span<const std::string> codes, const std::vector<std::string>& texts,
+    int64_t first, int64_t last, int quiet, int within) const
 {
     SignalSet wanted = 0;
     for (const auto& text : texts)

@@ -33,7 +33,8 @@ public:
     // Days on which shares gave the signal after `quiet` days without it, from `first` to `last` (Beijing midnight), by code and
     // day. Of several signals each must have been given on one of the last `within` days.
     struct Pick { std::string code; int64_t day = 0; };
-    std::vector<Pick> firstDays (std::span<const std::string> codes, const std::vector<std::string>& texts, int64_t first, int64_t last, int quiet = 10, int within = 1) const;
+    std::vector<Pick> firstDays (std::span<const std::string> codes, const std::vector<std::string>& texts,
+        int64_t first, int64_t last, int quiet = 10, int within = 1) const;
 
     // What became of picks: the highest gain and range within 3, 10 and 20 trading days afterwards, and the change up to the last
     // close of these days, in percent of the close of the day. Days after `newest` don't count.
@@ -45,7 +46,9 @@ public:
 
 private:
     std::vector<SignalSet> compute (const Share& share, int64_t time, int days, SignalSet wanted) const;
-    template <typename Accept> std::vector<std::string> choose (std::span<const std::string> codes, SignalSet wanted, int64_t time, int days, const Accept& accept) const;
+    template <typename Accept>
+    std::vector<std::string> choose (std::span<const std::string> codes, SignalSet wanted, int64_t time, int days,
+        const Accept& accept) const;
 
     const Directory& directory;
     const DailyModel& model;

@@ -22,7 +22,10 @@ TradeAt::TradeAt (const Exchange& exchange, const v1::ObjInfo& about, int64_t ti
 {
     const auto midnight = beijingMidnight (time), second = time - midnight;
     const bool begun = isTradingDay (midnight) && second >= clock_times::open;
-    state = ! begun ? State::before : second >= clock_times::close ? State::closed : about.type == securityTypes::share ? State::running : State::opened;
+    state = ! begun ? State::before
+          : second >= clock_times::close ? State::closed
+          : about.type == securityTypes::share ? State::running
+          : State::opened;
     day = midnightOf (dayNumber (begun ? midnight : midnight - 1));
     if (state == State::running)
         readMinutes (exchange.minutes (about.code, day), about, time);
@@ -83,7 +86,8 @@ Trend::Trend (const Exchange& exchange, const v1::ObjInfo& about, const TradeAt&
         ++length;
     streak = static_cast<int> (length) * (trade.change > 0 ? 1 : -1);
     limits = trade.limit;
-    for (auto bar = bars.rbegin() + (isOver && ! bars.empty() ? 1 : 0); limits != 0 && bar != bars.rend() && limitOf (*bar, about) == trade.limit; ++bar)
+    for (auto bar = bars.rbegin() + (isOver && ! bars.empty() ? 1 : 0);
+         limits != 0 && bar != bars.rend() && limitOf (*bar, about) == trade.limit; ++bar)
         limits += trade.limit;
     if (! isOver)
         return;

@@ -37,7 +37,8 @@ struct Trend
 
     std::vector<double> closes;                          // up to the price that the article speaks of, ex-rights days evened out
     int64_t first = 0;                                   // the day of the first one
-    int  streak = 0, limits = 0;                         // days in a row on which it rose, below 0 fell; was at its upper limit, below 0 the lower one
+    // Days in a row on which the price rose, below 0 fell; was at its upper limit, below 0 the lower one.
+    int  streak = 0, limits = 0;
     bool highest = false, lowest = false;                // of all these closes, when the day was over
     double ratio = 0, amountBefore = 0, mainNet5 = 0;    // its amount, compared with the five days before; 0: the day isn't over
 };

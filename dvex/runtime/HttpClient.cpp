@@ -50,7 +50,10 @@ std::string hostOf (const std::string& base)
     if (begin == std::string::npos)
         return {};
     const auto host = text.substr (begin, text.find_first_of (":/", begin) - begin);
-    const bool plain = std::all_of (host.begin(), host.end(), [] (char c) { return std::isalnum (static_cast<unsigned char> (c)) || c == '.' || c == '-'; });
+    const bool plain = std::all_of (host.begin(), host.end(), [] (char c)
+    {
+        return std::isalnum (static_cast<unsigned char> (c)) || c == '.' || c == '-';
+    });
     return plain ? host : std::string();
 }
 

@@ -92,7 +92,10 @@ bool isLike (const rapidjson::Value& value, const rapidjson::Value& example)
             return known == nullptr || isLike (entry.value, *known);
         });
     if (example.IsArray())
-        return value.IsArray() && std::all_of (value.Begin(), value.End(), [&] (const auto& entry) { return example.Empty() || isLike (entry, example[0]); });
+        return value.IsArray() && std::all_of (value.Begin(), value.End(), [&] (const auto& entry)
+        {
+            return example.Empty() || isLike (entry, example[0]);
+        });
     if (example.IsString())
         return value.IsString() || value.IsNumber();     // text() reads both
     return example.IsBool() ? value.IsBool() : value.IsInt64() == example.IsInt64();

@@ -62,8 +62,9 @@ json::Value loginDetail (const Account& account)
 
 json::Value userRecord (const Account& account, const std::string& token, bool isNew = false)
 {
-    return json::Object { { "username", account.username }, { "userid", account.userid }, { "phone", account.phone }, { "nickName", account.nickName },
-                          { "portrait", account.portrait }, { "unionid", account.unionid }, { "token", token }, { "level", account.level },
+    return json::Object { { "username", account.username }, { "userid", account.userid }, { "phone", account.phone },
+                          { "nickName", account.nickName }, { "portrait", account.portrait }, { "unionid", account.unionid },
+                          { "token", token }, { "level", account.level },
                           { "unRead_message", account.unreadMessages }, { "unRead_notice", account.unreadNotices },
                           { "duotou_endtime", account.longServiceEnd }, { "service", account.adviser },
                           { "login_detail", loginDetail (account) }, { "isNew", isNew } };
@@ -76,7 +77,10 @@ int countUnread (Library& library, const Account& account)
     if (codes.empty())
         return 0;
     const auto newest = library.articles.latest (market::Subject::announcement, 0, 60, codes);
-    return account.unreadNotices + static_cast<int> (std::ranges::count_if (newest.articles, [&] (const auto& article) { return article.time > account.unreadSince; }));
+    return account.unreadNotices + static_cast<int> (std::ranges::count_if (newest.articles, [&] (const auto& article)
+    {
+        return article.time > account.unreadSince;
+    }));
 }
 
 // A user is signed in on one device at a time.
@@ -138,7 +142,10 @@ json::Value logout (Library& library, const Fields& fields)
 {
     const auto hash = hashOf (need (fields, "token"));
     if (const auto account = library.accounts.byToken (fields.at ("token")))
-        library.accounts.changeSessions (account->userid, [&] (auto& sessions) { std::erase_if (sessions, [&] (const Session& s) { return s.tokenHash == hash; }); });
+        library.accounts.changeSessions (account->userid, [&] (auto& sessions)
+        {
+            std::erase_if (sessions, [&] (const Session& s) { return s.tokenHash == hash; });
+        });
     return json::Object();
 }
 

@@ -80,15 +80,18 @@ static json::Value written (const Account& account)
 {
     json::Array sessions;
     for (const auto& session : account.sessions)
-        sessions.add (json::Object { { "token", session.tokenHash }, { "device", session.device }, { "until", session.until }, { "since", session.since } });
+        sessions.add (json::Object { { "token", session.tokenHash }, { "device", session.device },
+                                     { "until", session.until }, { "since", session.since } });
     json::Object rights;
     for (const auto& [code, right] : account.rights)
         rights.add (code, right);
-    return json::Object { { "userid", account.userid }, { "username", account.username }, { "phone", account.phone }, { "nickName", account.nickName },
-                          { "portrait", account.portrait }, { "unionid", account.unionid }, { "adviser", account.adviser },
-                          { "longServiceEnd", account.longServiceEnd }, { "salt", account.salt }, { "password", account.passwordHash }, { "level", account.level },
-                          { "unreadMessages", account.unreadMessages }, { "unreadNotices", account.unreadNotices }, { "unreadSince", account.unreadSince },
-                          { "agreement", account.agreement }, { "rights", rights }, { "sessions", sessions } };
+    return json::Object { { "userid", account.userid }, { "username", account.username }, { "phone", account.phone },
+                          { "nickName", account.nickName }, { "portrait", account.portrait }, { "unionid", account.unionid },
+                          { "adviser", account.adviser }, { "longServiceEnd", account.longServiceEnd },
+                          { "salt", account.salt }, { "password", account.passwordHash }, { "level", account.level },
+                          { "unreadMessages", account.unreadMessages }, { "unreadNotices", account.unreadNotices },
+                          { "unreadSince", account.unreadSince }, { "agreement", account.agreement },
+                          { "rights", rights }, { "sessions", sessions } };
 }
 
 static std::string textOf (int64_t lastUserId, const std::vector<Account>& accounts)
@@ -119,7 +122,8 @@ static Account readAccount (const rapidjson::Value& entry)
                 account.rights[right.name.GetString()] = right.value.GetString();
     if (const auto* sessions = json::member (entry, "sessions"); sessions != nullptr && sessions->IsArray())
         for (const auto& session : sessions->GetArray())
-            account.sessions.push_back ({ json::text (session, "token"), json::text (session, "device"), json::number (session, "until"), json::number (session, "since") });
+            account.sessions.push_back ({ json::text (session, "token"), json::text (session, "device"),
+                                          json::number (session, "until"), json::number (session, "since") });
     return account;
 }
 

@@ -46,7 +46,8 @@ public:
 
     // Changes the account under that user id and saves; false: there is none. What can't be saved is not changed, and throws.
     bool change (const std::string& userid, const std::function<void (Account&)>& apply);
-    void changeSessions (const std::string& userid, const std::function<void (std::vector<Session>&)>& apply);   // unsaved changes count, too: signing in needs no disk
+    // Unsaved changes count, too: signing in needs no disk.
+    void changeSessions (const std::string& userid, const std::function<void (std::vector<Session>&)>& apply);
     Account create (Account account);                    // gives user id and, if empty, name
     void remove (const std::string& userid);
 

@@ -126,7 +126,8 @@ std::optional<Adviser::Room> Adviser::open (Request request, const Room& wanted,
     runtime::makeFolder (roomFolder, 0700);
 
     auto room = std::make_unique<OpenRoom> (OpenRoom { request, wanted, nullptr });
-    room->server = platform::ScreenServer::start ({ .path = std::string (roomFolder) + "/" + wanted.id, .password = wanted.token, .open = [=]() -> std::unique_ptr<platform::ScreenSource>
+    room->server = platform::ScreenServer::start ({ .path = std::string (roomFolder) + "/" + wanted.id, .password = wanted.token,
+                                                    .open = [=]() -> std::unique_ptr<platform::ScreenSource>
     {
         if (request == Request::control)
             return std::make_unique<NoPicture>();
@@ -154,7 +155,10 @@ void Adviser::closeRooms (Request request, const std::string& phone)
 {
     std::vector<std::unique_ptr<OpenRoom>> closed;       // their threads end outside the lock
     const std::lock_guard lock (mutex);
-    const auto over = std::stable_partition (rooms.begin(), rooms.end(), [&] (const auto& room) { return room->request != request || room->room.phone != phone; });
+    const auto over = std::stable_partition (rooms.begin(), rooms.end(), [&] (const auto& room)
+    {
+        return room->request != request || room->room.phone != phone;
+    });
     std::move (over, rooms.end(), std::back_inserter (closed));
     rooms.erase (over, rooms.end());
 }

@@ -19,7 +19,8 @@ constexpr size_t allBars = std::numeric_limits<int32_t>::max();
 enum Period { week = 6, quarter = 8 };
 
 // The three series are computed one after the other: once more when a trade came between them.
-static std::shared_ptr<norvek::KMessage> readBars (const market::Exchange& exchange, const LabelExK& label, size_t count, int64_t before, bool* earlier = nullptr)
+static std::shared_ptr<norvek::KMessage> readBars (const market::Exchange& exchange, const LabelExK& label, size_t count,
+                                                   int64_t before, bool* earlier = nullptr)
 {
     const auto code = upperCase (label.code);
     auto message = std::make_shared<norvek::KMessage> (norvek::KMessage { label });

@@ -137,7 +137,8 @@ void WaitForConnected (const std::string& session, std::function<void (bool)> ca
     const auto library = Library::running();
     if (! library)
         return;
-    library->calls.record ("WaitForConnected", { service::secret (session), std::to_string (timeoutSeconds), std::to_string (retries), backupNetwork ? "backup" : "main" });
+    library->calls.record ("WaitForConnected", { service::secret (session), std::to_string (timeoutSeconds), std::to_string (retries),
+                                                 backupNetwork ? "backup" : "main" });
     const auto deadline = service::Clock::now() + std::chrono::seconds (std::clamp (timeoutSeconds, 0, 3600) * std::clamp (retries, 1, 100));
     const auto number = ++library->sessions;
     library->executor.postAfter (library->delay(), [&library = *library, number, session, deadline, callback = std::move (callback)]

@@ -30,7 +30,8 @@ private:
     {
         auto today = exchange.minutes (code, 0);
         auto& minutes = today.minutes;
-        auto first = std::lower_bound (minutes.begin(), minutes.end(), last.time, [] (const auto& minute, int64_t time) { return minute.time < time; });
+        auto first = std::lower_bound (minutes.begin(), minutes.end(), last.time,
+                                       [] (const auto& minute, int64_t time) { return minute.time < time; });
         if (first != minutes.end() && std::memcmp (&*first, &last, sizeof (last)) == 0)
             ++first;
         minutes.erase (minutes.begin(), first);
@@ -93,7 +94,8 @@ void IMinStock::tradeCalendar (const std::string& code, std::function<void (cons
     const auto library = service::Library::running();
     if (! library)
         return;
-    library->request ("IMinStock::tradeCalendar", { code }, [&exchange = library->exchange, code, callback = std::move (callback)] (const service::Fate& fate)
+    library->request ("IMinStock::tradeCalendar", { code },
+                      [&exchange = library->exchange, code, callback = std::move (callback)] (const service::Fate& fate)
     {
         std::vector<std::string> days;
         if (fate.kind == service::Fate::Kind::normal && exchange.find (code) != nullptr)

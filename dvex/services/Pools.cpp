@@ -128,7 +128,8 @@ std::string Pool::answer (Library& library, const std::string& signals) { return
 
 //======================================================================================================================
 StampFeed::StampFeed (std::string familyName, std::vector<std::string> nodeNames, Content contentOfStamp)
-    : nodes (std::move (nodeNames)), contentOf (std::move (contentOfStamp)), family (std::move (familyName), [this] (Library& library, const Arguments&, Look) { announce (library); })
+    : nodes (std::move (nodeNames)), contentOf (std::move (contentOfStamp)),
+      family (std::move (familyName), [this] (Library& library, const Arguments&, Look) { announce (library); })
 {
     feeds().push_back (this);
 }
@@ -243,12 +244,14 @@ Expected expectedOf (const market::Exchange& exchange, const std::string& code)
         return {};
     const auto growthOf = [&] (const market::YearFigures& each) { return each.profit > 0 && before > 0 ? each.profit / before - 1 : dvex::unknown; };
     const auto* former = forecasts.size() > 1 && forecasts[forecasts.size() - 2].year == forecast.year ? &forecasts[forecasts.size() - 2] : nullptr;
-    return { forecast.income, forecast.profit, growthOf (forecast), forecast.profit / figures->totalShares, market::yearOf (forecast.year) + 1, former != nullptr ? growthOf (*former) : dvex::unknown };
+    return { forecast.income, forecast.profit, growthOf (forecast), forecast.profit / figures->totalShares,
+             market::yearOf (forecast.year) + 1, former != nullptr ? growthOf (*former) : dvex::unknown };
 }
 
 std::string listAnswer (const json::Array& list) { return dataAnswer (json::Object { { "list", list } }); }
 
-static const Command stampCommand { "stamp", "<node>", "recomputes a pool and announces a newer stamp", 1, [] (Library& library, const Arguments& words) -> json::Value
+static const Command stampCommand { "stamp", "<node>", "recomputes a pool and announces a newer stamp", 1,
+                                    [] (Library& library, const Arguments& words) -> json::Value
 {
     auto* pool = Pool::find (words[0]);
     if (pool == nullptr)

@@ -56,7 +56,8 @@ class StampFeed
 {
 public:
     using Content = std::function<std::string (int64_t stamp)>;
-    StampFeed (std::string familyName, std::vector<std::string> nodeNames, Content contentOfStamp = [] (int64_t stamp) { return std::to_string (stamp); });
+    StampFeed (std::string familyName, std::vector<std::string> nodeNames,
+               Content contentOfStamp = [] (int64_t stamp) { return std::to_string (stamp); });
 
     void subscribe (JsonCallback callback);
     void unsubscribe() { family.unsubscribe ({}); }

@@ -43,7 +43,22 @@ unsigned IFullQuoteStock::removeCallback (const std::string& key)
     return service::removeWatch (service::quoteKind, static_cast<QuoteObject*> (this)->label, key);
 }
 
-v1::Dyna IFullQuoteStock::to_dyna (const norvek::GluedQuote& quote) { return quote.message ? quote.message->moment.quote : v1::Dyna(); }
-v1::FundFlow IFullQuoteStock::to_fundflow (const norvek::GluedQuote& quote) { return quote.message ? quote.message->moment.flows : v1::FundFlow(); }
-v1::FiveOrder IFullQuoteStock::to_fiveorder (const norvek::GluedQuote& quote) { return quote.message ? quote.message->moment.orders : v1::FiveOrder(); }
-bool IFullQuoteStock::is_time2clear (const norvek::GluedQuote& quote) { return quote.message && quote.message->moment.timeToClear; }
+v1::Dyna IFullQuoteStock::to_dyna (const norvek::GluedQuote& quote)
+{
+    return quote.message ? quote.message->moment.quote : v1::Dyna();
+}
+
+v1::FundFlow IFullQuoteStock::to_fundflow (const norvek::GluedQuote& quote)
+{
+    return quote.message ? quote.message->moment.flows : v1::FundFlow();
+}
+
+v1::FiveOrder IFullQuoteStock::to_fiveorder (const norvek::GluedQuote& quote)
+{
+    return quote.message ? quote.message->moment.orders : v1::FiveOrder();
+}
+
+bool IFullQuoteStock::is_time2clear (const norvek::GluedQuote& quote)
+{
+    return quote.message && quote.message->moment.timeToClear;
+}

@@ -33,8 +33,9 @@ const std::vector<Search::Row>& Search::securities() const
         for (const auto& security : exchange.securities())
         {
             Row row;
-            row.keys = { upperCase (security.code), upperCase (security.shortCode), upperCase (security.name), std::string (exchange.initialsOf (security.code)),
-                         otherInitials (security.name), security.name.starts_with ('*') ? '*' + std::string (exchange.initialsOf (security.code)) : std::string() };
+            row.keys = { upperCase (security.code), upperCase (security.shortCode), upperCase (security.name),
+                         std::string (exchange.initialsOf (security.code)), otherInitials (security.name),
+                         security.name.starts_with ('*') ? '*' + std::string (exchange.initialsOf (security.code)) : std::string() };
             row.order = security.shortCode;
             row.maskBits = security.type == 0 ? indices : security.type == 1 ? blocks : stocks;
             row.rank = security.type == 0 ? 1 : security.type == 1 ? 2 : 0;
@@ -48,7 +49,8 @@ const std::vector<Search::Row>& Search::securities() const
         std::sort (securityKeys.begin(), securityKeys.end());
         for (const auto& row : securityRows)
             for (size_t i = 1; i < row.keys[2].size(); ++i)
-                if (static_cast<unsigned char> (row.keys[2][i]) >= 0xc0 || row.keys[2][i - 1] == '*')         // a Chinese character begins, or the ST of *ST
+                // A Chinese character begins, or the ST of *ST.
+                if (static_cast<unsigned char> (row.keys[2][i]) >= 0xc0 || row.keys[2][i - 1] == '*')
                     nameEnds.emplace_back (std::string_view (row.keys[2]).substr (i), &row);
         std::sort (nameEnds.begin(), nameEnds.end());
     });
@@ -90,7 +92,8 @@ void Search::collectSecurities (const std::string& text, int mask, std::vector<F
     const auto first = found.size();
     for (const auto* keys : { &securityKeys, &nameEnds })
     {
-        auto key = std::lower_bound (keys->begin(), keys->end(), text, [] (const auto& entry, const std::string& wanted) { return entry.first < wanted; });
+        auto key = std::lower_bound (keys->begin(), keys->end(), text,
+                                     [] (const auto& entry, const std::string& wanted) { return entry.first < wanted; });
         for (; key != keys->end() && key->first.starts_with (text); ++key)
             if ((key->second->maskBits & mask) != 0)
                 found.push_back ({ keys == &nameEnds ? withinName : key->first == text ? whole : beginning, key->second });

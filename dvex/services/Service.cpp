@@ -11,7 +11,10 @@ template <typename Callback, typename Subject> static TextCallback withSubject (
 {
     if (! callback)
         return {};
-    return [callback = std::move (callback), subject = std::move (subject)] (const std::string& text, Status status) { callback (text, subject, status); };
+    return [callback = std::move (callback), subject = std::move (subject)] (const std::string& text, Status status)
+    {
+        callback (text, subject, status);
+    };
 }
 
 TextCallback plain (JsonCallback callback) { return withSubject (std::move (callback), std::string()); }
@@ -40,7 +43,8 @@ static json::Value emptied (const rapidjson::Value& value)
             return text.front() == '{' ? "{}" : "[]";
         return text;
     }
-    return value.IsNumber() ? json::raw (json::numberText (value.GetDouble())) : json::raw (value.IsTrue() ? "true" : value.IsFalse() ? "false" : "null");
+    return value.IsNumber() ? json::raw (json::numberText (value.GetDouble()))
+                            : json::raw (value.IsTrue() ? "true" : value.IsFalse() ? "false" : "null");
 }
 
 // Pushes of the families that a call belongs to: `qzxg::get` belongs to qzxg.
@@ -124,8 +128,8 @@ class Subscription : public runtime::Callback<const std::string&, Status>
 {
 public:
     Subscription (Library& owner, const Family& itsFamily, Arguments chosen, TextCallback callback)
-        : Callback (owner.executor, itsFamily.name, runtime::joined (chosen, " "), std::move (callback)), arguments (std::move (chosen)), library (owner),
-          family (itsFamily)
+        : Callback (owner.executor, itsFamily.name, runtime::joined (chosen, " "), std::move (callback)),
+          arguments (std::move (chosen)), library (owner), family (itsFamily)
     {
     }
 
@@ -223,7 +227,8 @@ void Family::pushToAll (const std::string& text, const std::function<bool (const
         return;
     ++pushes;
     for (const auto& registration : library->registrations.all())
-        if (const auto subscription = std::dynamic_pointer_cast<Subscription> (registration); subscription && subscription->kind == name && (! wanted || wanted (subscription->arguments)))
+        if (const auto subscription = std::dynamic_pointer_cast<Subscription> (registration);
+            subscription && subscription->kind == name && (! wanted || wanted (subscription->arguments)))
             subscription->push (text);
 }
 

@@ -26,8 +26,10 @@ TextCallback forCodes (CodesCallback callback, std::vector<std::string> codes);
 // One request: noted for `status`, then answered once by what `compute` returns on a library thread. A thrown exception
 // is a failed request. Secrets among the arguments go through runtime::secret.
 using Compute = std::function<std::string (Library&)>;
-void answer (const std::string& call, const Arguments& arguments, TextCallback callback, Compute compute, Library::Server server = Library::Server::market);
-void answer (const std::string& call, const Arguments& arguments, JsonCallback callback, Compute compute, Library::Server server = Library::Server::market);
+void answer (const std::string& call, const Arguments& arguments, TextCallback callback, Compute compute,
+             Library::Server server = Library::Server::market);
+void answer (const std::string& call, const Arguments& arguments, JsonCallback callback, Compute compute,
+             Library::Server server = Library::Server::market);
 
 // An answer is computed again when its family pushes something meanwhile. What changes anything must not happen twice.
 Compute once (Compute change);

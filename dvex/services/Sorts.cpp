@@ -22,7 +22,8 @@ constexpr int sortableFields[] { 33, 34, 36, 37, 38, 40, 42, 43, 195, 196, 197, 
                                  230, 231, 256, 258, 259, 260, 261, 289, 1000, 1001, 1002, 1003 };
 
 // Positions of the wanted members with their values, best first.
-static std::vector<std::pair<size_t, double>> sortedMembers (const market::Exchange& exchange, const std::vector<std::string>& members, const LabelExSort& label)
+static std::vector<std::pair<size_t, double>> sortedMembers (const market::Exchange& exchange,
+                                                             const std::vector<std::string>& members, const LabelExSort& label)
 {
     const bool sortable = std::ranges::find (sortableFields, label.fieldId) != std::end (sortableFields);
     auto values = sortable ? exchange.fieldValues (members, label.fieldId) : std::vector<double> (members.size(), 0.0);
@@ -46,7 +47,8 @@ static std::vector<std::pair<size_t, double>> sortedMembers (const market::Excha
     return rows;
 }
 
-static norvek::FullSortResponse sortMessage (const market::Exchange& exchange, const std::vector<std::string>& members, const std::vector<std::pair<size_t, double>>& rows)
+static norvek::FullSortResponse sortMessage (const market::Exchange& exchange, const std::vector<std::string>& members,
+                                             const std::vector<std::pair<size_t, double>>& rows)
 {
     auto message = std::make_shared<norvek::SortMessage>();
     message->rows.reserve (rows.size());
@@ -70,7 +72,8 @@ class SortWatch : public Watch<norvek::FullSortResponse>
 {
 public:
     SortWatch (Library& owner, std::string kindOfObject, std::string text, const LabelExSort& chosen, IBlockSort::Callback callback)
-        : Watch (owner, std::move (kindOfObject), std::move (text), std::move (callback)), asked (chosen), members (owner.exchange.findBlock (chosen.blockId)->members)
+        : Watch (owner, std::move (kindOfObject), std::move (text), std::move (callback)),
+          asked (chosen), members (owner.exchange.findBlock (chosen.blockId)->members)
     {
         canHurry = false;
     }
@@ -130,13 +133,15 @@ void IBlockSort::get_once (const LabelExSort& label, Callback callback)
     const auto library = service::Library::running();
     if (! library)
         return;
-    library->request ("IBlockSort::get_once", { service::labelText (label) }, [&exchange = library->exchange, label, callback = std::move (callback)] (const service::Fate& fate)
+    library->request ("IBlockSort::get_once", { service::labelText (label) },
+                      [&exchange = library->exchange, label, callback = std::move (callback)] (const service::Fate& fate)
     {
         const auto* block = exchange.findBlock (label.blockId);
         if (! callback)
             return;
         if (fate.kind == service::Fate::Kind::normal && block != nullptr)
-            callback (service::sortMessage (exchange, block->members, service::sortedMembers (exchange, block->members, label)), service::Status::data);
+            callback (service::sortMessage (exchange, block->members, service::sortedMembers (exchange, block->members, label)),
+                      service::Status::data);
         else
             callback ({}, fate.kind == service::Fate::Kind::failed || block == nullptr ? service::Status::failed : service::Status::data);
     });

@@ -60,7 +60,8 @@ private:
     void clear() { send ({ std::make_shared<norvek::TickMessage> (norvek::TickMessage { { label, previousClose, true } }) }, Status::data); }
     bool deliverTicks (std::vector<v1::Tick> ticks)
     {
-        return send ({ std::make_shared<norvek::TickMessage> (norvek::TickMessage { { label, previousClose, false }, std::move (ticks) }) }, Status::data);
+        return send ({ std::make_shared<norvek::TickMessage> (norvek::TickMessage { { label, previousClose, false },
+                                                                                    std::move (ticks) }) }, Status::data);
     }
 
     uint64_t changeCount() const override { return exchange.changeCount (code); }
@@ -113,7 +114,8 @@ private:
     void clear() { send ({ std::make_shared<norvek::PriceMessage> (norvek::PriceMessage { { label, previousClose, true } }) }, Status::data); }
     void deliverPrices (std::vector<v1::stPriVol> prices)
     {
-        send ({ std::make_shared<norvek::PriceMessage> (norvek::PriceMessage { { label, previousClose, false }, std::move (prices) }) }, Status::data);
+        send ({ std::make_shared<norvek::PriceMessage> (norvek::PriceMessage { { label, previousClose, false },
+                                                                               std::move (prices) }) }, Status::data);
     }
 
     uint64_t changeCount() const override { return exchange.changeCount (code); }

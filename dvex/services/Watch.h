@@ -30,7 +30,10 @@ public:
             if (fate.kind == Fate::Kind::normal && ! isOutOfReach)
                 return startSnapshot (nullptr);
             // Only this answer is spoilt: the next one is the present state.
-            this->run ([this, failed = isOutOfReach || fate.kind == Fate::Kind::failed] { this->send (Message {}, failed ? Status::failed : Status::data); });
+            this->run ([this, failed = isOutOfReach || fate.kind == Fate::Kind::failed]
+            {
+                this->send (Message {}, failed ? Status::failed : Status::data);
+            });
             library.executor.postAfter (leastPause, [self, this] { startSnapshot (nullptr); });
         });
     }
@@ -112,7 +115,8 @@ template <typename Interface> std::shared_ptr<Interface> findObject (const std::
 }
 
 // Registers a watch and returns its key. The key begins with interface and label, so that an object can't remove another's watch.
-template <typename WatchType, typename... Arguments> std::string addWatch (const std::string& kind, const std::string& label, Arguments&&... arguments)
+template <typename WatchType, typename... Arguments>
+std::string addWatch (const std::string& kind, const std::string& label, Arguments&&... arguments)
 {
     const auto library = Library::running();
     if (! library)

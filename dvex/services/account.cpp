@@ -16,7 +16,10 @@ static Family rightsChanged { "yhqx" }, otherDevice { "sso" };
 
 void announceSignIn (const std::string& userid, const std::string& device, const std::string& deviceName)
 {
-    otherDevice.pushToAll (node ("/sso/" + userid, deviceName), [&] (const Arguments& subscriber) { return subscriber[0] == userid && subscriber[1] != device; });
+    otherDevice.pushToAll (node ("/sso/" + userid, deviceName), [&] (const Arguments& subscriber)
+    {
+        return subscriber[0] == userid && subscriber[1] != device;
+    });
 }
 
 void announceRights (const Account& account)
@@ -24,13 +27,17 @@ void announceRights (const Account& account)
     rightsChanged.push ({ account.userid }, node ("/power/" + account.userid, std::to_string (account.level)));
 }
 
-static void post (const std::string& call, const std::string& base, unsigned port, const std::string& path, const std::string& body, JsonCallback callback, int seconds)
+static void post (const std::string& call, const std::string& base, unsigned port, const std::string& path,
+                  const std::string& body, JsonCallback callback, int seconds)
 {
     const auto shownPath = path.substr (0, path.find ('?'));                // the query may hold a token
     if (isOwnHost (base))
-        answer (call, { base, shownPath }, std::move (callback), [path, body] (Library& library) { return answerAccountRequest (library, path, body); }, Library::Server::account);
+        answer (call, { base, shownPath }, std::move (callback),
+                [path, body] (Library& library) { return answerAccountRequest (library, path, body); }, Library::Server::account);
     else
-        forwardToHost (call, { base, shownPath }, { runtime::httpAddress (base, port, path), body, body.starts_with ('{'), std::chrono::seconds (seconds) }, plain (std::move (callback)));
+        forwardToHost (call, { base, shownPath },
+                       { runtime::httpAddress (base, port, path), body, body.starts_with ('{'), std::chrono::seconds (seconds) },
+                       plain (std::move (callback)));
 }
 
 static std::string permissions (const Account& account)
@@ -100,7 +107,8 @@ static const Command accountCommands[] {
           announceRights (*library.accounts.byUserId (account->userid));
           return json::Object { { "userid", account->userid }, { "level", level } };
       } },
-    { "right", "<code>=usable, listed, gifted or none", "changes a right of the present user", 1, [] (Library& library, const Arguments& words) -> json::Value
+    { "right", "<code>=usable, listed, gifted or none", "changes a right of the present user", 1,
+      [] (Library& library, const Arguments& words) -> json::Value
       {
           const auto account = present (library);
           const auto rights = options (words, 0);
@@ -125,8 +133,10 @@ static json::Value setAgreement (Library& library, bool waits)
 }
 
 static const Command agreementCommands[] {
-    { "agreement=0", "", "the present user has signed the agreement", 0, [] (Library& library, const Arguments&) { return setAgreement (library, false); } },
-    { "agreement=1", "", "the present user has an agreement to sign", 0, [] (Library& library, const Arguments&) { return setAgreement (library, true); } },
+    { "agreement=0", "", "the present user has signed the agreement", 0,
+      [] (Library& library, const Arguments&) { return setAgreement (library, false); } },
+    { "agreement=1", "", "the present user has an agreement to sign", 0,
+      [] (Library& library, const Arguments&) { return setAgreement (library, true); } },
 };
 }
 
@@ -164,7 +174,10 @@ void dvex::QZdata_hasAgreement (const std::string& token, const std::string& use
     });
 }
 
-void yhqx::subscribe (const std::string& userid, JsonCallback callback) { service::rightsChanged.subscribe ({ userid }, service::plain (std::move (callback))); }
+void yhqx::subscribe (const std::string& userid, JsonCallback callback)
+{
+    service::rightsChanged.subscribe ({ userid }, service::plain (std::move (callback)));
+}
 void yhqx::unsubscribe (const std::string& userid) { service::rightsChanged.unsubscribe ({ userid }); }
 
 void sso::subscribe (const std::string& userid, const std::string& deviceId, JsonCallback callback)

@@ -61,23 +61,60 @@ json::Value done (bool success, const char* otherwise)
 constexpr auto noControl = "No computer is under control";
 
 const Command agentCommands[] {
-    { "agent control", "[phone]", "customer service asks for remote control", 0, [] (Library& library, const Arguments& words) { return call (library, Request::control, words.empty() ? "" : words[0], {}); } },
-    { "agent demo", "[display]", "customer service invites the present user to a demonstration", 0, [] (Library& library, const Arguments& words) { return call (library, Request::demonstration, {}, words.empty() ? "" : words[0]); } },
-    { "agent click", "<x> <y>", "clicks on the user's screen", 2, [] (Library& library, const Arguments& words)
-        { return done (library.adviser.click (static_cast<int> (numberFrom (words[0], "x")), static_cast<int> (numberFrom (words[1], "y"))), noControl); } },
-    { "agent type", "<text>", "types on the user's computer", 1, [] (Library& library, const Arguments& words) { return done (library.adviser.type (runtime::joined (words, " ")), noControl); } },
-    { "agent picture", "<file.png>", "saves what the adviser sees", 1, [] (Library& library, const Arguments& words) { return done (library.adviser.savePicture (words[0]), "No computer is under control, or the file can't be written"); } },
-    { "agent leave", "", "ends remote control and demonstrations", 0, [] (Library& library, const Arguments&) { library.adviser.leave(); return done (true, ""); } },
+    { "agent control", "[phone]", "customer service asks for remote control", 0,
+      [] (Library& library, const Arguments& words)
+      {
+          return call (library, Request::control, words.empty() ? "" : words[0], {});
+      } },
+    { "agent demo", "[display]", "customer service invites the present user to a demonstration", 0,
+      [] (Library& library, const Arguments& words)
+      {
+          return call (library, Request::demonstration, {}, words.empty() ? "" : words[0]);
+      } },
+    { "agent click", "<x> <y>", "clicks on the user's screen", 2,
+      [] (Library& library, const Arguments& words)
+      {
+          return done (library.adviser.click (static_cast<int> (numberFrom (words[0], "x")),
+                                              static_cast<int> (numberFrom (words[1], "y"))), noControl);
+      } },
+    { "agent type", "<text>", "types on the user's computer", 1,
+      [] (Library& library, const Arguments& words)
+      {
+          return done (library.adviser.type (runtime::joined (words, " ")), noControl);
+      } },
+    { "agent picture", "<file.png>", "saves what the adviser sees", 1,
+      [] (Library& library, const Arguments& words)
+      {
+          return done (library.adviser.savePicture (words[0]), "No computer is under control, or the file can't be written");
+      } },
+    { "agent leave", "", "ends remote control and demonstrations", 0,
+      [] (Library& library, const Arguments&)
+      {
+          library.adviser.leave();
+          return done (true, "");
+      } },
 };
 }
 }
 
-void yckz::get (const std::string& key, JsonCallback callback) { service::getRoom (service::Request::control, "yckz::get", key, std::move (callback)); }
-void yckz::subscribe (const std::string& key, JsonCallback callback) { service::controls.subscribe ({ key }, service::plain (std::move (callback))); }
+void yckz::get (const std::string& key, JsonCallback callback)
+{
+    service::getRoom (service::Request::control, "yckz::get", key, std::move (callback));
+}
+void yckz::subscribe (const std::string& key, JsonCallback callback)
+{
+    service::controls.subscribe ({ key }, service::plain (std::move (callback)));
+}
 void yckz::unsubscribe (const std::string& key) { service::controls.unsubscribe ({ key }); }
 
-void ycys::get (const std::string& key, JsonCallback callback) { service::getRoom (service::Request::demonstration, "ycys::get", key, std::move (callback)); }
-void ycys::subscribe (const std::string& key, JsonCallback callback) { service::demonstrations.subscribe ({ key }, service::plain (std::move (callback))); }
+void ycys::get (const std::string& key, JsonCallback callback)
+{
+    service::getRoom (service::Request::demonstration, "ycys::get", key, std::move (callback));
+}
+void ycys::subscribe (const std::string& key, JsonCallback callback)
+{
+    service::demonstrations.subscribe ({ key }, service::plain (std::move (callback)));
+}
 void ycys::unsubscribe (const std::string& key) { service::demonstrations.unsubscribe ({ key }); }
 
 void dvex::QZdata_postControl (const std::string& phone, int answer, const std::string& address, const std::string& session, JsonCallback callback)

@@ -23,7 +23,8 @@ using namespace service;
 
 void bxzj::getYouXuan (const std::string& signal, JsonCallback callback)
 {
-    answer ("bxzj::getYouXuan", { runtime::decoded (signal) }, std::move (callback), [=] (Library& library) { return northbound.answer (library, signal); });
+    answer ("bxzj::getYouXuan", { runtime::decoded (signal) }, std::move (callback),
+            [=] (Library& library) { return northbound.answer (library, signal); });
 }
 
 void bxzj::getUpdate (JsonCallback callback)

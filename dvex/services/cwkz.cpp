@@ -10,7 +10,10 @@ using service::Library;
 
 constexpr size_t historyDays = 250;
 
-json::Value writeWeight (const market::PositionWeight& weight) { return json::Object { { "modifyTime", weight.time }, { "weightScore", weight.tenths } }; }
+json::Value writeWeight (const market::PositionWeight& weight)
+{
+    return json::Object { { "modifyTime", weight.time }, { "weightScore", weight.tenths } };
+}
 
 // The categories by their names, as far as there is something to say.
 std::vector<std::pair<std::string, json::Value>> categoriesOf (Library& library)

@@ -22,7 +22,11 @@ template <typename Find> std::string pick (Library& library, const std::vector<s
     std::sort (codes.begin(), codes.end());
     codes.erase (std::unique (codes.begin(), codes.end()), codes.end());
     if (excludeST)
-        std::erase_if (codes, [&] (const std::string& code) { const auto* info = library.exchange.find (code); return info != nullptr && info->name.find ("ST") != std::string::npos; });
+        std::erase_if (codes, [&] (const std::string& code)
+        {
+            const auto* info = library.exchange.find (code);
+            return info != nullptr && info->name.find ("ST") != std::string::npos;
+        });
 
     const auto time = Pool::find ("TeSeZhiBiao")->stamp (library) / 1000, day = market::beijingMidnight (time);
     auto picked = find (codes, time);
@@ -43,17 +47,26 @@ using namespace service;
 void qzxg::QZdata_getszbXg (const std::string& name, const std::vector<std::string>& blockIds, bool excludeST, JsonCallback callback)
 {
     const auto signal = runtime::decoded (name);
-    answer ("qzxg::QZdata_getszbXg", { signal, runtime::joined (blockIds, ","), excludeST ? "excludeST" : "" }, std::move (callback), [=] (Library& library)
+    answer ("qzxg::QZdata_getszbXg", { signal, runtime::joined (blockIds, ","), excludeST ? "excludeST" : "" },
+            std::move (callback), [=] (Library& library)
     {
-        return pick (library, blockIds, excludeST, [&] (const auto& codes, int64_t time) { return library.exchange.signals().within (codes, signal, time, 1); });
+        return pick (library, blockIds, excludeST, [&] (const auto& codes, int64_t time)
+        {
+            return library.exchange.signals().within (codes, signal, time, 1);
+        });
     });
 }
 
 void qzxg::QZdata_getszbXg10 (const std::string& name, const std::vector<std::string>& blockIds, bool excludeST, int days, JsonCallback callback, int)
 {
     const auto signal = runtime::decoded (name);
-    answer ("qzxg::QZdata_getszbXg10", { signal, runtime::joined (blockIds, ","), std::to_string (days), excludeST ? "excludeST" : "" }, std::move (callback), [=] (Library& library)
+    answer ("qzxg::QZdata_getszbXg10",
+            { signal, runtime::joined (blockIds, ","), std::to_string (days), excludeST ? "excludeST" : "" },
+            std::move (callback), [=] (Library& library)
     {
-        return pick (library, blockIds, excludeST, [&] (const auto& codes, int64_t time) { return library.exchange.signals().fresh (codes, signal, time, std::clamp (days, 0, 60)); });
+        return pick (library, blockIds, excludeST, [&] (const auto& codes, int64_t time)
+        {
+            return library.exchange.signals().fresh (codes, signal, time, std::clamp (days, 0, 60));
+        });
     });
 }

@@ -17,7 +17,8 @@ struct QuoteField { const char* keyword; int field; };
 
 constexpr QuoteField quoteFields[]                       // in the order of the predicates' keys
 {
-    { "NewPrice", 33 }, { "IncreaseRatio", 199 }, { "IncomeRatio", 258 }, { "Volume", 42 }, { "NetRatio", 259 }, { "TotalMarketValue", 261 }, { "CirculateMarketValue", 260 },
+    { "NewPrice", 33 }, { "IncreaseRatio", 199 }, { "IncomeRatio", 258 }, { "Volume", 42 }, { "NetRatio", 259 },
+    { "TotalMarketValue", 261 }, { "CirculateMarketValue", 260 },
 };
 
 struct CompanyFigure { const char* keyword; double (*value) (const v1::Financial&); };
@@ -77,8 +78,10 @@ Term readTerm (const std::string& text)
 
     const auto keyword = trimmed (text.substr (0, sign)), number = trimmed (text.substr (sign + 1));
     const auto [end, error] = std::from_chars (number.data(), number.data() + number.size(), term.number);
-    const auto quote = std::find_if (std::begin (quoteFields), std::end (quoteFields), [&] (const QuoteField& field) { return keyword == field.keyword; });
-    const auto figure = std::find_if (std::begin (companyFigures), std::end (companyFigures), [&] (const CompanyFigure& field) { return keyword == field.keyword; });
+    const auto quote = std::find_if (std::begin (quoteFields), std::end (quoteFields),
+                                     [&] (const QuoteField& field) { return keyword == field.keyword; });
+    const auto figure = std::find_if (std::begin (companyFigures), std::end (companyFigures),
+                                      [&] (const CompanyFigure& field) { return keyword == field.keyword; });
     if (quote != std::end (quoteFields))
         term.quote = static_cast<int> (quote - quoteFields);
     else if (figure != std::end (companyFigures))
@@ -152,13 +155,19 @@ std::vector<std::string> choose (const Exchange& exchange, std::vector<std::stri
         const auto figures = needsFigures ? exchange.financial (codes[i]) : nullptr;
         const auto holds = [&] (const Term& term)
         {
-            return term.holds (term.quote >= 0 ? quotes[term.quote][i] : term.figure != nullptr && figures != nullptr ? term.figure (*figures) : std::nan (""));
+            return term.holds (term.quote >= 0                                ? quotes[term.quote][i]
+                               : term.figure != nullptr && figures != nullptr ? term.figure (*figures)
+                                                                              : std::nan (""));
         };
         const auto fulfils = [&] (const auto& entry)
         {
             return isField (entry.first) && entry.second && ! std::isnan (quotes[entry.first][i]) && entry.second (quotes[entry.first][i]);
         };
-        const auto textHolds = [&] { return std::any_of (groups.begin(), groups.end(), [&] (const Terms& terms) { return std::all_of (terms.begin(), terms.end(), holds); }); };
+        const auto textHolds = [&]
+        {
+            return std::any_of (groups.begin(), groups.end(),
+                                [&] (const Terms& terms) { return std::all_of (terms.begin(), terms.end(), holds); });
+        };
         const auto& predicates = condition.predicates;
         const bool accepted = condition.allSatisfy ? (groups.empty() || textHolds()) && std::all_of (predicates.begin(), predicates.end(), fulfils)
                                                    : textHolds() || std::any_of (predicates.begin(), predicates.end(), fulfils);
@@ -170,7 +179,8 @@ std::vector<std::string> choose (const Exchange& exchange, std::vector<std::stri
 }
 
 void filter::QZdata_f10Filter (std::string id, std::vector<std::string> blocks, Condi condition, std::vector<std::string> stocks,
-                               const std::function<void (const std::string& id, const std::vector<std::string>& codes, dvex::getter_indicator)>& callback)
+                               const std::function<void (const std::string& id, const std::vector<std::string>& codes,
+                                                         dvex::getter_indicator)>& callback)
 {
     const auto arguments = service::Arguments { runtime::joined (blocks, ","), condition.conditionText, std::to_string (stocks.size()) + " stocks" };
     const auto finished = [callback, id] (const std::string& text, dvex::getter_indicator status)

@@ -67,7 +67,8 @@ v1::Dyna quoteOf (const market::Exchange& exchange, const v1::stBlock& sector, i
     for (const auto& earlier : bars)
         volumes += static_cast<double> (earlier.volume);
     quote.volumeRatio = volumes > 0 ? static_cast<double> (bar.volume * static_cast<int64_t> (bars.size())) / volumes : 0;
-    for (const auto figure : { &v1::Dyna::limitUp, &v1::Dyna::limitDown, &v1::Dyna::turnover, &v1::Dyna::pe, &v1::Dyna::pb, &v1::Dyna::circulatingValue, &v1::Dyna::totalValue })
+    for (const auto figure : { &v1::Dyna::limitUp, &v1::Dyna::limitDown, &v1::Dyna::turnover, &v1::Dyna::pe, &v1::Dyna::pb,
+                               &v1::Dyna::circulatingValue, &v1::Dyna::totalValue })
         quote.*figure = dvex::unknown;
 
     const v1::Dyna* best = nullptr;
@@ -105,10 +106,12 @@ double fieldOf (const v1::Dyna& quote, int fieldId)
 json::Value toJson (const market::Exchange& exchange, const v1::ObjInfo& info, const v1::Dyna& quote)
 {
     static constexpr std::pair<const char*, double v1::Dyna::*> figures[] {
-        { "k", &v1::Dyna::last }, { "e", &v1::Dyna::previousClose }, { "h", &v1::Dyna::open }, { "i", &v1::Dyna::high }, { "j", &v1::Dyna::low }, { "z", &v1::Dyna::averagePrice },
-        { "g", &v1::Dyna::amount }, { "x", &v1::Dyna::change }, { "y", &v1::Dyna::changePercent }, { "aa", &v1::Dyna::amplitude }, { "v", &v1::Dyna::inner }, { "w", &v1::Dyna::outer },
-        { "ac", &v1::Dyna::limitUp }, { "ad", &v1::Dyna::limitDown }, { "ak", &v1::Dyna::turnover }, { "af", &v1::Dyna::volumeRatio }, { "ag", &v1::Dyna::change3Days },
-        { "ah", &v1::Dyna::change5Days }, { "al", &v1::Dyna::pe }, { "am", &v1::Dyna::pb }, { "an", &v1::Dyna::circulatingValue }, { "ao", &v1::Dyna::totalValue } };
+        { "k", &v1::Dyna::last }, { "e", &v1::Dyna::previousClose }, { "h", &v1::Dyna::open }, { "i", &v1::Dyna::high },
+        { "j", &v1::Dyna::low }, { "z", &v1::Dyna::averagePrice }, { "g", &v1::Dyna::amount }, { "x", &v1::Dyna::change },
+        { "y", &v1::Dyna::changePercent }, { "aa", &v1::Dyna::amplitude }, { "v", &v1::Dyna::inner }, { "w", &v1::Dyna::outer },
+        { "ac", &v1::Dyna::limitUp }, { "ad", &v1::Dyna::limitDown }, { "ak", &v1::Dyna::turnover },
+        { "af", &v1::Dyna::volumeRatio }, { "ag", &v1::Dyna::change3Days }, { "ah", &v1::Dyna::change5Days },
+        { "al", &v1::Dyna::pe }, { "am", &v1::Dyna::pb }, { "an", &v1::Dyna::circulatingValue }, { "ao", &v1::Dyna::totalValue } };
     json::Object values { { "b", info.name }, { "f", quote.volume } }, financial;
     for (const auto& [key, figure] : figures)
         values.add (key, quote.*figure);
@@ -118,7 +121,8 @@ json::Value toJson (const market::Exchange& exchange, const v1::ObjInfo& info, c
         values.add ("u", quote.lastVolume);
     if (const auto company = exchange.financial (info.code))
         financial.add ("basicEps", company->basicEps).add ("primeOperationIncome", company->MainIncome());
-    return json::Object { { "stockCode", info.code }, { "object", values.text() }, { "hugeNetData", static_cast<int64_t> (quote.mainNet) }, { "financialData", financial.text() } };
+    return json::Object { { "stockCode", info.code }, { "object", values.text() },
+                          { "hugeNetData", static_cast<int64_t> (quote.mainNet) }, { "financialData", financial.text() } };
 }
 
 std::string rowsOfDay (const Library& library, const std::string& blockId, const std::string& date, int fieldId, size_t first, size_t count)
@@ -157,8 +161,13 @@ void hisdyna::getDynaWithBlockId (const std::string& blockId, const std::string&
                      [=] (service::Library& library) { return service::rowsOfDay (library, blockId, date, fieldId, 0, SIZE_MAX); });
 }
 
-void hisdyna::getStockDynaWithBlockId (const std::string& blockId, const std::string& date, int fieldId, JsonCallback callback, unsigned first, unsigned count)
+void hisdyna::getStockDynaWithBlockId (const std::string& blockId, const std::string& date, int fieldId, JsonCallback callback,
+                                       unsigned first, unsigned count)
 {
-    service::answer ("hisdyna::getStockDynaWithBlockId", { blockId, date, std::to_string (fieldId), std::to_string (first), std::to_string (count) }, std::move (callback),
-                     [=] (service::Library& library) { return service::rowsOfDay (library, blockId, date, fieldId, std::max (1u, first) - 1, count); });
+    service::answer ("hisdyna::getStockDynaWithBlockId",
+                     { blockId, date, std::to_string (fieldId), std::to_string (first), std::to_string (count) },
+                     std::move (callback), [=] (service::Library& library)
+    {
+        return service::rowsOfDay (library, blockId, date, fieldId, std::max (1u, first) - 1, count);
+    });
 }

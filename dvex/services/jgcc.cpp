@@ -17,7 +17,8 @@ constexpr int publishedAfter = 30;                       // days after the end o
 
 struct Kind { const char *node, *name; double likelihood, largestPart; };            // largestPart: of the circulating shares
 
-constexpr Kind kinds[] { { "gongmu", "公募基金", 0.35, 0.12 }, { "simu", "私募基金", 0.15, 0.05 }, { "qfii", "QFII", 0.08, 0.04 }, { "baoxian", "保险", 0.10, 0.06 }, { "shebao", "社保基金", 0.12, 0.05 } };
+constexpr Kind kinds[] { { "gongmu", "公募基金", 0.35, 0.12 }, { "simu", "私募基金", 0.15, 0.05 }, { "qfii", "QFII", 0.08, 0.04 },
+                         { "baoxian", "保险", 0.10, 0.06 }, { "shebao", "社保基金", 0.12, 0.05 } };
 
 // Of the latest one whose holdings are published: since the year 0.
 int publishedQuarter (int64_t time) { return market::monthOf (time - publishedAfter * market::secondsPerDay) / 3; }

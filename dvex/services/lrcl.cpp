@@ -27,7 +27,13 @@ Pool margin { "LrclStockPool", [] (Library& library, int64_t time)
         if (bars.size() < 20 || market::averageClose (bars, 1) <= market::averageClose (bars, 20))
             continue;
 
-        const auto bought = [&] (int count) { double total = 0; for (auto day = days.end() - count; day != days.end(); ++day) total += day->netBuying; return total; };
+        const auto bought = [&] (int count)
+        {
+            double total = 0;
+            for (auto day = days.end() - count; day != days.end(); ++day)
+                total += day->netBuying;
+            return total;
+        };
         const auto traded = std::ranges::find (bars, days.back().day, &v1::HisQuote::time);
         const double amount = traded != bars.end() ? traded->amount : 0;
         items.push_back ({ code, json::Object { { "marketCode", code }, { "netMarginTradingSellAmt", bought (1) },
@@ -52,7 +58,8 @@ void lrcl::getResult (const std::string& signal, JsonCallback callback)
 
 void lrcl::getUpdateTime (JsonCallback callback)
 {
-    answer ("lrcl::getUpdateTime", {}, std::move (callback), [] (Library& library) { return json::Object { { margin.node, margin.stamp (library) } }.text(); });
+    answer ("lrcl::getUpdateTime", {}, std::move (callback),
+            [] (Library& library) { return json::Object { { margin.node, margin.stamp (library) } }.text(); });
 }
 
 void lrcl::subscribeUpdate (JsonCallback callback) { stamps.subscribe (std::move (callback)); }

@@ -65,9 +65,11 @@ static json::Value show (Library& library, const Arguments& words)
 
     json::Object result {
         { "code", security->code }, { "name", security->name },
-        { "quote", json::Object { { "time", market::timeText (quote.time) }, { "last", quote.last }, { "previousClose", quote.previousClose }, { "open", quote.open },
-                                  { "high", quote.high }, { "low", quote.low }, { "changePercent", quote.changePercent }, { "volume", quote.volume },
-                                  { "amount", quote.amount }, { "turnover", quote.turnover }, { "pe", quote.pe }, { "pb", quote.pb },
+        { "quote", json::Object { { "time", market::timeText (quote.time) }, { "last", quote.last },
+                                  { "previousClose", quote.previousClose }, { "open", quote.open },
+                                  { "high", quote.high }, { "low", quote.low }, { "changePercent", quote.changePercent },
+                                  { "volume", quote.volume }, { "amount", quote.amount }, { "turnover", quote.turnover },
+                                  { "pe", quote.pe }, { "pb", quote.pb },
                                   { "limitUp", quote.limitUp }, { "limitDown", quote.limitDown } } },
         { "bids", bids }, { "asks", asks },
         { "flows", json::Object { { "mainNet", flows.mainNet }, { "superLarge", flows.superLarge.net() }, { "large", flows.large.net() },
@@ -75,19 +77,24 @@ static json::Value show (Library& library, const Arguments& words)
         { "blocks", blocks } };
 
     if (const auto figures = exchange.financial (security->code))
-        result.add ("figures", json::Object { { "basicEps", figures->basicEps }, { "netAssetsPerShare", figures->netAssetsPerShare }, { "roe", figures->roe },
-                                              { "totalShares", figures->totalShares }, { "netMargin", figures->netMargin }, { "profitGrowth", figures->profitGrowth },
+        result.add ("figures", json::Object { { "basicEps", figures->basicEps }, { "netAssetsPerShare", figures->netAssetsPerShare },
+                                              { "roe", figures->roe }, { "totalShares", figures->totalShares },
+                                              { "netMargin", figures->netMargin }, { "profitGrowth", figures->profitGrowth },
                                               { "incomeGrowth", figures->incomeGrowth }, { "income", figures->MainIncome() } });
     if (block != nullptr)
         result.add ("members", json::Array (block->members));
-    else if (const auto picks = PickTable::at (library, Pool::find ("yijiansandiao")->stamp (library) / 1000)->signalsOf (security->code); ! security->isIndex())
+    else if (const auto picks = PickTable::at (library, Pool::find ("yijiansandiao")->stamp (library) / 1000)
+                                    ->signalsOf (security->code);
+             ! security->isIndex())
     {
         std::vector<std::string> holders;
         for (auto* pool : Pool::all())
             if (pool->holds (library, security->code))
                 holders.push_back (pool->node);
         json::Array buyers;
-        const std::pair<market::Buyer, const char*> kinds[] { { market::Buyer::executives, "executives" }, { market::Buyer::seats, "seats" }, { market::Buyer::mainForce, "main force" } };
+        const std::pair<market::Buyer, const char*> kinds[] { { market::Buyer::executives, "executives" },
+                                                              { market::Buyer::seats, "seats" },
+                                                              { market::Buyer::mainForce, "main force" } };
         for (const auto& [kind, name] : kinds)
             for (const auto& purchase : exchange.buyers().pool (kind, exchange.now()))
                 if (purchase.code == security->code)
@@ -105,7 +112,8 @@ static json::Value end (Library& library, const Arguments& words)
     for (const auto& registration : library.registrations.all())
     {
         const bool named = name == "all" || registration->kind == name || registration->kind.starts_with (name + "::");
-        if (named && registration->kind != "monitor" && ! registration->ended && (label.empty() || registration->label == label || registration->label.starts_with (label + " ")))
+        if (named && registration->kind != "monitor" && ! registration->ended
+            && (label.empty() || registration->label == label || registration->label.starts_with (label + " ")))
         {
             registration->end();
             ++count;
@@ -188,7 +196,9 @@ static const Command marketCommands[] {
     { "show", "<code or block id>", "quote, orders, flows, figures, blocks, signals and pools of a security; members of a block", 1, show },
     { "drop", "[seconds]", "loses the connection, for a while or until restore", 0, [] (Library& library, const Arguments& words)
       {
-          library.connection.block (words.empty() ? std::nullopt : std::optional (static_cast<int> (std::clamp<int64_t> (numberFrom (words[0], "The time"), 0, 86'400))));
+          library.connection.block (words.empty()
+              ? std::nullopt
+              : std::optional (static_cast<int> (std::clamp<int64_t> (numberFrom (words[0], "The time"), 0, 86'400))));
           return done;
       } },
     { "restore", "", "brings the connection back", 0, [] (Library& library, const Arguments&) { library.connection.restore(); return done; } },

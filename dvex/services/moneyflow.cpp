@@ -19,7 +19,9 @@ void sortBy (std::vector<Row>& rows, const std::string& key, bool descending)
     if (rows.empty())
         return;
     const auto& names = rows.front().figures;
-    const auto column = static_cast<size_t> (std::find_if (names.begin(), names.end(), [&] (const auto& figure) { return key == figure.first; }) - names.begin());
+    const auto column = static_cast<size_t> (std::find_if (names.begin(), names.end(),
+                                                           [&] (const auto& figure) { return key == figure.first; })
+                                             - names.begin());
     if (column == names.size())
         throw std::runtime_error ("no figure is called " + key);
     std::sort (rows.begin(), rows.end(), [&] (const Row& a, const Row& b)
@@ -39,8 +41,9 @@ std::vector<std::pair<const char*, double>> named (const market::MarginFigures& 
              { "netMarginTradingSellAmt", figures.net() }, { "marginTradingSellAmtRatio", percentOf (figures.net(), figures.amount) },
              { "netMarginTradingSellAmt5", figures.net5Days }, { "netMarginTradingSellAmt10", figures.net10Days },
              { "netMarginTradingSellAmt20", figures.net20Days }, { "netMarginTradingSellAmt30", figures.net30Days },
-             { "shortSellingAmtBalance", figures.shortBalance }, { "shortSellingSellVol", figures.sold }, { "shortSellingPaymentVol", figures.covered },
-             { "netShortSellingSellVol", figures.netSold() }, { "shortSellingSellVolRatio", percentOf (figures.netSold(), figures.volume) } };
+             { "shortSellingAmtBalance", figures.shortBalance }, { "shortSellingSellVol", figures.sold },
+             { "shortSellingPaymentVol", figures.covered }, { "netShortSellingSellVol", figures.netSold() },
+             { "shortSellingSellVolRatio", percentOf (figures.netSold(), figures.volume) } };
 }
 
 // Members of a list: shares have figures of their own, sectors the sums of their shares.
@@ -76,7 +79,8 @@ std::vector<Row> marginRows (const market::Exchange& exchange, const std::vector
 
 void dvex::QZdata_getFundFlow (const std::string& start, const std::string& end, SecType type, JsonCallback callback)
 {
-    service::answer ("dvex::QZdata_getFundFlow", { start, end, std::to_string (static_cast<int> (type)) }, std::move (callback), [=] (Library& library)
+    service::answer ("dvex::QZdata_getFundFlow", { start, end, std::to_string (static_cast<int> (type)) },
+                     std::move (callback), [=] (Library& library)
     {
         const auto first = market::parseTime (start), last = market::parseTime (end);
         if (first == 0 || last == 0)
@@ -89,9 +93,11 @@ void dvex::QZdata_getFundFlow (const std::string& start, const std::string& end,
     });
 }
 
-void dvex::QZdata_getMTSSRank (const std::string& listId, const std::string& memberBlock, const std::string& key, bool descending, JsonCallback callback)
+void dvex::QZdata_getMTSSRank (const std::string& listId, const std::string& memberBlock, const std::string& key, bool descending,
+                               JsonCallback callback)
 {
-    service::answer ("dvex::QZdata_getMTSSRank", { listId, memberBlock, key, descending ? "descending" : "ascending" }, std::move (callback), [=] (Library& library)
+    service::answer ("dvex::QZdata_getMTSSRank", { listId, memberBlock, key, descending ? "descending" : "ascending" },
+                     std::move (callback), [=] (Library& library)
     {
         const auto& exchange = library.exchange;
         const auto* list = exchange.findBlock (memberBlock.empty() ? listId : memberBlock);
@@ -121,8 +127,11 @@ void dvex::QZdata_getGeGuJiHui (const std::string& key, bool ascending, JsonCall
         std::vector<Row> rows;
         for (const auto& code : library.exchange.findBlock ("qz_1_sec_10")->members)
             if (const auto held = library.exchange.figures().newestHolding (code))
-                rows.push_back ({ code, { { "ccass_holding", held->shares }, { "net_buy_vol", held->bought }, { "holding_ratio", held->ratio }, { "holding_ratio2", held->ratioOfAll },
-                                          { "lidu1", held->changes[0] }, { "lidu5", held->changes[1] }, { "lidu10", held->changes[2] }, { "lidu20", held->changes[3] }, { "lidu30", held->changes[4] } } });
+                rows.push_back ({ code, { { "ccass_holding", held->shares }, { "net_buy_vol", held->bought },
+                                          { "holding_ratio", held->ratio }, { "holding_ratio2", held->ratioOfAll },
+                                          { "lidu1", held->changes[0] }, { "lidu5", held->changes[1] },
+                                          { "lidu10", held->changes[2] }, { "lidu20", held->changes[3] },
+                                          { "lidu30", held->changes[4] } } });
         sortBy (rows, key, ! ascending);
 
         json::Array data;

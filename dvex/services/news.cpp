@@ -47,9 +47,11 @@ static json::Value write (const market::Article& article)
                           { "classiName", paper ? "个股研报" : "公司公告" }, { "content", paper ? article.link : "" } };
 }
 
-static void answerList (const std::string& call, market::Subject subject, const std::vector<std::string>& codes, int page, CodesCallback callback, int pageSize)
+static void answerList (const std::string& call, market::Subject subject, const std::vector<std::string>& codes, int page,
+                        CodesCallback callback, int pageSize)
 {
-    answer (call, { runtime::joined (codes, ","), std::to_string (page), std::to_string (pageSize) }, forCodes (std::move (callback), codes), [=] (Library& library)
+    answer (call, { runtime::joined (codes, ","), std::to_string (page), std::to_string (pageSize) },
+            forCodes (std::move (callback), codes), [=] (Library& library)
     {
         if (page < 1 || pageSize < 1)
             throw std::invalid_argument ("there is no such page");

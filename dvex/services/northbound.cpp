@@ -8,13 +8,17 @@ namespace
 {
 using service::Library;
 
-std::vector<market::NorthboundMinute> minutesOf (Library& library, bool shanghai) { return market::northboundMinutes (library.exchange, library.settings.market.seed, shanghai); }
+std::vector<market::NorthboundMinute> minutesOf (Library& library, bool shanghai)
+{
+    return market::northboundMinutes (library.exchange, library.settings.market.seed, shanghai);
+}
 
 json::Value textOf (const std::vector<market::NorthboundMinute>& minutes)
 {
     const auto now = minutes.empty() ? market::NorthboundMinute() : minutes.back();
-    return json::Object { { "used_amt", now.used }, { "daily_amount_balance", market::northboundLimit - now.used }, { "daily_amount_limit", market::northboundLimit },
-                          { "total_amount", now.bought + now.sold }, { "buy_amount", now.bought }, { "sell_amount", now.sold },
+    return json::Object { { "used_amt", now.used }, { "daily_amount_balance", market::northboundLimit - now.used },
+                          { "daily_amount_limit", market::northboundLimit }, { "total_amount", now.bought + now.sold },
+                          { "buy_amount", now.bought }, { "sell_amount", now.sold },
                           { "net_buy", now.bought - now.sold }, { "net_in", now.used } };
 }
 
@@ -31,7 +35,9 @@ struct Minutes
     using Write = std::function<std::string (const std::vector<market::NorthboundMinute>&)>;
 
     Minutes (const char* name, Write writer)
-        : write (std::move (writer)), feed (name, [this] (Library& library, const service::Arguments& arguments, service::Look look) { watch (library, arguments, look); }) {}
+        : write (std::move (writer)),
+          feed (name, [this] (Library& library, const service::Arguments& arguments, service::Look look)
+                      { watch (library, arguments, look); }) {}
 
     void watch (Library& library, const service::Arguments& arguments, service::Look look)
     {
@@ -52,17 +58,25 @@ Minutes lines { "bxzj::line", [] (const auto& minutes) { return service::node ("
 
 void bxzj::getText (bool shanghai, MarketCallback callback)
 {
-    service::answer ("bxzj::getText", nameOf (shanghai), service::forMarket (std::move (callback), shanghai), [=] (Library& library) { return textOf (minutesOf (library, shanghai)).text; });
+    service::answer ("bxzj::getText", nameOf (shanghai), service::forMarket (std::move (callback), shanghai),
+                     [=] (Library& library) { return textOf (minutesOf (library, shanghai)).text; });
 }
-void bxzj::subscribeText (bool shanghai, MarketCallback callback) { texts.feed.subscribe (nameOf (shanghai), service::forMarket (std::move (callback), shanghai)); }
+void bxzj::subscribeText (bool shanghai, MarketCallback callback)
+{
+    texts.feed.subscribe (nameOf (shanghai), service::forMarket (std::move (callback), shanghai));
+}
 void bxzj::unsubscribeText (bool shanghai) { texts.feed.unsubscribe (nameOf (shanghai)); }
 
 void bxzj::getLine (bool shanghai, MarketCallback callback)
 {
     service::answer ("bxzj::getLine", nameOf (shanghai), service::forMarket (std::move (callback), shanghai), [=] (Library& library)
     {
-        return json::Object { { "data", service::newestFirst (minutesOf (library, shanghai), [] (const auto& minute) { return json::Object { { "p", pointOf (minute) } }; }) } }.text();
+        return json::Object { { "data", service::newestFirst (minutesOf (library, shanghai), [] (const auto& minute)
+                                        { return json::Object { { "p", pointOf (minute) } }; }) } }.text();
     });
 }
-void bxzj::subscribeLine (bool shanghai, MarketCallback callback) { lines.feed.subscribe (nameOf (shanghai), service::forMarket (std::move (callback), shanghai)); }
+void bxzj::subscribeLine (bool shanghai, MarketCallback callback)
+{
+    lines.feed.subscribe (nameOf (shanghai), service::forMarket (std::move (callback), shanghai));
+}
 void bxzj::unsubscribeLine (bool shanghai) { lines.feed.unsubscribe (nameOf (shanghai)); }

@@ -60,7 +60,9 @@ Picks firstOnes (const Library& library, const Picks& marked, const Days& days)
     const auto placeOf = [&] (int64_t day) { return std::lower_bound (all.begin(), all.end(), day) - all.begin(); };
     Picks first;
     for (size_t i = 0; i < marked.size(); ++i)
-        if (marked[i].day >= days.first && (i == 0 || marked[i - 1].code != marked[i].code || placeOf (marked[i].day) - placeOf (marked[i - 1].day) > quietDays))
+        if (marked[i].day >= days.first
+            && (i == 0 || marked[i - 1].code != marked[i].code
+                || placeOf (marked[i].day) - placeOf (marked[i - 1].day) > quietDays))
             first.push_back (marked[i]);
     return first;
 }
@@ -70,7 +72,8 @@ using Fits = std::function<bool (const market::Purchase&)>;
 Picks boughtBy (const Library& library, Buyer buyer, const Days& days, const Fits& fits = {})
 {
     Picks picks;
-    for (const auto& purchase : library.exchange.buyers().purchases (buyer, daysBefore (library, days.first, quietDays), days.last, library.exchange.now()))
+    for (const auto& purchase : library.exchange.buyers().purchases (buyer, daysBefore (library, days.first, quietDays),
+                                                                     days.last, library.exchange.now()))
         if (! fits || fits (purchase))
             picks.push_back ({ purchase.code, purchase.day });
     return picks;
@@ -119,9 +122,11 @@ Picks northbound (const Library& library, const Days& days)
 Picks companyPicks (Library& library, qzxg::ZiJinType type, std::vector<std::string> signals, const Days& days)
 {
     using qzxg::ZiJinType;
-    static const std::map<ZiJinType, std::vector<const char*>> pools { { ZiJinType::research, { "MuBiao_YB" } }, { ZiJinType::whiteHorse, { "MuBiao_BM" } }, { ZiJinType::forecast, { "MuBiao_YQ" } },
-                                                                       { ZiJinType::basic, { "MuBiao_JC" } }, { ZiJinType::combined, { "MuBiao_ZH" } },
-                                                                       { ZiJinType::choice, { "MuBiao_YB", "MuBiao_BM", "MuBiao_YQ", "MuBiao_JC" } } };
+    static const std::map<ZiJinType, std::vector<const char*>> pools {
+        { ZiJinType::research, { "MuBiao_YB" } }, { ZiJinType::whiteHorse, { "MuBiao_BM" } },
+        { ZiJinType::forecast, { "MuBiao_YQ" } }, { ZiJinType::basic, { "MuBiao_JC" } },
+        { ZiJinType::combined, { "MuBiao_ZH" } },
+        { ZiJinType::choice, { "MuBiao_YB", "MuBiao_BM", "MuBiao_YQ", "MuBiao_JC" } } };
     if (signals.empty())
         signals = { "放量上攻", "趋势共振" };             // as the choice pool asks for
     auto codes = allShares (library.exchange);
@@ -154,7 +159,8 @@ Picks marginPool (Library& library, const Days& days)
             if (day < start || day > days.last || margin[i].netBuying <= 0 || margin[i - 1].netBuying <= 0 || margin[i - 2].netBuying <= 0)
                 continue;
             if (bars.empty())
-                bars = library.exchange.dayBars (code, static_cast<size_t> (length + 20), days.last + market::secondsPerDay, market::Adjustment::forward);
+                bars = library.exchange.dayBars (code, static_cast<size_t> (length + 20), days.last + market::secondsPerDay,
+                                                 market::Adjustment::forward);
             const std::span known (bars.begin(), std::ranges::upper_bound (bars, day, {}, &v1::HisQuote::time));
             if (known.size() >= 20 && market::averageClose (known, 1) > market::averageClose (known, 20))
                 all.push_back ({ code, day });
@@ -182,7 +188,8 @@ std::shared_ptr<const Results> resultsOf (Library& library, const std::string& s
             known.clear();
         }
         for (const auto& results : known)
-            if (results->source == source && results->days.first == days.first && results->days.last == days.last && results->days.newest == days.newest)
+            if (results->source == source && results->days.first == days.first
+                && results->days.last == days.last && results->days.newest == days.newest)
                 return results;
     }
     auto results = std::make_shared<Results> (Results { source, days, days.first <= days.last ? find (library, days) : Picks(), {} });
@@ -205,7 +212,8 @@ double valueOf (const Results& results, size_t i, qzxg::TitleTech sort)
 
 void answerPast (const std::string& call, const std::string& source, const Question& question, JsonCallback callback, const Find& find)
 {
-    answer (call, { source, question.start, question.end, std::to_string (static_cast<int> (question.sort)), question.descending ? "descending" : "ascending", std::to_string (question.page) },
+    answer (call, { source, question.start, question.end, std::to_string (static_cast<int> (question.sort)),
+                    question.descending ? "descending" : "ascending", std::to_string (question.page) },
             std::move (callback), [=] (Library& library)
     {
         if (question.page < 1 || question.pageSize < 1)
@@ -216,7 +224,10 @@ void answerPast (const std::string& call, const std::string& source, const Quest
         std::vector<std::pair<double, size_t>> order;
         for (size_t i = 0; i < results->picks.size(); ++i)
             order.emplace_back (valueOf (*results, i, question.sort), i);
-        std::stable_sort (order.begin(), order.end(), [&] (const auto& a, const auto& b) { return question.descending ? a.first > b.first : a.first < b.first; });
+        std::stable_sort (order.begin(), order.end(), [&] (const auto& a, const auto& b)
+        {
+            return question.descending ? a.first > b.first : a.first < b.first;
+        });
 
         json::Array list;
         const auto rounded = [] (double value) { return std::round (100 * value) / 100; };
@@ -225,13 +236,16 @@ void answerPast (const std::string& call, const std::string& source, const Quest
         {
             const auto i = order[place].second;
             const auto& [gain, amplitude, change] = results->outcomes[i];
-            list.add (json::Object { { "marketCode", results->picks[i].code }, { "currentDates", market::timeText (results->picks[i].day + market::clock_times::close) },
-                                     { "zhangfu", rounded (gain[2]) }, { "zhenfu", rounded (amplitude[2]) }, { "zhangfu10", rounded (gain[1]) }, { "zhenfu10", rounded (amplitude[1]) },
+            list.add (json::Object { { "marketCode", results->picks[i].code },
+                                     { "currentDates", market::timeText (results->picks[i].day + market::clock_times::close) },
+                                     { "zhangfu", rounded (gain[2]) }, { "zhenfu", rounded (amplitude[2]) },
+                                     { "zhangfu10", rounded (gain[1]) }, { "zhenfu10", rounded (amplitude[1]) },
                                      { "zhangfu3", rounded (gain[0]) }, { "zhenfu3", rounded (amplitude[0]) } });
         }
         const auto startOf = [] (int64_t day) { return market::timeText (day); };
         return dataAnswer (json::Object { { "total", static_cast<int64_t> (order.size()) }, { "pageNum", question.page },
-                                          { "startTime", startOf (days.first) }, { "endTime", startOf (std::max (days.first, days.last)) }, { "list", list } });
+                                          { "startTime", startOf (days.first) },
+                                          { "endTime", startOf (std::max (days.first, days.last)) }, { "list", list } });
     });
 }
 }
@@ -311,7 +325,9 @@ json::Value makeRecord (Library& library, const std::string& text)
                 ++example;
             const auto& [change, i] = *example;
             const auto& pick = results->picks[i];
-            examples.add (json::Object { { "day", market::dateText (pick.day) }, { "change", change }, { "highest", results->outcomes[i].gain[2] }, { "share", makeBars (library, pick.code, pick.day, followed) } });
+            examples.add (json::Object { { "day", market::dateText (pick.day) }, { "change", change },
+                                         { "highest", results->outcomes[i].gain[2] },
+                                         { "share", makeBars (library, pick.code, pick.day, followed) } });
         }
     return json::Object { { "first", market::dateText (days.first) }, { "last", market::dateText (days.last) }, { "changes", changes },
                           { "index", ofIndex / count }, { "better", 100 * better / count }, { "examples", examples } };
@@ -320,19 +336,20 @@ json::Value makeRecord (Library& library, const std::string& text)
 
 using namespace service;
 
-void qzxg::QZdata_getLiShiZhanJi (const std::string& name, const std::string& start, const std::string& end, TitleTech sort, bool descending, JsonCallback callback, int page, int pageSize)
+void qzxg::QZdata_getLiShiZhanJi (const std::string& name, const std::string& start, const std::string& end, TitleTech sort,
+                                  bool descending, JsonCallback callback, int page, int pageSize)
 {
     const auto signal = runtime::decoded (name);
-    answerPast ("qzxg::QZdata_getLiShiZhanJi", signal, { start, end, sort, descending, page, pageSize }, std::move (callback), [=] (Library& library, const Days& days)
-                { return signalPicks (library, days, signal); });
+    answerPast ("qzxg::QZdata_getLiShiZhanJi", signal, { start, end, sort, descending, page, pageSize }, std::move (callback),
+                [=] (Library& library, const Days& days) { return signalPicks (library, days, signal); });
 }
 
-void qzxg::QZdata_get20CeLueXuanGu (ZiJinType type, const std::string& pool, const std::string& start, const std::string& end, TitleTech sort, bool descending, JsonCallback callback, int page,
-                                    int pageSize)
+void qzxg::QZdata_get20CeLueXuanGu (ZiJinType type, const std::string& pool, const std::string& start, const std::string& end,
+                                    TitleTech sort, bool descending, JsonCallback callback, int page, int pageSize)
 {
     const auto name = runtime::decoded (pool);
-    answerPast ("qzxg::QZdata_get20CeLueXuanGu", std::to_string (static_cast<int> (type)) + " " + name, { start, end, sort, descending, page, pageSize }, std::move (callback),
-                [=] (Library& library, const Days& days)
+    answerPast ("qzxg::QZdata_get20CeLueXuanGu", std::to_string (static_cast<int> (type)) + " " + name,
+                { start, end, sort, descending, page, pageSize }, std::move (callback), [=] (Library& library, const Days& days)
     {
         if (type <= ZiJinType::mainForce)
             return firstOnes (library, boughtBy (library, static_cast<Buyer> (type), days, fitsOf (name)), days);
@@ -342,29 +359,40 @@ void qzxg::QZdata_get20CeLueXuanGu (ZiJinType type, const std::string& pool, con
     });
 }
 
-void qzxg::QZdata_get20Intersection (const std::string& start, const std::string& end, TitleTech sort, bool descending, JsonCallback callback, int page, int pageSize)
+void qzxg::QZdata_get20Intersection (const std::string& start, const std::string& end, TitleTech sort, bool descending,
+                                     JsonCallback callback, int page, int pageSize)
 {
-    answerPast ("qzxg::QZdata_get20Intersection", {}, { start, end, sort, descending, page, pageSize }, std::move (callback), [] (Library& library, const Days& days)
-                { return firstOnes (library, contested (library, days), days); });
+    answerPast ("qzxg::QZdata_get20Intersection", {}, { start, end, sort, descending, page, pageSize }, std::move (callback),
+                [] (Library& library, const Days& days) { return firstOnes (library, contested (library, days), days); });
 }
 
-void yjsd::getHistoryResult (TypeGroup group, const std::string& start, const std::string& end, qzxg::TitleTech sort, bool descending, JsonCallback callback, int page, int pageSize)
+void yjsd::getHistoryResult (TypeGroup group, const std::string& start, const std::string& end, qzxg::TitleTech sort,
+                             bool descending, JsonCallback callback, int page, int pageSize)
 {
-    static const std::vector<std::string> groups[] { { "蓝变粉" }, { "蓝变粉", "站上中轨" }, { "蓝变粉", "站上中轨", "吸筹完毕" }, { "蓝变粉", "站上中轨", "开始进场" }, { "蓝变粉", "开始进场", "吸筹完毕" },
-                                                     { "蓝变粉", "中期彩带蓝变粉" } };
+    static const std::vector<std::string> groups[] {
+        { "蓝变粉" }, { "蓝变粉", "站上中轨" }, { "蓝变粉", "站上中轨", "吸筹完毕" }, { "蓝变粉", "站上中轨", "开始进场" },
+        { "蓝变粉", "开始进场", "吸筹完毕" }, { "蓝变粉", "中期彩带蓝变粉" } };
     const auto number = static_cast<size_t> (group);
-    answerPast ("yjsd::getHistoryResult", std::to_string (number), { start, end, sort, descending, page, pageSize }, std::move (callback), [=] (Library& library, const Days& days)
-                { return number < std::size (groups) ? library.exchange.signals().firstDays (allShares (library.exchange), groups[number], days.first, days.last, quietDays, recentDays) : Picks(); });
+    answerPast ("yjsd::getHistoryResult", std::to_string (number), { start, end, sort, descending, page, pageSize },
+                std::move (callback), [=] (Library& library, const Days& days)
+    {
+        return number < std::size (groups)
+             ? library.exchange.signals().firstDays (allShares (library.exchange), groups[number],
+                                                     days.first, days.last, quietDays, recentDays)
+             : Picks();
+    });
 }
 
-void bxzj::getHistoryResult (const std::string& start, const std::string& end, qzxg::TitleTech sort, bool descending, JsonCallback callback, int page, int pageSize)
+void bxzj::getHistoryResult (const std::string& start, const std::string& end, qzxg::TitleTech sort, bool descending,
+                             JsonCallback callback, int page, int pageSize)
 {
-    answerPast ("bxzj::getHistoryResult", {}, { start, end, sort, descending, page, pageSize }, std::move (callback), [] (Library& library, const Days& days)
-                { return firstOnes (library, northbound (library, days), days); });
+    answerPast ("bxzj::getHistoryResult", {}, { start, end, sort, descending, page, pageSize }, std::move (callback),
+                [] (Library& library, const Days& days) { return firstOnes (library, northbound (library, days), days); });
 }
 
-void lrcl::getHistoryResult (const std::string& start, const std::string& end, qzxg::TitleTech sort, bool descending, JsonCallback callback, int page, int pageSize)
+void lrcl::getHistoryResult (const std::string& start, const std::string& end, qzxg::TitleTech sort, bool descending,
+                             JsonCallback callback, int page, int pageSize)
 {
-    answerPast ("lrcl::getHistoryResult", {}, { start, end, sort, descending, page, pageSize }, std::move (callback), [] (Library& library, const Days& days)
-                { return firstOnes (library, marginPool (library, days), days); });
+    answerPast ("lrcl::getHistoryResult", {}, { start, end, sort, descending, page, pageSize }, std::move (callback),
+                [] (Library& library, const Days& days) { return firstOnes (library, marginPool (library, days), days); });
 }

@@ -51,7 +51,9 @@ Pool whiteHorse { "MuBiao_BM", [] (Library& library, int64_t)
 {
     std::vector<std::string> codes;
     for (const auto& code : allShares (library.exchange))
-        if (const auto years = library.exchange.annualReports (code, 3); years.size() == 3 && std::all_of (years.begin(), years.end(), [] (const auto& year) { return year.equity > 0 && year.profit > 0.15 * year.equity; }))
+        if (const auto years = library.exchange.annualReports (code, 3);
+            years.size() == 3 && std::all_of (years.begin(), years.end(), [] (const auto& year)
+                                              { return year.equity > 0 && year.profit > 0.15 * year.equity; }))
             codes.push_back (code);
     return itemsOf (codes);
 } };
@@ -73,8 +75,10 @@ Pool forecast { "MuBiao_YQ", [] (Library& library, int64_t time)
             continue;
         const auto bars = library.exchange.dayBars (code, 1, time, market::Adjustment::forward);
         const double close = bars.empty() ? 0 : bars.back().close;
-        items.push_back ({ code, json::Object { { "marketCode", code }, { "erevenue", fixedText (expected.income, 0) }, { "enet", fixedText (expected.profit, 0) },
-                                                { "eps", fixedText (expected.eps, 4) }, { "epe", fixedText (close / expected.eps, 2) }, { "compreRatingCn", ratingOf (library, code, time) } } });
+        items.push_back ({ code, json::Object { { "marketCode", code }, { "erevenue", fixedText (expected.income, 0) },
+                                                { "enet", fixedText (expected.profit, 0) }, { "eps", fixedText (expected.eps, 4) },
+                                                { "epe", fixedText (close / expected.eps, 2) },
+                                                { "compreRatingCn", ratingOf (library, code, time) } } });
     }
     return items;
 } };
@@ -100,7 +104,8 @@ std::set<std::string> codesOf (Library& library, Pool& pool)
 std::map<std::string, int> flagsOfAll (Library& library)
 {
     std::map<std::string, int> flags;
-    for (const auto& [pool, flag] : { std::pair (&research, researchFlag), std::pair (&basic, basicFlag), std::pair (&whiteHorse, whiteHorseFlag), std::pair (&forecast, forecastFlag) })
+    for (const auto& [pool, flag] : { std::pair (&research, researchFlag), std::pair (&basic, basicFlag),
+                                      std::pair (&whiteHorse, whiteHorseFlag), std::pair (&forecast, forecastFlag) })
         for (const auto& code : codesOf (library, *pool))
             flags[code] |= flag;
     return flags;
@@ -113,7 +118,8 @@ Pool combined { "MuBiao_ZH", [] (Library& library, int64_t time)
         if (std::popcount (static_cast<unsigned> (flags & ~basicFlag)) >= 2)
         {
             const auto expected = expectedOf (library.exchange, code);
-            items.push_back ({ code, json::Object { { "marketCode", code }, { "eps", std::round (expected.eps * 10000) / 10000 }, { "compreRatingCn", ratingOf (library, code, time) } } });
+            items.push_back ({ code, json::Object { { "marketCode", code }, { "eps", std::round (expected.eps * 10000) / 10000 },
+                                                    { "compreRatingCn", ratingOf (library, code, time) } } });
         }
     return items;
 } };
@@ -255,11 +261,14 @@ void qzxg::unsubscribe() { stamps.unsubscribe(); }
 
 void qzxg::QZdata_getCeLueXuanGu (ZiJinType type, const ZiJinRequest& request, JsonCallback callback)
 {
-    static const std::map<ZiJinType, Pool*> strategies { { ZiJinType::research, &research }, { ZiJinType::whiteHorse, &whiteHorse }, { ZiJinType::forecast, &forecast },
-                                                         { ZiJinType::basic, &basic }, { ZiJinType::combined, &combined }, { ZiJinType::technical, &technical },
-                                                         { ZiJinType::funds, &funds }, { ZiJinType::choice, &choice } };
+    static const std::map<ZiJinType, Pool*> strategies {
+        { ZiJinType::research, &research }, { ZiJinType::whiteHorse, &whiteHorse }, { ZiJinType::forecast, &forecast },
+        { ZiJinType::basic, &basic }, { ZiJinType::combined, &combined }, { ZiJinType::technical, &technical },
+        { ZiJinType::funds, &funds }, { ZiJinType::choice, &choice } };
     const auto signals = request.signal + (request.signal.empty() || request.overlays.empty() ? "" : ",") + request.overlays;
-    answer ("qzxg::QZdata_getCeLueXuanGu", { std::to_string (static_cast<int> (type)), runtime::decoded (signals), writeConditions (request) }, std::move (callback), [=] (Library& library)
+    answer ("qzxg::QZdata_getCeLueXuanGu",
+            { std::to_string (static_cast<int> (type)), runtime::decoded (signals), writeConditions (request) },
+            std::move (callback), [=] (Library& library)
     {
         if (const auto strategy = strategies.find (type); strategy != strategies.end())
             return strategy->second->answer (library, signals);
@@ -272,7 +281,9 @@ void qzxg::QZdata_getCeLueXuanGu (ZiJinType type, const ZiJinRequest& request, J
 
 void qzxg::QZdata_getIntersection (const ZiJinRequest& request, JsonCallback callback, bool byFunds)
 {
-    answer ("qzxg::QZdata_getIntersection", { runtime::decoded (request.signal), writeConditions (request), byFunds ? "byFunds" : "" }, std::move (callback), [=] (Library& library)
+    answer ("qzxg::QZdata_getIntersection",
+            { runtime::decoded (request.signal), writeConditions (request), byFunds ? "byFunds" : "" },
+            std::move (callback), [=] (Library& library)
     {
         struct Bought { std::set<std::string> marks; double money = 0; };
         std::map<std::string, Bought> shares;

@@ -27,7 +27,8 @@ void dvex::QZdata_getMedianPE (const std::string& blockShortCode, int count, Jso
             const auto* info = library.exchange.find (block->code);
             return info != nullptr && info->shortCode == blockShortCode;
         });
-        const auto list = industry == industries.end() ? std::vector<market::DayFigure>() : library.exchange.figures().medianRatios ((*industry)->code, count);
+        const auto list = industry == industries.end() ? std::vector<market::DayFigure>()
+                                                       : library.exchange.figures().medianRatios ((*industry)->code, count);
         return dataAnswer (newestFirst (list, [] (const market::DayFigure& entry)
                                         { return json::Object { { "tdDate", market::dateText (entry.day) }, { "medianTtmpe", entry.value } }; }));
     });
@@ -37,8 +38,11 @@ void dvex::QZdata_getHodingVol (const std::string& code, JsonCallback callback)
 {
     service::answer ("dvex::QZdata_getHodingVol", { code }, std::move (callback), [=] (Library& library)
     {
-        return dataAnswer (json::Object { { "holdings", newestFirst (library.exchange.figures().northbound (code), [] (const market::DayHolding& entry)
-                                            { return json::Object { { "unix_time", entry.day }, { "holding_vol", entry.shares }, { "holding_ratio", entry.percent } }; }) } });
+        const auto write = [] (const market::DayHolding& entry)
+        {
+            return json::Object { { "unix_time", entry.day }, { "holding_vol", entry.shares }, { "holding_ratio", entry.percent } };
+        };
+        return dataAnswer (json::Object { { "holdings", newestFirst (library.exchange.figures().northbound (code), write) } });
     });
 }
 
@@ -47,7 +51,10 @@ void dvex::QZdata_getMTSSWithStock (const std::string& code, JsonCallback callba
     service::answer ("dvex::QZdata_getMTSSWithStock", { code }, std::move (callback), [=] (Library& library)
     {
         return dataAnswer (newestFirst (library.exchange.figures().marginTrading (code), [] (const market::DayMargin& entry)
-                                        { return json::Object { { "tdDate", market::dateText (entry.day) }, { "netMarginTradingSellAmt", entry.netBuying }, { "marginTradingBalance", entry.balance } }; }));
+        {
+            return json::Object { { "tdDate", market::dateText (entry.day) }, { "netMarginTradingSellAmt", entry.netBuying },
+                                  { "marginTradingBalance", entry.balance } };
+        }));
     });
 }
 
@@ -57,9 +64,11 @@ void dvex::QZdata_getForecastData (const std::string& code, JsonCallback callbac
     {
         const auto write = [] (const market::YearFigures& entry)
         {
-            return json::Object { { "sj", market::dateText (entry.year) }, { "jlr", entry.profit }, { "zysr", entry.income }, { "dt", market::dateText (entry.published) } };
+            return json::Object { { "sj", market::dateText (entry.year) }, { "jlr", entry.profit }, { "zysr", entry.income },
+                                  { "dt", market::dateText (entry.published) } };
         };
         const auto& figures = library.exchange.figures();
-        return json::Object { { "nianbao", newestFirst (figures.yearlyResults (code), write) }, { "yuce", newestFirst (figures.forecasts (code), write) } }.text();
+        return json::Object { { "nianbao", newestFirst (figures.yearlyResults (code), write) },
+                              { "yuce", newestFirst (figures.forecasts (code), write) } }.text();
     });
 }

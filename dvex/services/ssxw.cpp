@@ -14,7 +14,8 @@ static json::Value headlines (const Library& library)
     {
         auto day = market::dateText (article.time);
         std::erase (day, '-');
-        items.add (std::to_string (++number), json::Object { { "gpdm", article.code }, { "xwrq", day }, { "xwbt", article.title }, { "url", article.link } });
+        items.add (std::to_string (++number), json::Object { { "gpdm", article.code }, { "xwrq", day },
+                                                             { "xwbt", article.title }, { "url", article.link } });
     }
     return items;
 }
@@ -32,7 +33,8 @@ static void watch (Library& library, const Arguments& arguments, Look look)
 
 void ssxw::get (JsonCallback callback)
 {
-    service::answer ("ssxw::get", {}, std::move (callback), [] (service::Library& library) { return service::node ("/news", service::headlines (library).text); });
+    service::answer ("ssxw::get", {}, std::move (callback),
+                     [] (service::Library& library) { return service::node ("/news", service::headlines (library).text); });
 }
 void ssxw::subscribe (JsonCallback callback) { service::news.subscribe ({}, service::plain (std::move (callback))); }
 void ssxw::unsubscribe() { service::news.unsubscribe ({}); }

@@ -62,7 +62,8 @@ void dvex::QZdata_getLiShiShouYiTongJi (const std::string& code, JsonCallback ca
         const auto* security = library.exchange.find (code);
         if (security == nullptr || security->type != market::securityTypes::share)
             return json::Object { { "msg", "没有数据" }, { "state", false } }.text();
-        const auto bars = library.exchange.dayBars (security->code, 1200, library.exchange.now() + market::secondsPerDay, market::Adjustment::forward);
+        const auto bars = library.exchange.dayBars (security->code, 1200, library.exchange.now() + market::secondsPerDay,
+                                                    market::Adjustment::forward);
         Sums rising, falling;
         double value = 1;
         for (const auto& stage : stagesOf (bars))
@@ -73,10 +74,13 @@ void dvex::QZdata_getLiShiShouYiTongJi (const std::string& code, JsonCallback ca
         }
         if (bars.empty())
             return json::Object { { "msg", "没有数据" }, { "state", false } }.text();
-        const json::Object row { { "secCode", security->code }, { "firstDate", timeText (bars.front().time) }, { "latestDate", timeText (bars.back().time) },
-                                 { "days", bars.size() }, { "totalEarning", rounded ((value - 1) * 100) },
-                                 { "attackTimes", rising.count }, { "winRatio", rising.ratio() }, { "maxEarning", rounded (rising.best) }, { "avgEarningRatio", rounded (rising.average()) },
-                                 { "avoidTimes", falling.count }, { "avoidRatio", falling.ratio() }, { "maxAvoidLoss", rounded (falling.best) }, { "avgAvoidLoss", rounded (falling.average()) } };
+        const json::Object row { { "secCode", security->code }, { "firstDate", timeText (bars.front().time) },
+                                 { "latestDate", timeText (bars.back().time) }, { "days", bars.size() },
+                                 { "totalEarning", rounded ((value - 1) * 100) },
+                                 { "attackTimes", rising.count }, { "winRatio", rising.ratio() },
+                                 { "maxEarning", rounded (rising.best) }, { "avgEarningRatio", rounded (rising.average()) },
+                                 { "avoidTimes", falling.count }, { "avoidRatio", falling.ratio() },
+                                 { "maxAvoidLoss", rounded (falling.best) }, { "avgAvoidLoss", rounded (falling.average()) } };
         return json::Object { { "msg", "成功" }, { "state", true }, { "data", json::Object { { "list", json::Array().add (row) } } } }.text();
     });
 }

@@ -16,7 +16,8 @@ void tkhd::get (const std::string& userid, JsonCallback callback)
                                     { "E1018", 1018, over, "https://web.tarnwick.test/hot_detail?id=1018" } };
         json::Array data;
         for (const auto& activity : list)
-            data.add (json::Object { { "eventId", activity.id }, { "number", activity.number }, { "status", static_cast<int> (activity.status) }, { "link", activity.link } });
+            data.add (json::Object { { "eventId", activity.id }, { "number", activity.number },
+                                     { "status", static_cast<int> (activity.status) }, { "link", activity.link } });
         return service::dataAnswer (data);
     });
 }

@@ -14,7 +14,9 @@ const service::Command notice { "notice", "<type> <title> <content> [<id>]", "a 
 {
     auto id = words.size() > 3 ? words[3] : std::string();
     if (id.empty())                                      // not given: that of an article that exists
-        if (const auto latest = library.articles.latest (words[0] == "公告" ? market::Subject::announcement : market::Subject::focus, 0, 1).articles; ! latest.empty())
+        if (const auto latest = library.articles.latest (words[0] == "公告" ? market::Subject::announcement : market::Subject::focus,
+                                                         0, 1).articles;
+            ! latest.empty())
             id = latest[0].id;
     const auto content = json::Object { { "id", id }, { "type", words[0] }, { "title", words[1] }, { "content", words[2] } }.text();
     messages.pushToAll (service::node ("/message/3", content));

@@ -41,7 +41,8 @@ UserLists<Combination>& store()
         .write = [] (const Combination& c) { return recordOf (c).add ("key", c.key); },
         .read = [] (const rapidjson::Value& entry) -> Combination
         {
-            return { json::text (entry, "key"), json::text (entry, "customName"), json::text (entry, "bkmc"), json::text (entry, "tszb"), json::truth (entry, "isST") };
+            return { json::text (entry, "key"), json::text (entry, "customName"), json::text (entry, "bkmc"),
+                     json::text (entry, "tszb"), json::truth (entry, "isST") };
         },
         .samples = [] (Library&) -> Combinations { return { { "1715328000123", "趋势优选", "qz_1_sec_8", "orva蓝变粉,量能黄金放量金柱", false } }; },
     });
@@ -65,7 +66,10 @@ void announce (const std::string& userId, const Combination& combination, NodeEv
     if (event == NodeEvent::created)
         changes.push ({ userId }, node (path, json::Object { { combination.key, recordOf (combination) } }.text(), event));
     else
-        changes.push ({ userId }, node (path + "/" + combination.key, event == NodeEvent::deleted ? "" : recordOf (combination).add ("addTime", combination.key).text(), event));
+        changes.push ({ userId }, node (path + "/" + combination.key,
+                                        event == NodeEvent::deleted ? ""
+                                        : recordOf (combination).add ("addTime", combination.key).text(),
+                                        event));
 }
 
 std::string refused (int code)
@@ -113,7 +117,8 @@ int removeKey (Library& library, const std::string& userId, const std::string& k
     return code;
 }
 
-const Command elsewhere { "elsewhere combination", "<name> [<signals> [<ranges>]]", "another device adds or changes a combination (signals joined by \",\"), or deletes it", 1,
+const Command elsewhere { "elsewhere combination", "<name> [<signals> [<ranges>]]",
+                          "another device adds or changes a combination (signals joined by \",\"), or deletes it", 1,
                           [] (Library& library, const Arguments& words) -> json::Value
 {
     const auto userId = library.accounts.presentUser();
@@ -154,7 +159,8 @@ void yjsd::get (const std::string& userId, JsonCallback callback)
 void yjsd::subscribe (const std::string& userId, JsonCallback callback) { changes.subscribe ({ userId }, plain (std::move (callback))); }
 void yjsd::unsubscribe (const std::string& userId) { changes.unsubscribe ({ userId }); }
 
-void yjsd::add (const std::string& userId, const std::string& name, const std::string& ranges, const std::string& signals, bool includeST, JsonCallback callback)
+void yjsd::add (const std::string& userId, const std::string& name, const std::string& ranges, const std::string& signals,
+                bool includeST, JsonCallback callback)
 {
     const Combination wanted { {}, runtime::decoded (name), runtime::decoded (ranges), runtime::decoded (signals), includeST };
     answer ("yjsd::add", { userId, wanted.name, wanted.ranges, wanted.signals }, std::move (callback), once ([=] (Library& library)
@@ -186,7 +192,8 @@ void yjsd::rename (const std::string& userId, const std::string& key, const std:
     }));
 }
 
-void yjsd::getResult (const std::string& blockIds, const std::string& conditions, bool excludeST, JsonCallback callback, unsigned first, unsigned count)
+void yjsd::getResult (const std::string& blockIds, const std::string& conditions, bool excludeST, JsonCallback callback,
+                      unsigned first, unsigned count)
 {
     answer ("yjsd::getResult", { blockIds, runtime::decoded (conditions), excludeST ? "excludeST" : "" }, std::move (callback), [=] (Library& library)
     {

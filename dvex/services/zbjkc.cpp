@@ -49,7 +49,10 @@ void watch (service::Library& library, const service::Arguments& arguments, serv
 // For the room's page: the lesson, with the seconds since it began. `level` is the user's level as in the page's address.
 json::Value service::makeLesson (Library& library, const std::string& level)
 {
-    const auto* channel = level == "66" ? "TwkZbjSixService" : level == "5" || level == "4" ? "TwkZbjSixMarketing" : level == "3" ? "TwkZbjFourMarketing" : "twkzbj";
+    const auto* channel = level == "66"                ? "TwkZbjSixService"
+                        : level == "5" || level == "4" ? "TwkZbjSixMarketing"
+                        : level == "3"                 ? "TwkZbjFourMarketing"
+                                                       : "twkzbj";
     return lessonOf (library, channel).add ("seconds", library.exchange.now() % 3600);
 }
 

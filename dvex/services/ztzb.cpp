@@ -64,7 +64,8 @@ void watchSectors (service::Library& library, const service::Arguments& argument
     json::Object rows;
     int number = 0;
     for (const auto& [code, sector] : present->sectors)
-        if (const auto former = known->sectors.find (code); known->midnight != present->midnight || former == known->sectors.end() || former->second != sector)
+        if (const auto former = known->sectors.find (code);
+            known->midnight != present->midnight || former == known->sectors.end() || former->second != sector)
             rows.add (std::to_string (++number), write (sector));
     if (number > 0)
         sectors.push (arguments, service::node ("/ztzb/block", rows.text()));

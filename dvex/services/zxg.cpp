@@ -34,7 +34,10 @@ UserLists<Group>& store()
     static UserLists<Group> instance ({
         .file = "market/accounts/watchlists.json",
         .write = [] (const Group& group) { return json::Object { { "name", group.name }, { "codes", runtime::joined (group.codes, ",") } }; },
-        .read = [] (const rapidjson::Value& entry) -> Group { return { json::text (entry, "name"), runtime::split (json::text (entry, "codes"), ",") }; },
+        .read = [] (const rapidjson::Value& entry) -> Group
+        {
+            return { json::text (entry, "name"), runtime::split (json::text (entry, "codes"), ",") };
+        },
         .samples = makeSamples,
     });
     return instance;
@@ -43,7 +46,8 @@ UserLists<Group>& store()
 std::string pathOf (const std::string& userId, const std::string& group) { return "/" + userId + "/OptionalStock/" + group; }
 
 // One change of a user's groups. `apply` answers with the code of a refusal, or 0.
-void request (const std::string& call, const runtime::Arguments& arguments, JsonCallback callback, std::function<int (Groups&, const std::string& group)> apply)
+void request (const std::string& call, const runtime::Arguments& arguments, JsonCallback callback,
+              std::function<int (Groups&, const std::string& group)> apply)
 {
     answer (call, arguments, std::move (callback), once ([arguments, apply = std::move (apply)] (Library& library)
     {
@@ -132,7 +136,8 @@ void zxg::remove (const std::string& userId, const std::string& group, JsonCallb
 
 void zxg::rename (const std::string& userId, const std::string& newGroup, const std::string& oldGroup, JsonCallback callback)
 {
-    request ("zxg::rename", { userId, newGroup, oldGroup }, std::move (callback), [oldName = runtime::decoded (oldGroup)] (Groups& groups, const std::string& name)
+    request ("zxg::rename", { userId, newGroup, oldGroup }, std::move (callback),
+             [oldName = runtime::decoded (oldGroup)] (Groups& groups, const std::string& name)
     {
         const auto found = find (groups, oldName);
         if (found == groups.end())

@@ -11,7 +11,8 @@ void dvx_fini();                                         // last call: waits for
 std::string AddGMonitor (std::function<void (bool connected)> monitor);
 
 // Says who uses the data (user id, token, or "" for nobody), connects if necessary, and answers once.
-void WaitForConnected (const std::string& session, std::function<void (bool connected)> callback, int timeoutSeconds, int retries, bool backupNetwork);
+void WaitForConnected (const std::string& session, std::function<void (bool connected)> callback,
+                       int timeoutSeconds, int retries, bool backupNetwork);
 void ClearGrpc();                                        // drops all connections; the next request connects anew
 
 namespace dvex

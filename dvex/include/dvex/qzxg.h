@@ -31,12 +31,14 @@ struct ZiJinRequest
 };
 
 void QZdata_getCeLueXuanGu (ZiJinType type, const ZiJinRequest& request, JsonCallback callback);
-void QZdata_getIntersection (const ZiJinRequest& request, JsonCallback callback, bool byFunds);    // bought by any kind of funds; byFunds: the largest sums first
-void QZdata_getTeachers (const std::string& token, JsonCallback callback);                         // authors of the strategies
+// Bought by any kind of funds; byFunds: the largest sums first.
+void QZdata_getIntersection (const ZiJinRequest& request, JsonCallback callback, bool byFunds);
+void QZdata_getTeachers (const std::string& token, JsonCallback callback);       // authors of the strategies
 
 // Feature indicators: shares of the blocks that show the signal today, or for the first time in so many days.
 void QZdata_getszbXg (const std::string& name, const std::vector<std::string>& blockIds, bool excludeST, JsonCallback callback);
-void QZdata_getszbXg10 (const std::string& name, const std::vector<std::string>& blockIds, bool excludeST, int days, JsonCallback callback, int variant);
+void QZdata_getszbXg10 (const std::string& name, const std::vector<std::string>& blockIds, bool excludeST, int days,
+                        JsonCallback callback, int variant);
 
 // Past results. Dates are "2020-08-03", or both empty for the latest month; pages count from 1. The gain and the amplitude
 // are the highest that followed within 3, 10 or 20 days.

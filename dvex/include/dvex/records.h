@@ -200,9 +200,11 @@ struct Financial                                  // 25 figures, each NaN (`unkn
     double basicEps = dvex::unknown, netAssetsPerShare = dvex::unknown, reservePerShare = dvex::unknown, undistributedPerShare = dvex::unknown,
            totalShares = dvex::unknown, roe = dvex::unknown, CirculateEquityA = dvex::unknown, CirculateEquityB = dvex::unknown,
            totalAssets = dvex::unknown, cashPerShare = dvex::unknown, inventories = dvex::unknown, receivables = dvex::unknown,
-           currentAssets = dvex::unknown, fixedAssets = dvex::unknown, totalLiabilities = dvex::unknown, currentLiabilities = dvex::unknown, longTermLiabilities = dvex::unknown,
+           currentAssets = dvex::unknown, fixedAssets = dvex::unknown, totalLiabilities = dvex::unknown,
+           currentLiabilities = dvex::unknown, longTermLiabilities = dvex::unknown,
            debtRatio = dvex::unknown, equity = dvex::unknown, capitalReserve = dvex::unknown,
-           netMargin = dvex::unknown, profitGrowth = dvex::unknown, incomeGrowth = dvex::unknown, grossMargin = dvex::unknown, operatingMargin = dvex::unknown;
+           netMargin = dvex::unknown, profitGrowth = dvex::unknown, incomeGrowth = dvex::unknown,
+           grossMargin = dvex::unknown, operatingMargin = dvex::unknown;
 
     double MainIncome() const { return extra ? extra->primeOperationIncome : dvex::unknown; }
     double jlr() const { return netMargin; }

@@ -13,7 +13,8 @@ void get (const std::string& userId, JsonCallback callback);
 void subscribe (const std::string& userId, JsonCallback callback);       // what any device changes, this one too
 void unsubscribe (const std::string& userId);
 
-void add    (const std::string& userId, const std::string& name, const std::string& ranges, const std::string& signals, bool includeST, JsonCallback callback);
+void add    (const std::string& userId, const std::string& name, const std::string& ranges, const std::string& signals,
+             bool includeST, JsonCallback callback);
 void remove (const std::string& userId, const std::string& key, JsonCallback callback);
 void rename (const std::string& userId, const std::string& key, const std::string& ranges, const std::string& signals, const std::string& name,
              bool includeST, JsonCallback callback);
