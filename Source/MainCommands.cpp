@@ -62,7 +62,8 @@ void MainContentComponent::openPageOfCommand()
     // Panels of the stock page ask for another of its views like this: the page stays, so that Escape leads back to the former view.
     // An article names its share alone, which is no list to go through.
     const auto shown = pages.getShownParams();
-    if (isStockDetailPage (file) && pages.isShowing (file) && shown.code == wanted.code && (wanted.stockList.size() < 2 || shown.stockList == wanted.stockList))
+    if (isStockDetailPage (file) && pages.isShowing (file) && shown.code == wanted.code
+        && (wanted.stockList.size() < 2 || shown.stockList == wanted.stockList))
         return openStockDetail (static_cast<StockView> (readInt (extend, "DetailType")), {}, extend);
 
     pages.openPage ({ .file = file, .params = wanted, .extend = extend, .openSource = lastCommand.getTexts ("openSource") });

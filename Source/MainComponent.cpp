@@ -42,8 +42,11 @@ juce::String accountPage (const juce::String& path)
 {
     const auto* user = CUserMgr::getInstance()->getCurrentUser();
     const bool visitor = CUserMgr::getInstance()->isVisitor();
-    const auto page = path.isNotEmpty() || user == nullptr ? path : juce::String (UserCenterPath) + "?isfirst=1&pid=" + (user->level == 4 ? "1" : "0") + "&duotou_endtime=" + urlEncode (user->longPositionEndTime);
-    return WebPageBaseUrl.toString() + page + (page.containsChar ('?') ? "&" : "?") + "islogin=" + (visitor ? "0" : "1") + (visitor ? "" : "&token=#token#") + "&style=#style#";
+    const auto page = path.isNotEmpty() || user == nullptr ? path
+                    : juce::String (UserCenterPath) + "?isfirst=1&pid=" + (user->level == 4 ? "1" : "0")
+                      + "&duotou_endtime=" + urlEncode (user->longPositionEndTime);
+    return WebPageBaseUrl.toString() + page + (page.containsChar ('?') ? "&" : "?") + "islogin=" + (visitor ? "0" : "1")
+           + (visitor ? "" : "&token=#token#") + "&style=#style#";
 }
 
 // Reports a user's sign-ins on other devices.
@@ -135,7 +138,8 @@ void MainContentComponent::handleAsyncUpdate()
         {
             pages.closePagesUnless ([] (const juce::String& file)                // a grid of his watch list would keep its shares
             {
-                return ! pageTitleOf (file).endsWith ("同列"_s) || CPageMgr::getInstance()->getPage (file).params.typeLinkage != ComponentParams::watchListGroup;
+                return ! pageTitleOf (file).endsWith ("同列"_s)
+                       || CPageMgr::getInstance()->getPage (file).params.typeLinkage != ComponentParams::watchListGroup;
             });
         });
     });
@@ -319,7 +323,8 @@ void MainContentComponent::refreshAfterLogin (bool closeOtherTabs)
     navigation.reloadMenus();
     if (closeOtherTabs)
         pages.closeOtherPages();
-    CComponentMgr::getInstance()->postToComponent (ComponentCommand (HubCommand::userChanged).to (getComponentName()).from ("MainComponent"));   // the panels follow
+    CComponentMgr::getInstance()->postToComponent (ComponentCommand (HubCommand::userChanged)
+                                                       .to (getComponentName()).from ("MainComponent"));         // the panels follow
 }
 
 void MainContentComponent::onLevelChanged()
@@ -342,7 +347,10 @@ void MainContentComponent::followSignIns()
     {
         const auto push = parseNode (json);
         if ((push.kind == NodePush::changed || push.kind == NodePush::set) && push.content.isNotEmpty())
-            callLater (*this, [this, name = nameOfCurrentUser()] { onSignedInElsewhere (name); });               // not from inside the feed, which a login replaces
+            callLater (*this, [this, name = nameOfCurrentUser()]                 // not from inside the feed, which a login replaces
+            {
+                onSignedInElsewhere (name);
+            });
     });
 }
 

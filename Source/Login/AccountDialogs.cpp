@@ -26,7 +26,10 @@ public:
         setSize (width, height);
     }
     void paint (juce::Graphics& g) override { g.fillAll (juce::Colours::white); }
-    void resized() override { form.setBounds (getLocalBounds().withTrimmedTop (24).withSizeKeepingCentre (380, getHeight() - 24).withTrimmedTop (12)); }
+    void resized() override
+    {
+        form.setBounds (getLocalBounds().withTrimmedTop (24).withSizeKeepingCentre (380, getHeight() - 24).withTrimmedTop (12));
+    }
 
 private:
     AccountForm& form;
@@ -72,8 +75,9 @@ private:
             return showError ("请先阅读并同意用户协议"_s);
 
         setBusy (true);
-        flow.signIn (registerRequest, { { "phone", phone.getText() }, { "code", code.getText() }, { "password", password.getPassword() } }, LoginType::password, false,
-                     [this] (const LoginFlow::Result& result)
+        flow.signIn (registerRequest,
+                     { { "phone", phone.getText() }, { "code", code.getText() }, { "password", password.getPassword() } },
+                     LoginType::password, false, [this] (const LoginFlow::Result& result)
         {
             setBusy (false);
             if (result.ok)
@@ -162,7 +166,9 @@ private:
     void submit() override
     {
         if (check (old, old.getPassword().isNotEmpty(), "请输入原密码"_s) && checkNewPassword (password, repeated))
-            send (changeRequest, { { "token", CUserMgr::getInstance()->getToken() }, { "old_password", old.getPassword() }, { "password", password.getPassword() } });
+            send (changeRequest, { { "token", CUserMgr::getInstance()->getToken() },
+                                   { "old_password", old.getPassword() },
+                                   { "password", password.getPassword() } });
     }
 
     FormField old { "原密码"_s, true }, password { "新密码（6到20个字符）"_s, true }, repeated { "再次输入新密码"_s, true };

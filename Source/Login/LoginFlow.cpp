@@ -77,7 +77,8 @@ void LoginFlow::connect (std::function<void (const Result&)> onResult)
             return onResult ({ .message = "行情服务器连接异常！"_s });
         }
         self->isDone = true;
-        juce::MessageManager::callAsync ([self, latest, user = *self->accepted, home = self->backToHome]          // not at once: the change may delete this flow
+        // Not at once: the change may delete this flow.
+        juce::MessageManager::callAsync ([self, latest, user = *self->accepted, home = self->backToHome]
         {
             if (self == nullptr || self->number.isLatest (latest))
                 changeUser (user, home);

@@ -81,7 +81,8 @@ public:
     {
         if (! check (name, name.getText().isNotEmpty(), "请输入用户名或手机号"_s) || ! check (password, password.getPassword().isNotEmpty(), "请输入密码"_s))
             return;
-        page.signIn (passwordRequest, { { "username", name.getText() }, { "password", password.getPassword() } }, LoginType::password, autoLogin.getToggleState());
+        page.signIn (passwordRequest, { { "username", name.getText() }, { "password", password.getPassword() } },
+                     LoginType::password, autoLogin.getToggleState());
     }
 
     juce::Value& getAutoLogin() { return autoLogin.getToggleStateValue(); }
@@ -144,7 +145,8 @@ private:
 
 //======================================================================================================================
 LoginPage::LoginPage (const LoginRequest& request)
-    : flow (request.backToHome), registerButton ("立即注册"_s), visitorButton ("游客登录"_s), cancelButton ("取消"_s), titleFont (makeYaHeiFont (24.0f, juce::Font::bold))
+    : flow (request.backToHome), registerButton ("立即注册"_s), visitorButton ("游客登录"_s), cancelButton ("取消"_s),
+      titleFont (makeYaHeiFont (24.0f, juce::Font::bold))
 {
     const auto& users = CUserMgr::getInstance()->getUsers();
     const auto* user = request.record != nullptr ? request.record : request.asAnother || users.empty() ? nullptr : &users.front();
@@ -153,8 +155,12 @@ LoginPage::LoginPage (const LoginRequest& request)
     weChatForm = std::make_unique<WeChatForm> (*this);
 
     // The page is white in both skins.
-    const std::pair<int, juce::uint32> tabColours[] { { skin::tabBar::background, 0xffffffff }, { skin::tabBar::tab, 0xffffffff }, { skin::tabBar::tabOver, 0xffffffff }, { skin::tabBar::tabOn, 0xffffffff },
-                                                      { skin::tabBar::text, 0xff666666 }, { skin::tabBar::textOver, 0xff2289e7 }, { skin::tabBar::textOn, 0xff2289e7 } };
+    const std::pair<int, juce::uint32> tabColours[]
+    {
+        { skin::tabBar::background, 0xffffffff }, { skin::tabBar::tab, 0xffffffff },
+        { skin::tabBar::tabOver, 0xffffffff }, { skin::tabBar::tabOn, 0xffffffff },
+        { skin::tabBar::text, 0xff666666 }, { skin::tabBar::textOver, 0xff2289e7 }, { skin::tabBar::textOn, 0xff2289e7 }
+    };
     for (const auto& [id, colour] : tabColours)
         tabs.setColour ((int) id, juce::Colour (colour));
     tabs.setTabs ({ { .id = "password", .text = "密码登录"_s }, { .id = "code", .text = "验证码登录"_s }, { .id = "weChat", .text = "微信登录"_s } });
@@ -310,5 +316,6 @@ void LoginPage::paint (juce::Graphics& g)
     }
     g.setColour (juce::Colour (0xff333333));
     g.setFont (titleFont);
-    drawText (g, "欢迎使用"_s + juce::String (ProductDisplayName), getLocalBounds().withTrimmedLeft (pictureWidth + 30).removeFromTop (64), juce::Justification::centredLeft);
+    drawText (g, "欢迎使用"_s + juce::String (ProductDisplayName),
+              getLocalBounds().withTrimmedLeft (pictureWidth + 30).removeFromTop (64), juce::Justification::centredLeft);
 }

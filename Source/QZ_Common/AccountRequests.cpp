@@ -98,7 +98,8 @@ void send (const ServerEndpoint& endpoint, const juce::String& path, RequestFiel
     getLogger().info ("account request {}", path.toStdString());
     const auto post = rule != nullptr && rule->login ? &dvex::QZdata_postLogin : &dvex::QZdata_post;
     post (base.toStdString(), endpoint.port, path.toStdString(), body.toStdString(),
-          toMessageThread (getProgramReceiver(), [onAnswer = std::move (onAnswer)] (auto&, const std::string& json, const std::string&, dvex::getter_indicator status)
+          toMessageThread (getProgramReceiver(), [onAnswer = std::move (onAnswer)]
+              (auto&, const std::string& json, const std::string&, dvex::getter_indicator status)
           {
               onAnswer (readAnswer (json, status));
           }));

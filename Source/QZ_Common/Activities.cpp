@@ -86,4 +86,7 @@ int QZEvent_Mgr::addCallback (std::function<void (const juce::String&, int)> onS
 
 void QZEvent_Mgr::removeCallback (int id) { callbacks.remove (id); }
 
-CallbackHandle QZEvent_Mgr::keepCallback (std::function<void (const juce::String&, int)> onStateChanged) { return callbacks.keep (std::move (onStateChanged)); }
+CallbackHandle QZEvent_Mgr::keepCallback (std::function<void (const juce::String&, int)> onStateChanged)
+{
+    return callbacks.keep (std::move (onStateChanged));
+}

@@ -21,7 +21,8 @@ constexpr int flushInterval = 5000;
 class Analytics::Sender final : private juce::Thread
 {
 public:
-    explicit Sender (const Start& settings) : Thread ("analytics"), address (settings.address), queue (settings.queue), distinctId (settings.distinctId)
+    explicit Sender (const Start& settings)
+        : Thread ("analytics"), address (settings.address), queue (settings.queue), distinctId (settings.distinctId)
     {
         juce::StringArray lines;
         queue.readLines (lines);

@@ -152,9 +152,15 @@ juce::var makeObject (const juce::NamedValueSet& members)
 bool isBuiltLike (const juce::var& value, const juce::var& example)
 {
     if (const auto* elements = example.getArray())
-        return value.isArray() && (elements->isEmpty() || std::ranges::all_of (*value.getArray(), [&] (const auto& entry) { return isBuiltLike (entry, elements->getFirst()); }));
+        return value.isArray() && (elements->isEmpty() || std::ranges::all_of (*value.getArray(), [&] (const auto& entry)
+        {
+            return isBuiltLike (entry, elements->getFirst());
+        }));
     if (auto* object = example.getDynamicObject())
-        return value.getDynamicObject() != nullptr && std::ranges::all_of (object->getProperties(), [&] (const auto& member) { return ! value.hasProperty (member.name) || isBuiltLike (value[member.name], member.value); });
+        return value.getDynamicObject() != nullptr && std::ranges::all_of (object->getProperties(), [&] (const auto& member)
+        {
+            return ! value.hasProperty (member.name) || isBuiltLike (value[member.name], member.value);
+        });
     return true;
 }
 

@@ -28,7 +28,8 @@ void LibraryQuestion::send()
         return;
     retry.cancel();
     waiting = ! answered;
-    auto deliver = toMessageThread (*this, [number = request.next()] (LibraryQuestion& self, const juce::var& answer, bool isReadable, dvex::getter_indicator status)
+    auto deliver = toMessageThread (*this, [number = request.next()]
+        (LibraryQuestion& self, const juce::var& answer, bool isReadable, dvex::getter_indicator status)
     {
         if (self.request.isLatest (number))
             self.arrived (answer, isReadable, status);

@@ -39,7 +39,8 @@ private:
         if (object == nullptr)
             return;
 
-        key = object->addCallback (toMessageThread (*this, [number = subscription.next()] (LiveObject& self, const Message& message, dvex::getter_indicator status)
+        key = object->addCallback (toMessageThread (*this, [number = subscription.next()]
+            (LiveObject& self, const Message& message, dvex::getter_indicator status)
         {
             if (self.subscription.isLatest (number))
                 self.arrived (message, status);

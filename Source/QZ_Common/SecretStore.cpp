@@ -60,7 +60,8 @@ public:
     void store (const juce::String& name, const juce::String& secret)
     {
         const auto label = "塔恩维克 "_s + name;
-        if (complete && ! storeFunction (&schema, nullptr, label.toRawUTF8(), secret.toRawUTF8(), nullptr, nullptr, "user", name.toRawUTF8(), nullptr))
+        if (complete && ! storeFunction (&schema, nullptr, label.toRawUTF8(), secret.toRawUTF8(), nullptr, nullptr,
+                                         "user", name.toRawUTF8(), nullptr))
             getLogger().warn ("the secret store took nothing: the user has to sign in again next time");
     }
 

@@ -236,7 +236,8 @@ void QZBuriedMgr::timerCallback()
 
     sending = true;
     dvex::QZdata_postUsage (("[" + lines.joinIntoString (",") + "]").toStdString(),
-                            toMessageThread (*this, [sent = lines.size()] (QZBuriedMgr& self, const std::string& json, const std::string&, dvex::getter_indicator status)
+                            toMessageThread (*this, [sent = lines.size()]
+                                (QZBuriedMgr& self, const std::string& json, const std::string&, dvex::getter_indicator status)
                             {
                                 self.sending = false;
                                 if (status == dvex::getter_indicator::failed || readInt (parseJson (json), "code") != 200)

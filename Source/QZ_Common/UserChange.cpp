@@ -122,7 +122,11 @@ void begin (Change change)
 }
 }
 
-CallbackHandle keepUserChangeCallback (UserChangeStep step, std::function<void()> callback) { return getCallbacks (step).keep (std::move (callback)); }
+CallbackHandle keepUserChangeCallback (UserChangeStep step, std::function<void()> callback)
+{
+    return getCallbacks (step).keep (std::move (callback));
+}
+
 CallbackHandle keepSignInCallback (std::function<void (bool)> callback) { return getSignInCallbacks().keep (std::move (callback)); }
 
 void changeUser (const UserRecord& user, bool backToHome) { begin ({ user, backToHome }); }

@@ -199,7 +199,8 @@ void CUserMgr::readUserList()
 
     // The parser calls itself for every element inside another, until the program has no room left. This list has a dozen in all.
     constexpr auto mostElements = 1000;
-    const auto list = std::ranges::count (*content, '<') > mostElements ? nullptr : juce::parseXML (juce::String::createStringFromData (content->data(), static_cast<int> (content->size())));
+    const auto list = std::ranges::count (*content, '<') > mostElements ? nullptr
+                    : juce::parseXML (juce::String::createStringFromData (content->data(), static_cast<int> (content->size())));
     if (list == nullptr || ! list->hasTagName ("users"))
         return setFileAside (file);
 
@@ -270,7 +271,8 @@ void CUserMgr::askServer (const juce::String& path, RequestFields fields, std::f
         return;
 
     fields.emplace_back ("token", token);
-    sendAccountRequest (path, fields, [weak = juce::WeakReference<CUserMgr> (this), token, name = getCurrentUser()->userName, onData] (const AccountAnswer& answer)
+    sendAccountRequest (path, fields, [weak = juce::WeakReference<CUserMgr> (this), token, name = getCurrentUser()->userName, onData]
+        (const AccountAnswer& answer)
     {
         if (weak == nullptr || ! weak->isSignedIn() || weak->getCurrentUser()->userName != name)
             return;

@@ -51,8 +51,8 @@ juce::Image readInPieces (const char* format, std::string_view content, size_t p
     const auto* source = gdk_pixbuf_loader_get_pixbuf (loader.get());
     if (source == nullptr)
         return {};
-    return makeImage (gdk_pixbuf_read_pixels (source), gdk_pixbuf_get_width (source), gdk_pixbuf_get_height (source), gdk_pixbuf_get_rowstride (source),
-                      gdk_pixbuf_get_n_channels (source));
+    return makeImage (gdk_pixbuf_read_pixels (source), gdk_pixbuf_get_width (source), gdk_pixbuf_get_height (source),
+                      gdk_pixbuf_get_rowstride (source), gdk_pixbuf_get_n_channels (source));
 }
 
 // Without texts and the like, which libpng would make room for: a short one can take gigabytes.
@@ -94,7 +94,8 @@ juce::Image readJpeg (std::string_view content)
         const auto mark = static_cast<juce::uint8> (content[place + 1]);
         const bool isSegment = content[place] == '\xff' && mark >= 0xc0 && mark != 0xff && (mark < 0xd0 || mark > 0xd9);
         if (isSegment && mark < 0xd0 && mark != 0xc4 && mark != 0xc8 && mark != 0xcc)                       // the one with the size
-            return isTooLarge (number (place + 5), number (place + 7)) ? juce::Image() : readInPieces ("jpeg", content, 1024);       // a few bytes can take long
+            return isTooLarge (number (place + 5), number (place + 7)) ? juce::Image()
+                 : readInPieces ("jpeg", content, 1024);                                                    // a few bytes can take long
         place += isSegment ? 2u + number (place + 2) : 1u;
     }
     return {};
@@ -173,7 +174,8 @@ void WebImageCache::fetch (const juce::String& address, std::function<void (cons
         return callLater (getProgramReceiver(), [onFetched = std::move (onFetched)] { onFetched ({}); });
     const int port = url.getPort() != 0 ? url.getPort() : scheme == "http" ? 80 : 443;
     dvex::QZdata_get ((scheme + "://" + url.getDomain()).toStdString(), static_cast<unsigned> (port), path.toStdString(),
-                      toMessageThread (getProgramReceiver(), [file = getFile (address), onFetched = std::move (onFetched)] (auto&, const std::string& body, const std::string&, dvex::getter_indicator status)
+                      toMessageThread (getProgramReceiver(), [file = getFile (address), onFetched = std::move (onFetched)]
+                          (auto&, const std::string& body, const std::string&, dvex::getter_indicator status)
     {
         const auto image = status == dvex::getter_indicator::failed ? juce::Image() : readWebImage (body.data(), body.size());
         if (image.isValid())

@@ -32,7 +32,10 @@ CLiteQuotationComponent::CLiteQuotationComponent (const PanelContext& context)
             getWatchLists().showAddStockDialog (group);
     };
 
-    groupsCallback = getWatchLists().changed.keep ([this] (WatchListChange change, const GroupName& name, const GroupName& former) { groupsChanged (change, name, former); });
+    groupsCallback = getWatchLists().changed.keep ([this] (WatchListChange change, const GroupName& name, const GroupName& former)
+    {
+        groupsChanged (change, name, former);
+    });
     if (recent)
         recentChanges = CRecentBrowseDataMgr::getInstance()->keepCallback ([this]
         {
@@ -215,8 +218,9 @@ void CLiteQuotationComponent::openBatchOperation (const juce::String& marked)
 
 void CLiteQuotationComponent::openFullList (const juce::String& code)
 {
-    openMyStockPage ({ .sender = getComponentName(), .params = { .code = code, .sourceLinkage = recent ? juce::String() : group.text,
-                                                                 .typeLinkage = recent ? ComponentParams::recentlyBrowsed : ComponentParams::watchListGroup } });
+    openMyStockPage ({ .sender = getComponentName(),
+                       .params = { .code = code, .sourceLinkage = recent ? juce::String() : group.text,
+                                   .typeLinkage = recent ? ComponentParams::recentlyBrowsed : ComponentParams::watchListGroup } });
 }
 
 //======================================================================================================================
@@ -249,7 +253,8 @@ bool CLiteQuotationComponent::keyPressed (const juce::KeyPress& key)
     const int step = key == juce::KeyPress (juce::KeyPress::upKey) ? -1 : key == juce::KeyPress (juce::KeyPress::downKey) ? 1 : 0;
     if (step == 0 || getNumRows() == 0)
         return false;
-    const bool isShown = getStockCode() == currentCode;                          // else ↓ means the marked share itself: the one on show was taken out above it
+    // Where the share on show was taken out above the marked one, ↓ means the marked one itself.
+    const bool isShown = getStockCode() == currentCode;
     const int next = list.getSelectedRow() + (step > 0 && ! isShown ? 0 : step);
     chooseRow (juce::jlimit (0, getNumRows() - 1, next));
     return true;

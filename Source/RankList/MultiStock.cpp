@@ -72,7 +72,8 @@ void MultiStockComponent::rebuildCells()
 
         auto& chart = cells[i].chart = std::make_unique<InnerPanel> (*this);
         chart->followsCommands = false;
-        if (chart->show ({ .componentName = (period < 0 ? "MinuteView_cell" : "KChart_cell") + juce::String (i + 1), .groupName = getGroupName(), .primary = false }, settings))
+        if (chart->show ({ .componentName = (period < 0 ? "MinuteView_cell" : "KChart_cell") + juce::String (i + 1),
+                           .groupName = getGroupName(), .primary = false }, settings))
         {
             chart->get()->addMouseListener (this, true);
             chart->get()->addKeyListener (this);
@@ -204,7 +205,8 @@ void MultiStockComponent::followWatchList()
 
 void MultiStockComponent::announce()
 {
-    postOpenStockCommand ({ .sender = getComponentName(), .code = getStockCode(), .sourceLinkage = params.sourceLinkage, .typeLinkage = params.typeLinkage });
+    postOpenStockCommand ({ .sender = getComponentName(), .code = getStockCode(),
+                            .sourceLinkage = params.sourceLinkage, .typeLinkage = params.typeLinkage });
 }
 
 juce::var MultiStockComponent::getPageState() const
@@ -281,7 +283,8 @@ void MultiStockComponent::showPeriodMenu (const TabEvent& tab)
     CBuryPopupMenu menu (this);
     for (int id = 1; id <= static_cast<int> (std::size (periodNames)); ++id)
         menu.addItem (id, periodNames[id - 1], true, id == periodId);
-    menu.showAsync (juce::PopupMenu::Options().withTargetScreenArea (tab.bar.getTabScreenBounds (tab.index)), *this, [] (MultiStockComponent& self, int id)
+    menu.showAsync (juce::PopupMenu::Options().withTargetScreenArea (tab.bar.getTabScreenBounds (tab.index)), *this,
+                    [] (MultiStockComponent& self, int id)
     {
         if (id > 0)
             self.selectPeriod (id);

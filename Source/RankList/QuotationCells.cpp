@@ -20,8 +20,12 @@ constexpr TypeTag typeTags[] =
 
 void QuotationCells::loadColours (const juce::Component& owner)
 {
-    colours = { .rise = owner.findColour (skin::window::rise), .fall = owner.findColour (skin::window::fall), .flat = owner.findColour (skin::window::flat),
-                .code = owner.findColour (skin::list::name), .special = owner.findColour (skin::list::amount), .myStock = owner.findColour (skin::list::myStock),
+    colours = { .rise = owner.findColour (skin::window::rise),
+                .fall = owner.findColour (skin::window::fall),
+                .flat = owner.findColour (skin::window::flat),
+                .code = owner.findColour (skin::list::name),
+                .special = owner.findColour (skin::list::amount),
+                .myStock = owner.findColour (skin::list::myStock),
                 .text = owner.findColour (skin::list::text) };
 }
 
@@ -131,7 +135,10 @@ std::shared_ptr<CCellBase> QuotationCells::createExtraCell (const std::string& c
         auto tags = std::make_shared<CCellMultiText>();
         for (const auto& text : item.texts)
         {
-            const auto tag = std::ranges::find_if (typeTags, [&] (const TypeTag& candidate) { return text.contains (juce::String::fromUTF8 (candidate.part)); });
+            const auto tag = std::ranges::find_if (typeTags, [&] (const TypeTag& candidate)
+            {
+                return text.contains (juce::String::fromUTF8 (candidate.part));
+            });
             CCellBase part;
             part.text = text;
             part.textColour = juce::Colours::white;

@@ -92,7 +92,8 @@ void CQuotationData::subscribeOrder()
     orderFailed = false;
     if (active)
         order = std::make_unique<LiveObject<IBlockSort>> (LabelExSort { block.blockId, block.sortField, block.descending, 0, numExpected },
-                                                          [this] (const norvek::FullSortResponse& response) { orderArrived (response); }, [this] { noteFailure (true); });
+                                                          [this] (const norvek::FullSortResponse& response) { orderArrived (response); },
+                                                          [this] { noteFailure (true); });
 }
 
 void CQuotationData::orderArrived (const norvek::FullSortResponse& response)
@@ -305,7 +306,8 @@ void CQuotationData::orderRows (std::vector<v1::Minimal>& list, int field, bool 
         }
         else if (const auto* quote = findQuote (row.code))
         {
-            key.value = columnCategoryOfField (field) == fundFlowColumn ? fundFlowFieldValue (quote->flow, field) : dynaFieldValue (quote->dyna, field);
+            key.value = columnCategoryOfField (field) == fundFlowColumn ? fundFlowFieldValue (quote->flow, field)
+                                                                        : dynaFieldValue (quote->dyna, field);
             key.missing = std::isnan (key.value) || (quote->dyna.last <= 0 && ! isKnownWithoutTrade (field));
         }
         else

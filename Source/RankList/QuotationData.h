@@ -89,7 +89,8 @@ public:
 
     // Values of columns that quotes do not have, for cells and order. False: none, which comes last.
     std::function<bool (const std::string& code, const std::string& columnKey, quote_data::stUserDefineItem& item)> valueProvider;
-    int columnCategories = 0;                                                    // of the columns on show; financialColumn: company figures are fetched
+    // Of the columns on show; financialColumn: company figures are fetched.
+    int columnCategories = 0;
     Listener* listener = nullptr;
 
 private:

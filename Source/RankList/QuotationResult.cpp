@@ -116,7 +116,8 @@ void CQuotationViewWithResult::arrange (std::vector<std::string> codes)
         market = std::make_unique<Market> (*this);
         market->model->listener = market.get();
         market->model->setActive (isVisible());
-        market->model->request ({ .blockId = (marketBlock.isEmpty() ? juce::String (AllSharesBlock) : marketBlock).toStdString(), .sortField = field, .descending = descending });
+        market->model->request ({ .blockId = (marketBlock.isEmpty() ? juce::String (AllSharesBlock) : marketBlock).toStdString(),
+                                  .sortField = field, .descending = descending });
     }
     else if (field == 0 || field == -1 || (isProvidedField (field) && ! model->valueProvider))
         model->setStockList (codes);

@@ -103,8 +103,8 @@ juce::var CQuotationViewBase::getListState() const
         if (column.width != column.record.width)
             widths.set (column.record.key, column.width);
     return makeObject ({ { "Block", juce::String (place.blockId) }, { "SortField", block.sortField }, { "Descending", block.descending },
-                         { "Code", place.code }, { "Row", place.firstRow }, { "ShowsMark", place.showsMark }, { "Sideways", table.getView().getSidewaysPosition() },
-                         { "Widths", makeObject (widths) } });
+                         { "Code", place.code }, { "Row", place.firstRow }, { "ShowsMark", place.showsMark },
+                         { "Sideways", table.getView().getSidewaysPosition() }, { "Widths", makeObject (widths) } });
 }
 
 void CQuotationViewBase::restoreListState (const juce::var& state)
@@ -124,7 +124,10 @@ void CQuotationViewBase::restoreListState (const juce::var& state)
     awaited = { next.blockId, readText (state, "Code"), readInt (state, "Row"), readBool (state, "ShowsMark", true) };
 }
 
-CQuotationViewBase::Place CQuotationViewBase::takePlace (const std::string& blockId) { return awaited.blockId == blockId ? std::exchange (awaited, {}) : Place(); }
+CQuotationViewBase::Place CQuotationViewBase::takePlace (const std::string& blockId)
+{
+    return awaited.blockId == blockId ? std::exchange (awaited, {}) : Place();
+}
 
 //======================================================================================================================
 // What is listed
@@ -159,7 +162,10 @@ void CQuotationViewBase::showRows (const std::vector<v1::Minimal>& rows)
     model->setStockList (codes);
 }
 
-bool CQuotationViewBase::showsBlock (const juce::String& blockId) const { return toStd (findBlockId (blockId)) == model->getBlock().blockId && ! hasFailed(); }
+bool CQuotationViewBase::showsBlock (const juce::String& blockId) const
+{
+    return toStd (findBlockId (blockId)) == model->getBlock().blockId && ! hasFailed();
+}
 
 void CQuotationViewBase::listChanged()
 {

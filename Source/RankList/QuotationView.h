@@ -39,7 +39,8 @@ public:
     juce::String getColumnKey (int columnId) const;
     int  getColumnFieldId (int columnId) const;
     void setTableType (int type);
-    void setCaption (const juce::String& text);                                  // of the strip above or below the table, which appears with the caption
+    // Writes on the strip above or below the table, which appears with the caption.
+    void setCaption (const juce::String& text);
     void providedValuesChanged();                                                // after a change of what the model's valueProvider gives
     void setSortField (int field, bool markColumn = true);                       // a marked column begins with its largest values
     virtual void sortByColumn (int columnId, bool forwards);
@@ -91,7 +92,8 @@ public:
 protected:
     // Called by the model
     void listChanged() override;
-    void failedOrRecovered() override;                                           // while it has failed, the list says so in place of its rows, or below them
+    // While the model has failed, the list says so in place of its rows, or below them.
+    void failedOrRecovered() override;
     void rowChanged (const std::string& code) override { updateRow (code); }
     void financialsArrived (const std::vector<std::string>& codes) override;
     void rowsRemoved() override;
@@ -107,7 +109,8 @@ protected:
     void columnsMoved() override;
     void restoreDefaultColumns() override;
 
-    void showFailuresOf (LibraryQuestion& question);                             // a member of the derived class, for figures beside the quotes or for rows
+    // The question is a member of the derived class, for figures beside the quotes or for rows.
+    void showFailuresOf (LibraryQuestion& question);
     virtual void announceStock (const juce::String& code);                       // to the linked panels
     virtual void addMenuItems (CBuryPopupMenu& menu, const juce::String& code);
     bool openSelected();                                                         // false: there is none, and the page opens the share of its chart
@@ -170,7 +173,8 @@ public:
     void setResultStocks (const std::vector<std::string>& codes);                // a new result: from the top, its first row marked
     void refreshResultStocks (const std::vector<std::string>& codes);            // the same result, newer: marked rows, order and place stay
     void setBlock (const juce::String& blockId, const juce::String& codeToSelect = {}, int rowToSelect = 0) override;    // replaces the result
-    void setMarketBlock (const juce::String& blockId);                           // the result takes this block's order: call it first. Empty: all shares
+    // The result takes this block's order: call this first. Empty: all shares
+    void setMarketBlock (const juce::String& blockId);
 
     void sortByColumn (int columnId, bool forwards) override;
     void visibilityChanged() override;

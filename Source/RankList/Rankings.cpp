@@ -132,7 +132,8 @@ CRankListComponent::CRankListComponent (const PanelContext& context) : BaseCompo
 {
     for (size_t i = 0; i < lists.size(); ++i)
     {
-        const auto settings = makeObject ({ { "QuotationViewType", rankingTable }, { "sortTitleId", rankings[i].field }, { "asc", ! rankings[i].descending } });
+        const auto settings = makeObject ({ { "QuotationViewType", rankingTable }, { "sortTitleId", rankings[i].field },
+                                            { "asc", ! rankings[i].descending } });
         lists[i] = std::make_unique<InnerPanel> (*this);
         lists[i]->followsCommands = false;
         lists[i]->show ({ .componentName = getComponentName() + "_" + juce::String (i + 1), .groupName = getGroupName() }, settings,

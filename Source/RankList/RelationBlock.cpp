@@ -22,7 +22,8 @@ void CRelationBlockComponent::applyLayoutParams (const juce::var& settings)
     resized();
 }
 
-void CRelationBlockComponent::makeList (InnerPanel& place, const juce::String& suffix, const juce::String& label, int tableType, const juce::var& settings)
+void CRelationBlockComponent::makeList (InnerPanel& place, const juce::String& suffix, const juce::String& label,
+                                        int tableType, const juce::var& settings)
 {
     const auto own = settings.isObject() ? settings.clone() : makeObject ({});
     own.getDynamicObject()->removeProperty ("TabBar");
@@ -88,7 +89,8 @@ juce::var CRelationBlockComponent::getPageState() const
     const auto member = order["Code"];
     for (const auto* place : { "Code", "Row" })
         order.getDynamicObject()->removeProperty (place);
-    const auto marked = makeObject ({ { "Code", code }, { "Sector", listIn (blocks).getListState()["Code"] }, { "Member", member }, { "Order", order } });
+    const auto marked = makeObject ({ { "Code", code }, { "Sector", listIn (blocks).getListState()["Code"] },
+                                      { "Member", member }, { "Order", order } });
     return makeObject ({ { "List", marked } });
 }
 

@@ -58,7 +58,8 @@ void CRecentBrowseComponent::applyLayoutParams (const juce::var& settings)
 juce::var CRecentBrowseComponent::getPageState() const
 {
     const auto list = getListState();
-    list.getDynamicObject()->setProperty ("Code", getStockCode());               // also one that was marked by itself: it may be first only in the chosen order
+    // Also a share that was marked by itself: it may be first only in the chosen order.
+    list.getDynamicObject()->setProperty ("Code", getStockCode());
     return makeObject ({ { "List", list } });
 }
 

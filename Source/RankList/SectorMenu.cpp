@@ -23,7 +23,10 @@ SectorMenu::SectorMenu()
     };
 
     for (int i = 0; i < pageSize; ++i)
-        add (*names.emplace_back (std::make_unique<CHvButton>()), 18.0f, [this, i] { close (items[static_cast<size_t> (i + page * pageSize)].code); });
+        add (*names.emplace_back (std::make_unique<CHvButton>()), 18.0f, [this, i]
+        {
+            close (items[static_cast<size_t> (i + page * pageSize)].code);
+        });
     for (char c = 'A'; c <= 'Z'; ++c)
     {
         const auto name = juce::String::charToString (static_cast<juce::juce_wchar> (c));
@@ -78,7 +81,8 @@ void SectorMenu::refresh()
         button.setColour (skin::button::fill, findColour (skin::sectorPicker::background));
         button.setColour (skin::button::fillOver, findColour (over));
         button.setColour (skin::button::text, findColour (highlighted ? skin::sectorPicker::chosen : skin::sectorPicker::text));
-        button.setColour (skin::button::textOver, findColour (over == skin::sectorPicker::background ? skin::sectorPicker::chosen : skin::sectorPicker::textOver));
+        button.setColour (skin::button::textOver,
+                          findColour (over == skin::sectorPicker::background ? skin::sectorPicker::chosen : skin::sectorPicker::textOver));
         button.repaint();
     };
 
@@ -134,7 +138,8 @@ void SectorMenu::showAt (juce::Point<int> bottomLeft)
         screen = display->userArea;
 
     const bool fitsAbove = bottomLeft.y - getHeight() >= screen.getY();
-    setBounds (getLocalBounds().withPosition (bottomLeft.x, fitsAbove ? bottomLeft.y - getHeight() : bottomLeft.y + tabHeight).constrainedWithin (screen));
+    setBounds (getLocalBounds().withPosition (bottomLeft.x, fitsAbove ? bottomLeft.y - getHeight() : bottomLeft.y + tabHeight)
+                   .constrainedWithin (screen));
     addToDesktop (juce::ComponentPeer::windowIsTemporary);
     setVisible (true);
     toFront (true);

@@ -69,7 +69,8 @@ void StockListComponent::openSectorMenu (const TabEvent& tab)
 {
     std::vector<v1::stBlock> blocks;
     v1::QZdata_GetBlockInfoWithType (findRow (sectorTabs, &SectorTab::id, tab.id)->type, blocks);
-    showSectorMenu (blocks, tab.bar.getTabScreenBounds (tab.index).getTopLeft(), [self = SafePointer<StockListComponent> (this)] (const juce::String& code)
+    showSectorMenu (blocks, tab.bar.getTabScreenBounds (tab.index).getTopLeft(),
+                    [self = SafePointer<StockListComponent> (this)] (const juce::String& code)
     {
         if (self != nullptr)
             self->showSector (code);

@@ -106,7 +106,9 @@ void CTopCountComponent::join()
 
 bool CTopCountComponent::hasFailed() const
 {
-    return CQuotationViewBase::hasFailed() || (highest != nullptr && highest->model->hasFailed()) || (lowest != nullptr && lowest->model->hasFailed());
+    return CQuotationViewBase::hasFailed()
+           || (highest != nullptr && highest->model->hasFailed())
+           || (lowest != nullptr && lowest->model->hasFailed());
 }
 
 void CTopCountComponent::sortByColumn (int columnId, bool)
@@ -178,7 +180,8 @@ void BlockTopDoubleComponnet::applyLayoutParams (const juce::var& settings)
 
         lists[i] = std::make_unique<InnerPanel> (*this);
         lists[i]->followsCommands = false;
-        lists[i]->show ({ .componentName = getComponentName() + "_" + juce::String (i + 1), .groupName = getGroupName(), .pageParams = [own] { return own; } }, (*blocks)[number],
+        lists[i]->show ({ .componentName = getComponentName() + "_" + juce::String (i + 1), .groupName = getGroupName(),
+                          .pageParams = [own] { return own; } }, (*blocks)[number],
                         [] (const PanelContext& context) { return std::make_unique<CTopCountComponent> (context); });
         speakFor (*this, *static_cast<CTopCountComponent*> (lists[i]->get()), [this, i]
         {

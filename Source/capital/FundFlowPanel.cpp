@@ -12,7 +12,11 @@ namespace
 constexpr int captionHeight = 20, tableTitleHeight = 33, tableRowHeight = 30, margin = 10;
 
 struct OrderSize { ConstantText name; v1::FlowBySize v1::FundFlow::* flow; };
-constexpr OrderSize sizes[] { { "超大单", &v1::FundFlow::superLarge }, { "大单", &v1::FundFlow::large }, { "中单", &v1::FundFlow::medium }, { "小单", &v1::FundFlow::small } };
+constexpr OrderSize sizes[]
+{
+    { "超大单", &v1::FundFlow::superLarge }, { "大单", &v1::FundFlow::large },
+    { "中单", &v1::FundFlow::medium }, { "小单", &v1::FundFlow::small }
+};
 
 constexpr juce::uint32 partColours[] { 0xff0a4b2a, 0xff018040, 0xff01aa55, 0xff01d56a, 0xffff2d4b, 0xffcc243c, 0xff991b2d, 0xff66121e };
 
@@ -136,7 +140,8 @@ void TipFundComponent::paint (juce::Graphics& g)
         drawText (g, caption, row, juce::Justification::centredLeft);
         g.setColour (getSkinColour (colourId));
         if (flow)
-            drawText (g, formatAmount ((double) amount), row.withTrimmedLeft (getTextWidth (figureFont(), caption) + 8), juce::Justification::centredLeft);
+            drawText (g, formatAmount ((double) amount), row.withTrimmedLeft (getTextWidth (figureFont(), caption) + 8),
+                      juce::Justification::centredLeft);
     };
     const auto figures = flow.value_or (v1::FundFlow());
     const bool inward = figures.mainNet >= 0;

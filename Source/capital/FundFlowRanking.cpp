@@ -37,7 +37,10 @@ CFundFlowData::CFundFlowData (std::function<void()> onChanged)
 
 void CFundFlowData::request (const FlowPeriod& period, dvex::SecType type)
 {
-    question.ask ([period, type] (JsonCallback callback) { dvex::QZdata_getFundFlow (period.start.toStdString(), period.end.toStdString(), type, std::move (callback)); });
+    question.ask ([period, type] (JsonCallback callback)
+    {
+        dvex::QZdata_getFundFlow (period.start.toStdString(), period.end.toStdString(), type, std::move (callback));
+    });
 }
 
 void CFundFlowData::clear()
@@ -190,7 +193,11 @@ void CFundFlowView::reloadData()
 //======================================================================================================================
 CFundFlowListComplex::CFundFlowListComplex (const PanelContext& context)
     : RankingPage (context,
-                   [] (const PanelContext& inner) { return std::make_unique<CFundFlowView> (inner, inner.componentName.contains ("_sectors") ? dvex::SecType::sectors : dvex::SecType::stocks); },
+                   [] (const PanelContext& inner)
+                   {
+                       return std::make_unique<CFundFlowView> (inner, inner.componentName.contains ("_sectors")
+                                                                      ? dvex::SecType::sectors : dvex::SecType::stocks);
+                   },
                    { .sectors = 13, .stocks = 14 }),
       computeButton ("计算"_s), restoreLink ("恢复默认"_s)
 {
@@ -343,7 +350,8 @@ void CFundFlowListComplex::applyLayoutParams (const juce::var& settings)
         block = kept;
     selectTab (block);
 
-    if (const FlowPeriod kept { state["start_date"].toString(), state["end_date"].toString() }; ! dayOf (kept.start).is_special() && dayOf (kept.start) < dayOf (kept.end))
+    if (const FlowPeriod kept { state["start_date"].toString(), state["end_date"].toString() };
+        ! dayOf (kept.start).is_special() && dayOf (kept.start) < dayOf (kept.end))
     {
         period = kept;
         startDateBar.setDay (dayOf (period.start));

@@ -29,7 +29,8 @@ void CMarginTradingData::request (const stMarginTradingType& wanted)
     figures.clear();
     question.ask ([wanted] (JsonCallback callback)       // sorted here: each order needs the same figures
     {
-        dvex::QZdata_getMTSSRank (wanted.blockId.toStdString(), wanted.memberBlock.toStdString(), MarginSortFieldNames[0].name.toStdString(), true, std::move (callback));
+        dvex::QZdata_getMTSSRank (wanted.blockId.toStdString(), wanted.memberBlock.toStdString(),
+                                  MarginSortFieldNames[0].name.toStdString(), true, std::move (callback));
     });
 }
 
@@ -49,7 +50,8 @@ void CMarginTradingData::read (const juce::var& answer)
     std::ranges::transform (MarginSortFieldNames, keys.begin(), [] (const auto& field) { return juce::Identifier (juce::String (field.name)); });
     for (const auto& element : readElements (answer, "data"))
         if (const auto code = readText (element, "marketCode"); code.isNotEmpty())
-            std::ranges::transform (keys, figures[code.toStdString()].begin(), [&] (const auto& key) { return readDouble (element, key, std::nan ("")); });
+            std::ranges::transform (keys, figures[code.toStdString()].begin(),
+                                    [&] (const auto& key) { return readDouble (element, key, std::nan ("")); });
     changed();
 }
 
@@ -193,7 +195,8 @@ void CMarginTradingViewBase::resized()
 
 //======================================================================================================================
 CMarginFinancingComponent::CMarginFinancingComponent (const PanelContext& context)
-    : RankingPage (context, [] (const PanelContext& inner) { return std::make_unique<CMarginTradingViewBase> (inner); }, { .sectors = 32, .stocks = 33 })
+    : RankingPage (context, [] (const PanelContext& inner) { return std::make_unique<CMarginTradingViewBase> (inner); },
+                   { .sectors = 32, .stocks = 33 })
 {
     searchBar.onStockChosen = [this] (const v1::ObjInfo& item) { search (juce::String (item.code), false); };
     searchBar.onEmptied = searchBar.onCleared = searchBar.onReset = [this] { showBlock (getBlock()); };
@@ -228,6 +231,7 @@ void CMarginFinancingComponent::applyLayoutParams (const juce::var& settings)
 juce::var CMarginFinancingComponent::getPageState() const
 {
     const int ofStocks = getStocks().getModel().getBlock().sortField;
-    return withListStates ({ { "tab_id", listKeyOfBlockId (getBlock()) }, { "block_sort_id", showsSectors() ? getSectors().getModel().getBlock().sortField : ofStocks },
+    return withListStates ({ { "tab_id", listKeyOfBlockId (getBlock()) },
+                             { "block_sort_id", showsSectors() ? getSectors().getModel().getBlock().sortField : ofStocks },
                              { "stock_sort_id", showsSectors() ? ofStocks : 0 } });
 }

@@ -54,7 +54,9 @@ void NorthYCoordinate::computeRange()
     if (values.isSet() && intervals > 0)
     {
         const double bottom = std::floor (values.min / leastStep) * leastStep;
-        const double step = (values.max - values.min) / intervals > leastStep ? std::ceil ((values.max - bottom) / intervals / leastStep) * leastStep : leastStep;
+        const double step = (values.max - values.min) / intervals > leastStep
+                          ? std::ceil ((values.max - bottom) / intervals / leastStep) * leastStep
+                          : leastStep;
         if (values.max > bottom + intervals * step)
             ++intervals;
         range = { bottom + intervals * step, bottom };

@@ -13,14 +13,24 @@ using NorthFeed = DataFeed<std::string, bool>;
 // One subscription for each channel, whoever listens.
 NorthFeed& amountFeed (bool shanghai)
 {
-    static NorthFeed feeds[] { { [] (NorthFeed::Callback callback) { bxzj::subscribeText (false, std::move (callback)); }, [] { bxzj::unsubscribeText (false); } },
-                               { [] (NorthFeed::Callback callback) { bxzj::subscribeText (true, std::move (callback)); }, [] { bxzj::unsubscribeText (true); } } };
+    static NorthFeed feeds[]
+    {
+        { [] (NorthFeed::Callback callback) { bxzj::subscribeText (false, std::move (callback)); },
+          [] { bxzj::unsubscribeText (false); } },
+        { [] (NorthFeed::Callback callback) { bxzj::subscribeText (true, std::move (callback)); },
+          [] { bxzj::unsubscribeText (true); } }
+    };
     return feeds[shanghai];
 }
 NorthFeed& lineFeed (bool shanghai)
 {
-    static NorthFeed feeds[] { { [] (NorthFeed::Callback callback) { bxzj::subscribeLine (false, std::move (callback)); }, [] { bxzj::unsubscribeLine (false); } },
-                               { [] (NorthFeed::Callback callback) { bxzj::subscribeLine (true, std::move (callback)); }, [] { bxzj::unsubscribeLine (true); } } };
+    static NorthFeed feeds[]
+    {
+        { [] (NorthFeed::Callback callback) { bxzj::subscribeLine (false, std::move (callback)); },
+          [] { bxzj::unsubscribeLine (false); } },
+        { [] (NorthFeed::Callback callback) { bxzj::subscribeLine (true, std::move (callback)); },
+          [] { bxzj::unsubscribeLine (true); } }
+    };
     return feeds[shanghai];
 }
 
@@ -67,7 +77,13 @@ NorthAmountData::NorthAmountData (const NorthChannel& itsChannel, std::function<
     ask();
 }
 
-void NorthAmountData::ask() { question.ask ([shanghai = channel.shanghai] (JsonCallback callback) { bxzj::getText (shanghai, forMarket (std::move (callback))); }); }
+void NorthAmountData::ask()
+{
+    question.ask ([shanghai = channel.shanghai] (JsonCallback callback)
+    {
+        bxzj::getText (shanghai, forMarket (std::move (callback)));
+    });
+}
 
 //======================================================================================================================
 NorthChartData::NorthChartData (const NorthChannel& itsChannel)
@@ -95,7 +111,13 @@ NorthChartData::NorthChartData (const NorthChannel& itsChannel)
     ask();
 }
 
-void NorthChartData::ask() { question.ask ([shanghai = channel.shanghai] (JsonCallback callback) { bxzj::getLine (shanghai, forMarket (std::move (callback))); }); }
+void NorthChartData::ask()
+{
+    question.ask ([shanghai = channel.shanghai] (JsonCallback callback)
+    {
+        bxzj::getLine (shanghai, forMarket (std::move (callback)));
+    });
+}
 
 void NorthChartData::reload()
 {

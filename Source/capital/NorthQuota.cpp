@@ -100,7 +100,8 @@ private:
         const int amountWidth = getTextWidth (font, "-9999.99万"_s);
         std::array<int, columns> widths {};
         for (size_t i = 0; i < places.size(); ++i)
-            widths[i % columns] = std::max (widths[i % columns], getTextWidth (font, items[i].name) + (items[i].tip.isNotEmpty() ? 22 : 0) + 4 + amountWidth);
+            widths[i % columns] = std::max (widths[i % columns],
+                                            getTextWidth (font, items[i].name) + (items[i].tip.isNotEmpty() ? 22 : 0) + 4 + amountWidth);
         return widths;
     }
 

@@ -62,7 +62,8 @@ public:
         {
             const int y = area.getY() + (int) ((float) (rows - level) * step);
             g.setColour (greyText);
-            drawText (g, describePosition (level), candles.getRight() + 3, y - 9, getWidth() - candles.getRight() - 3, 18, juce::Justification::centredLeft, false);
+            drawText (g, describePosition (level), candles.getRight() + 3, y - 9, getWidth() - candles.getRight() - 3, 18,
+                      juce::Justification::centredLeft, false);
             g.setColour (juce::Colours::black.withAlpha (0.1f));
             for (int x = 0; x < candles.getRight(); x += 7)
                 g.fillRect (x, y, 3, 1);
@@ -75,7 +76,9 @@ public:
             {
                 const auto place = slots.getPixels (slot) + candles.getX();
                 for (int row = 0; row < rows; ++row)
-                    (row < rows - record->weightScore ? empty : filled).addWithoutMerging ({ (float) place.getStart(), (float) area.getY() + (float) row * step, (float) place.getLength(), cell });
+                    (row < rows - record->weightScore ? empty : filled)
+                        .addWithoutMerging ({ (float) place.getStart(), (float) area.getY() + (float) row * step,
+                                              (float) place.getLength(), cell });
             }
         g.setColour (juce::Colours::red.withAlpha (0.05f));
         g.fillRectList (empty);

@@ -21,10 +21,16 @@ const Gauge& gaugeOf (PositionAspect aspect)
     constexpr juce::uint32 veryLow = 0xff418c51, low = 0xff97dd99, middle = 0xfffcc792, high = 0xffff7070, veryHigh = 0xffd10000;
     static const Gauge gauges[]
     {
-        { "市场情绪", 103, { { -80, "市场情绪很悲观", veryLow }, { -50, "市场情绪偏悲观", low }, { 50, "市场情绪一般", middle }, { 80, "市场情绪偏乐观", high }, { 100, "市场情绪很乐观", veryHigh } } },
-        { "大盘走势", 104, { { -100, "大盘走势偏空头", veryLow }, { 0, "大盘走势偏震荡", middle }, { 100, "大盘走势偏多头", veryHigh } } },
-        { "资金表现", 105, { { -80, "空头资金表现活跃", veryLow }, { 79, "资金表现一般", middle }, { 100, "多头资金表现活跃", veryHigh } } },
-        { "基本面", 106, { { -81, "市场整体基本面极差", veryLow }, { -40, "市场整体基本面较差", low }, { 40, "市场整体基本面一般", middle }, { 79, "市场整体基本面更好", high }, { 100, "市场整体基本面极佳", veryHigh } } },
+        { "市场情绪", 103,
+          { { -80, "市场情绪很悲观", veryLow }, { -50, "市场情绪偏悲观", low }, { 50, "市场情绪一般", middle },
+            { 80, "市场情绪偏乐观", high }, { 100, "市场情绪很乐观", veryHigh } } },
+        { "大盘走势", 104,
+          { { -100, "大盘走势偏空头", veryLow }, { 0, "大盘走势偏震荡", middle }, { 100, "大盘走势偏多头", veryHigh } } },
+        { "资金表现", 105,
+          { { -80, "空头资金表现活跃", veryLow }, { 79, "资金表现一般", middle }, { 100, "多头资金表现活跃", veryHigh } } },
+        { "基本面", 106,
+          { { -81, "市场整体基本面极差", veryLow }, { -40, "市场整体基本面较差", low }, { 40, "市场整体基本面一般", middle },
+            { 79, "市场整体基本面更好", high }, { 100, "市场整体基本面极佳", veryHigh } } },
     };
     return gauges[(size_t) aspect];
 }
@@ -45,7 +51,8 @@ PositionLevel getPositionLevel (PositionAspect aspect, int score)
 {
     const auto& levels = gaugeOf (aspect).levels;
     const auto level = std::ranges::find_if (levels, [score] (const Level& candidate) { return score <= candidate.highest; });
-    const bool isExact = aspect != PositionAspect::trend || (level != levels.end() && score == level->highest);      // the trend has three values only
+    // The trend has three values only.
+    const bool isExact = aspect != PositionAspect::trend || (level != levels.end() && score == level->highest);
     return score >= -100 && level != levels.end() && isExact ? PositionLevel { level->text, juce::Colour (level->colour) } : PositionLevel();
 }
 

@@ -30,7 +30,8 @@ void RankingView::prepareTitles (std::vector<stTableColumn>& columns)
     CQuotationViewWithResult::prepareTitles (columns);
     const auto font = makeYaHeiFont (17.0f);
     for (auto& column : columns)
-        if (const int category = columnCategoryOfKey (column.key); category == fundFlowColumn || category == marginColumn || column.key == "JieduanZiJiLiJingE")
+        if (const int category = columnCategoryOfKey (column.key);
+            category == fundFlowColumn || category == marginColumn || column.key == "JieduanZiJiLiJingE")
             column.width = std::max (column.width, getTextWidth (font, column.title) + borderAndArrow);
 }
 
@@ -53,7 +54,8 @@ void RankingPage::applyLayoutParams (const juce::var& settings)
         const auto own = makeObject ({ { "sortTitleId", settings["sortTitleId"] }, { "WarmPrompt", settings["WarmPrompt"] },
                                        { "QuotationViewType", list == &sectorPanel ? tables.sectors : tables.stocks } });
         list->followsCommands = false;
-        list->show ({ .componentName = getComponentName() + (list == &sectorPanel ? "_sectors" : "_stocks"), .groupName = getGroupName() }, own, makeList);
+        list->show ({ .componentName = getComponentName() + (list == &sectorPanel ? "_sectors" : "_stocks"),
+                      .groupName = getGroupName() }, own, makeList);
         static_cast<RankingView*> (list->get())->onNothingFound = [this] { showLists (Lists::none); };
         static_cast<RankingView*> (list->get())->onKeyboard = [this, list]
         {

@@ -13,7 +13,8 @@ class RankingView : public CQuotationViewWithResult
 public:
     using CQuotationViewWithResult::CQuotationViewWithResult;
 
-    virtual void showAll (const juce::String& blockId, const juce::String& sectorList) = 0;            // sectorList: where the block was chosen; or empty
+    // sectorList: where the block was chosen; or empty
+    virtual void showAll (const juce::String& blockId, const juce::String& sectorList) = 0;
     virtual void showFound (const std::vector<std::string>& codes, const juce::String& list) = 0;      // members of that list
     std::function<void()> onNothingFound;                // there are no figures of what was searched
     std::function<void()> onKeyboard;                    // the list has it now

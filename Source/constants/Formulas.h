@@ -31,7 +31,8 @@ inline constexpr stFormulaType FormulaTypeNames[] =
     { formula_types::house, "秋泽指标" },
 };
 
-inline constexpr int FormulaManagerGroups[] = { formula_types::indicator, formula_types::selection, formula_types::trading, formula_types::combination,
+inline constexpr int FormulaManagerGroups[] = { formula_types::indicator, formula_types::selection,
+                                                formula_types::trading, formula_types::combination,
                                                 formula_types::house };          // the last one is shown on request only
 
 namespace indicator_parameters

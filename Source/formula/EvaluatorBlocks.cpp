@@ -104,7 +104,10 @@ std::optional<Value> Evaluator::postponeOperator (int operation, const Value& le
 
 std::optional<Value> Evaluator::postponeIf (Arguments arguments)
 {
-    const auto firstOf = [] (const Value& value) { return value.pending != nullptr ? value.pending->first : value.isNumber() ? 0 : value.series->firstValid; };
+    const auto firstOf = [] (const Value& value)
+    {
+        return value.pending != nullptr ? value.pending->first : value.isNumber() ? 0 : value.series->firstValid;
+    };
     if (! canWait() || arguments[0].isNumber())
         return {};
     PendingSteps steps;
@@ -145,7 +148,8 @@ void Evaluator::settle (Value& value)
     if (steps.size() == 1)                            // only a shifted view of another series
     {
         const auto& source = steps[0].source->values;
-        std::copy (source.begin() + pending->first - steps[0].shift, source.begin() + barCount - steps[0].shift, result->values.begin() + pending->first);
+        std::copy (source.begin() + pending->first - steps[0].shift, source.begin() + barCount - steps[0].shift,
+                   result->values.begin() + pending->first);
         result->firstValid = pending->first;
         value.series = std::move (result);
         return;

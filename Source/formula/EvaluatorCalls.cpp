@@ -136,7 +136,8 @@ void Evaluator::findRepeatedCalls()
 {
     const auto& program = formula->instructions;
     if (repeatedIn == formula && repeatedCalls.size() == program.size())
-        return;                                       // run again, for another security. Should a new formula lie at the address of a former one, wrong marks cost time only
+        return;                                       // run again, for another security. Should a new formula lie at the address
+                                                      // of a former one, wrong marks cost time only
     repeatedIn = formula;
     repeatedCalls.assign (program.size(), false);
     std::map<std::string, size_t> known;
@@ -149,7 +150,8 @@ void Evaluator::findRepeatedCalls()
         const auto isSimple = [] (const Instruction& one)
         {
             const auto* called = findFunction (one.opcode);
-            return one.opcode == opLoadVariable || one.opcode == opLoadParameter || one.opcode == opPushConstant || (called != nullptr && called->argumentCount == 0);
+            return one.opcode == opLoadVariable || one.opcode == opLoadParameter || one.opcode == opPushConstant
+                || (called != nullptr && called->argumentCount == 0);
         };
         if (! std::all_of (program.begin() + static_cast<std::ptrdiff_t> (i - count), program.begin() + static_cast<std::ptrdiff_t> (i), isSimple))
             continue;

@@ -14,7 +14,8 @@ template <typename Function> void apply (const double* left, const double* right
 
 }
 
-WIDE void applyElements (int operation, const double* left, double leftNumber, const double* right, double rightNumber, double* out, int first, int count)
+WIDE void applyElements (int operation, const double* left, double leftNumber, const double* right, double rightNumber,
+                         double* out, int first, int count)
 {
     withOperator (operation, [&] (auto function)
     {

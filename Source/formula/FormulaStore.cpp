@@ -201,9 +201,13 @@ bool CFormulaMgr::hasShippedText (const CFormula& formula) const
         return formula.isSystem;
     const auto isSame = [] (const FormulaParam& a, const FormulaParam& b)
     {
-        return a.name == b.name && a.defaultValue == b.defaultValue && a.minimum == b.minimum && a.maximum == b.maximum;       // NOLINT: written alike
+        return a.name == b.name
+            && a.defaultValue == b.defaultValue && a.minimum == b.minimum && a.maximum == b.maximum;       // NOLINT: written alike
     };
-    const auto getText = [] (const CFormula& one) { return one.getSource().substr (0, one.getSource().find_last_not_of (" \r\n\t") + 1); };      // the editor drops the rest
+    const auto getText = [] (const CFormula& one)
+    {
+        return one.getSource().substr (0, one.getSource().find_last_not_of (" \r\n\t") + 1);      // the editor drops the rest
+    };
     return getText (formula) == getText (*found->second) && std::ranges::equal (formula.params, found->second->params, isSame);
 }
 

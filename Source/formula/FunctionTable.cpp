@@ -163,7 +163,8 @@ constexpr FormulaFunction functions[] = {
     { 45067, "TMA", "", "递归移动平均",
       "求递归移动平均。\r\n用法:\r\nTMA(X,N,M)。\r\n算法：\r\nY=N*Y'+M*X,其中Y'表示上一周期Y值\r\n例如:\r\nTMA(CLOSE,0.9,0.1)", 3, 7 },
     { 217, "DMA", "", "动态移动平均",
-      "求动态移动平均。\r\n用法:\r\nDMA(X,A),求X的动态移动平均,A为0至1的平滑因子。\r\n算法：\r\nY=A*X+(1-A)*Y',其中Y'表示上一周期Y值\r\n例如:\r\nDMA(CLOSE,VOL/CAPITAL)\r\n表示求以换手率作平滑因子的平均价", 2, 7 },
+      "求动态移动平均。\r\n用法:\r\nDMA(X,A),求X的动态移动平均,A为0至1的平滑因子。\r\n算法：\r\nY=A*X+(1-A)*Y',其中Y'表示上一周期Y值\r\n"
+      "例如:\r\nDMA(CLOSE,VOL/CAPITAL)\r\n表示求以换手率作平滑因子的平均价", 2, 7 },
     { 45058, "WMA", "", "加权移动平均",
       "求加权移动平均。\r\n用法:\r\nWMA(X,N),求X的N周期加权移动平均,越近的数据权重越大\r\n例如:\r\nWMA(CLOSE,20)", 2, 7 },
     { 25, "MD", "", "动向平均",
@@ -187,7 +188,8 @@ constexpr FormulaFunction functions[] = {
     { 221, "FILTERX", "", "反向信号过滤",
       "反向过滤连续出现的信号，属于未来数据。\r\n用法:\r\nFILTERX(X,N),X满足条件后,将其前N周期内的数据置为0\r\n例如:\r\nFILTERX(CLOSE>OPEN,5)", 2, 7 },
     { 222, "ALTFILTER", "", "交替信号过滤",
-      "过滤交替出现的信号。\r\n用法:\r\nALTFILTER(X1,X2),两次X2之间只保留第一个X1\r\n例如:\r\nALTFILTER(CROSS(MA(CLOSE,5),MA(CLOSE,10)),CROSS(MA(CLOSE,10),MA(CLOSE,5)))", 2, 7 },
+      "过滤交替出现的信号。\r\n用法:\r\nALTFILTER(X1,X2),两次X2之间只保留第一个X1\r\n"
+      "例如:\r\nALTFILTER(CROSS(MA(CLOSE,5),MA(CLOSE,10)),CROSS(MA(CLOSE,10),MA(CLOSE,5)))", 2, 7 },
     { 45152, "HOD", "", "高值名次",
       "求高值名次。\r\n用法:\r\nHOD(X,N),求当前X是N周期内的第几个高值,N=0则在全部数据中排名\r\n例如:\r\nHOD(HIGH,20)\r\n返回是20日的第几个高价", 2, 7 },
     { 45153, "LOD", "", "低值名次",
@@ -289,7 +291,9 @@ constexpr FormulaFunction functions[] = {
     { 45105, "VOLO", "", "波动率",
       "求波动率。\r\n用法:\r\nVOLO(X,N,M),N为计算周期,M为年周期数,返回百分比\r\n例如:\r\nVOLO(CLOSE,20,250)", 3, 11 },
     { 45106, "OPTION", "", "期权定价",
-      "求期权理论价格。\r\n用法:\r\nOPTION(O,T,P,X,I,V,D),O为期权类型(0看涨,1看跌,2、3为期货期权),T为剩余天数,P为标的价格,X为行权价,I为年利率%,V为年波动率%,D为年红利率%\r\n例如:\r\nOPTION(0,100,22,20,6,15,0)", 7, 11 },
+      "求期权理论价格。\r\n用法:\r\n"
+      "OPTION(O,T,P,X,I,V,D),O为期权类型(0看涨,1看跌,2、3为期货期权),T为剩余天数,P为标的价格,X为行权价,I为年利率%,V为年波动率%,D为年红利率%\r\n"
+      "例如:\r\nOPTION(0,100,22,20,6,15,0)", 7, 11 },
     { 45107, "DELTA", "", "DELTA指标",
       "求期权DELTA指标。\r\n用法:\r\nDELTA(O,T,P,X,I,V,D),参数与OPTION相同\r\n例如:\r\nDELTA(0,100,22,20,6,15,0)", 7, 11 },
     { 45108, "GAMMA", "", "GAMMA指标",
@@ -455,7 +459,8 @@ constexpr FormulaFunction functions[] = {
     { 41224, "ISSPLIT", "", "复权处理",
       "是否复权处理。没有该项数据，结果为0。\r\n用法:\r\nISSPLIT", 0, 13 },
     { 45064, "STKINDI", "", "引用指标",
-      "引用指定品种的指标。\r\n用法:\r\nSTKINDI(S,F,K,P),S为品种代码,F为'指标名.输出(参数,...)',K为公式类型,P为数据周期,与DATATYPE相同\r\n例如:\r\nSTKINDI('SH000001','MACD.DIFF(12,26,9)',0,5)", 4, 19 },
+      "引用指定品种的指标。\r\n用法:\r\nSTKINDI(S,F,K,P),S为品种代码,F为'指标名.输出(参数,...)',K为公式类型,P为数据周期,与DATATYPE相同\r\n"
+      "例如:\r\nSTKINDI('SH000001','MACD.DIFF(12,26,9)',0,5)", 4, 19 },
     { 65289, "SORT", "", "排序",
       "对序列或数组的一部分排序。\r\n用法:\r\nSORT(X,A,B,D),将X的第A至B个元素排序,D为0升序,否则降序,返回元素个数\r\n例如:\r\nSORT(X,1,10,0)", 4, 19 },
     { 65287, "SORTPOS", "", "排序位置",
@@ -471,19 +476,25 @@ constexpr FormulaFunction functions[] = {
     { 331, "DRAWICON", "", "画图标",
       "在图形上绘制小图标。\r\n用法:\r\nDRAWICON(COND,PRICE,TYPE),当COND条件满足时,在PRICE位置画TYPE号图标\r\n例如:\r\nDRAWICON(CLOSE>OPEN,LOW,1)", 3, 17 },
     { 332, "DRAWLINE", "", "画直线",
-      "在图形上绘制直线段。\r\n用法:\r\nDRAWLINE(COND1,PRICE1,COND2,PRICE2,EXPAND),COND1满足处取PRICE1,其后COND2满足处取PRICE2\r\n将可见区内最早的两点连成直线,EXPAND不为0则延长\r\n例如:\r\nDRAWLINE(CROSS(MA(CLOSE,5),MA(CLOSE,10)),LOW,CROSS(MA(CLOSE,10),MA(CLOSE,5)),HIGH,0)", 5, 17 },
+      "在图形上绘制直线段。\r\n用法:\r\nDRAWLINE(COND1,PRICE1,COND2,PRICE2,EXPAND),COND1满足处取PRICE1,其后COND2满足处取PRICE2\r\n"
+      "将可见区内最早的两点连成直线,EXPAND不为0则延长\r\n"
+      "例如:\r\nDRAWLINE(CROSS(MA(CLOSE,5),MA(CLOSE,10)),LOW,CROSS(MA(CLOSE,10),MA(CLOSE,5)),HIGH,0)", 5, 17 },
     { 333, "POLYLINE", "", "画折线",
       "在图形上绘制折线段。\r\n用法:\r\nPOLYLINE(COND,PRICE),当COND条件满足时,以PRICE位置为顶点画折线连接\r\n例如:\r\nPOLYLINE(HIGH>=HHV(HIGH,20),HIGH)", 2, 17 },
     { 334, "STICKLINE", "", "画柱线",
-      "在图形上绘制柱线。\r\n用法:\r\nSTICKLINE(COND,PRICE1,PRICE2,WIDTH,EMPTY),当COND条件满足时,在PRICE1和PRICE2之间画柱状线,EMPTY不为0则画空心柱\r\nWIDTH为10时与K线同宽,不大于1时为细线\r\n例如:\r\nSTICKLINE(CLOSE>OPEN,CLOSE,OPEN,8,1)", 5, 17 },
+      "在图形上绘制柱线。\r\n用法:\r\n"
+      "STICKLINE(COND,PRICE1,PRICE2,WIDTH,EMPTY),当COND条件满足时,在PRICE1和PRICE2之间画柱状线,EMPTY不为0则画空心柱\r\n"
+      "WIDTH为10时与K线同宽,不大于1时为细线\r\n例如:\r\nSTICKLINE(CLOSE>OPEN,CLOSE,OPEN,8,1)", 5, 17 },
     { 53128, "KLINE", "", "画K线",
       "在图形上绘制K线。\r\n用法:\r\nKLINE(OPEN,HIGH,LOW,CLOSE,TYPE)\r\n例如:\r\nKLINE(OPEN,HIGH,LOW,CLOSE,0)", 5, 17 },
     { 335, "DRAWTEXT", "", "显示文字",
       "在图形上显示文字。\r\n用法:\r\nDRAWTEXT(COND,PRICE,TEXT),当COND条件满足时,在PRICE位置书写文字TEXT\r\n例如:\r\nDRAWTEXT(CLOSE/OPEN>1.08,LOW,'大阳线')", 3, 17 },
     { 336, "DRAWTEXTEX", "", "指定位置显示文字",
-      "在指定位置显示文字。图表上不显示，请使用DRAWTEXT。\r\n用法:\r\nDRAWTEXTEX(COND,TYPE,X,Y,TEXT),当COND条件满足时,在坐标X,Y处书写文字TEXT\r\n例如:\r\nDRAWTEXTEX(ISLASTBAR,1,10,10,'提示')", 5, 17 },
+      "在指定位置显示文字。图表上不显示，请使用DRAWTEXT。\r\n用法:\r\nDRAWTEXTEX(COND,TYPE,X,Y,TEXT),当COND条件满足时,在坐标X,Y处书写文字TEXT\r\n"
+      "例如:\r\nDRAWTEXTEX(ISLASTBAR,1,10,10,'提示')", 5, 17 },
     { 53121, "DRAWNUMBER", "", "显示数字",
-      "在图形上显示数字。\r\n用法:\r\nDRAWNUMBER(COND,PRICE,NUMBER,N),当COND条件满足时,在PRICE位置书写数字NUMBER,N为小数位数\r\n例如:\r\nDRAWNUMBER(CLOSE/OPEN>1.08,LOW,CLOSE,2)", 4, 17 },
+      "在图形上显示数字。\r\n用法:\r\nDRAWNUMBER(COND,PRICE,NUMBER,N),当COND条件满足时,在PRICE位置书写数字NUMBER,N为小数位数\r\n"
+      "例如:\r\nDRAWNUMBER(CLOSE/OPEN>1.08,LOW,CLOSE,2)", 4, 17 },
     { 53122, "VERTLINE", "", "画垂直线",
       "在图形上绘制垂直线。\r\n用法:\r\nVERTLINE(COND),当COND条件满足时,沿垂直方向绘制直线\r\n例如:\r\nVERTLINE(HIGH>=HHV(HIGH,20))", 1, 17 },
     { 53123, "PARTLINE", "", "画分段线",
@@ -495,13 +506,16 @@ constexpr FormulaFunction functions[] = {
     { 53138, "DRAWBAND", "", "画面积图",
       "在图形上绘制面积图。\r\n用法:\r\nDRAWBAND(COND,PRICE1,PRICE2),当COND条件满足时,绘制PRICE1和PRICE2之间的面积\r\n例如:\r\nDRAWBAND(CLOSE>OPEN,CLOSE,OPEN)", 3, 17 },
     { 53129, "DRAWGBK", "", "画渐变背景色",
-      "绘制渐变背景色。\r\n用法:\r\nDRAWGBK(COND,COLOR1,COLOR2,TYPE),可见区第一个周期满足COND条件时,用COLOR1和COLOR2渐变填充整个背景\r\nTYPE为0从左到右,否则从上到下\r\n例如:\r\nDRAWGBK(1,COLORRGB(0,255,0),COLORRGB(255,0,0),0)", 4, 17 },
+      "绘制渐变背景色。\r\n用法:\r\nDRAWGBK(COND,COLOR1,COLOR2,TYPE),可见区第一个周期满足COND条件时,用COLOR1和COLOR2渐变填充整个背景\r\n"
+      "TYPE为0从左到右,否则从上到下\r\n例如:\r\nDRAWGBK(1,COLORRGB(0,255,0),COLORRGB(255,0,0),0)", 4, 17 },
     { 53130, "DRAWBKBMP", "", "画背景图",
       "绘制背景图。图表上不显示，请使用DRAWGBK。\r\n用法:\r\nDRAWBKBMP(COND,FILE),当COND条件满足时,用图片FILE填充背景\r\n例如:\r\nDRAWBKBMP(CLOSE>OPEN,'1.png')", 2, 17 },
     { 53131, "DRAWSL", "", "画斜线",
-      "在图形上绘制斜线。\r\n用法:\r\nDRAWSL(COND,PRICE,SLOPE,LEN,DIRECT),当COND条件满足时,从PRICE位置以斜率SLOPE画长度LEN的线\r\nDIRECT为0向右,1向左,2双向\r\n例如:\r\nDRAWSL(CROSS(CLOSE,MA(CLOSE,20)),CLOSE,1,20,0)", 5, 17 },
+      "在图形上绘制斜线。\r\n用法:\r\nDRAWSL(COND,PRICE,SLOPE,LEN,DIRECT),当COND条件满足时,从PRICE位置以斜率SLOPE画长度LEN的线\r\n"
+      "DIRECT为0向右,1向左,2双向\r\n例如:\r\nDRAWSL(CROSS(CLOSE,MA(CLOSE,20)),CLOSE,1,20,0)", 5, 17 },
     { 53134, "STICKLINEUD", "", "画柱状延伸线",
-      "在图形上绘制柱状延伸线。图表上不显示，请使用STICKLINE。\r\n用法:\r\nSTICKLINEUD(COND,PRICE1,PRICE2,WIDTH,TYPE)\r\n例如:\r\nSTICKLINEUD(CLOSE>OPEN,CLOSE,OPEN,1,0)", 5, 17 },
+      "在图形上绘制柱状延伸线。图表上不显示，请使用STICKLINE。\r\n用法:\r\nSTICKLINEUD(COND,PRICE1,PRICE2,WIDTH,TYPE)\r\n"
+      "例如:\r\nSTICKLINEUD(CLOSE>OPEN,CLOSE,OPEN,1,0)", 5, 17 },
     { 53135, "STICKLINEEX", "", "指定Y轴范围画柱线",
       "在指定的Y轴范围内画柱线。图表上不显示，请使用STICKLINE。\r\n用法:\r\nSTICKLINEEX(COND,Y1,Y2,WIDTH,EMPTY)\r\n例如:\r\nSTICKLINEEX(CLOSE>OPEN,0,50,1,0)", 5, 17 },
     { 53136, "PLANELINEEX", "", "指定X轴范围画水平线",
@@ -513,7 +527,9 @@ constexpr FormulaFunction functions[] = {
     { 53126, "EXPLAINEX", "", "显示解盘数值",
       "当条件满足时,显示解盘数值。图表上不显示。\r\n用法:\r\nEXPLAINEX(COND,TEXT,NUMBER,N,TYPE),N为小数位数\r\n例如:\r\nEXPLAINEX(CLOSE>OPEN,'收盘价',CLOSE,2,0)", 5, 18 },
     { 53104, "SYSPARAM", "", "系统参数",
-      "取得系统参数,仅在打开十字光标的K线图中有效。\r\n用法:\r\nSYSPARAM(N),N为1至6:1可见区第一个周期,2可见区最后一个周期,3可见区最高价,4可见区最低价,周期从0数起\r\n例如:\r\nDRAWTEXT(BARPOS=SYSPARAM(2)+1,HIGH,'最后')", 1, 20 },
+      "取得系统参数,仅在打开十字光标的K线图中有效。\r\n用法:\r\n"
+      "SYSPARAM(N),N为1至6:1可见区第一个周期,2可见区最后一个周期,3可见区最高价,4可见区最低价,周期从0数起\r\n"
+      "例如:\r\nDRAWTEXT(BARPOS=SYSPARAM(2)+1,HIGH,'最后')", 1, 20 },
     { 674, "STICK", "", "棒状线",
       "用柱状线绘制。\r\n用法:\r\n在输出后书写STICK\r\n例如:\r\nCLOSE-OPEN,STICK", 0, 21 },
     { 675, "COLORSTICK", "", "彩色棒状线",
@@ -573,7 +589,8 @@ constexpr FormulaFunction functions[] = {
     { 65535, "COLORBROWN", "", "棕色",
       "棕色。\r\n用法:\r\n在输出后书写COLORBROWN", 0, 21 },
     { 65535, "\".#$@\"", "", "引用操作符",
-      "引用其他指标、周期或品种的数据,写在双引号中。\r\n用法:\r\n\"指标.输出#周期\" 引用指标的输出\r\n\"代码$字段\" 引用品种的行情\r\n例如:\r\n\"MACD.DIFF#WEEK\"\r\n表示周线MACD的DIFF;\"SH000001$CLOSE\"表示上证指数收盘价", 0, 22 },
+      "引用其他指标、周期或品种的数据,写在双引号中。\r\n用法:\r\n\"指标.输出#周期\" 引用指标的输出\r\n\"代码$字段\" 引用品种的行情\r\n"
+      "例如:\r\n\"MACD.DIFF#WEEK\"\r\n表示周线MACD的DIFF;\"SH000001$CLOSE\"表示上证指数收盘价", 0, 22 },
     { 65535, "[]", "", "数组下标",
       "数组或序列的下标,从1开始。\r\n用法:\r\nX[N]\r\n例如:\r\nVARIABLE:A[10]=0;A[1]:=5;", 0, 22 },
     { 65535, "ENTERLONG", "", "多头买入",

@@ -14,7 +14,12 @@ template <typename Visit> auto withOperator (int operation, Visit visit)
         case opAdd:          return visit ([] (double l, double r) { return l + r; });
         case opSubtract:     return visit ([] (double l, double r) { return l - r; });
         case opMultiply:     return visit ([] (double l, double r) { return l * r; });
-        case opDivide:       return visit ([] (double l, double r) { const double quotient = l / r; return std::abs (r) <= epsilon ? 0.0 : quotient; });
+        case opDivide:
+            return visit ([] (double l, double r)
+            {
+                const double quotient = l / r;
+                return std::abs (r) <= epsilon ? 0.0 : quotient;
+            });
         case opEqual:        return visit ([=] (double l, double r) { return toNumber (std::abs (l - r) < epsilon); });
         case opNotEqual:     return visit ([=] (double l, double r) { return toNumber (std::abs (l - r) >= epsilon); });
         case opGreater:      return visit ([=] (double l, double r) { return toNumber (l >= r + epsilon); });

@@ -209,7 +209,8 @@ void CSellComponent::timerCallback()
 void CSellComponent::open (const juce::String& link)
 {
     const auto place = std::ranges::find (adverts, link, &Advert::link);
-    trackAdClick ({ .sourcePage = "轮播图"_s, .title = "轮播图"_s, .position = "首页弹窗"_s, .type = "轮播"_s, .number = static_cast<int> (place - adverts.begin()) + 1 });
+    trackAdClick ({ .sourcePage = "轮播图"_s, .title = "轮播图"_s, .position = "首页弹窗"_s, .type = "轮播"_s,
+                    .number = static_cast<int> (place - adverts.begin()) + 1 });
     if (onLink)
         onLink (juce::String (link));                    // may destroy this component
 }

@@ -27,7 +27,8 @@ struct LimitUp_BlockAnalysis::TableLook final : LookAndFeelBase
 {
     void drawTableHeaderBackground (juce::Graphics& g, juce::TableHeaderComponent&) override { g.fillAll (getSkinColour (skin::limitUp::header)); }
 
-    void drawTableHeaderColumn (juce::Graphics& g, juce::TableHeaderComponent&, const juce::String& title, int column, int width, int height, bool, bool, int) override
+    void drawTableHeaderColumn (juce::Graphics& g, juce::TableHeaderComponent&, const juce::String& title, int column,
+                                int width, int height, bool, bool, int) override
     {
         const auto justification = column == block ? juce::Justification::centredLeft
                                  : column == number || column == leader ? juce::Justification::centred : juce::Justification::centredRight;
@@ -47,7 +48,8 @@ LimitUp_BlockAnalysis::LimitUp_BlockAnalysis (const PanelContext& context)
     table.getViewport()->setScrollBarThickness (scrollBar);
     table.getViewport()->setScrollBarsShown (true, false, true, true);
     for (const auto& column : LimitUpBoardColumns)
-        table.getHeader().addColumn (column.title, column.id, column.width, column.minimumWidth, column.maximumWidth, column.flags, column.insertIndex);
+        table.getHeader().addColumn (column.title, column.id, column.width, column.minimumWidth, column.maximumWidth,
+                                     column.flags, column.insertIndex);
     addAndMakeVisible (table);
     lookAndFeelChanged();
 
@@ -151,13 +153,16 @@ void LimitUp_BlockAnalysis::paintCell (juce::Graphics& g, int row, int column, i
     if (! juce::isPositiveAndBelow (row, getNumRows()) || column < number || column > leader)
         return;
     const auto& record = data.getBlocks()[static_cast<size_t> (row)];
-    const juce::String texts[] { juce::String (record.serialNo), record.name, juce::String (record.limitUpCounter), juce::String (record.naturalLimitUpCounter),
-                                 juce::String (record.burstCounter), record.leaderName };
+    const juce::String texts[] { juce::String (record.serialNo), record.name, juce::String (record.limitUpCounter),
+                                 juce::String (record.naturalLimitUpCounter), juce::String (record.burstCounter),
+                                 record.leaderName };
 
     // Columns whose colour is white take the list's text colour, which can be read in the light skin, too.
     const auto& description = LimitUpBoardColumns[column - 1];
     const bool isLink = column == leader && hoveredColumn == leader && row == hover.getRow();
-    g.setColour (isLink ? getSkinColour (skin::list::textOver) : description.textColour == 0xffffffff ? getSkinColour (skin::list::text) : juce::Colour (description.textColour));
+    g.setColour (isLink                                 ? getSkinColour (skin::list::textOver)
+                 : description.textColour == 0xffffffff ? getSkinColour (skin::list::text)
+                                                        : juce::Colour (description.textColour));
     g.setFont (makeYaHeiFont (20.0f));
     drawText (g, texts[column - 1], textArea (column, width, height), description.justification, true);
 }

@@ -21,8 +21,9 @@ JsonFeed& blockFeed()
 
 std::optional<LimitUp_StockRecord> readStock (const juce::var& row)
 {
-    LimitUp_StockRecord stock { .tradeDateTime = readInt64 (row, "tradeDateTime"), .stockCode = readText (row, "stockCode"), .status = readText (row, "status"),
-                                .combat = readText (row, "combat"), .incRatio = readDouble (row, "incRatio"), .rowNum = readInt (row, "rowNum", -1) };
+    LimitUp_StockRecord stock { .tradeDateTime = readInt64 (row, "tradeDateTime"), .stockCode = readText (row, "stockCode"),
+                                .status = readText (row, "status"), .combat = readText (row, "combat"),
+                                .incRatio = readDouble (row, "incRatio"), .rowNum = readInt (row, "rowNum", -1) };
     if (stock.rowNum < 0)
         return {};
     if (const int days = stock.combat.getIntValue(); days > 0)
@@ -34,10 +35,13 @@ std::optional<LimitUp_StockRecord> readStock (const juce::var& row)
 // Incomplete rows are left out.
 std::optional<LimitUp_BlockRecord> readBlock (const juce::var& row)
 {
-    LimitUp_BlockRecord block { .indexCode = readText (row, "indexCode"), .limitUpCounter = readInt (row, "limitUpCounter", -1),
-                                .naturalLimitUpCounter = readInt (row, "naturalLimitUpCounter", -1), .burstCounter = readInt (row, "burstCounter", -1),
+    LimitUp_BlockRecord block { .indexCode = readText (row, "indexCode"),
+                                .limitUpCounter = readInt (row, "limitUpCounter", -1),
+                                .naturalLimitUpCounter = readInt (row, "naturalLimitUpCounter", -1),
+                                .burstCounter = readInt (row, "burstCounter", -1),
                                 .leaderStock = readText (row, "leaderStock") };
-    if (block.indexCode.isEmpty() || block.leaderStock.isEmpty() || std::min ({ block.limitUpCounter, block.naturalLimitUpCounter, block.burstCounter }) < 0)
+    if (block.indexCode.isEmpty() || block.leaderStock.isEmpty()
+        || std::min ({ block.limitUpCounter, block.naturalLimitUpCounter, block.burstCounter }) < 0)
         return {};
     block.name = findName (block.indexCode);
     block.leaderName = findName (block.leaderStock);
@@ -45,7 +49,9 @@ std::optional<LimitUp_BlockRecord> readBlock (const juce::var& row)
 }
 
 // Puts the rows among the present ones; a row with the same key is replaced.
-template <typename Record, typename Key> void merge (std::vector<Record>& records, const juce::var& rows, std::optional<Record> (*readRow) (const juce::var&), Key Record::*key)
+template <typename Record, typename Key>
+void merge (std::vector<Record>& records, const juce::var& rows,
+            std::optional<Record> (*readRow) (const juce::var&), Key Record::*key)
 {
     if (auto* members = rows.getDynamicObject())
         for (const auto& member : members->getProperties())

@@ -35,7 +35,8 @@ LimitUp_InfoComponent::LimitUp_InfoComponent (const PanelContext& context) : Bas
 
 juce::var LimitUp_InfoComponent::getPageState() const
 {
-    return makeObject ({ { "NewestRow", newestRow }, { "SelectedRow", selectedRow }, { "Scrolled", leftAt > 0 ? leftAt : list.getViewport()->getViewPositionY() } });
+    return makeObject ({ { "NewestRow", newestRow }, { "SelectedRow", selectedRow },
+                         { "Scrolled", leftAt > 0 ? leftAt : list.getViewport()->getViewPositionY() } });
 }
 
 void LimitUp_InfoComponent::lookAndFeelChanged() { list.setColour (juce::ListBox::outlineColourId, getSkinColour (skin::list::outline)); }
@@ -82,7 +83,8 @@ void LimitUp_InfoComponent::paintListBoxItem (int row, juce::Graphics& g, int wi
     int parts = 5;
     for (const auto& text : { juce::Time (stock.tradeDateTime * 1000).formatted ("%H:%M:%S"), stock.name, stock.status, stock.combat })
         drawText (g, text, rest.removeFromLeft (rest.getWidth() / parts--), juce::Justification::centred, false);
-    drawText (g, formatFixed (stock.incRatio, 2) + "%", 0, 0, width - rightMargin, height, juce::Justification::centredRight, false);       // its own part may be too narrow
+    // The ratio's own part may be too narrow.
+    drawText (g, formatFixed (stock.incRatio, 2) + "%", 0, 0, width - rightMargin, height, juce::Justification::centredRight, false);
 
     g.setColour (findColour (row == hover.getRow() ? skin::limitUp::lineOver : skin::list::grid));
     g.fillRect (0, height - 1, width, 1);

@@ -26,7 +26,8 @@ JsonFeed& feedOfRoom (const std::string& room)
     static std::map<std::string, std::unique_ptr<JsonFeed>> feeds;
     auto& feed = feeds[room];
     if (feed == nullptr)
-        feed = std::make_unique<JsonFeed> ([room] (JsonFeed::Callback callback) { zbjkc::subscribe (std::move (callback), room); }, [room] { zbjkc::unsubscribe (room); });
+        feed = std::make_unique<JsonFeed> ([room] (JsonFeed::Callback callback) { zbjkc::subscribe (std::move (callback), room); },
+                                           [room] { zbjkc::unsubscribe (room); });
     return *feed;
 }
 
@@ -74,8 +75,10 @@ void LiveData::read (const juce::var& entry)
 {
     if (! entry.isVoid())
     {
-        info = { .title = readText (entry, "title"), .nickname = readText (entry, "nickname"), .start = readText (entry, "start"), .end = readText (entry, "end"),
-                 .status = readInt (entry, "status", LiveInfo::none), .hasvod = readInt (entry, "hasvod"), .rid = readInt (entry, "rid", -1) };
+        info = { .title = readText (entry, "title"), .nickname = readText (entry, "nickname"),
+                 .start = readText (entry, "start"), .end = readText (entry, "end"),
+                 .status = readInt (entry, "status", LiveInfo::none),
+                 .hasvod = readInt (entry, "hasvod"), .rid = readInt (entry, "rid", -1) };
         recording.forget();
         if (info.status == LiveInfo::over && info.hasvod == 1)
             recording.ask ([path = "/api/getVideo?rid=" + std::to_string (info.rid)] (JsonCallback callback)

@@ -84,7 +84,8 @@ void MengcengComponent::resized()
 
 void MengcengComponent::paint (juce::Graphics& g)
 {
-    g.setGradientFill ({ juce::Colours::black, 0.0f, 0.0f, juce::Colours::black.withAlpha (0.0f), static_cast<float> (getWidth()), static_cast<float> (getHeight()) / 2, true });
+    g.setGradientFill ({ juce::Colours::black, 0.0f, 0.0f, juce::Colours::black.withAlpha (0.0f),
+                         static_cast<float> (getWidth()), static_cast<float> (getHeight()) / 2, true });
     g.fillAll();
 
     g.setColour (juce::Colours::white);

@@ -25,7 +25,8 @@ public:
             if (place == nullptr || dialog.getParentComponent() != nullptr)
                 return;
             dialog.showNonModal();
-            dialog.setTopLeftPosition (place->getWidth() / 3, static_cast<int> (place->getHeight() / 2.3));      // the owner may have got its size only now
+            // The owner may have got its size only now.
+            dialog.setTopLeftPosition (place->getWidth() / 3, static_cast<int> (place->getHeight() / 2.3));
             place->addChildComponent (dialog);
         };
     }

@@ -42,7 +42,9 @@ juce::var CNewsListView::getPageState() const
 {
     const auto* record = data.getRecord (getTopRow());
     return getTopRow() > 0 && record != nullptr
-         ? makeObject ({ { "List", makeObject ({ { "Article", record->id }, { "Scrolled", list.getViewport()->getViewPositionY() } }) } }) : juce::var();
+         ? makeObject ({ { "List", makeObject ({ { "Article", record->id },
+                                                 { "Scrolled", list.getViewport()->getViewPositionY() } }) } })
+         : juce::var();
 }
 
 int CNewsListView::getTopRow() const { return list.getViewport()->getViewPositionY() / rowHeight; }

@@ -32,7 +32,8 @@ private:
     const CGongGaoData::Kind kind;
     CGongGaoData data { kind };
     bool hasFailed = false;
-    std::pair<juce::String, int> readersPlace;           // id and number of the top row, to find it again among new ones; no id: at the top, or not there yet
+    // Id and number of the top row, to find it again among new ones; no id: at the top, or not there yet
+    std::pair<juce::String, int> readersPlace;
     int leftAt = 0;                                      // how far the list was scrolled when the page was left, until its rows are there
     juce::ListBox list { {}, this };
     RowHover hover { list };

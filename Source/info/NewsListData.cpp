@@ -10,7 +10,9 @@ const NewsListRecord* CGongGaoData::getRecord (int row) const
 {
     const auto page = pages.find (row / pageSize + 1);
     const auto place = static_cast<size_t> (row % pageSize);
-    return juce::isPositiveAndBelow (row, numRows) && page != pages.end() && place < page->second.records.size() ? &page->second.records[place] : nullptr;
+    return juce::isPositiveAndBelow (row, numRows) && page != pages.end() && place < page->second.records.size()
+         ? &page->second.records[place]
+         : nullptr;
 }
 
 void CGongGaoData::request (int row)
@@ -37,7 +39,11 @@ void CGongGaoData::requestPage (int number)
     page.question->ask ([number, papers = kind == Kind::papers] (JsonCallback callback)
     {
         const auto ask = papers ? dvex::QZdata_getYanBao : dvex::QZdata_getGongGao;
-        ask ({}, number, [callback = std::move (callback)] (const std::string& json, const std::vector<std::string>&, dvex::getter_indicator status) { callback (json, {}, status); }, pageSize);
+        ask ({}, number, [callback = std::move (callback)]
+            (const std::string& json, const std::vector<std::string>&, dvex::getter_indicator status)
+        {
+            callback (json, {}, status);
+        }, pageSize);
     });
 }
 

@@ -13,6 +13,12 @@ void registerInfoPanels (PanelFactory& factory)
     factory.add<LimitUp_BlockAnalysis> ("LimitUpBlockAnalysis");
     factory.add<CStarsView> ("StarsGraph", true);
     factory.add<LiveComponent> ("LiveStudio");
-    factory.add ("GongGaoList", [] (const PanelContext& context) { return std::make_unique<CNewsListView> (context, CGongGaoData::Kind::announcements); });
-    factory.add ("YanBaoList", [] (const PanelContext& context) { return std::make_unique<CNewsListView> (context, CGongGaoData::Kind::papers); });
+    factory.add ("GongGaoList", [] (const PanelContext& context)
+    {
+        return std::make_unique<CNewsListView> (context, CGongGaoData::Kind::announcements);
+    });
+    factory.add ("YanBaoList", [] (const PanelContext& context)
+    {
+        return std::make_unique<CNewsListView> (context, CGongGaoData::Kind::papers);
+    });
 }

@@ -7,7 +7,10 @@
 namespace
 {
 constexpr int refreshInterval = 60000, strengthField = 199, forceField = 205, mostRows = 500;
-constexpr std::pair<int, double CStarsData::stValue::*> liveFields[] { { strengthField, &CStarsData::stValue::strength }, { forceField, &CStarsData::stValue::force } };
+constexpr std::pair<int, double CStarsData::stValue::*> liveFields[]
+{
+    { strengthField, &CStarsData::stValue::strength }, { forceField, &CStarsData::stValue::force }
+};
 }
 
 void CStarsData::setBlock (const juce::String& newBlock, const juce::String& newDate)
@@ -48,7 +51,8 @@ void CStarsData::refresh()
 void CStarsData::askForList (size_t part, int number)
 {
     const LabelExSort label { .blockId = blockId.toStdString(), .fieldId = liveFields[part].first, .count = mostRows };
-    IBlockSort::get_once (label, toMessageThread (*this, [part, number] (CStarsData& self, const norvek::FullSortResponse& response, dvex::getter_indicator status)
+    IBlockSort::get_once (label, toMessageThread (*this, [part, number]
+        (CStarsData& self, const norvek::FullSortResponse& response, dvex::getter_indicator status)
     {
         if (! self.request.isLatest (number))
             return;

@@ -105,7 +105,8 @@ void CStarsYCoord::computeTicks()
     const double span = maxValue - minValue;
     const int steps = span < 1 ? 2 : 4;
     for (int i = 0; i <= steps; ++i)
-        ticks.push_back ({ i * 2 == steps ? 0 : minValue + i * (span / steps), axisLine.getBottom() - i * ((axisLine.getHeight() - yMargin) / steps) - 7 });
+        ticks.push_back ({ i * 2 == steps ? 0 : minValue + i * (span / steps),
+                           axisLine.getBottom() - i * ((axisLine.getHeight() - yMargin) / steps) - 7 });
     ticks.back() = { maxValue, axisLine.getY() + 12 };
 }
 
@@ -173,7 +174,10 @@ const CStarsMainBlock::Bubble* CStarsMainBlock::findBubble (const juce::String& 
 
 const CStarsMainBlock::Bubble* CStarsMainBlock::bubbleAt (juce::Point<int> position) const
 {
-    const auto isThere = [&] (const Bubble& bubble) { return bubble.centre.getDistanceSquaredFrom (position) <= radiusOf (bubble) * radiusOf (bubble); };
+    const auto isThere = [&] (const Bubble& bubble)
+    {
+        return bubble.centre.getDistanceSquaredFrom (position) <= radiusOf (bubble) * radiusOf (bubble);
+    };
     if (const auto* selected = findBubble (selectedCode); selected != nullptr && isThere (*selected))
         return selected;
     const auto found = std::find_if (bubbles.rbegin(), bubbles.rend(), isThere);

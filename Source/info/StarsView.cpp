@@ -27,7 +27,8 @@ CStarsTitle::CStarsTitle()
 
 void CStarsTitle::lookAndFeelChanged()
 {
-    dateBar.setColours (getSkinColour (skin::selection::outline), getSkinColour (skin::window::background), getSkinColour (skin::hotSpot::selectedBlock));
+    dateBar.setColours (getSkinColour (skin::selection::outline), getSkinColour (skin::window::background),
+                        getSkinColour (skin::hotSpot::selectedBlock));
 }
 
 void CStarsTitle::setBlocks (const juce::String& block, const juce::String& selected)
@@ -56,7 +57,8 @@ void CStarsTitle::paint (juce::Graphics& g)
     g.setFont (makeYaHeiFont (16.0f));
     area.removeFromBottom (2);                           // on one line with the larger text
     write ("强度:"_s, skin::hotSpot::selectedBlock, 0);
-    write (value ? formatFixed (value->strength, 2) : juce::String ("    "), value && value->strength < 0 ? skin::hotSpot::weak : skin::hotSpot::strong, 10);
+    write (value ? formatFixed (value->strength, 2) : juce::String ("    "),
+           value && value->strength < 0 ? skin::hotSpot::weak : skin::hotSpot::strong, 10);
     write ("  力度:"_s, skin::hotSpot::selectedBlock, 0);
     write (value ? formatFixed (value->force, 2) : juce::String(), skin::hotSpot::selectedBlock, 0);
 }
@@ -71,7 +73,8 @@ CStarsView::CStarsView (const PanelContext& context) : BaseComponent (context)
     plot.onBlockClicked = [this] (const juce::String& code)
     {
         CComponentMgr::getInstance()->postToComponent (toMainContent (HubCommand::selectSector).from (getComponentName())
-                                                           .set ("Code", juce::String()).set ("BlockPath", code).set ("TypeLinkage", 0).set ("SourceLinkage", juce::String()));
+                                                           .set ("Code", juce::String()).set ("BlockPath", code)
+                                                           .set ("TypeLinkage", 0).set ("SourceLinkage", juce::String()));
     };
     data.listener = this;
     indexQuote.listener = this;

@@ -25,7 +25,8 @@ void openRiskNotice()
     constexpr int upperMarks = 0xe00, yiYuanMark = 0x400;
     const auto* user = CUserMgr::getInstance()->getCurrentUser();
     const bool isYiYuan = user != nullptr && (user->level & upperMarks) == yiYuanMark;
-    WebDialog::getInstance()->showUrl ("#localfile#/Risk_Warning.html?isYiYuan=" + juce::String (isYiYuan ? "true" : "false") + "&style=#style#", BaseAddress::none, "风险提示"_s);
+    WebDialog::getInstance()->showUrl ("#localfile#/Risk_Warning.html?isYiYuan=" + juce::String (isYiYuan ? "true" : "false")
+                                           + "&style=#style#", BaseAddress::none, "风险提示"_s);
 }
 }
 

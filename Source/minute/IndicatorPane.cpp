@@ -80,7 +80,8 @@ public:
                 for (size_t i = 0; i < std::min (values.size(), day.times.size()); ++i)
                 {
                     const double x = timeAxis.xOfTime (day.times[i]);
-                    points.emplace_back (x - timeAxis.getLeftMargin(), x < 0 || values[i] == -DBL_MAX ? noPoint : std::invoke (yOf, valueAxis, values[i]));
+                    points.emplace_back (x - timeAxis.getLeftMargin(),
+                                         x < 0 || values[i] == -DBL_MAX ? noPoint : std::invoke (yOf, valueAxis, values[i]));
                 }
             }
         repaint();

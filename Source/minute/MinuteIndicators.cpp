@@ -91,7 +91,8 @@ class QZ_FundsFlow final : public LineIndicator
         {
             return seriesSub (readBars (bars, in), readBars (bars, out));
         };
-        add ("大单净额", red, seriesAdd (net (&v1::HisQuote::superLargeIn, &v1::HisQuote::superLargeOut), net (&v1::HisQuote::largeIn, &v1::HisQuote::largeOut)));
+        add ("大单净额", red, seriesAdd (net (&v1::HisQuote::superLargeIn, &v1::HisQuote::superLargeOut),
+                                     net (&v1::HisQuote::largeIn, &v1::HisQuote::largeOut)));
         add ("中单净额", magenta, net (&v1::HisQuote::mediumIn, &v1::HisQuote::mediumOut));
         add ("小单净额", yellow, net (&v1::HisQuote::smallIn, &v1::HisQuote::smallOut));
     }

@@ -44,7 +44,8 @@ std::vector<MinuteTips::Row> MinuteTips::makeRows (const juce::Font& font) const
     if (! data.isMainIndex())
     {
         rows.push_back ({ "均价"_s, labelText });
-        rows.push_back (minute.averagePrice > 0 ? Row { format (minute.averagePrice), toneOf (minute.averagePrice - close) } : Row { "--", tipValue });
+        rows.push_back (minute.averagePrice > 0 ? Row { format (minute.averagePrice), toneOf (minute.averagePrice - close) }
+                                                : Row { "--", tipValue });
     }
     rows.push_back ({ "涨跌"_s, labelText });
     rows.push_back ({ format (change), toneOf (change) });

@@ -25,7 +25,8 @@ public:
     void setDays (int days);                                                     // 1 to 5, up to the live day; the small form has one
     juce::String getStockCode() const override { return data.getCode(); }
     juce::String getStockName() const override { return data.getName(); }
-    juce::var getPageState() const override;                                     // what the chart with tabs for the indices shows; days and other shares on the large one
+    // What the chart with tabs for the indices shows; days and other shares on the large one
+    juce::var getPageState() const override;
     int getNumShownDays() const { return data.getNumShownDays(); }
 
     // Indicators, by any of their names: 分时冲关 over the price line, the others below it. False: refused or unknown.

@@ -9,7 +9,11 @@
 
 namespace
 {
-enum MenuId { firstDays = 1, overlayChooser = 6, firstIndicator = 8, kLine = 15, companyData = 16, firstOverlay = 700, firstAdd = 1300, firstRemove = 1400 };
+enum MenuId
+{
+    firstDays = 1, overlayChooser = 6, firstIndicator = 8, kLine = 15, companyData = 16,
+    firstOverlay = 700, firstAdd = 1300, firstRemove = 1400
+};
 constexpr const char* dayTexts[] = { "当日分时图", "最近二日", "最近三日", "最近四日", "最近五日" };
 
 // Index tabs are named by short codes, which shares of the other market have too.

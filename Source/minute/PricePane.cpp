@@ -311,8 +311,9 @@ void MainFormulaBlock::draw (juce::Graphics& g, const juce::Component& view) con
             if (marks != nullptr)
                 drawMarks (g, *marks);
             else if (line->kind == QZFormulaLine::curve)
-                drawCurve (g, line->points, line->colour != QZFormulaLine::noColour ? CLookAndFeelMgr::getInstance()->getFormulaColour ((int) line->colour)
-                                                                                    : view.findColour (skin::minute::legendValue));
+                drawCurve (g, line->points, line->colour != QZFormulaLine::noColour
+                                            ? CLookAndFeelMgr::getInstance()->getFormulaColour ((int) line->colour)
+                                            : view.findColour (skin::minute::legendValue));
             else if (line->kind == QZFormulaLine::sticks)
                 drawSticks (g, *line, view.getHeight() / 2, view.findColour (skin::minute::rise), view.findColour (skin::minute::fall));
         }

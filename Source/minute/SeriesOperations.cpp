@@ -187,7 +187,10 @@ double seriesStdAll (const Series& x)
     if (x.empty())
         return 0.0;
     const double mean = std::accumulate (x.begin(), x.end(), 0.0) / (double) x.size();
-    const double squares = std::accumulate (x.begin(), x.end(), 0.0, [mean] (double sum, double value) { return sum + (value - mean) * (value - mean); });
+    const double squares = std::accumulate (x.begin(), x.end(), 0.0, [mean] (double sum, double value)
+    {
+        return sum + (value - mean) * (value - mean);
+    });
     return std::sqrt (squares / (double) x.size());
 }
 

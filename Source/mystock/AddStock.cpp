@@ -186,7 +186,8 @@ bool CodeListComponent::keyPressed (const juce::KeyPress& key, juce::Component*)
     const int code = key.getKeyCode();
     if (code == juce::KeyPress::returnKey)
         editor.selectAll();                              // the next code is typed over this one, also when that found nothing or can't be added
-    return (code == juce::KeyPress::upKey || code == juce::KeyPress::downKey || code == juce::KeyPress::returnKey) && list.isVisible() && list.keyPressed (key);
+    return (code == juce::KeyPress::upKey || code == juce::KeyPress::downKey || code == juce::KeyPress::returnKey)
+           && list.isVisible() && list.keyPressed (key);
 }
 
 bool CodeListComponent::keyPressed (const juce::KeyPress& key)
@@ -263,7 +264,8 @@ void CodeListComponent::paint (juce::Graphics& g)
             break;
         case State::upload:
             if (const auto picture = findPicture (uploadPicture); picture.isValid())
-                g.drawImageWithin (picture, (getWidth() - 120) / 2, frame.getY() + 15, 120, 95, juce::RectanglePlacement::centred | juce::RectanglePlacement::onlyReduceInSize);
+                g.drawImageWithin (picture, (getWidth() - 120) / 2, frame.getY() + 15, 120, 95,
+                                   juce::RectanglePlacement::centred | juce::RectanglePlacement::onlyReduceInSize);
             line ("选择含股票列表的图片(文件)"_s, 125, 21.0f, textColour);
             line ("只支持常见图片格式、txt和excel的文件格式"_s, 160, 18.0f, greyText);
             break;
@@ -271,7 +273,8 @@ void CodeListComponent::paint (juce::Graphics& g)
         case State::imported:
             g.setColour (juce::Colour (greyText));
             g.setFont (makeYaHeiFont (18.0f));
-            drawText (g, "共导入"_s + juce::String (list.getNumResults()) + "只股票"_s, margin, getHeight() - 44, 250, 30, juce::Justification::centredLeft);
+            drawText (g, "共导入"_s + juce::String (list.getNumResults()) + "只股票"_s, margin, getHeight() - 44, 250, 30,
+                      juce::Justification::centredLeft);
             break;
         case State::search: break;
     }

@@ -72,7 +72,8 @@ void CloudGroups::storeUnsent()
     juce::Array<juce::var> entries;
     const auto add = [&] (const Known& entry, const juce::StringArray& codes)
     {
-        entries.add (makeObject ({ { "name", entry.name }, { "codes", write (codes) }, { "there", writeCopy (entry.there) }, { "sent", writeCopy (entry.sent) } }));
+        entries.add (makeObject ({ { "name", entry.name }, { "codes", write (codes) },
+                                   { "there", writeCopy (entry.there) }, { "sent", writeCopy (entry.sent) } }));
     };
 
     if (std::any_of (known.begin(), known.end(), [this] (const Known& entry) { return differs (entry); }))
@@ -100,7 +101,8 @@ void CloudGroups::start()
     const int number = ++connection;
     const auto guarded = [this, number] (auto function)
     {
-        return toMessageThread (*this, [number, function] (CloudGroups& self, const std::string& json, const std::string&, dvex::getter_indicator status)
+        return toMessageThread (*this, [number, function]
+            (CloudGroups& self, const std::string& json, const std::string&, dvex::getter_indicator status)
         {
             if (number != self.connection)
                 return;
@@ -367,7 +369,8 @@ template <typename Request> bool CloudGroups::send (Known& entry, const Copy& re
     entry.sent = result;
     entry.overtaken = false;
     sending = entry.id;
-    request (toMessageThread (*this, [number = connection] (CloudGroups& self, const std::string& json, const std::string&, dvex::getter_indicator status)
+    request (toMessageThread (*this, [number = connection]
+        (CloudGroups& self, const std::string& json, const std::string&, dvex::getter_indicator status)
     {
         if (number != self.connection)
             return;
@@ -422,7 +425,10 @@ CloudGroups::Known* CloudGroups::findKnown (const juce::String& name)
 // The server tells "a" from "A". What is on its way counts as there.
 CloudGroups::Known* CloudGroups::findOnServer (const juce::String& serverName)
 {
-    const auto found = std::find_if (known.begin(), known.end(), [&] (const Known& k) { return k.there.name == serverName || k.sent.name == serverName; });
+    const auto found = std::find_if (known.begin(), known.end(), [&] (const Known& k)
+    {
+        return k.there.name == serverName || k.sent.name == serverName;
+    });
     return found == known.end() ? nullptr : &*found;
 }
 

@@ -48,7 +48,8 @@ public:
 
 //======================================================================================================================
 CMyStockTabBarComponent::CMyStockTabBarComponent (TabBarListener* pageListener, bool withAddButton)
-    : CTabBarButtonWithPopupMenu (pageListener), addGroupButton (std::make_unique<ClickedOnce<AddGroupButton>>()), addStockButton (std::make_unique<AddStockButton>())
+    : CTabBarButtonWithPopupMenu (pageListener), addGroupButton (std::make_unique<ClickedOnce<AddGroupButton>>()),
+      addStockButton (std::make_unique<AddStockButton>())
 {
     addGroupButton->onClick = [this] { createGroup(); };
     addStockButton->onClick = [this]
@@ -106,7 +107,8 @@ bool CMyStockTabBarComponent::isGroupTab (int index) const { return getTab (inde
 int CMyStockTabBarComponent::findGroupTab (const GroupName& group) const
 {
     for (int i = 0; i < getNumTabs(); ++i)
-        if (isGroupTab (i) ? getTab (i).id.substring (groupId.length()).equalsIgnoreCase (group.text) : isDefault (group) && getTab (i).text == getMyStockGroupName())
+        if (isGroupTab (i) ? getTab (i).id.substring (groupId.length()).equalsIgnoreCase (group.text)
+                           : isDefault (group) && getTab (i).text == getMyStockGroupName())
             return i;
     return -1;
 }

@@ -32,7 +32,8 @@ selfStockIncome::selfStockIncome (const juce::String& code)
         return;
     info = findSecurity (code);
     if (getRestriction().isEmpty())
-        dvex::QZdata_getLiShiShouYiTongJi (code.toStdString(), toMessageThread (*this, [] (selfStockIncome& self, const std::string& json, const std::string&, dvex::getter_indicator)
+        dvex::QZdata_getLiShiShouYiTongJi (code.toStdString(), toMessageThread (*this, []
+            (selfStockIncome& self, const std::string& json, const std::string&, dvex::getter_indicator)
         {
             self.answerArrived (json);
         }));
@@ -85,7 +86,8 @@ void selfStockIncome::paintSummary (juce::Graphics& g, juce::Rectangle<int> area
     g.setFont (font);
     g.setColour (juce::Colours::black);
     const auto line = area.reduced (29, 0).withY (10).withHeight (22);
-    const auto first = hasFigures() ? dayOf (readText (figures, "firstDate")) : "一"_s, latest = hasFigures() ? dayOf (readText (figures, "latestDate")) : "一"_s;
+    const auto first = hasFigures() ? dayOf (readText (figures, "firstDate")) : "一"_s,
+               latest = hasFigures() ? dayOf (readText (figures, "latestDate")) : "一"_s;
     drawText (g, "起止时间: "_s + first + " 至 "_s + latest, line, juce::Justification::centredLeft);
     drawText (g, "统计交易天数: "_s + getText ("days") + (hasFigures() ? "天"_s : juce::String()), line, juce::Justification::centredRight);
 

@@ -102,7 +102,8 @@ void keyboardspirit::search (const juce::String& text)
 {
     historyShown = false;
     searchedText = text;
-    v1::QZdata_SpiritChange (text.toStdString(), mostMatches, [this] (const std::vector<v1::ObjInfo>& found) { setRows (found, 0); }, options.categoryMask);
+    v1::QZdata_SpiritChange (text.toStdString(), mostMatches,
+                             [this] (const std::vector<v1::ObjInfo>& found) { setRows (found, 0); }, options.categoryMask);
 }
 
 void keyboardspirit::loadHistory (int kindMask)
@@ -204,8 +205,15 @@ juce::MouseCursor keyboardspirit::getMouseCursorForRow (int)
 }
 
 //======================================================================================================================
-juce::Colour keyboardspirit::getGround() const     { return options.background.isTransparent() ? findColour (skin::keyboardSpirit::background) : options.background; }
-juce::Colour keyboardspirit::getTextColour() const { return options.text.isTransparent() ? findColour (skin::keyboardSpirit::titleText) : options.text; }
+juce::Colour keyboardspirit::getGround() const
+{
+    return options.background.isTransparent() ? findColour (skin::keyboardSpirit::background) : options.background;
+}
+
+juce::Colour keyboardspirit::getTextColour() const
+{
+    return options.text.isTransparent() ? findColour (skin::keyboardSpirit::titleText) : options.text;
+}
 
 void keyboardspirit::paintListBoxItem (int index, juce::Graphics& g, int width, int height, bool selected)
 {
@@ -249,7 +257,8 @@ void keyboardspirit::paint (juce::Graphics& g)
     if (historyShown && ! rows.empty())
         drawText (g, options.historyCaption, area.removeFromTop (labelHeight).reduced (margin, 0), juce::Justification::centredLeft);
     else if (historyShown)
-        drawLines (g, wrapText (makeYaHeiFont (16.0f), helpText, (float) (area.getWidth() - 2 * margin)), area.reduced (margin), juce::Justification::topLeft);
+        drawLines (g, wrapText (makeYaHeiFont (16.0f), helpText, (float) (area.getWidth() - 2 * margin)),
+                   area.reduced (margin), juce::Justification::topLeft);
     else if (rows.empty())
     {
         const auto line = area.removeFromTop (titleHeight);

@@ -14,7 +14,8 @@ namespace
 constexpr int headerHeight = 26;
 }
 
-MyStockComponent::MyStockComponent (const PanelContext& context) : CQuotationViewWithResult (context), codeToMark (context.params.code), isPrimary (context.primary)
+MyStockComponent::MyStockComponent (const PanelContext& context)
+    : CQuotationViewWithResult (context), codeToMark (context.params.code), isPrimary (context.primary)
 {
     placeholder.onAdd = [this] { addStock(); };
     addChildComponent (placeholder);
@@ -157,7 +158,8 @@ void MyStockComponent::announceStock (const juce::String& code)
     if (rowSelectedHook)
         rowSelectedHook (code, {});
     else
-        postOpenStockCommand ({ .sender = getComponentName(), .code = code, .sourceLinkage = shownGroup.text, .typeLinkage = ComponentParams::watchListGroup });
+        postOpenStockCommand ({ .sender = getComponentName(), .code = code, .sourceLinkage = shownGroup.text,
+                                .typeLinkage = ComponentParams::watchListGroup });
 }
 
 void MyStockComponent::openStock (const juce::String& code)
@@ -188,7 +190,8 @@ void MyStockComponent::sortByColumn (int columnId, bool forwards)
 void MyStockComponent::rowMoved (int from, int to)
 {
     auto codes = CMyStockMgr::getInstance()->getGroupStocks (shownGroup);
-    if (model->getBlock().sortField != 0 || from == to || ! juce::isPositiveAndBelow (from, codes.size()) || ! juce::isPositiveAndBelow (to, codes.size()))
+    if (model->getBlock().sortField != 0 || from == to
+        || ! juce::isPositiveAndBelow (from, codes.size()) || ! juce::isPositiveAndBelow (to, codes.size()))
         return;
     codes.move (from, to);
     CMyStockMgr::getInstance()->setGroupStocks (codes, shownGroup);

@@ -304,7 +304,8 @@ void CMyStockMgr::reload()
 
     auto* users = CUserMgr::getInstance();
     if (users->isSignedIn() && users->getCurrentUser() != nullptr && users->getCurrentUser()->userId.isNotEmpty())
-        cloud = std::make_unique<CloudGroups> (users->getCurrentUser()->userId, groups, [this] (const auto& newGroups) { applyServerGroups (newGroups); });
+        cloud = std::make_unique<CloudGroups> (users->getCurrentUser()->userId, groups,
+                                               [this] (const auto& newGroups) { applyServerGroups (newGroups); });
     collectCodes();
 }
 

@@ -9,7 +9,8 @@ namespace
 constexpr int fieldWidth = 212, listHeight = 207, sharesAndSectors = 3;
 }
 
-CSearchBar::CSearchBar (bool withReset) : list ({ .historyKind = 3, .categoryMask = 25, .clickableHistory = true, .rowLimit = 10 }), resetButton ("重置"_s)
+CSearchBar::CSearchBar (bool withReset)
+    : list ({ .historyKind = 3, .categoryMask = 25, .clickableHistory = true, .rowLimit = 10 }), resetButton ("重置"_s)
 {
     list.listener = this;
     editor.listener = this;

@@ -45,7 +45,8 @@ MyEditor::~MyEditor()
 bool MyEditor::beginsSearch (const juce::KeyPress& key)
 {
     const auto character = key.getTextCharacter();
-    return character == '*' || (character < 128 && juce::CharacterFunctions::isLetterOrDigit (character));                      // the names of some shares begin with *ST
+    // The names of some shares begin with *ST.
+    return character == '*' || (character < 128 && juce::CharacterFunctions::isLetterOrDigit (character));
 }
 
 void MyEditor::setKeyboardSpirit (keyboardspirit* newList) { list = newList; }
@@ -107,7 +108,8 @@ void MyEditor::textEditorTextChanged (juce::TextEditor&)
         return;
     toldText = text;
     const SafePointer<MyEditor> alive (this);
-    listener->editorKeyPressed (text.isEmpty() ? juce::KeyPress (juce::KeyPress::backspaceKey) : juce::KeyPress ((int) text.getLastCharacter()), text);
+    listener->editorKeyPressed (text.isEmpty() ? juce::KeyPress (juce::KeyPress::backspaceKey)
+                                               : juce::KeyPress ((int) text.getLastCharacter()), text);
     if (alive != nullptr && text.isEmpty() && ! keepFocusWhenEmpty && hasKeyboardFocus (true))
         giveFocusBack();
 }

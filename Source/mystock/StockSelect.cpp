@@ -17,7 +17,10 @@ constexpr Board boards[] { { "沪深A股", "qz_1_sec_8" }, { "上证A股", "SHin
                            { "创业板", "SZI00131" }, { "上证B股", "SHind366" }, { "深证B股", "SZI00132" } };
 
 struct BlockKind { ConstantText name; v1::eBlockType type; };
-constexpr BlockKind blockKinds[] { { "地区板块", v1::eBlockType::region }, { "行业板块", v1::eBlockType::industry }, { "热门概念板块", v1::eBlockType::conceptBlock } };
+constexpr BlockKind blockKinds[]
+{
+    { "地区板块", v1::eBlockType::region }, { "行业板块", v1::eBlockType::industry }, { "热门概念板块", v1::eBlockType::conceptBlock }
+};
 }
 
 // An entry of the tree; a click on one with a list shows it.
@@ -73,8 +76,9 @@ private:
 //======================================================================================================================
 CStockSelect::CStockSelect()
     : icon (loadImageFile ("popup_icon_shares_default")), root (std::make_unique<BlockItem> ("板块"_s)),
-      searchList ({ .historyKind = 4, .showCategory = false, .categoryMask = 57, .background = juce::Colours::white, .text = juce::Colour (textColour), .clickableHistory = true,
-                   .markHistory = false, .historyCaption = "搜索历史"_s }),
+      searchList ({ .historyKind = 4, .showCategory = false, .categoryMask = 57,
+                    .background = juce::Colours::white, .text = juce::Colour (textColour),
+                    .clickableHistory = true, .markHistory = false, .historyCaption = "搜索历史"_s }),
       okButton ("确 定"_s), cancelButton ("取 消"_s)
 {
     auto& boardItems = root->add ("系统板块"_s);

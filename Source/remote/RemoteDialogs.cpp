@@ -90,7 +90,8 @@ public:
 //======================================================================================================================
 RemoteAssist::RemoteAssist (const RemotePrompt& prompt)
     : title (prompt.title), content (prompt.content), picture (findPicture (prompt.pictureId)), logo (findPicture (productPicture)),
-      contentFont (makeYaHeiFont (18.0f)), titleFont (makeYaHeiFont (20.0f)), accept (prompt.buttons.isEmpty() ? "确定"_s : prompt.buttons[prompt.buttons.size() - 1]),
+      contentFont (makeYaHeiFont (18.0f)), titleFont (makeYaHeiFont (20.0f)),
+      accept (prompt.buttons.isEmpty() ? "确定"_s : prompt.buttons[prompt.buttons.size() - 1]),
       decline (prompt.buttons.size() == 2 ? prompt.buttons[0] : juce::String())
 {
     accept.styleAsInvitation();
@@ -134,7 +135,8 @@ void RemoteAssist::layOut (const Measures& measures)
 
     const int y = contentArea.getBottom() + 30, margin = (getWidth() - measures.buttonGap) / 2;
     decline.setBounds (margin, y, measures.buttonWidth, 45);
-    accept.setBounds (decline.isVisible() ? getWidth() - margin - measures.buttonWidth : (getWidth() - measures.buttonWidth) / 2, y, measures.buttonWidth, 45);
+    accept.setBounds (decline.isVisible() ? getWidth() - margin - measures.buttonWidth : (getWidth() - measures.buttonWidth) / 2,
+                      y, measures.buttonWidth, 45);
     const int side = getCloseSize();
     close.setBounds (getWidth() - side, 0, side, side);
 }
@@ -151,7 +153,8 @@ void RemoteAssist::paint (juce::Graphics& g)
     drawText (g, title, 46, 21, getWidth() - 92, static_cast<int> (titleFont.getHeight()), juce::Justification::centredLeft, false);
     g.setColour (juce::Colour (greyText));
     g.setFont (contentFont);
-    drawLines (g, wrapText (contentFont, content, static_cast<float> (contentArea.getWidth())), contentArea, centred ? juce::Justification::centredTop : juce::Justification::topLeft);
+    drawLines (g, wrapText (contentFont, content, static_cast<float> (contentArea.getWidth())), contentArea,
+               centred ? juce::Justification::centredTop : juce::Justification::topLeft);
 }
 
 void RemoteDisplayApply::resized()
@@ -359,4 +362,7 @@ private:
 };
 }
 
-std::shared_ptr<juce::Component> showRemoteAssistSuspension (std::function<void()> onEnd) { return std::make_shared<SuspensionWindow> (std::move (onEnd)); }
+std::shared_ptr<juce::Component> showRemoteAssistSuspension (std::function<void()> onEnd)
+{
+    return std::make_shared<SuspensionWindow> (std::move (onEnd));
+}

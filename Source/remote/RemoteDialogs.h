@@ -66,7 +66,8 @@ bool showRemoteDemoInvitation();                         // true: enter
 bool confirmRemoteAssistDisconnect (juce::Component& asker);
 bool confirmLeaveRemoteDemo (juce::Component& asker);
 void showInvalidPhoneNotice();
-bool showRemoteAssistMessage (const juce::String& content, const juce::String& okText, const juce::String& cancelText = {}, juce::Component* asker = nullptr);
+bool showRemoteAssistMessage (const juce::String& content, const juce::String& okText, const juce::String& cancelText = {},
+                              juce::Component* asker = nullptr);
 void closeRemoteAssistMessage (const juce::Component& asker);                    // answers no, as the asker's question is void
 juce::String askForPhoneNumber (std::function<bool()> mayApply);                // shows the form; empty: the user changed his mind
 

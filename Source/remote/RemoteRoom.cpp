@@ -11,7 +11,10 @@ constexpr int pauses[] { 1000, 2000, 4000 };             // milliseconds before 
 constexpr juce::uint32 longestJoining = 8000;
 
 // The name of a room comes from a server and becomes that of a file.
-bool isRoomName (const juce::String& id) { return id.isNotEmpty() && id.containsOnly ("0123456789abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ"); }
+bool isRoomName (const juce::String& id)
+{
+    return id.isNotEmpty() && id.containsOnly ("0123456789abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ");
+}
 
 juce::File getDoor (const juce::String& id) { return platform::fileInRunFolder ("market/rooms/" + id); }
 }
@@ -57,7 +60,8 @@ void URTCEngineImpl::connect()
     const auto tell = toMessageThread (*this, [number] (URTCEngineImpl& self) { self.showChanges (number); });
 
     // From the run folder, in which the program works: an address of a socket must be short.
-    viewer = std::make_unique<platform::ScreenViewer> (getDoor (login.roomId).getRelativePathFrom (juce::File::getCurrentWorkingDirectory()).toStdString(), login.token.toStdString(), platform::ScreenEvents {
+    const auto door = getDoor (login.roomId).getRelativePathFrom (juce::File::getCurrentWorkingDirectory()).toStdString();
+    viewer = std::make_unique<platform::ScreenViewer> (door, login.token.toStdString(), platform::ScreenEvents {
         .onPicture = [target = picture, tell] (const uint32_t* pixels, int width, int height, platform::ScreenArea area)
         {
             const std::lock_guard lock (target->mutex);
@@ -75,7 +79,8 @@ void URTCEngineImpl::connect()
                 for (int x = area.x; x < area.x + area.width; ++x, point += to.pixelStride)
                 {
                     auto& rgb = *reinterpret_cast<juce::PixelRGB*> (point);
-                    rgb.setARGB (255, static_cast<juce::uint8> (from[x] >> 16), static_cast<juce::uint8> (from[x] >> 8), static_cast<juce::uint8> (from[x]));
+                    rgb.setARGB (255, static_cast<juce::uint8> (from[x] >> 16), static_cast<juce::uint8> (from[x] >> 8),
+                                 static_cast<juce::uint8> (from[x]));
                 }
             }
             target->changed = target->changed.getUnion ({ area.x, area.y, area.width, area.height });

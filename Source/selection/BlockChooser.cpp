@@ -64,7 +64,8 @@ blockChooseComponent::blockChooseComponent (const std::vector<v1::stBlock>& pres
       pageList (std::make_unique<pageSignComponent> ([this] (int chosen) { showPage (chosen); })),
       chosenArea (std::make_unique<AlterNativeAreaComponent> (data)),
       lookup (std::make_unique<CBlockLookComponent>()),
-      selectAll ({ .on = loadImageFile ("formula_edit_checked"), .off = loadImageFile ("formula_edit_uncheck"), .offOver = loadImageFile ("formula_edit_hang") }, "全选"_s)
+      selectAll ({ .on = loadImageFile ("formula_edit_checked"), .off = loadImageFile ("formula_edit_uncheck"),
+                   .offOver = loadImageFile ("formula_edit_hang") }, "全选"_s)
 {
     pageView.setWantsKeyboardFocus (false);              // the buttons on its page take the keyboard
     pageView.setScrollBarsShown (true, false);

@@ -208,7 +208,8 @@ std::vector<CResizableArea*> CSelectStockCondition::getRows() const
 // The first row ends before the buttons.
 int CSelectStockCondition::getRowWidth (const CResizableArea& row, int width, bool canFold) const
 {
-    const int buttons = foldGap + (canFold ? rightMargin + foldWidth : 0) + confirmWidth + restoreGap + restoreWidth + (save != nullptr ? saveGap + saveWidth : 0);
+    const int buttons = foldGap + (canFold ? rightMargin + foldWidth : 0) + confirmWidth + restoreGap + restoreWidth
+                        + (save != nullptr ? saveGap + saveWidth : 0);
     const int usual = width - (includeST != nullptr ? 140 : save != nullptr ? 461 : 361);
     return &row == getRows().front() ? juce::jmin (usual, width - buttons) : usual;
 }

@@ -17,7 +17,8 @@ class HeaderLook : public LookAndFeel_S2
 public:
     void drawTableHeaderBackground (juce::Graphics& g, juce::TableHeaderComponent&) override { g.fillAll (juce::Colour (0xfff7f7f7)); }
 
-    void drawTableHeaderColumn (juce::Graphics& g, juce::TableHeaderComponent&, const juce::String& title, int, int width, int height, bool, bool, int) override
+    void drawTableHeaderColumn (juce::Graphics& g, juce::TableHeaderComponent&, const juce::String& title, int,
+                                int width, int height, bool, bool, int) override
     {
         g.setColour (headerColour);
         g.setFont (makeYaHeiFont (17.5f));
@@ -63,7 +64,10 @@ void CLastSelectStockResult::resized()
     exportButton.setBounds (getWidth() - 95, table.getBottom() + 10, 80, 30);
 }
 
-void CLastSelectStockResult::paintRowBackground (juce::Graphics& g, int, int, int, bool selected) { g.fillAll (selected ? selectedColour : juce::Colours::white); }
+void CLastSelectStockResult::paintRowBackground (juce::Graphics& g, int, int, int, bool selected)
+{
+    g.fillAll (selected ? selectedColour : juce::Colours::white);
+}
 
 void CLastSelectStockResult::paintCell (juce::Graphics& g, int row, int columnId, int width, int height, bool)
 {

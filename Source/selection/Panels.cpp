@@ -15,14 +15,21 @@
 
 void registerSelectionPanels (PanelFactory& factory)
 {
-    constexpr std::pair<const char*, ConstantText> frames[] { { "TeacherSelector", "策略精选" }, { "InstitutionalPositions", "机构持仓榜" }, { "NWardFunds", "北向资金" }, { "LongHu", "龙虎榜" },
-                                                              { "LimitUpList", "涨停炸板" }, { "ManagerTrade", "高管交易榜" }, { "OrgSearch", "机构调研" }, { "yzyq", "一致预期" },
-                                                              { "ValueStrategy", "价值策略" }, { "DeepStock", "深度研究" }, { "marginTrade", "融资融券" } };
+    constexpr std::pair<const char*, ConstantText> frames[]
+    {
+        { "TeacherSelector", "策略精选" }, { "InstitutionalPositions", "机构持仓榜" }, { "NWardFunds", "北向资金" },
+        { "LongHu", "龙虎榜" }, { "LimitUpList", "涨停炸板" }, { "ManagerTrade", "高管交易榜" }, { "OrgSearch", "机构调研" },
+        { "yzyq", "一致预期" }, { "ValueStrategy", "价值策略" }, { "DeepStock", "深度研究" }, { "marginTrade", "融资融券" }
+    };
     for (const auto& [kind, title] : frames)
         factory.add (kind, [caption = title] (const PanelContext& context) { return std::make_unique<TeacherSelector> (context, caption); });
 
-    constexpr std::pair<const char*, Pool> pools[] { { "2MTStrategy", Pool::marginTrading }, { "NorthBestSelect", Pool::northbound }, { "UniversalPositionList", Pool::publicFunds },
-                                                     { "TeacherChoice", Pool::choice }, { "TeacherFunds", Pool::funds }, { "TeacherTechnology", Pool::technical } };
+    constexpr std::pair<const char*, Pool> pools[]
+    {
+        { "2MTStrategy", Pool::marginTrading }, { "NorthBestSelect", Pool::northbound },
+        { "UniversalPositionList", Pool::publicFunds }, { "TeacherChoice", Pool::choice },
+        { "TeacherFunds", Pool::funds }, { "TeacherTechnology", Pool::technical }
+    };
     getFeatureWindows().chooseBlocks = [] { chooseBlocks ({}); };
     factory.add<CBasicSelectStock> ("BasicSelectStock");
     for (const auto& [kind, pool] : pools)

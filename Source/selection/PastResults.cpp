@@ -26,7 +26,8 @@ using namespace boost::gregorian;
 constexpr int rowsPerPage = 15, rowsPerAnswer = 195, pagesPerAnswer = rowsPerAnswer / rowsPerPage;
 constexpr int titleHeight = 40, gainColumn = 4, amplitudeColumn = 5;
 constexpr int calendarPicture = 59;
-const juce::Colour textColour { 0xff333333 }, quietColour { 0xff999999 }, ground { 0xfff0f0f0 }, headerGround { 0xffededed }, accent { 0xff169dff }, action { 0xffff6600 };
+const juce::Colour textColour { 0xff333333 }, quietColour { 0xff999999 }, ground { 0xfff0f0f0 },
+                   headerGround { 0xffededed }, accent { 0xff169dff }, action { 0xffff6600 };
 
 // What the server calls the conditions of a kind of funds: the first alone, the second alone, both.
 struct FundsPools { ZiJinType type; ConstantText name, firstCondition, first, second, both; };
@@ -38,7 +39,9 @@ constexpr ConstantText otherPools[] { "基本面-研报", "基本面-白马", "�
 juce::String nameOfPool (ZiJinType fundType)
 {
     const auto place = static_cast<size_t> (fundType);
-    return place < std::size (fundsPools) ? juce::String (fundsPools[place].name) : place - 3 < std::size (otherPools) ? juce::String (otherPools[place - 3]) : juce::String();
+    return place < std::size (fundsPools)     ? juce::String (fundsPools[place].name)
+         : place - 3 < std::size (otherPools) ? juce::String (otherPools[place - 3])
+                                              : juce::String();
 }
 
 juce::String nameOfConditions (ZiJinType fundType, const juce::StringArray& conditions)
@@ -57,7 +60,8 @@ juce::String nameOfConditions (ZiJinType fundType, const juce::StringArray& cond
 
 TitleTech sortFieldFor (int columnId, int period)
 {
-    constexpr TitleTech gains[] { TitleTech::gain20, TitleTech::gain10, TitleTech::gain3 }, amplitudes[] { TitleTech::amplitude20, TitleTech::amplitude10, TitleTech::amplitude3 };
+    constexpr TitleTech gains[] { TitleTech::gain20, TitleTech::gain10, TitleTech::gain3 },
+                        amplitudes[] { TitleTech::amplitude20, TitleTech::amplitude10, TitleTech::amplitude3 };
     return columnId == gainColumn ? gains[period - 1] : columnId == amplitudeColumn ? amplitudes[period - 1] : TitleTech::pickTime;
 }
 
@@ -66,14 +70,17 @@ class RecordLook : public LookAndFeel_S2
 public:
     void drawTableHeaderBackground (juce::Graphics& g, juce::TableHeaderComponent&) override { g.fillAll (headerGround); }
 
-    void drawTableHeaderColumn (juce::Graphics& g, juce::TableHeaderComponent&, const juce::String& title, int columnId, int width, int height, bool, bool, int flags) override
+    void drawTableHeaderColumn (juce::Graphics& g, juce::TableHeaderComponent&, const juce::String& title, int columnId,
+                                int width, int height, bool, bool, int flags) override
     {
         using Header = juce::TableHeaderComponent;
         auto area = juce::Rectangle<int> (width, height).reduced (4, 0);
         if ((flags & Header::sortable) != 0)
         {
             constexpr int downwards = 50, upwards = 51, unsorted = 53;
-            const auto picture = findPicture ((flags & Header::sortedForwards) != 0 ? downwards : (flags & Header::sortedBackwards) != 0 ? upwards : unsorted);
+            const auto picture = findPicture ((flags & Header::sortedForwards) != 0    ? downwards
+                                              : (flags & Header::sortedBackwards) != 0 ? upwards
+                                                                                       : unsorted);
             const auto place = area.removeFromRight (13);
             g.setOpacity (1.0f);
             g.drawImageAt (picture, place.getX() + 3, (height - picture.getHeight()) / 2);
@@ -89,16 +96,22 @@ private:
 }
 
 CFormulaHistoryRecord::CFormulaHistoryRecord (const PastResultsSource& itsSource)
-    : source (itsSource), look (std::make_unique<RecordLook>()), font (makeYaHeiFont (18.0f)), startBar ("yyyy-mm-dd"), endBar ("yyyy-mm-dd"), calculateButton ("计算"_s),
+    : source (itsSource), look (std::make_unique<RecordLook>()), font (makeYaHeiFont (18.0f)),
+      startBar ("yyyy-mm-dd"), endBar ("yyyy-mm-dd"), calculateButton ("计算"_s),
       question ([this] (const juce::var& answer) { take (answer); }, [this] { sayThatItFailed(); })
 {
     setLookAndFeel (look.get());
 
     struct Column { ConstantText title; int width; bool sortable; };
-    constexpr Column columns[] { { "序号", 60, false }, { "代码", 80, false }, { "名称", 100, false }, { "20日最高涨幅", 118, true }, { "20日最大振幅", 118, true }, { "入选时间", 138, true } };
+    constexpr Column columns[]
+    {
+        { "序号", 60, false }, { "代码", 80, false }, { "名称", 100, false },
+        { "20日最高涨幅", 118, true }, { "20日最大振幅", 118, true }, { "入选时间", 138, true }
+    };
     auto& header = table.getHeader();
     for (int id = 1; const auto& [title, width, sortable] : columns)
-        header.addColumn (title, id++, width, width, width, juce::TableHeaderComponent::visible | (sortable ? juce::TableHeaderComponent::sortable : 0));
+        header.addColumn (title, id++, width, width, width,
+                          juce::TableHeaderComponent::visible | (sortable ? juce::TableHeaderComponent::sortable : 0));
     header.setPopupMenuActive (false);
     header.setMouseCursor (juce::MouseCursor::PointingHandCursor);
     table.setHeaderHeight (28);
@@ -166,8 +179,9 @@ void CFormulaHistoryRecord::resized()
 {
     const int y = 53;
     auto row = juce::Rectangle<int> (20, y, getWidth() - 40, 30);
-    constexpr std::pair<int, int> widths[] { { 65, 3 }, { 143, 6 }, { 65, 3 }, { 143, 6 }, { 48, 6 }, { 65, 3 } };                  // with the gap behind
-    for (size_t i = 0; auto* part : std::initializer_list<juce::Component*> { &startLabel, &startBar, &endLabel, &endBar, &calculateButton, &periodLabel })
+    constexpr std::pair<int, int> widths[] { { 65, 3 }, { 143, 6 }, { 65, 3 }, { 143, 6 }, { 48, 6 }, { 65, 3 } };      // with the gap behind
+    for (size_t i = 0; auto* part : std::initializer_list<juce::Component*> { &startLabel, &startBar, &endLabel, &endBar,
+                                                                              &calculateButton, &periodLabel })
     {
         part->setBounds (row.removeFromLeft (widths[i].first));
         row.removeFromLeft (widths[i++].second);
@@ -292,7 +306,9 @@ void CFormulaHistoryRecord::turnTo (int page)
     isFailureTold = false;
     askedPeriod = getPeriod();
     const auto& header = table.getHeader();
-    question.ask ([itsSource = source, start = toText (confirmed.start).toStdString(), end = toText (confirmed.end).toStdString(), sort = sortFieldFor (header.getSortColumnId(), static_cast<int> (askedPeriod)),
+    question.ask ([itsSource = source,
+                   start = toText (confirmed.start).toStdString(), end = toText (confirmed.end).toStdString(),
+                   sort = sortFieldFor (header.getSortColumnId(), static_cast<int> (askedPeriod)),
                    forwards = header.isSortedForwards(), part = (page - 1) / pagesPerAnswer + 1] (JsonCallback callback)
     {
         const auto encode = [] (const juce::String& text) { return urlEncode (text).toStdString(); };
@@ -308,7 +324,8 @@ void CFormulaHistoryRecord::turnTo (int page)
         else if (fundType == ZiJinType::contested)
             qzxg::QZdata_get20Intersection (start, end, sort, forwards, std::move (callback), part, rowsPerAnswer);
         else
-            qzxg::QZdata_get20CeLueXuanGu (fundType, encode (nameOfConditions (fundType, pools)), start, end, sort, forwards, std::move (callback), part, rowsPerAnswer);
+            qzxg::QZdata_get20CeLueXuanGu (fundType, encode (nameOfConditions (fundType, pools)), start, end, sort, forwards,
+                                           std::move (callback), part, rowsPerAnswer);
     });
 }
 
@@ -325,7 +342,8 @@ void CFormulaHistoryRecord::take (const juce::var& answer)
     table.getHeader().setColumnName (gainColumn, juce::String (period.days) + "最高涨幅"_s);
     table.getHeader().setColumnName (amplitudeColumn, juce::String (period.days) + "最大振幅"_s);
 
-    const bool ofFunds = source.indicator.isEmpty() && source.kind != ListKind::oneKey && source.kind != ListKind::northbound && source.kind != ListKind::marginTrading;
+    const bool ofFunds = source.indicator.isEmpty() && source.kind != ListKind::oneKey
+                         && source.kind != ListKind::northbound && source.kind != ListKind::marginTrading;
     const bool withMinutes = ofFunds && (source.fundType == ZiJinType::seats || source.fundType == ZiJinType::contested);
     wantsOthers = false;
     answeredPart = (wantedPage - 1) / pagesPerAnswer + 1;
@@ -340,7 +358,8 @@ void CFormulaHistoryRecord::take (const juce::var& answer)
         if (code.isEmpty())
             code = readText (entry, "secCode");
         const auto percent = [&] (const ConstantText& key) { return formatFixed (readDouble (entry, juce::String (key)), 2) + "%"; };
-        rows.push_back ({ { juce::String (number), code.replace ("SH", "").replace ("SZ", ""), findName (code), percent (period.gain), percent (period.amplitude),
+        rows.push_back ({ { juce::String (number), code.replace ("SH", "").replace ("SZ", ""), findName (code),
+                            percent (period.gain), percent (period.amplitude),
                             time.substring (0, withMinutes ? 16 : 10) }, code });
     }
 

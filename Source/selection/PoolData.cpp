@@ -51,7 +51,8 @@ void askOneKey (const PoolRequest& request, JsonCallback callback)
         ranges.add (juce::String (block));
     for (const auto& signal : request.conditions)
         signals.add (urlEncode (signal));
-    yjsd::getResult (ranges.joinIntoString (",").toStdString(), signals.joinIntoString (",").toStdString(), ! request.withST, std::move (callback), first, count);
+    yjsd::getResult (ranges.joinIntoString (",").toStdString(), signals.joinIntoString (",").toStdString(), ! request.withST,
+                     std::move (callback), first, count);
 }
 
 struct PoolRow
@@ -84,8 +85,10 @@ constexpr PoolRow table[]
     { Pool::featureIndicator, "TeSeZhiBiao", askFeatureIndicator },
     { Pool::oneKey, "yijiansandiao", askOneKey },
     { Pool::researchPages, "YanBaoCeLue", nullptr },
-    { Pool::marginTrading, "LrclStockPool", [] (const PoolRequest& request, JsonCallback callback) { lrcl::getResult (encode (request.signal), std::move (callback)); } },
-    { Pool::northbound, "beixiang", [] (const PoolRequest& request, JsonCallback callback) { bxzj::getYouXuan (encode (request.signal), std::move (callback)); } },
+    { Pool::marginTrading, "LrclStockPool",
+      [] (const PoolRequest& request, JsonCallback callback) { lrcl::getResult (encode (request.signal), std::move (callback)); } },
+    { Pool::northbound, "beixiang",
+      [] (const PoolRequest& request, JsonCallback callback) { bxzj::getYouXuan (encode (request.signal), std::move (callback)); } },
     { Pool::publicFunds, "gongmu", askHoldings<Holder::publicFunds> },
     { Pool::privateFunds, "simu", askHoldings<Holder::privateFunds> },
     { Pool::qfii, "qfii", askHoldings<Holder::qfii> },
@@ -107,7 +110,8 @@ int64_t readStamp (const juce::var& answer)
     const auto parts = juce::StringArray::fromTokens (readText (answer, "date") + "-" + readText (answer, "time"), "-:", {});
     if (parts.size() < 5)
         return 0;
-    return juce::Time (parts[0].getIntValue(), parts[1].getIntValue() - 1, parts[2].getIntValue(), parts[3].getIntValue(), parts[4].getIntValue()).toMilliseconds();
+    return juce::Time (parts[0].getIntValue(), parts[1].getIntValue() - 1, parts[2].getIntValue(),
+                       parts[3].getIntValue(), parts[4].getIntValue()).toMilliseconds();
 }
 }
 

@@ -107,7 +107,8 @@ CSelectStockResult::CSelectStockResult (const PanelContext& context, ListKind it
 {
     const auto& row = *findRow (resultKinds, &ResultKind::kind, kind);
     const auto settings = makeObject ({ { "QuotationViewType", row.tableType }, { "sortTitleId", row.sortField } });
-    panel.show ({ .componentName = row.name, .groupName = getGroupName() }, settings, [&] (const PanelContext& inner) -> std::unique_ptr<BaseComponent>
+    panel.show ({ .componentName = row.name, .groupName = getGroupName() }, settings,
+                [&] (const PanelContext& inner) -> std::unique_ptr<BaseComponent>
     {
         if (kind != ListKind::conditions)
             return std::make_unique<WithWholeTitles<CQuotationViewWithResult>> (inner);
@@ -139,7 +140,8 @@ CSelectStockResult::~CSelectStockResult() { writeLastResult(); }
 void CSelectStockResult::refreshList()
 {
     writeLastResult();
-    if (kind != ListKind::conditions)                    // the user's own selection isn't repeated by itself if it fails, and its shares may be unsaved
+    // The user's own selection isn't repeated by itself if it fails, and its shares may be unsaved.
+    if (kind != ListKind::conditions)
         clearResults();
     isRunning = startsFromTop = true;
     head.setNotice ({});
@@ -218,7 +220,10 @@ void CSelectStockResult::commandArrived (const ComponentCommand& command)
             setServerOrder (command.get ("FoundsTop"));
         else if (! codes.empty())
         {
-            std::erase_if (codes, [removed = readTexts (callback()["Removed"])] (const auto& code) { return removed.contains (juce::String (code)); });
+            std::erase_if (codes, [removed = readTexts (callback()["Removed"])] (const auto& code)
+            {
+                return removed.contains (juce::String (code));
+            });
             view->restoreListState (std::exchange (leftState, {}));
         }
         showStocks (codes);
@@ -336,7 +341,11 @@ void CExtendSelectStockResult::showHistoryButton()
 {
     static const juce::String names[] = { "高管资金历史表现"_s, "龙虎资金历史表现"_s, "主力资金历史表现"_s };
     if (getPastSource != nullptr)
-        getHead().setHistoryButton (fundsType >= 0 ? names[fundsType] : "历史表现"_s, [this] { openPastResults (getPastSource(), kind == ListKind::fundsRevealed || kind == ListKind::contested ? "资金揭秘"_s : "策略精选"_s); });
+        getHead().setHistoryButton (fundsType >= 0 ? names[fundsType] : "历史表现"_s, [this]
+        {
+            openPastResults (getPastSource(),
+                             kind == ListKind::fundsRevealed || kind == ListKind::contested ? "资金揭秘"_s : "策略精选"_s);
+        });
 }
 
 void openPastResults (const PastResultsSource& source, const juce::String& title)

@@ -11,7 +11,11 @@ constexpr int sidebarWidth = 120, entryHeight = 36;
 const char* const advertPage = "advert_page";
 }
 
-TeacherSelector::TeacherSelector (const PanelContext& context, const juce::String& itsTitle) : BaseComponent (context), title (itsTitle) { addAndMakeVisible (page); }
+TeacherSelector::TeacherSelector (const PanelContext& context, const juce::String& itsTitle)
+    : BaseComponent (context), title (itsTitle)
+{
+    addAndMakeVisible (page);
+}
 
 TeacherSelector::~TeacherSelector()
 {
@@ -89,7 +93,8 @@ void TeacherSelector::loadSubPage (const juce::String& name, const juce::var& st
 {
     if (name.isEmpty())
         return;
-    page.showPage ({ .name = name + ".json", .groupName = getGroupName(), .entryTitle = sidebar->getSelectedTitle(), .extend = state, .urlFilter = [advertAddress, byUser = chosenByUser] (juce::String& url)
+    page.showPage ({ .name = name + ".json", .groupName = getGroupName(), .entryTitle = sidebar->getSelectedTitle(),
+                     .extend = state, .urlFilter = [advertAddress, byUser = chosenByUser] (juce::String& url)
     {
         url = advertAddress.isNotEmpty() ? advertAddress : url.replace ("#switch#", byUser ? "1" : "0");
     } });

@@ -21,7 +21,8 @@ public:
     juce::var getPageState() const override;
 
     bool keyPressed (const juce::KeyPress& key) override;
-    std::unique_ptr<juce::ComponentTraverser> createKeyboardFocusTraverser() override { return {}; }       // the part of the sub-page in use has the keyboard
+    // The part of the sub-page in use has the keyboard.
+    std::unique_ptr<juce::ComponentTraverser> createKeyboardFocusTraverser() override { return {}; }
     void setVisible (bool shouldBeVisible) override;
     void resized() override;
     void paint (juce::Graphics& g) override;

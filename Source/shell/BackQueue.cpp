@@ -38,7 +38,10 @@ juce::String CBackQueue::goBack()
 bool CBackQueue::hasFormerPages() const
 {
     const auto shown = getCurrentPage().pageFile;
-    return std::ranges::any_of (history, [&] (const PageRecord& page) { return page.pageFile != shown && CPageMgr::getInstance()->contains (page.pageFile); });
+    return std::ranges::any_of (history, [&] (const PageRecord& page)
+    {
+        return page.pageFile != shown && CPageMgr::getInstance()->contains (page.pageFile);
+    });
 }
 
 void CBackQueue::remove (const juce::StringArray& files)

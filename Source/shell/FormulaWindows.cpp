@@ -26,7 +26,8 @@ void FormulaWindows::formulasChanged() { postToChart (HubCommand::formulasChange
 bool FormulaWindows::previewOnChart (const std::shared_ptr<CFormula>& formula, juce::String& errorText)
 {
     if (pages.getStockView() != StockView::kLine)
-        pages.openPage ({ .file = "stock_detail.json", .params = pages.getShownParams(), .extend = makeObject ({ { "DetailType", (int) StockView::kLine } }) });
+        pages.openPage ({ .file = "stock_detail.json", .params = pages.getShownParams(),
+                          .extend = makeObject ({ { "DetailType", (int) StockView::kLine } }) });
     if (pages.getStockView() != StockView::kLine)
         errorText = "K线图无法打开！"_s;
     else if (! pages.getContent().showFormula (formula))

@@ -50,7 +50,8 @@ juce::StringArray namesOf (const FrameActions::MenuPath& path)
 
 void reportChoice (const stMenuItem& entry, const FrameActions::MenuPath& path, const juce::String& menu)
 {
-    reportElementClick ({ .page = "PC首页"_s, .element = entry.menu_name, .firstModule = menu, .secondModule = path.size() > 1 ? path[1].menu_name : juce::String() });
+    reportElementClick ({ .page = "PC首页"_s, .element = entry.menu_name, .firstModule = menu,
+                          .secondModule = path.size() > 1 ? path[1].menu_name : juce::String() });
 }
 
 juce::var articleAddress (const stMenuItem& entry)
@@ -98,7 +99,8 @@ bool isPageAllowed (const juce::String& file)
         return isPageAllowed (page->owner);
     const auto* entry = findRow (NavigationPageTable, &stNavigationPage::page, file);
     const auto& rights = *Function_Mgr::getInstance();
-    const bool refused = entry != nullptr && rights.checkPermission (entry->id) != FunctionRight::usable && ! rights.getFunctions().empty();       // empty: not known yet
+    const bool refused = entry != nullptr && rights.checkPermission (entry->id) != FunctionRight::usable
+                         && ! rights.getFunctions().empty();                     // empty: not known yet
     return ! refused && ! (CUserMgr::getInstance()->isVisitor() && contains (signedInOnly, page->title));
 }
 
@@ -137,7 +139,11 @@ static ComponentParams defaultWatchList()
 // For a page that is about a share: the first one of a sector, and of the user's in place of anything else. Without one the page chooses.
 static ComponentParams shareInPlaceOf (const ComponentParams& shown)
 {
-    const auto isShare = [] (const juce::String& code) { const auto security = findSecurity (code); return ! security.code.empty() && ! security.isIndex(); };
+    const auto isShare = [] (const juce::String& code)
+    {
+        const auto security = findSecurity (code);
+        return ! security.code.empty() && ! security.isIndex();
+    };
     if (isShare (shown.code))
         return shown;
     auto list = defaultWatchList();
@@ -201,7 +207,9 @@ bool FrameActions::openStockViewOf (const stMenuItem& entry, const juce::StringA
         }
         else
         {
-            view.open ({ .sender = mainContentName, .params = code.isEmpty() ? pages.getShownParams() : ComponentParams { .code = code }, .openSource = names });
+            view.open ({ .sender = mainContentName,
+                         .params = code.isEmpty() ? pages.getShownParams() : ComponentParams { .code = code },
+                         .openSource = names });
         }
         return true;
     }

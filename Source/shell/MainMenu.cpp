@@ -11,8 +11,12 @@
 
 namespace
 {
-enum Pictures { logoPicture = 9, backPicture = 10, skinPicture = 17, minimisePicture = 18, restorePicture = 19, maximisePicture = 20, closePicture = 21,
-                messagePicture = 24, newMessagePicture = 25 };
+enum Pictures
+{
+    logoPicture = 9, backPicture = 10, skinPicture = 17,
+    minimisePicture = 18, restorePicture = 19, maximisePicture = 20, closePicture = 21,
+    messagePicture = 24, newMessagePicture = 25
+};
 using namespace skin::button;
 
 constexpr ConstantText rightGroups[] { "投资者教育", "客服" };
@@ -204,7 +208,8 @@ void MainMenuComponent::rebuildMenuButtons()
         button->onClick = [this, entry] { entryClicked (entry); };
         addAndMakeVisible (*button);
 
-        const bool isRight = std::any_of (std::begin (rightGroups), std::end (rightGroups), [&] (ConstantText name) { return name == entry.menu_name; });
+        const bool isRight = std::any_of (std::begin (rightGroups), std::end (rightGroups),
+                                          [&] (ConstantText name) { return name == entry.menu_name; });
         (isRight ? rightEntries : leftEntries).push_back ({ entry, std::move (button) });
     }
 }
@@ -244,7 +249,10 @@ void MainMenuComponent::openMenu (const stMenuItem& entry)
                                                   .withTargetScreenArea (localAreaToGlobal (button.withY (0).withHeight (getHeight())))
                                                   .withMinimumWidth (button.getWidth())
                                                   .withStandardItemHeight (menuItemHeight),
-                        toMessageThread (*this, [entry, number = menus.next()] (MainMenuComponent& self, int result) { self.menuClosed (result, entry, number); }));
+                        toMessageThread (*this, [entry, number = menus.next()] (MainMenuComponent& self, int result)
+                        {
+                            self.menuClosed (result, entry, number);
+                        }));
 }
 
 void MainMenuComponent::menuClosed (int result, const stMenuItem& entry, int number)

@@ -80,7 +80,8 @@ MenuItems MenuPropery::buildVisibleMenu()
     auto visible = filterByRights (menu);
     std::erase_if (visible, [] (const stMenuItem& item)
     {
-        return item.children.empty() && std::any_of (std::begin (hiddenWhenEmpty), std::end (hiddenWhenEmpty), [&] (ConstantText name) { return name == item.menu_name; });
+        return item.children.empty() && std::any_of (std::begin (hiddenWhenEmpty), std::end (hiddenWhenEmpty),
+                                                     [&] (ConstantText name) { return name == item.menu_name; });
     });
     assignMenuIds (visible);
     return visible;

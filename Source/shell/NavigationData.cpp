@@ -237,7 +237,9 @@ void CNavigationData::applyFunctionRights()
             }
 
     std::erase_if (current, [&] (const stMenuItem& group) { return group.funcid != "0" && open.count (group.funcid) == 0; });
-    if (open.count (growthFunction) > 0 && std::none_of (current.begin(), current.end(), [] (const stMenuItem& group) { return group.funcid == growthFunction; }))
+    if (open.count (growthFunction) > 0
+        && std::none_of (current.begin(), current.end(),
+                         [] (const stMenuItem& group) { return group.funcid == growthFunction; }))
     {
         const auto entry = std::find_if (defaults.begin(), defaults.end(), [] (const stMenuItem& group) { return group.funcid == growthFunction; });
         if (const auto position = entry - defaults.begin(); entry != defaults.end() && position <= static_cast<std::ptrdiff_t> (current.size()))
@@ -259,7 +261,8 @@ void CNavigationData::placeFunction (const stMenuItem& entry, bool limitGroups)
     {
         const auto* defaultGroup = findByName (defaults, group.menu_name);
         if (defaultGroup == nullptr
-            || std::none_of (defaultGroup->children.begin(), defaultGroup->children.end(), [&] (const stMenuItem& child) { return child.funcid == entry.funcid; }))
+            || std::none_of (defaultGroup->children.begin(), defaultGroup->children.end(),
+                             [&] (const stMenuItem& child) { return child.funcid == entry.funcid; }))
             continue;
 
         if (limitGroups)
@@ -285,7 +288,8 @@ void CNavigationData::insertEntry (stMenuItem entry, stMenuItem& group, const st
         return;
     }
 
-    const auto last = std::find_if (group.children.rbegin(), group.children.rend(), [] (const stMenuItem& child) { return child.visible && ! child.gifted; });
+    const auto last = std::find_if (group.children.rbegin(), group.children.rend(),
+                                    [] (const stMenuItem& child) { return child.visible && ! child.gifted; });
     if (last != group.children.rend())
         std::swap (*last, entry);
     entry.visible = false;

@@ -61,7 +61,8 @@ class CNavigationMenu::Item final : public juce::Component
 {
 public:
     Item (CNavigationMenu& owner, const stMenuItem& group)
-        : isPage (group.children.empty() && std::none_of (std::begin (groupNames), std::end (groupNames), [&] (ConstantText name) { return name == group.menu_name; })),
+        : isPage (group.children.empty() && std::none_of (std::begin (groupNames), std::end (groupNames),
+                                                          [&] (ConstantText name) { return name == group.menu_name; })),
           title (isPage ? juce::String() : group.menu_name)
     {
         if (isPage)
@@ -144,7 +145,8 @@ private:
 
     void addEntry (CNavigationMenu& owner, const stMenuItem& entry)
     {
-        auto button = ! isPage && entry.important != 0 ? std::make_unique<CBoderLineButton> (entry.menu_name) : std::make_unique<EntryButton> (entry.menu_name);
+        auto button = ! isPage && entry.important != 0 ? std::make_unique<CBoderLineButton> (entry.menu_name)
+                                                       : std::make_unique<EntryButton> (entry.menu_name);
         button->onClick = [&owner, id = entry.id] { owner.choose (id); };
         addAndMakeVisible (*button);
         buttons.push_back ({ std::move (button), (CUserMgr::getInstance()->getUserLevel() & entry.important) != 0 });

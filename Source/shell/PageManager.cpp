@@ -10,7 +10,12 @@ constexpr const char* homePage = "home.json";
 constexpr const char* stockDetailPage = "stock_detail.json";
 
 struct PageKind { const char* file; PageType type; };
-constexpr PageKind pageKinds[] { { stockDetailPage, PageType::stockDetail }, { "web_blank.json", PageType::webPage }, { "web_blank2.json", PageType::secondWebPage } };
+constexpr PageKind pageKinds[]
+{
+    { stockDetailPage, PageType::stockDetail },
+    { "web_blank.json", PageType::webPage },
+    { "web_blank2.json", PageType::secondWebPage }
+};
 
 PageRecord makeRecord (const juce::String& file, const ComponentParams& params)
 {

@@ -25,7 +25,10 @@ juce::var readRequest (const std::string& json)
     return push.kind == NodePush::changed || push.kind == NodePush::set ? push.value : juce::var();
 }
 
-RoomLogin readRoom (const juce::var& request) { return { readText (request, "room_id"), readText (request, "user_id"), readText (request, "token") }; }
+RoomLogin readRoom (const juce::var& request)
+{
+    return { readText (request, "room_id"), readText (request, "user_id"), readText (request, "token") };
+}
 }
 
 juce::String getAssistanceKey() { return getAssistanceKey (getPhone()); }
@@ -68,12 +71,14 @@ void RemoteRequests::followUser()
 
     if (getRemoteSessions().startAssistance)
     {
-        controls = std::make_unique<JsonFeed> ([key] (JsonFeed::Callback callback) { yckz::subscribe (key, std::move (callback)); }, [key] { yckz::unsubscribe (key); });
+        controls = std::make_unique<JsonFeed> ([key] (JsonFeed::Callback callback) { yckz::subscribe (key, std::move (callback)); },
+                                               [key] { yckz::unsubscribe (key); });
         controls->addCallback (later (&RemoteRequests::controlRequested));
     }
     if (getRemoteSessions().showDemonstration)
     {
-        demonstrations = std::make_unique<JsonFeed> ([key] (JsonFeed::Callback callback) { ycys::subscribe (key, std::move (callback)); }, [key] { ycys::unsubscribe (key); });
+        demonstrations = std::make_unique<JsonFeed> ([key] (JsonFeed::Callback callback) { ycys::subscribe (key, std::move (callback)); },
+                                                     [key] { ycys::unsubscribe (key); });
         demonstrations->addCallback (later (&RemoteRequests::demonstrationRequested));
     }
 }

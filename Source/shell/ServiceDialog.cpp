@@ -132,7 +132,8 @@ struct ServiceWindow final : juce::Component
 {
     ServiceComponent panel { getContactRows() };
     CQZCommonDialog dialog { "服务"_s, &panel };
-    const CallbackHandle userEnds = keepUserChangeCallback (UserChangeStep::endSubscriptions, [this] { dialog.setVisible (false); });     // numbers and room are his
+    // Numbers and room are the user's.
+    const CallbackHandle userEnds = keepUserChangeCallback (UserChangeStep::endSubscriptions, [this] { dialog.setVisible (false); });
 };
 }
 

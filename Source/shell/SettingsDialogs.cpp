@@ -62,7 +62,8 @@ juce::String getReleaseDate()
 {
     const auto parts = juce::StringArray::fromTokens (__DATE__, " ", {});
     const int month = juce::String ("JanFebMarAprMayJunJulAugSepOctNovDec").indexOf (parts[0]) / 3 + 1;
-    return parts[parts.size() - 1] + "-" + juce::String (month).paddedLeft ('0', 2) + "-" + juce::String (parts[parts.size() - 2].getIntValue()).paddedLeft ('0', 2);
+    return parts[parts.size() - 1] + "-" + juce::String (month).paddedLeft ('0', 2) + "-"
+           + juce::String (parts[parts.size() - 2].getIntValue()).paddedLeft ('0', 2);
 }
 
 class CAboutComponent final : public juce::Component

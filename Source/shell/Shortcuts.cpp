@@ -17,7 +17,10 @@ constexpr Ranking rankings[] { { "ranklist.json", 1, 7 }, { "increase_ranks.json
 struct IndexList { const char* code; const char* block; };
 constexpr IndexList indexLists[] { { "998", "qz_1_sec_7" }, { "999", "qz_1_sec_6" } };
 
-stMenuItem pageEntry (const char* page, const char* block = "") { return { .menu_name = pageTitleOf (page), .page_name = page, .page_block = block }; }
+stMenuItem pageEntry (const char* page, const char* block = "")
+{
+    return { .menu_name = pageTitleOf (page), .page_name = page, .page_block = block };
+}
 }
 
 void FrameActions::openRanking (const juce::String& page, size_t board)
@@ -110,7 +113,8 @@ bool FrameActions::keyPressed (const juce::KeyPress& key)
     else if (code == juce::KeyPress::returnKey || code == juce::KeyPress::F5Key)
         switchMinuteAndKLine();
     else if (code == juce::KeyPress::F6Key)
-        openMyStockPage ({ .sender = "MAINCOMPONENT", .params = { .sourceLinkage = getMyStockGroupName(), .typeLinkage = ComponentParams::watchListGroup } });
+        openMyStockPage ({ .sender = "MAINCOMPONENT", .params = { .sourceLinkage = getMyStockGroupName(),
+                                                                  .typeLinkage = ComponentParams::watchListGroup } });
     else if (auto* panel = pages.getMainPanel(); code == juce::KeyPress::F10Key && panel != nullptr)
         showCompanyData (*panel);
     return true;

@@ -18,7 +18,8 @@ constexpr int versionCheck = 10021, retryAfter = 30 * 60 * 1000;
 
 bool isNewer (const juce::String& version)
 {
-    const auto theirs = juce::StringArray::fromTokens (version, ".", {}), ours = juce::StringArray::fromTokens (juce::String (ProgramVersion), ".", {});
+    const auto theirs = juce::StringArray::fromTokens (version, ".", {}),
+               ours = juce::StringArray::fromTokens (juce::String (ProgramVersion), ".", {});
     for (int i = 0; i < std::max (theirs.size(), ours.size()); ++i)
         if (const int difference = theirs[i].getIntValue() - ours[i].getIntValue(); difference != 0)
             return difference > 0;
@@ -118,8 +119,12 @@ void logNewFiles (const juce::var& state)
 }
 
 CCheckDownload::CCheckDownload()
-    : feed ([] (auto callback) { pzgx::subscribe (ProgramVersion.toStdString(), callback); }, [] { pzgx::unsubscribe (ProgramVersion.toStdString()); })
+    : feed ([] (auto callback) { pzgx::subscribe (ProgramVersion.toStdString(), callback); },
+            [] { pzgx::unsubscribe (ProgramVersion.toStdString()); })
 {
     feed.addCallback ([] (const std::string& json, const std::string&) { logNewFiles (parseNode (json).value); });
-    pzgx::get (ProgramVersion.toStdString(), toMessageThread (*this, [] (auto&, const std::string& json, auto&...) { logNewFiles (readNested (parseJson (json), "data")); }));
+    pzgx::get (ProgramVersion.toStdString(), toMessageThread (*this, [] (auto&, const std::string& json, auto&...)
+    {
+        logNewFiles (readNested (parseJson (json), "data"));
+    }));
 }

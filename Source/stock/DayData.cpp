@@ -169,7 +169,8 @@ void CTickGraph_Data::setPriceVolume (const std::vector<v1::stPriVol>& records)
 {
     const auto positionOf = [this] (double price)
     {
-        return std::lower_bound (levels.begin(), levels.end(), keyOf (price), [this] (const PriceLevel& level, int64_t key) { return keyOf (level.price) < key; });
+        return std::lower_bound (levels.begin(), levels.end(), keyOf (price),
+                                 [this] (const PriceLevel& level, int64_t key) { return keyOf (level.price) < key; });
     };
     const auto top = static_cast<size_t> (window.getFirst());
     const auto topPrice = top < levels.size() ? levels[top].price : 0;

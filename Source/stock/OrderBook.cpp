@@ -17,7 +17,8 @@ int signColour (double value, int zeroColour) { return value > 0 ? riseColour : 
 juce::Rectangle<float> drawLabel (juce::Graphics& g, const juce::String& text, juce::Rectangle<float> area)
 {
     g.setColour (getSkinColour (labelColour));
-    drawText (g, text, area.removeFromLeft (static_cast<float> (getTextWidth (g.getCurrentFont(), text) + 2)), juce::Justification::centredLeft, false);
+    drawText (g, text, area.removeFromLeft (static_cast<float> (getTextWidth (g.getCurrentFont(), text) + 2)),
+              juce::Justification::centredLeft, false);
     return area;
 }
 

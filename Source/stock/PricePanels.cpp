@@ -13,7 +13,10 @@ constexpr float rowHeight = 21, pageRowHeight = 25, titleHeight = 30, headerHeig
 
 juce::String formatShare (double percent) { return formatFixed (percent, 2) + "%"; }
 
-void drawHands (juce::Graphics& g, double hands, juce::Rectangle<float> area) { drawText (g, formatFixed (hands, 0), area, juce::Justification::centredRight); }
+void drawHands (juce::Graphics& g, double hands, juce::Rectangle<float> area)
+{
+    drawText (g, formatFixed (hands, 0), area, juce::Justification::centredRight);
+}
 }
 
 CFenJia::CFenJia (const PanelContext& context) : CFenJia (context, openStockPriceDetail) {}
@@ -109,7 +112,9 @@ void CFenJiaDetail::paint (juce::Graphics& g)
     g.fillRect (whole.withTop (whole.getBottom() - 1));
 
     const auto& levels = prices.getLevels();
-    const auto lineColour = getSkinColour (skin::stockPage::rowLine), secondary = getSkinColour (skin::stockPage::secondaryText), volumeColour = getSkinColour (skin::priceVolume::volume);
+    const auto lineColour = getSkinColour (skin::stockPage::rowLine),
+               secondary = getSkinColour (skin::stockPage::secondaryText),
+               volumeColour = getSkinColour (skin::priceVolume::volume);
     g.setFont (numberFont);
 
     for (int i = prices.window.getFirst(); i < prices.window.getEnd(); ++i)
@@ -135,7 +140,8 @@ void CFenJiaDetail::paint (juce::Graphics& g)
             row.removeFromLeft (columns[column].width + 1);
         }
 
-        drawText (g, formatShare (prices.getShare (level)), row.removeFromRight (shareWidth).withTrimmedRight (margin), juce::Justification::centredRight);
+        drawText (g, formatShare (prices.getShare (level)), row.removeFromRight (shareWidth).withTrimmedRight (margin),
+                  juce::Justification::centredRight);
         drawBars (g, row.reduced (1, 0), { 5, 6 }, level);
     }
 }

@@ -22,7 +22,8 @@ public:
 };
 
 SingleVarietyInformation::SingleVarietyInformation (const PanelContext& context)
-    : BaseComponent (context), orders ({ .componentName = "PanKouList" }), figures ({ .componentName = "CommodityInfo" }), layer (std::make_unique<Layer>())
+    : BaseComponent (context), orders ({ .componentName = "PanKouList" }), figures ({ .componentName = "CommodityInfo" }),
+      layer (std::make_unique<Layer>())
 {
     orders.setInterceptsMouseClicks (false, false);                              // a click on figures leaves the keyboard with the chart
     figures.setInterceptsMouseClicks (false, false);

@@ -90,7 +90,8 @@ void CStockInfoDetail::paint (juce::Graphics& g)
         auto cell = area.withHeight (height).withY (area.getY() + static_cast<float> (i / 2) * height);
         cell = isFirst ? cell.withWidth (area.getWidth() * firstWidth) : cell.withTrimmedLeft (area.getWidth() * secondLeft);
         g.setColour (labelColour);
-        drawText (g, texts[i], cell.removeFromLeft (static_cast<float> (getTextWidth (g.getCurrentFont(), texts[i]) + 1)), juce::Justification::centredLeft);
+        drawText (g, texts[i], cell.removeFromLeft (static_cast<float> (getTextWidth (g.getCurrentFont(), texts[i]) + 1)),
+                  juce::Justification::centredLeft);
 
         const auto figure = getStockFigure (texts[i], quote, data.getSecurity(), data.isBlank());
         if (isFirst)                                     // a long figure takes some room between the columns

@@ -53,7 +53,8 @@ void StockPanel::step (int direction)
 void StockPanel::announce()
 {
     if (isMainModule && params.code.isNotEmpty())
-        postOpenStockCommand ({ .sender = getComponentName(), .code = params.code, .sourceLinkage = params.sourceLinkage, .typeLinkage = params.typeLinkage });
+        postOpenStockCommand ({ .sender = getComponentName(), .code = params.code,
+                                .sourceLinkage = params.sourceLinkage, .typeLinkage = params.typeLinkage });
 }
 
 void StockPanel::drawFrame (juce::Graphics& g, int colourId) const

@@ -14,7 +14,9 @@ struct DayColours { int text, glow; };
 
 DayColours coloursOf (double change)
 {
-    return change > 0 ? DayColours { skin::window::rise, skin::stockInfo::glowRising } : change < 0 ? DayColours { skin::window::fall, skin::stockInfo::glowFalling } : DayColours { skin::window::flat, skin::stockInfo::glowFlat };
+    return change > 0 ? DayColours { skin::window::rise, skin::stockInfo::glowRising }
+         : change < 0 ? DayColours { skin::window::fall, skin::stockInfo::glowFalling }
+                      : DayColours { skin::window::flat, skin::stockInfo::glowFlat };
 }
 
 // A rise has its sign in the text font, smaller than the digits.
@@ -25,7 +27,8 @@ void drawChange (juce::Graphics& g, double value, const juce::String& text, juce
     if (value > 0)
     {
         const TextRun sign ("+", signFont, area.getWidth());
-        sign.draw (g, area.translated (0, (signFont.getHeight() - font.getHeight()) / 2), juce::Justification::centredLeft);      // their upper ends are level
+        // The upper ends of sign and digits are level.
+        sign.draw (g, area.translated (0, (signFont.getHeight() - font.getHeight()) / 2), juce::Justification::centredLeft);
         area.removeFromLeft (sign.getWidth());
     }
     TextRun (text, font, area.getWidth()).draw (g, area, juce::Justification::centredLeft);

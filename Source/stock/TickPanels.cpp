@@ -29,7 +29,8 @@ void drawArrow (juce::Graphics& g, juce::Rectangle<float> cell, bool up)
     const auto centre = std::round (cell.getCentreX());
     const auto top = std::round (cell.getY()) + 3, bottom = std::round (cell.getBottom()) - 3;
     for (int i = 0; i < 4; ++i)
-        g.fillRect (juce::Rectangle<float> (centre - static_cast<float> (i) - 1, up ? top + static_cast<float> (2 * i) : bottom - static_cast<float> (2 * i + 2),
+        g.fillRect (juce::Rectangle<float> (centre - static_cast<float> (i) - 1,
+                                            up ? top + static_cast<float> (2 * i) : bottom - static_cast<float> (2 * i + 2),
                                             static_cast<float> (2 * i + 2), 2));
     g.fillRect (juce::Rectangle<float> (centre - 2, up ? top + 8 : top, 4, bottom - top - 8));
 }

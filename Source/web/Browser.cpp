@@ -29,7 +29,8 @@ const char* const blankPage = "qzAddress=about:blank";
 juce::String configuredHosts()
 {
     juce::StringArray names;
-    for (const auto host : { ServerHost::web, ServerHost::account, ServerHost::news, ServerHost::live, ServerHost::liveapi, ServerHost::f10, ServerHost::home, ServerHost::company })
+    for (const auto host : { ServerHost::web, ServerHost::account, ServerHost::news, ServerHost::live,
+                             ServerHost::liveapi, ServerHost::f10, ServerHost::home, ServerHost::company })
         names.addIfNotAlreadyThere (getServerHost (host));
     names.removeEmptyStrings();
     return names.joinIntoString (",");
@@ -115,9 +116,11 @@ bool CCefBrowser::launchHost()
 
     const auto program = platform::fileInRunFolder ("QZ_Browser").getFullPathName();
     auto process = platform::HostProcess::start (program.toStdString(),
-                                                 { "--msgWindowID=" + std::to_string (id / 10 * 10), "--hosts=" + configuredHosts().toStdString(),
+                                                 { "--msgWindowID=" + std::to_string (id / 10 * 10),
+                                                   "--hosts=" + configuredHosts().toStdString(),
                                                    "--style=" + CLookAndFeelMgr::getInstance()->getStyleName().toStdString(),
-                                                   "--version=" + juce::String (ProgramVersion).toStdString(), "--scale=" + std::to_string (getDesktopScaleFactor()) });
+                                                   "--version=" + juce::String (ProgramVersion).toStdString(),
+                                                   "--scale=" + std::to_string (getDesktopScaleFactor()) });
     if (process == nullptr)
     {
         getLogger().error ("The browser host doesn't start");
@@ -145,7 +148,9 @@ void CCefBrowser::readHost()
     for (auto& message : arrived)
     {
         if (auto* pool = CWebComponentMgr::getInstance())
-            pool->deliver ({ message.browserId, juce::String::fromUTF8 (message.text.data(), static_cast<int> (message.text.size())), message.window });
+            pool->deliver ({ message.browserId,
+                             juce::String::fromUTF8 (message.text.data(), static_cast<int> (message.text.size())),
+                             message.window });
         if (self == nullptr)
             return;
     }
@@ -211,7 +216,9 @@ void CCefBrowser::take (const HostMessage& message)
     else if (message.text.startsWith ("qzMouseDown="))
     {
         juce::PopupMenu::dismissAllActiveMenus();        // the toolkit doesn't hear of clicks into a page
-        platform::DesktopWindows::pageClicked (*this, static_cast<juce::uint32> (message.text.fromFirstOccurrenceOf ("=", false, false).getLargeIntValue()));
+        platform::DesktopWindows::pageClicked (*this,
+                                               static_cast<juce::uint32> (message.text.fromFirstOccurrenceOf ("=", false, false)
+                                                                              .getLargeIntValue()));
     }
     else if (message.text == "qzTyping" && page != nullptr)
     {
@@ -266,7 +273,8 @@ void CCefBrowser::fetch (const juce::String& request)
     if (! host::isLibraryHost (address.host))
         return send ("qzFetched=" + number + ";0;");
     dvex::QZdata_get ("https://" + address.host, 443, address.rest.empty() ? "/" : address.rest.substr (0, address.rest.find ('#')),
-                      toMessageThread (*this, [url, number = number.toStdString(), process = host.get()] (CCefBrowser& self, const std::string& body, const std::string&, dvex::getter_indicator status)
+                      toMessageThread (*this, [url, number = number.toStdString(), process = host.get()]
+                          (CCefBrowser& self, const std::string& body, const std::string&, dvex::getter_indicator status)
     {
         if (self.host == nullptr || self.host.get() != process)
             return;

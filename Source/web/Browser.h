@@ -24,7 +24,8 @@ public:
     virtual void loadURL (const juce::String& /*url*/, bool /*force*/ = false) {}       // not forced: not the same address again
     virtual void loadString (const juce::String& /*html*/) {}                           // its relative links lead to the web server
     virtual void reload() {}                                                            // the page that the reader has come to, at his place in it
-    virtual void followDay() {}                                                         // a new day has begun: reloads, unless an article is being read
+    // A new day has begun: reloads, unless an article is being read.
+    virtual void followDay() {}
     virtual void goBack() {}
     virtual void pressKey (int /*symbol*/, bool /*shift*/ = false) {}                   // as X numbers it
     virtual void unmarkLink() {}                                                        // that Tab has led to: the keys are for others
@@ -37,7 +38,8 @@ public:
     virtual void sendQuotation (const juce::String& /*json*/) {}
     virtual void sendClientData (const juce::String& /*codes*/) {}                      // the watch list
     virtual void take (const HostMessage& /*message*/) {}                               // a message of the browser's host
-    virtual bool hasHost() const { return false; }                                      // false after an address was loaded: the host can't be started
+    // False after an address was loaded: the host can't be started.
+    virtual bool hasHost() const { return false; }
 
     virtual bool lacksParts() const { return false; }                                   // something that the page asked for could not be had
 

@@ -70,7 +70,10 @@ BaseBrowser* CWebComponentMgr::acquireBrowser()
 
 BaseBrowser* CWebComponentMgr::findBrowser (uint32_t id)
 {
-    const auto found = std::find_if (browsers.begin(), browsers.end(), [id] (const auto* browser) { return browser->getId() / idsOfBrowser == id / idsOfBrowser; });
+    const auto found = std::find_if (browsers.begin(), browsers.end(), [id] (const auto* browser)
+    {
+        return browser->getId() / idsOfBrowser == id / idsOfBrowser;
+    });
     return found != browsers.end() ? *found : nullptr;
 }
 

@@ -28,14 +28,17 @@ juce::String scriptText (const juce::String& text) { return juce::JSON::toString
 juce::String page (const juce::String& body)
 {
     // Colours for when the style sheet can't be had: else the text is black on a dark window.
-    return "<!DOCTYPE html><html><head><meta charset=\"UTF-8\"><title></title><style>body{background:#fff;color:#333}</style><link rel=\"stylesheet\" href=\"/static/tuisong/css/index.css\"></head>"
+    return "<!DOCTYPE html><html><head><meta charset=\"UTF-8\"><title></title>"
+           "<style>body{background:#fff;color:#333}</style>"
+           "<link rel=\"stylesheet\" href=\"/static/tuisong/css/index.css\"></head>"
            "<body><div class=\"content\">" + body + "</div></body></html>";
 }
 
 juce::String agreementHtml()
 {
     return page ("<div class=\"word hide\">您有一条需要补签的协议待处理，为了不影响您的产品使用，请尽快处理。</div>"
-                 "<div class=\"lookdetail\" style=\"left:12px;text-align:center\"><div class=\"btn\" onclick=\"qzClient.toUserCenter('/center/4?p=2')\">协议补签</div></div>"_s);
+                 "<div class=\"lookdetail\" style=\"left:12px;text-align:center\">"
+                 "<div class=\"btn\" onclick=\"qzClient.toUserCenter('/center/4?p=2')\">协议补签</div></div>"_s);
 }
 }
 
@@ -93,7 +96,9 @@ void MessagePostDialog::activeWindowStatusChanged()
 
 void MessagePostDialog::slideTo (int top)
 {
-    juce::Desktop::getInstance().getAnimator().animateComponent (this, { platform::getWorkArea().getRight() - width, top, width, height }, 1.0f, slideTime, false, 0.0, 0.0);
+    juce::Desktop::getInstance().getAnimator()
+        .animateComponent (this, { platform::getWorkArea().getRight() - width, top, width, height },
+                           1.0f, slideTime, false, 0.0, 0.0);
 }
 
 void MessagePostDialog::closeWindow()
@@ -141,14 +146,17 @@ int messageCentreType (int level)
 juce::String buildNoticeHtml (const juce::String& title, const juce::String& content, const juce::String& script)
 {
     return page ("<div class=\"title\">" + escapeMarkup (title) + "</div><div class=\"word hide\">" + escapeMarkup (content) + "</div>"
-                 + (script.isEmpty() ? juce::String() : "<div class=\"lookdetail\"><a href=\"#\" onclick=\"" + escapeMarkup (script) + ";return false\">查看详情</a></div>"_s));
+                 + (script.isEmpty() ? juce::String()
+                                     : "<div class=\"lookdetail\"><a href=\"#\" onclick=\"" + escapeMarkup (script)
+                                       + ";return false\">查看详情</a></div>"_s));
 }
 
 void PushedNotices::follow()
 {
     feed = nullptr;
     const int type = messageCentreType (CUserMgr::getInstance()->getUserLevel());
-    feed = std::make_unique<JsonFeed> ([type] (JsonFeed::Callback callback) { xxzx::subscribe (type, std::move (callback)); }, [type] { xxzx::unsubscribe (type); });
+    feed = std::make_unique<JsonFeed> ([type] (JsonFeed::Callback callback) { xxzx::subscribe (type, std::move (callback)); },
+                                       [type] { xxzx::unsubscribe (type); });
     feed->addCallback ([this] (const std::string& json, const std::string&)
     {
         if (const auto push = parseNode (json); push.kind == NodePush::set)
@@ -183,7 +191,8 @@ void PushedNotices::show (const juce::var& notice)
     else if (type == "公告"_s)
         script = "qzClient.toMessageCenter('2'," + scriptText (id) + ")";
     else if (Function_Mgr::getInstance()->checkPermission ("10129") == FunctionRight::usable)
-        script = "qzClient.toPopupWindow2(" + scriptText (title) + "," + scriptText (WebPageBaseUrl.toString() + "/hot_detail/" + id) + ",900,830,1,false)";
+        script = "qzClient.toPopupWindow2(" + scriptText (title) + ","
+                 + scriptText (WebPageBaseUrl.toString() + "/hot_detail/" + id) + ",900,830,1,false)";
     if (script.isNotEmpty())
         show (type, buildNoticeHtml (title, readText (notice, "content"), script));
 }
@@ -200,7 +209,8 @@ void PushedNotices::checkAgreement()
     const auto* user = CUserMgr::getInstance()->getCurrentUser();
     if (user == nullptr || user->phone.isEmpty())
         return;
-    agreementQuestion.ask ([token = users.getToken().toStdString(), name = user->userName.toStdString(), phone = user->phone.toStdString()] (JsonCallback callback)
+    agreementQuestion.ask ([token = users.getToken().toStdString(), name = user->userName.toStdString(),
+                            phone = user->phone.toStdString()] (JsonCallback callback)
     {
         dvex::QZdata_hasAgreement (token, name, phone, std::move (callback));
     });

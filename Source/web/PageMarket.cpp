@@ -8,9 +8,12 @@ namespace
 {
 juce::String quoteText (const juce::String& code, const v1::Dyna& quote)
 {
-    return juce::JSON::toString (makeObject ({ { "StockCode", code }, { "ZuiXinJia", quote.last }, { "ZuoShouJia", quote.previousClose }, { "ZhangDie", quote.change },
-                                               { "ZhangFu", quote.changePercent }, { "ChengJiaoLiang", static_cast<juce::int64> (quote.volume) }, { "ChengJiaoE", quote.amount },
-                                               { "JunJia", quote.averagePrice }, { "HuanShouLv", quote.turnover }, { "LiangBi", quote.volumeRatio } }));
+    return juce::JSON::toString (makeObject ({ { "StockCode", code }, { "ZuiXinJia", quote.last },
+                                               { "ZuoShouJia", quote.previousClose }, { "ZhangDie", quote.change },
+                                               { "ZhangFu", quote.changePercent },
+                                               { "ChengJiaoLiang", static_cast<juce::int64> (quote.volume) },
+                                               { "ChengJiaoE", quote.amount }, { "JunJia", quote.averagePrice },
+                                               { "HuanShouLv", quote.turnover }, { "LiangBi", quote.volumeRatio } }));
 }
 }
 

@@ -26,8 +26,11 @@ juce::String expandUrl (const juce::String& address, const juce::String& code)
 {
     // An address may come from a page of others: their servers learn nothing of this computer and its user.
     const juce::String localPages = "#localfile#";
-    auto url = address.startsWith (localPages) ? juce::URL (platform::fileInRunFolder ("Page/html")).toString (false) + address.substring (localPages.length()) : address;
-    url = url.replace ("#addr#", WebPageBaseUrl.toString()).replace ("#reportAddr#", WebPageBaseUrlHttp.toString()).replace ("#newsAddr#", NewsApiBaseUrl.toString())
+    auto url = address.startsWith (localPages)
+             ? juce::URL (platform::fileInRunFolder ("Page/html")).toString (false) + address.substring (localPages.length())
+             : address;
+    url = url.replace ("#addr#", WebPageBaseUrl.toString()).replace ("#reportAddr#", WebPageBaseUrlHttp.toString())
+             .replace ("#newsAddr#", NewsApiBaseUrl.toString())
              .replace ("#F10#", F10PageUrl.toString()).replace ("#Live#", LivePageBaseUrl.toString())
              .replace ("#stock#", code.isNotEmpty() ? code : juce::String ("0"))
              .replace ("#newEachDay#", {}).replace ("#takesReturn#", {}).replace ("#staysAtSignIn#", {});

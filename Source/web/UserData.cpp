@@ -18,8 +18,10 @@ juce::var permissions()
     juce::Array<juce::var> list;
     for (const auto* code : permissionCodes)
         if (const auto function = Function_Mgr::getInstance()->getFunction (code); function.code.isNotEmpty())
-            list.add (makeObject ({ { "id", code }, { "name", function.name }, { "type", function.type }, { "from", function.source }, { "enable", function.usable },
-                                    { "isService", function.clickAction == ClickAction::phone }, { "urlorphone", function.clickText } }));
+            list.add (makeObject ({ { "id", code }, { "name", function.name }, { "type", function.type },
+                                    { "from", function.source }, { "enable", function.usable },
+                                    { "isService", function.clickAction == ClickAction::phone },
+                                    { "urlorphone", function.clickText } }));
     return list;
 }
 }
@@ -32,10 +34,13 @@ juce::String buildUserInfoText()
         return {};
 
     const bool visitor = users.isVisitor();
-    auto info = makeObject ({ { "product", makeObject ({ { "productName", juce::String (ProductDisplayName) }, { "version", juce::String (ProgramVersion) },
+    auto info = makeObject ({ { "product", makeObject ({ { "productName", juce::String (ProductDisplayName) },
+                                                         { "version", juce::String (ProgramVersion) },
                                                          { "channel", readChannel().id }, { "macAddr", users.getDeviceId() } }) },
-                              { "user", makeObject ({ { "userName", user->userName }, { "unionid", user->unionId }, { "userId", user->userId }, { "nickName", user->nickName },
-                                                      { "portrait", user->portrait }, { "token", users.getToken() }, { "isVisitor", visitor },
+                              { "user", makeObject ({ { "userName", user->userName }, { "unionid", user->unionId },
+                                                      { "userId", user->userId }, { "nickName", user->nickName },
+                                                      { "portrait", user->portrait }, { "token", users.getToken() },
+                                                      { "isVisitor", visitor },
                                                       { "distinctId", visitor ? users.getDeviceId() : user->userId } }) } });
     if (const auto rights = permissions(); rights.size() > 0)
         info.getDynamicObject()->setProperty ("permissions", rights);

@@ -114,7 +114,8 @@ void Web_Component::showPage (bool force)
         browser->setPlace (returns ? static_cast<int> (former["WebPlace"]) : 0);
         pageState = returns ? state : juce::String();
         sendUserData();                                  // before the page, which may ask at once
-        view.load (pageState.isEmpty() ? address : address.replaceFirstOccurrenceOf ("?", "?state=" + juce::URL::addEscapeChars (pageState, true) + "&"), force);
+        view.load (pageState.isEmpty() ? address
+                   : address.replaceFirstOccurrenceOf ("?", "?state=" + juce::URL::addEscapeChars (pageState, true) + "&"), force);
         shownDay = getBeijingDay (dvex::marketTime());
     }
     shownAddress = address;
@@ -247,7 +248,8 @@ juce::var Web_Component::getPageState() const
 {
     if (shownAddress.isEmpty())
         return {};
-    return makeObject ({ { "WebPage", nameOfPage (url, params.code) }, { "WebPlace", browser->getPlace() }, { "WebState", pageState }, { "WebUser", reader } });
+    return makeObject ({ { "WebPage", nameOfPage (url, params.code) }, { "WebPlace", browser->getPlace() },
+                         { "WebState", pageState }, { "WebUser", reader } });
 }
 
 bool Web_Component::keyPressed (const juce::KeyPress& key)
@@ -269,10 +271,14 @@ bool Web_Component::keyPressed (const juce::KeyPress& key)
     // Tab may be meant for a list beside the page, and Return opens the link that Tab has led to. In news and rankings something is always marked.
     const bool isTab = key.isKeyCode (juce::KeyPress::tabKey), isShift = key.getModifiers() == juce::ModifierKeys (juce::ModifierKeys::shiftModifier);
     const bool marksEntry = url.contains ("#takesReturn#") || (isMainModule && ! isAboutStock && ! keepsKeys);
-    const bool isForPage = view.isLoaded() && (isTab ? hasKeyboardFocus (false) : marksLink || marksEntry || ! key.isKeyCode (juce::KeyPress::returnKey));
-    for (const auto& [code, symbol] : { std::pair (juce::KeyPress::downKey, 0xff54), { juce::KeyPress::upKey, 0xff52 }, { juce::KeyPress::leftKey, 0xff51 }, { juce::KeyPress::rightKey, 0xff53 }, { juce::KeyPress::homeKey, 0xff50 },
-                                        { juce::KeyPress::endKey, 0xff57 }, { juce::KeyPress::pageDownKey, 0xff56 }, { juce::KeyPress::pageUpKey, 0xff55 },
-                                        { juce::KeyPress::spaceKey, 0x20 }, { juce::KeyPress::tabKey, 0xff09 }, { juce::KeyPress::returnKey, 0xff0d } })
+    const bool isForPage = view.isLoaded() && (isTab ? hasKeyboardFocus (false)
+                                                     : marksLink || marksEntry || ! key.isKeyCode (juce::KeyPress::returnKey));
+    for (const auto& [code, symbol] : { std::pair (juce::KeyPress::downKey, 0xff54), { juce::KeyPress::upKey, 0xff52 },
+                                        { juce::KeyPress::leftKey, 0xff51 }, { juce::KeyPress::rightKey, 0xff53 },
+                                        { juce::KeyPress::homeKey, 0xff50 }, { juce::KeyPress::endKey, 0xff57 },
+                                        { juce::KeyPress::pageDownKey, 0xff56 }, { juce::KeyPress::pageUpKey, 0xff55 },
+                                        { juce::KeyPress::spaceKey, 0x20 }, { juce::KeyPress::tabKey, 0xff09 },
+                                        { juce::KeyPress::returnKey, 0xff0d } })
         if (isForPage && (key == juce::KeyPress (code) || (key.isKeyCode (code) && isShift)))
         {
             marksLink |= isTab;

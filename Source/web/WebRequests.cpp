@@ -23,7 +23,10 @@ namespace
 {
 void post (ComponentCommand command) { CComponentMgr::getInstance()->postToComponent (command.from ("Web_Component")); }
 
-void setMessageCount (const char* flag, const juce::String& count) { post (toMainContent (HubCommand::unreadMessages).set ("MessageFlag", flag).set ("MessageCount", count)); }
+void setMessageCount (const char* flag, const juce::String& count)
+{
+    post (toMainContent (HubCommand::unreadMessages).set ("MessageFlag", flag).set ("MessageCount", count));
+}
 
 // Values that the page leaves empty stay as they are.
 void updatePersonalInfo (const PageRequest& request)
@@ -72,7 +75,8 @@ void openRanking (const juce::String& number)
 void openPage (const juce::String& page, const juce::String& argument)
 {
     if (page == "teacher_selector.json")
-        postOpenPageCommand ({ .sender = "Web_Component", .page = page, .params = { .code = "SH600000" }, .extend = makeObject ({ { "curPageType", argument.getIntValue() } }) });
+        postOpenPageCommand ({ .sender = "Web_Component", .page = page, .params = { .code = "SH600000" },
+                               .extend = makeObject ({ { "curPageType", argument.getIntValue() } }) });
     else if (page.isNotEmpty())
         postOpenPageCommand ({ .sender = "Web_Component", .page = page, .params = { .code = argument } });
 }
@@ -93,7 +97,8 @@ void changeWatchList (bool add, const juce::StringArray& codes)
 
 void openSizedWindow (const PageRequest& request)
 {
-    WebDialogParam param { .width = request[2].getIntValue(), .height = request[3].getIntValue(), .style = request[4].getIntValue(), .title = request[0] };
+    WebDialogParam param { .width = request[2].getIntValue(), .height = request[3].getIntValue(),
+                           .style = request[4].getIntValue(), .title = request[0] };
     if (param.style == 2)                                // without a title bar
     {
         param.style = 1;
@@ -124,8 +129,14 @@ constexpr Action actions[] =
     { "toKPage2",               1, [] (auto& page, const auto& r) { page.toKPage (r[0], r.list (1)); } },
     { "toF10Page",              1, [] (auto& page, const auto& r) { openStockF10 ({ .sender = page.getSender(), .params = { .code = r[0] } }); } },
     { "toHistoryIncome",        1, [] (auto&, const auto& r) { if (const auto& show = getWatchLists().showHistoryRiseFallDialog) show (r[0]); } },
-    { "toGraphWithStocks",      1, [] (auto& page, const auto& r) { openMultiMinutePage ({ .sender = page.getSender(), .params = { .code = r[0], .stockList = r.list (1) } }); } },
-    { "toGraphWithPeriods",     1, [] (auto& page, const auto& r) { openStockDetailType5 ({ .sender = page.getSender(), .params = { .code = r[0], .stockList = r.list (1) } }); } },
+    { "toGraphWithStocks",      1, [] (auto& page, const auto& r)
+      {
+          openMultiMinutePage ({ .sender = page.getSender(), .params = { .code = r[0], .stockList = r.list (1) } });
+      } },
+    { "toGraphWithPeriods",     1, [] (auto& page, const auto& r)
+      {
+          openStockDetailType5 ({ .sender = page.getSender(), .params = { .code = r[0], .stockList = r.list (1) } });
+      } },
     { "toBlockSelector",        0, [] (auto&, const auto&) { runCallback (getFeatureWindows().chooseBlocks); } },
     { "toMarketingPage",        0, [] (auto&, const auto&) { showPermissionPage (16); } },
     { "toLiveRoom",             1, [] (auto& page, const auto&) { openSelectorZbjPage (page.getSender()); } },
@@ -143,7 +154,10 @@ constexpr Action actions[] =
     { "toBrowserWithOS",        1, [] (auto&, const auto& r) { openInBrowserOrDialog (r[0]); } },
     { "toRegister",             0, [] (auto& page, const auto&) { page.toRegister(); } },
     { "toLogin",                0, [] (auto& page, const auto&) { page.toLogin(); } },
-    { "toPageWithURL",          2, [] (auto& page, const auto& r) { openWebPage ({ .url = r[0], .title = r[1], .sender = page.getSender(), .secondPage = r[2].getIntValue() > 0 }); } },
+    { "toPageWithURL",          2, [] (auto& page, const auto& r)
+      {
+          openWebPage ({ .url = r[0], .title = r[1], .sender = page.getSender(), .secondPage = r[2].getIntValue() > 0 });
+      } },
     { "toPage",                 1, [] (auto&, const auto& r) { openPage (r[0], r[1]); } },
     { "setStyleWithUserCenter", 1, [] (auto& page, const auto& r) { page.setStyleWithUserCenter (r[0].getIntValue()); } },
     { "setBrowserTitle",        1, [] (auto& page, const auto& r) { page.setBrowserTitle (r[0]); } },

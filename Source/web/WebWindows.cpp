@@ -40,7 +40,8 @@ void WebWindow::apply (const WebDialogParam& param)
     setResizable (param.resizable, false);
     setTitleBarHeight (param.titleBarHeight);
     const auto area = platform::getWorkArea();           // pages may ask for any size
-    const int width = juce::jmax (smallest, juce::jmin (area.getWidth(), param.width)), height = juce::jmax (smallest, juce::jmin (area.getHeight(), param.height));
+    const int width = juce::jmax (smallest, juce::jmin (area.getWidth(), param.width)),
+              height = juce::jmax (smallest, juce::jmin (area.getHeight(), param.height));
     if (! isVisible() || getWidth() != width || getHeight() != height)           // else it stays where the user has moved it
     {
         centreWithSize (width, height);
@@ -227,7 +228,9 @@ WebDialog::~WebDialog()
 
 void WebDialog::showUrl (const juce::String& url, BaseAddress base, const juce::String& title)
 {
-    const auto start = base == BaseAddress::news ? NewsArticlePageUrl.toString() : base == BaseAddress::announcement ? AnnouncementPageUrl.toString() : juce::String();
+    const auto start = base == BaseAddress::news         ? NewsArticlePageUrl.toString()
+                     : base == BaseAddress::announcement ? AnnouncementPageUrl.toString()
+                                                         : juce::String();
     open (start + url, { .title = title });
 }
 
@@ -294,7 +297,8 @@ void CVideoWindow::showVideo (const juce::String& address, const juce::String& t
 void showIndicatorUsage (const juce::StringArray& names)
 {
     if (! names.isEmpty())
-        CVideoWindow::getInstance()->showVideo (WebPageBaseUrl.toString() + juce::String (VideoPagePath) + urlEncode (names.joinIntoString (",")) + "&style=#style#",
+        CVideoWindow::getInstance()->showVideo (WebPageBaseUrl.toString() + juce::String (VideoPagePath)
+                                                    + urlEncode (names.joinIntoString (",")) + "&style=#style#",
                                                 "指标用法-"_s + names[0]);
 }
 

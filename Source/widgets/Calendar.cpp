@@ -24,7 +24,8 @@ Day toDay (int64_t seconds)
     if (seconds <= 0)
         return {};
     const juce::Time time (seconds * 1000);
-    return { static_cast<unsigned short> (time.getYear()), static_cast<unsigned short> (time.getMonth() + 1), static_cast<unsigned short> (time.getDayOfMonth()) };
+    return { static_cast<unsigned short> (time.getYear()), static_cast<unsigned short> (time.getMonth() + 1),
+             static_cast<unsigned short> (time.getDayOfMonth()) };
 }
 
 Day toDay (const juce::String& text) { return toDay (juce::Time::fromISO8601 (text.substring (0, 10)).toMilliseconds() / 1000); }
@@ -107,7 +108,8 @@ public:
         g.setFont (weekdayFont);
         g.setColour (weekdayColour);
         for (int column = 0; column < numColumns; ++column)
-            drawText (g, weekdays.substring (column, column + 1), column * columnWidth, 0, columnWidth, rowHeight, juce::Justification::centred, false);
+            drawText (g, weekdays.substring (column, column + 1), column * columnWidth, 0, columnWidth, rowHeight,
+                      juce::Justification::centred, false);
 
         g.setFont (dayFont);
         const int numDays = month.end_of_month().day();
@@ -174,7 +176,8 @@ CCalendar::CCalendar (Day initialDay, const juce::String& clearText)
     title.setJustificationType (juce::Justification::centred);
     addAndMakeVisible (title);
 
-    const std::pair<CArrowBtn*, int> steps[] { { previousMonth.get(), -1 }, { nextMonth.get(), 1 }, { previousYear.get(), -12 }, { nextYear.get(), 12 } };
+    const std::pair<CArrowBtn*, int> steps[] { { previousMonth.get(), -1 }, { nextMonth.get(), 1 },
+                                               { previousYear.get(), -12 }, { nextYear.get(), 12 } };
     for (const auto& [button, months] : steps)
     {
         button->onClick = [this, numMonths = months] { step (numMonths); };
@@ -215,7 +218,8 @@ void CCalendar::showMonth (Day month)
 {
     month = juce::jlimit (earliestMonth, latestMonth, firstOfMonth (month));
     grid->setMonth (month);
-    title.setText (juce::String ((int) month.year()) + "年"_s + juce::String ((int) month.month()).paddedLeft ('0', 2) + "月"_s, juce::dontSendNotification);
+    title.setText (juce::String ((int) month.year()) + "年"_s + juce::String ((int) month.month()).paddedLeft ('0', 2) + "月"_s,
+                   juce::dontSendNotification);
 
     previousMonth->setEnabled (earliestMonth < month);
     nextMonth->setEnabled (month < latestMonth);

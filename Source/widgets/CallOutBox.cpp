@@ -106,7 +106,8 @@ void CFixDockCallOutBox::updatePosition()
         if (side == left)  tip.x = (float) bounds.getWidth();
         if (side == below) tip.y = 0;
         if (side == above) tip.y = (float) bounds.getHeight();
-        outline.addBubble (frame, (box - bounds.getPosition()).getUnion ({ bounds.getWidth(), bounds.getHeight() }).toFloat(), tip, corner, arrowBase);
+        outline.addBubble (frame, (box - bounds.getPosition()).getUnion ({ bounds.getWidth(), bounds.getHeight() }).toFloat(),
+                           tip, corner, arrowBase);
     }
     else
         outline.addRoundedRectangle (frame, corner);

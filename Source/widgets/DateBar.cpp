@@ -125,7 +125,8 @@ void CDateBar::openCalendar()
     content->listener = this;
     calendar = content.get();
 
-    box = CFixDockCallOutBox::launch (std::move (content), { .target = getScreenBounds().translated (0, boxOffset), .placement = 4, .fill = boxFill, .outline = boxOutline });
+    box = CFixDockCallOutBox::launch (std::move (content), { .target = getScreenBounds().translated (0, boxOffset),
+                                                             .placement = 4, .fill = boxFill, .outline = boxOutline });
     box->arrowLength = box->targetGap = 0;
     box->updatePosition();
 }

@@ -14,14 +14,16 @@ static constexpr juce::uint32 focusColour = 0xffff9900;
 static bool liesAboveDialogs (const juce::Component& window)
 {
     const auto* peer = window.getPeer();
-    return dynamic_cast<const WindowBesideDialogs*> (&window) != nullptr && peer != nullptr && (peer->getStyleFlags() & juce::ComponentPeer::windowIsTemporary) != 0;
+    return dynamic_cast<const WindowBesideDialogs*> (&window) != nullptr && peer != nullptr
+        && (peer->getStyleFlags() & juce::ComponentPeer::windowIsTemporary) != 0;
 }
 
 static bool isAnyOnTop (bool countsAll)
 {
     auto& desktop = juce::Desktop::getInstance();
     for (int i = desktop.getNumComponents(); --i >= 0;)
-        if (const auto* window = desktop.getComponent (i); window->isVisible() && window->isAlwaysOnTop() && (countsAll || ! liesAboveDialogs (*window)))
+        if (const auto* window = desktop.getComponent (i);
+            window->isVisible() && window->isAlwaysOnTop() && (countsAll || ! liesAboveDialogs (*window)))
             return true;
     return false;
 }
@@ -30,7 +32,8 @@ bool isAnyWindowOnTop() { return isAnyOnTop (true); }
 
 //======================================================================================================================
 CQZCommonDialog::CQZCommonDialog (const juce::String& title, juce::Component* newContent, const DialogOptions& options)
-    : juce::DocumentWindow (title, juce::Colour(), options.buttons, false), content (newContent), onDesktop (options.addToDesktop), border (options.border)
+    : juce::DocumentWindow (title, juce::Colour(), options.buttons, false),
+      content (newContent), onDesktop (options.addToDesktop), border (options.border)
 {
     setTitleBarHeight (30);
     setContentNonOwned (newContent, true);

@@ -31,8 +31,12 @@ void hideKerning (juce::MemoryBlock& collection)
 {
     constexpr size_t entrySize = 16;
     auto* bytes = static_cast<char*> (collection.getData());
-    const auto face = collection.getSize() > 2 * headerSize && std::equal (bytes, bytes + 4, "ttcf") ? (size_t) juce::ByteOrder::bigEndianInt (bytes + headerSize) : 0;
-    for (auto entry = face + headerSize; entry + entrySize <= collection.getSize() && bytes[entry] <= 'G'; entry += entrySize)      // in the order of their names
+    const auto face = collection.getSize() > 2 * headerSize && std::equal (bytes, bytes + 4, "ttcf")
+                    ? (size_t) juce::ByteOrder::bigEndianInt (bytes + headerSize)
+                    : 0;
+    for (auto entry = face + headerSize;
+         entry + entrySize <= collection.getSize() && bytes[entry] <= 'G';       // in the order of their names
+         entry += entrySize)
         if (std::equal (bytes + entry, bytes + entry + 4, "GPOS"))
             bytes[entry + 3] = 'T';
 }
@@ -113,7 +117,8 @@ juce::Font fitFont (const juce::Font& font, const juce::String& text, float widt
     return font.withHorizontalScale (std::min (1.0f, width / getExactTextWidth (font, text)));
 }
 
-static void drawLetters (juce::Graphics& g, const juce::String& text, const juce::Array<int>& glyphs, const juce::Array<float>& places, int count, juce::Point<float> start)
+static void drawLetters (juce::Graphics& g, const juce::String& text,
+                         const juce::Array<int>& glyphs, const juce::Array<float>& places, int count, juce::Point<float> start)
 {
     auto letter = text.getCharPointer();
     for (int i = 0; i < count; ++i, ++letter)

@@ -17,7 +17,8 @@ juce::Font fitFont (const juce::Font& font, const juce::String& text, float widt
 // function is much slower in its release 8, and cuts other letters than in release 7.
 void drawText (juce::Graphics& g, const juce::String& text, juce::Rectangle<float> area, juce::Justification justification, bool hasDots = true);
 void drawText (juce::Graphics& g, const juce::String& text, juce::Rectangle<int> area, juce::Justification justification, bool hasDots = true);
-void drawText (juce::Graphics& g, const juce::String& text, int x, int y, int width, int height, juce::Justification justification, bool hasDots = true);
+void drawText (juce::Graphics& g, const juce::String& text, int x, int y, int width, int height,
+               juce::Justification justification, bool hasDots = true);
 void drawText (juce::Graphics& g, const juce::String& text, juce::Point<float> start);       // at the left end of the base line
 
 // Breaks a text into lines that fit into the width. Chinese text may break between any two characters, but no line starts with

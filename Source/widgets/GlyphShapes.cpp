@@ -37,7 +37,8 @@ std::shared_ptr<GlyphShapes> GlyphShapes::of (const juce::Font& font, float scal
     auto& known = fonts[{ font.getTypefacePtr().get(), font.isBold(), font.getHeightInPoints(), font.getHorizontalScale() * scaleX, scaleY }];
     if (known != nullptr)
         return known;
-    const auto made = known = std::make_shared<GlyphShapes> (font, juce::AffineTransform::scale (font.getHeight() * font.getHorizontalScale() * scaleX, font.getHeight() * scaleY));
+    const auto made = known = std::make_shared<GlyphShapes> (
+        font, juce::AffineTransform::scale (font.getHeight() * font.getHorizontalScale() * scaleX, font.getHeight() * scaleY));
     if (fonts.size() > mostFonts)
         fonts.clear();
     return made;
@@ -60,7 +61,9 @@ const GlyphShapes::Shape& GlyphShapes::get (int glyph)
     for (const auto shift : getShifts (shownFont))
     {
         const juce::Image picture (juce::Image::SingleChannel, pixels.getWidth() * columns, pixels.getHeight(), true, juce::SoftwareImageType());
-        juce::Graphics (picture).fillPath (copy, juce::AffineTransform::translation (shift, 0).followedBy (transform.translated (-pixels.getPosition()).scaled (columns, 1)));
+        juce::Graphics (picture).fillPath (
+            copy, juce::AffineTransform::translation (shift, 0)
+                      .followedBy (transform.translated (-pixels.getPosition()).scaled (columns, 1)));
         const juce::Image::BitmapData data (picture, juce::Image::BitmapData::readOnly);
         auto level = levels.begin();
         for (int y = 0; y < data.height; ++y)

@@ -46,7 +46,8 @@ void LookAndFeelBase::setSkin (Skin skin)
 
 juce::Image LookAndFeelBase::loadPicture (const juce::String& name) const { return loadImageFile (name); }
 
-std::unique_ptr<juce::LowLevelGraphicsContext> LookAndFeelBase::createGraphicsContext (const juce::Image& window, juce::Point<int> origin, const juce::RectangleList<int>& clip)
+std::unique_ptr<juce::LowLevelGraphicsContext> LookAndFeelBase::createGraphicsContext (
+    const juce::Image& window, juce::Point<int> origin, const juce::RectangleList<int>& clip)
 {
     return makeRenderer (window, origin, clip);
 }

@@ -17,7 +17,8 @@ public:
     virtual void setSkin (Skin skin);                    // all colours of that skin
     virtual juce::Image loadPicture (const juce::String& name) const;       // of title bars
 
-    std::unique_ptr<juce::LowLevelGraphicsContext> createGraphicsContext (const juce::Image&, juce::Point<int> origin, const juce::RectangleList<int>& clip) override;
+    std::unique_ptr<juce::LowLevelGraphicsContext> createGraphicsContext (const juce::Image&, juce::Point<int> origin,
+                                                                          const juce::RectangleList<int>& clip) override;
     juce::Typeface::Ptr getTypefaceForFont (const juce::Font&) override;
 
     void drawDocumentWindowTitleBar (juce::DocumentWindow&, juce::Graphics&, int width, int height, int titleSpaceX, int titleSpaceWidth,

@@ -48,7 +48,10 @@ public:
             g.setColour (findColour (skin::sectorPicker::border));
             g.drawRect (getLocalBounds());
         }
-        g.setColour (findColour (on ? skin::tabBar::textOn : over && isEnabled() ? skin::list::textOver : skin::list::text).withMultipliedAlpha (isEnabled() ? 1.0f : 0.4f));
+        g.setColour (findColour (on                    ? skin::tabBar::textOn
+                                 : over && isEnabled() ? skin::list::textOver
+                                                       : skin::list::text)
+                         .withMultipliedAlpha (isEnabled() ? 1.0f : 0.4f));
         g.setFont (font);
         drawText (g, getName(), getLocalBounds(), juce::Justification::centred, false);
     }

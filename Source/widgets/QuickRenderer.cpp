@@ -110,7 +110,10 @@ public:
         now().isPlain = false;
         Toolkit::clipToImageAlpha (image, transform.followedBy (now().toPicture));
     }
-    bool clipRegionIntersects (const juce::Rectangle<int>& area) override { return Toolkit::clipRegionIntersects (area.transformedBy (now().toPicture)); }
+    bool clipRegionIntersects (const juce::Rectangle<int>& area) override
+    {
+        return Toolkit::clipRegionIntersects (area.transformedBy (now().toPicture));
+    }
     juce::Rectangle<int> getClipBounds() const override { return Toolkit::getClipBounds().transformedBy (now().toPicture.inverted()); }
 
     void fillRect (const juce::Rectangle<int>& area, bool replace) override
@@ -146,7 +149,10 @@ public:
         transformed.transformAll (now().toPicture);
         Toolkit::fillRectList (transformed);
     }
-    void fillPath (const juce::Path& path, const juce::AffineTransform& transform) override { Toolkit::fillPath (path, transform.followedBy (now().toPicture)); }
+    void fillPath (const juce::Path& path, const juce::AffineTransform& transform) override
+    {
+        Toolkit::fillPath (path, transform.followedBy (now().toPicture));
+    }
     void drawLine (const juce::Line<float>& line) override
     {
         juce::Path path;
@@ -173,7 +179,8 @@ public:
         {
             const auto copied = (source.getBounds() + place).getIntersection (part);
             for (int y = copied.getY(); y < copied.getBottom(); ++y)
-                std::copy_n (reinterpret_cast<const Pixel*> (from.getPixelPointer (copied.getX() - place.x, y - place.y)), copied.getWidth(), pixelAt (copied.getX(), y));
+                std::copy_n (reinterpret_cast<const Pixel*> (from.getPixelPointer (copied.getX() - place.x, y - place.y)),
+                             copied.getWidth(), pixelAt (copied.getX(), y));
         }
     }
 
@@ -183,7 +190,9 @@ public:
         if (parts == nullptr)
         {
             const auto& font = getFont();
-            return fillPath (getGlyphOutline (font, glyph), juce::AffineTransform::scale (font.getHeight() * font.getHorizontalScale(), font.getHeight()).followedBy (transform));
+            return fillPath (getGlyphOutline (font, glyph),
+                             juce::AffineTransform::scale (font.getHeight() * font.getHorizontalScale(), font.getHeight())
+                                 .followedBy (transform));
         }
         const auto& toPicture = now().toPicture;
         auto& letters = now().letters;
@@ -193,7 +202,8 @@ public:
         if (shape.levels.empty())                        // a blank, or a coloured picture
             return GlyphRenderer::drawGlyph (glyph, transform.followedBy (toPicture));
 
-        const auto place = juce::Point<float> (transform.mat02, transform.mat12).transformedBy (toPicture).translated (0.5f / GlyphShapes::columns, 0);
+        const auto place = juce::Point<float> (transform.mat02, transform.mat12).transformedBy (toPicture)
+                               .translated (0.5f / GlyphShapes::columns, 0);
         const float left = std::floor (place.x);
         for (const auto& part : *parts)
             draw (shape, { (int) left, juce::roundToInt (place.y) }, (int) ((place.x - left) * GlyphShapes::columns), part);
@@ -278,7 +288,8 @@ private:
     {
         bool isFlat;
         int first, end;                                  // steps
-        int thickness, slope;                            // how much of a step is covered, and how far the next one is shifted; onePixel is a whole pixel
+        int thickness, slope;                            // how much of a step is covered, and how far the next one is shifted;
+                                                         // onePixel is a whole pixel
         juce::int64 top;                                 // where the first step begins to be covered, in the same unit
     };
     static constexpr int partBits = 24, onePixel = 1 << partBits;        // whole numbers are quicker here than floats
@@ -301,13 +312,15 @@ private:
         const int first = findStep (start.x);
         const float slope = (end.y - start.y) / (end.x - start.x), across = thickness * std::sqrt (1 + slope * slope);
         const float top = start.y + slope * ((float) first + 0.5f - start.x) - across / 2;
-        return { isFlat, first, findStep (end.x), (int) (across * onePixel), (int) (slope * onePixel), (juce::int64) (std::clamp (top, -farthest, farthest) * onePixel) };
+        return { isFlat, first, findStep (end.x), (int) (across * onePixel), (int) (slope * onePixel),
+                 (juce::int64) (std::clamp (top, -farthest, farthest) * onePixel) };
     }
 
     void draw (const Segment& segment, juce::uint64 colour, juce::Rectangle<int> part) const
     {
         const bool isFlat = segment.isFlat;
-        const auto steps = isFlat ? part.getHorizontalRange() : part.getVerticalRange(), places = isFlat ? part.getVerticalRange() : part.getHorizontalRange();
+        const auto steps = isFlat ? part.getHorizontalRange() : part.getVerticalRange(),
+                   places = isFlat ? part.getVerticalRange() : part.getHorizontalRange();
         const int end = std::min (segment.end, steps.getEnd());
         for (int step = std::max (segment.first, steps.getStart()); step < end; ++step)
         {
@@ -366,9 +379,14 @@ public:
     void paint (juce::Graphics& g) override
     {
         auto* renderer = dynamic_cast<QuickRenderer*> (&g.getInternalContext());
-        const auto toWindow = renderer != nullptr ? renderer->getTransform() : juce::AffineTransform::scale (g.getInternalContext().getPhysicalPixelScaleFactor());
+        const auto toWindow = renderer != nullptr
+                            ? renderer->getTransform()
+                            : juce::AffineTransform::scale (g.getInternalContext().getPhysicalPixelScaleFactor());
         const auto area = owner.getLocalBounds();
-        const auto isMostOfIt = [area] (juce::Rectangle<int> part) { return 2 * part.getWidth() * part.getHeight() > area.getWidth() * area.getHeight(); };
+        const auto isMostOfIt = [area] (juce::Rectangle<int> part)
+        {
+            return 2 * part.getWidth() * part.getHeight() > area.getWidth() * area.getHeight();
+        };
         const bool isMostlyNew = changed.containsRectangle (g.getClipBounds()) || std::any_of (changed.begin(), changed.end(), isMostOfIt);
         valid.subtract (std::exchange (changed, {}));
         if (isMostlyNew && renderer != nullptr && owner.isOpaque() && owner.getAlpha() >= 1)
@@ -395,7 +413,10 @@ public:
     void releaseResources() override { image = {}; }
 
 private:
-    juce::Point<float> getPlace (const juce::AffineTransform& toWindow) const { return { toWindow.mat02 - toPicture.mat02, toWindow.mat12 - toPicture.mat12 }; }
+    juce::Point<float> getPlace (const juce::AffineTransform& toWindow) const
+    {
+        return { toWindow.mat02 - toPicture.mat02, toWindow.mat12 - toPicture.mat12 };
+    }
 
     bool hasPixelsOf (const juce::AffineTransform& toWindow) const
     {

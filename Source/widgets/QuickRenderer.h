@@ -5,7 +5,8 @@
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
-std::unique_ptr<juce::LowLevelGraphicsContext> makeRenderer (const juce::Image& target, juce::Point<int> origin, const juce::RectangleList<int>& clip);
+std::unique_ptr<juce::LowLevelGraphicsContext> makeRenderer (const juce::Image& target, juce::Point<int> origin,
+                                                             const juce::RectangleList<int>& clip);
 
 // The component keeps a picture of itself, so that it isn't painted anew when something moves over it. Use this in place of
 // setBufferedToImage, whose pictures are soft on screens with a scale such as 1.25.

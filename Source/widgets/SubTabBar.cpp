@@ -72,8 +72,12 @@ void subTabBarComponent::handleAsyncUpdate()
 
 std::vector<CTabBarComponent::ColourMapping> subTabBarComponent::getTabColours() const
 {
-    return { { skin::button::fill, skin::indicatorTabs::entry }, { skin::button::fillOver, skin::indicatorTabs::entryOver }, { skin::button::fillOn, skin::indicatorTabs::entryOn },
-             { skin::button::text, skin::indicatorTabs::entryText }, { skin::button::textOver, skin::indicatorTabs::entryTextOver }, { skin::button::textOn, skin::indicatorTabs::entryTextOn } };
+    return { { skin::button::fill, skin::indicatorTabs::entry },
+             { skin::button::fillOver, skin::indicatorTabs::entryOver },
+             { skin::button::fillOn, skin::indicatorTabs::entryOn },
+             { skin::button::text, skin::indicatorTabs::entryText },
+             { skin::button::textOver, skin::indicatorTabs::entryTextOver },
+             { skin::button::textOn, skin::indicatorTabs::entryTextOn } };
 }
 
 void subTabBarComponent::paintOverChildren (juce::Graphics& g)
@@ -139,8 +143,13 @@ void BtnContent::paint (juce::Graphics& g)
 void BtnContent::lookAndFeelChanged()
 {
     constexpr struct { int id, skinId; } colours[] = {
-        { juce::TextButton::textColourOnId, skin::learnButton::textOn }, { skin::button::fill, skin::learnButton::fill }, { skin::button::fillOver, skin::learnButton::fillOver }, { skin::button::fillOn, skin::learnButton::fillOn },
-        { skin::button::text, skin::learnButton::text },                       { skin::button::textOver, skin::learnButton::textOver }, { skin::button::frame, skin::learnButton::frame }
+        { juce::TextButton::textColourOnId, skin::learnButton::textOn },
+        { skin::button::fill, skin::learnButton::fill },
+        { skin::button::fillOver, skin::learnButton::fillOver },
+        { skin::button::fillOn, skin::learnButton::fillOn },
+        { skin::button::text, skin::learnButton::text },
+        { skin::button::textOver, skin::learnButton::textOver },
+        { skin::button::frame, skin::learnButton::frame }
     };
     for (const auto& [id, skinId] : colours)
         extraButton.setColour (id, findColour (skinId));

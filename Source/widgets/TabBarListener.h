@@ -27,7 +27,8 @@ class TabBarListener
 public:
     virtual ~TabBarListener() = default;
 
-    virtual void tabChanged (const TabEvent& /*tab*/) {}                          // another tab, the minimise button, or a click beside the tabs (no text)
+    // Another tab, the minimise button, or a click beside the tabs (no text).
+    virtual void tabChanged (const TabEvent& /*tab*/) {}
     virtual void tabClicked (const TabEvent& /*tab*/, TabClickKind /*kind*/) {}   // bars with menus only
     virtual bool wantsMinimizeButton() const { return false; }
 };

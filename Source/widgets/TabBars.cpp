@@ -66,8 +66,8 @@ struct CTabBarComponent::Tab
 
     void measure()
     {
-        width = getTextWidth (makeYaHeiFont (fontHeight, juce::Font::bold), button.getButtonText()) + 2 * margin + button.getIconWidth() + button.getBadgeWidth()
-              + (arrow != nullptr ? popupArrowWidth : 0);
+        width = getTextWidth (makeYaHeiFont (fontHeight, juce::Font::bold), button.getButtonText()) + 2 * margin
+              + button.getIconWidth() + button.getBadgeWidth() + (arrow != nullptr ? popupArrowWidth : 0);
     }
 
     void setOn (bool on, bool bold)
@@ -95,7 +95,8 @@ public:
         const float turns = direction + (getToggleState() ? 0.5f : 0.0f);
         const auto centre = getLocalBounds().toFloat().getCentre();
         g.setColour (findColour (over && isEnabled() ? skin::tabBar::textOver : skin::tabBar::text).withMultipliedAlpha (isEnabled() ? 1.0f : 0.4f));
-        g.strokePath (path, juce::PathStrokeType (1.5f), juce::AffineTransform::rotation (turns * juce::MathConstants<float>::twoPi).translated (centre));
+        g.strokePath (path, juce::PathStrokeType (1.5f),
+                      juce::AffineTransform::rotation (turns * juce::MathConstants<float>::twoPi).translated (centre));
     }
 
 private:
@@ -184,8 +185,12 @@ void CTabBarComponent::replaceTabs (const std::vector<TabItem>& items)
 
 std::vector<CTabBarComponent::ColourMapping> CTabBarComponent::getTabColours() const
 {
-    return { { skin::button::fill, skin::tabBar::tab }, { skin::button::fillOver, skin::tabBar::tabOver }, { skin::button::fillOn, skin::tabBar::tabOn },
-             { skin::button::text, skin::tabBar::text }, { skin::button::textOver, skin::tabBar::textOver }, { skin::button::textOn, skin::tabBar::textOn } };
+    return { { skin::button::fill, skin::tabBar::tab },
+             { skin::button::fillOver, skin::tabBar::tabOver },
+             { skin::button::fillOn, skin::tabBar::tabOn },
+             { skin::button::text, skin::tabBar::text },
+             { skin::button::textOver, skin::tabBar::textOver },
+             { skin::button::textOn, skin::tabBar::textOn } };
 }
 
 int CTabBarComponent::setTabs (const std::vector<TabItem>& items)

@@ -61,7 +61,8 @@ public:
     int  getAnchorRow() const { return anchorRow; }                       // where a choice with Shift begins, or -1
     const juce::SparseSet<int>& getSelectedRows() const { return selection; }
     void setRowDragEnabled (bool enabled);
-    std::function<int (const juce::String& code)> rowOfCode;              // of a list whose order changes: where a security stands now, -1 when it has left
+    std::function<int (const juce::String& code)> rowOfCode;              // of a list whose order changes:
+                                                                          // where a security stands now, -1 when it has left
 
     // Rows on screen
     void updateContent();

@@ -32,7 +32,8 @@ void TableBody::paint (juce::Graphics& g)
                                  juce::jmin (table.getNumRows(), table.firstRow + (clip.getBottom() + height - 1) / height));
 
     g.fillAll (findColour (skin::list::row));
-    const auto line = findColour (skin::list::grid), lineUnderMouse = findColour (skin::list::lineOver), divider = findColour (skin::list::text).withAlpha (0.5f), selected = findColour (skin::list::selectedRow);
+    const auto line = findColour (skin::list::grid), lineUnderMouse = findColour (skin::list::lineOver),
+               divider = findColour (skin::list::text).withAlpha (0.5f), selected = findColour (skin::list::selectedRow);
     for (int row = rows.getStart(); row < rows.getEnd(); ++row)
     {
         auto area = getRowBounds (row);

@@ -81,7 +81,8 @@ void CCellBase::paint (juce::Graphics& g, juce::Rectangle<int> area, const juce:
         return;
     }
 
-    auto block = justification.appliedToRectangle (juce::Rectangle<float> (shown.getWidth() + (float) extra, (float) inner.getHeight()), inner.toFloat());
+    auto block = justification.appliedToRectangle (
+        juce::Rectangle<float> (shown.getWidth() + (float) extra, (float) inner.getHeight()), inner.toFloat());
     g.setColour (tagColour.isTransparent() ? textColour : tagColour);
     if (decoration == dot)
         g.fillEllipse (block.removeFromLeft ((float) extra).withWidth (dotSize).withSizeKeepingCentre (dotSize, dotSize));

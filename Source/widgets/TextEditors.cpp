@@ -55,7 +55,9 @@ bool CCustomTextEditor::keyPressed (const juce::KeyPress& key)
 void CCustomTextEditor::insertTextAtCaret (const juce::String& text)
 {
     constexpr const char* around = "\t\r\n";
-    juce::TextEditor::insertTextAtCaret (isMultiLine() ? text : text.removeCharacters ("\u200b\ufeff"_s).trimCharactersAtStart (around).trimCharactersAtEnd (around));
+    juce::TextEditor::insertTextAtCaret (isMultiLine() ? text
+                                                       : text.removeCharacters ("\u200b\ufeff"_s)
+                                                             .trimCharactersAtStart (around).trimCharactersAtEnd (around));
 }
 
 void CCustomTextEditor::addPopupMenuItems (juce::PopupMenu& menu, const juce::MouseEvent* event)
@@ -71,7 +73,8 @@ void CCustomTextEditor::paintOverChildren (juce::Graphics& g)
         return;
     g.setColour (juce::Colour (0xff999999));
     g.setFont (getFont());
-    drawText (g, getTextToShowWhenEmpty(), getLocalBounds().withTrimmedLeft (getLeftIndent()).withTrimmedTop (getTopIndent()), juce::Justification::centredLeft);
+    drawText (g, getTextToShowWhenEmpty(),
+              getLocalBounds().withTrimmedLeft (getLeftIndent()).withTrimmedTop (getTopIndent()), juce::Justification::centredLeft);
 }
 
 bool CSearchEditor::keyPressed (const juce::KeyPress& key)

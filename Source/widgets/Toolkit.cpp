@@ -35,7 +35,9 @@ static Character measure (juce::Font font, const juce::String& character)
     font.setFallbackEnabled (false);
     juce::GlyphArrangement line;
     line.addLineOfText (font, character, 0, 0);
-    return line.getNumGlyphs() == 0 ? Character() : Character { line.getGlyph (0).getGlyphIndex(), juce::GlyphArrangement::getStringWidth (font, character) / height };
+    return line.getNumGlyphs() == 0
+         ? Character()
+         : Character { line.getGlyph (0).getGlyphIndex(), juce::GlyphArrangement::getStringWidth (font, character) / height };
 }
 
 #elif JUCE_MAJOR_VERSION == 8
@@ -79,7 +81,8 @@ void GlyphRenderer::drawGlyph (int glyph, const juce::AffineTransform& transform
     LowLevelGraphicsSoftwareRenderer::drawGlyphs ({ &number, 1 }, { &place, 1 }, transform);
 }
 
-void GlyphRenderer::drawGlyphs (juce::Span<const uint16_t> glyphs, juce::Span<const juce::Point<float>> places, const juce::AffineTransform& transform)
+void GlyphRenderer::drawGlyphs (juce::Span<const uint16_t> glyphs, juce::Span<const juce::Point<float>> places,
+                                const juce::AffineTransform& transform)
 {
     for (size_t i = 0; i < glyphs.size(); ++i)
         drawGlyph (glyphs[i], juce::AffineTransform::translation (places[i]).followedBy (transform));

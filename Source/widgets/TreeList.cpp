@@ -22,7 +22,8 @@ template <typename Function> bool visitItems (juce::TreeViewItem& item, Function
 
 juce::ValueTree makeTreeItemNode (const juce::String& text, bool open, int level, const juce::var& extra, bool fixState, bool canSelected)
 {
-    return { "TreeItem", { { "text", text }, { "open", open }, { "level", level }, { "extra", extra }, { "fixState", fixState }, { "canSelected", canSelected } } };
+    return { "TreeItem", { { "text", text }, { "open", open }, { "level", level }, { "extra", extra },
+                           { "fixState", fixState }, { "canSelected", canSelected } } };
 }
 
 //======================================================================================================================

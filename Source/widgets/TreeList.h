@@ -7,7 +7,8 @@
 #include <juce_gui_basics/juce_gui_basics.h>
 
 // A node of the tree. Level 2 is a group, level 3 an entry in it. A fixed group stays open. `extra` belongs to the owner.
-juce::ValueTree makeTreeItemNode (const juce::String& text, bool open, int level, const juce::var& extra = {}, bool fixState = false, bool canSelected = true);
+juce::ValueTree makeTreeItemNode (const juce::String& text, bool open, int level, const juce::var& extra = {},
+                                  bool fixState = false, bool canSelected = true);
 
 class CTreeList;
 

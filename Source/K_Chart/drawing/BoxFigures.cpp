@@ -153,7 +153,8 @@ Figure waves (const FigureInput& input)
 static Figure mark (Point place, float upwards, juce::uint32 colour)
 {
     std::vector<Point> outline;
-    for (const auto& [x, y] : std::initializer_list<std::pair<float, float>> { { -3, 0 }, { -6, 0 }, { 0, -12 }, { 6, 0 }, { 3, 0 }, { 3, 6 }, { -3, 6 } })
+    for (const auto& [x, y] : std::initializer_list<std::pair<float, float>> { { -3, 0 }, { -6, 0 }, { 0, -12 }, { 6, 0 },
+                                                                               { 3, 0 }, { 3, 6 }, { -3, 6 } })
         outline.push_back (place + Point (x, y * upwards));
     Figure figure;
     figure.fixedColour = colour;
@@ -209,16 +210,19 @@ Figure note (const FigureInput& input)
     {
         box = { place.x - width / 2, above ? place.y - height : place.y, width, height };
         const float near = above ? box.getBottom() : box.getY(), far = above ? box.getY() : box.getBottom();
-        outline.insert (outline.end(), { { place.x - pointer, near }, { box.getX(), near }, { box.getX(), far }, { box.getRight(), far }, { box.getRight(), near }, { place.x + pointer, near } });
+        outline.insert (outline.end(), { { place.x - pointer, near }, { box.getX(), near }, { box.getX(), far },
+                                         { box.getRight(), far }, { box.getRight(), near }, { place.x + pointer, near } });
     }
     else
     {
         const bool left = place.x < anchor.x;
         box = { left ? place.x - width : place.x, above ? place.y + pointer - height : place.y - pointer, width, height };
         const float far = left ? box.getX() : box.getRight();
-        outline.insert (outline.end(), { { place.x, place.y - pointer }, { place.x, box.getY() }, { far, box.getY() }, { far, box.getBottom() }, { place.x, box.getBottom() }, { place.x, place.y + pointer } });
+        outline.insert (outline.end(), { { place.x, place.y - pointer }, { place.x, box.getY() }, { far, box.getY() },
+                                         { far, box.getBottom() }, { place.x, box.getBottom() }, { place.x, place.y + pointer } });
     }
-    if (const auto chart = juce::Rectangle<float> (input.chart.width, input.chart.height).reduced (1); box.intersects (chart) || chart.contains (anchor))
+    if (const auto chart = juce::Rectangle<float> (input.chart.width, input.chart.height).reduced (1);
+        box.intersects (chart) || chart.contains (anchor))
     {
         // The whole note stays on the chart.
         const auto inside = box.constrainedWithin (chart).getPosition() - box.getPosition();

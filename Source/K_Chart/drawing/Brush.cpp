@@ -158,7 +158,8 @@ struct CSetBrush::ColourLook final : juce::LookAndFeel_V3
 {
     explicit ColourLook (const Brush& shown) : brush (shown) {}
 
-    void drawComboBox (juce::Graphics& g, int width, int height, bool, int buttonX, int buttonY, int buttonW, int buttonH, juce::ComboBox& box) override
+    void drawComboBox (juce::Graphics& g, int width, int height, bool, int buttonX, int buttonY, int buttonW, int buttonH,
+                       juce::ComboBox& box) override
     {
         const auto& panel = *box.getParentComponent();
         g.setColour (juce::Colour (brush.getStyle().colour));
@@ -173,7 +174,8 @@ struct CSetBrush::ColourLook final : juce::LookAndFeel_V3
         g.fillPath (arrow);
     }
 
-    void drawPopupMenuItem (juce::Graphics& g, const juce::Rectangle<int>& area, bool, bool, bool, bool, bool, const juce::String& text, const juce::String&, const juce::Drawable*, const juce::Colour*) override
+    void drawPopupMenuItem (juce::Graphics& g, const juce::Rectangle<int>& area, bool, bool, bool, bool, bool,
+                            const juce::String& text, const juce::String&, const juce::Drawable*, const juce::Colour*) override
     {
         g.setColour (juce::Colour ((juce::uint32) text.getHexValue64()));
         g.fillRect (area.reduced (1));

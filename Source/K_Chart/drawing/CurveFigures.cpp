@@ -95,7 +95,10 @@ Figure parabola (const FigureInput& input)
     if (a.x == b.x)
         return {};
     const float factor = (b.y - a.y) / juce::square (b.x - a.x);
-    return plot (b.x > a.x ? a.x : 0, b.x > a.x ? input.chart.width : a.x, input.chart, [&] (float x) { return a.y + factor * juce::square (x - a.x); });
+    return plot (b.x > a.x ? a.x : 0, b.x > a.x ? input.chart.width : a.x, input.chart, [&] (float x)
+    {
+        return a.y + factor * juce::square (x - a.x);
+    });
 }
 
 Figure curveOfThree (const FigureInput& input)

@@ -299,7 +299,8 @@ void CDrawLineTools::placeBrushPanel()
         return;
     const auto item = findItem (freeBrush)->getPosition();
     const auto page = getParentComponent()->getLocalBounds();
-    auto place = brushPanel->getBounds().withPosition (isUpright ? juce::Point (getRight(), getY() + item.y) : juce::Point (getX() + item.x, getBottom()));
+    auto place = brushPanel->getBounds().withPosition (isUpright ? juce::Point (getRight(), getY() + item.y)
+                                                                 : juce::Point (getX() + item.x, getBottom()));
     if (isUpright && place.getRight() > page.getRight())
         place.setX (getX() - place.getWidth());
     else if (! isUpright && place.getBottom() > page.getBottom())

@@ -75,7 +75,8 @@ juce::Path outlineOf (const Figure::Piece& piece)
 void Figure::fitLabels (const juce::Font& font)
 {
     for (auto& label : labels)
-        label.area = juce::Justification (label.justification).appliedToRectangle (label.area.withWidth (std::ceil (getExactTextWidth (font, label.text)) + 1), label.area);
+        label.area = juce::Justification (label.justification).appliedToRectangle (
+            label.area.withWidth (std::ceil (getExactTextWidth (font, label.text)) + 1), label.area);
 }
 
 juce::Rectangle<float> Figure::getBounds() const

@@ -32,8 +32,14 @@ struct Figure
     struct Label { juce::String text {}; juce::Rectangle<float> area {}; int justification = juce::Justification::centredLeft; };
 
     void add (const Line& line, Stroke stroke = Stroke::styled) { pieces.push_back ({ { line.getStart(), line.getEnd() }, stroke }); }
-    void addPath (std::vector<Point> points, Stroke stroke = Stroke::styled, Fill fill = Fill::none) { pieces.push_back ({ std::move (points), stroke, fill }); }
-    void addLabel (const juce::String& text, juce::Rectangle<float> area, int justification = juce::Justification::centredLeft) { labels.push_back ({ text, area, justification }); }
+    void addPath (std::vector<Point> points, Stroke stroke = Stroke::styled, Fill fill = Fill::none)
+    {
+        pieces.push_back ({ std::move (points), stroke, fill });
+    }
+    void addLabel (const juce::String& text, juce::Rectangle<float> area, int justification = juce::Justification::centredLeft)
+    {
+        labels.push_back ({ text, area, justification });
+    }
 
     void fitLabels (const juce::Font& font);             // each as wide as its text, aligned within its former area
     juce::Rectangle<float> getBounds() const;            // without the width of the lines

@@ -14,7 +14,10 @@ constexpr float waveRatios[] { 0.0f, 0.382f, 0.5f, 0.618f, 1.0f, 1.382f, 1.5f, 1
 
 constexpr float handleWidth = 10;
 
-juce::String ratioText (const FigureInput& input, double ratio, double price) { return formatFixed (ratio, 3) + "(" + input.chart.formatPrice (price) + ")"; }
+juce::String ratioText (const FigureInput& input, double ratio, double price)
+{
+    return formatFixed (ratio, 3) + "(" + input.chart.formatPrice (price) + ")";
+}
 
 // The text stands just below the left end of the line, beside the handle that may lie on the chart's edge.
 void addLevel (Figure& figure, const Line& line, const juce::String& text, Figure::Stroke stroke)
@@ -43,7 +46,8 @@ Figure goldenLevels (const FigureInput& input)
     if (input.size() < 2)
         return figure;
     const double first = input.points[0].price, span = first - input.points[1].price;
-    addLevel (figure, horizontalAt (input.at (1).y, input.chart), "1.000(" + input.chart.formatPrice (input.points[1].price) + ")", Figure::Stroke::styled);
+    addLevel (figure, horizontalAt (input.at (1).y, input.chart),
+              "1.000(" + input.chart.formatPrice (input.points[1].price) + ")", Figure::Stroke::styled);
     if (span != 0)
         for (const float ratio : goldenRatios)
             addLevel (figure, levelAt (input, first - ratio * span), ratioText (input, ratio, first - ratio * span), Figure::Stroke::dashed);
@@ -81,7 +85,8 @@ Figure goldenSpan (const FigureInput& input)
     const double first = input.points[0].price, last = input.points[1].price;
     if (first != last)
         for (const float ratio : spanRatios)
-            addLevel (figure, spanAt (input, first - ratio * (first - last)), ratioText (input, ratio, first - ratio * (first - last)), Figure::Stroke::dashed);
+            addLevel (figure, spanAt (input, first - ratio * (first - last)),
+                      ratioText (input, ratio, first - ratio * (first - last)), Figure::Stroke::dashed);
     return figure;
 }
 
@@ -109,10 +114,13 @@ Figure percentLevels (const FigureInput& input)
     if (input.size() < 2)
         return figure;
     const double first = input.points[0].price, span = first - input.points[1].price;
-    addLevel (figure, horizontalAt (input.at (1).y, input.chart), "1.000(" + input.chart.formatPrice (input.points[1].price) + ")", Figure::Stroke::styled);
+    addLevel (figure, horizontalAt (input.at (1).y, input.chart),
+              "1.000(" + input.chart.formatPrice (input.points[1].price) + ")", Figure::Stroke::styled);
     const auto points = input.placing ? addPercentLevels (input) : input.points;
     for (size_t i = 2; i < points.size(); ++i)
-        addLevel (figure, horizontalAt (points[i].y, input.chart), span != 0 ? ratioText (input, (first - points[i].price) / span, points[i].price) : juce::String(), Figure::Stroke::dashed);
+        addLevel (figure, horizontalAt (points[i].y, input.chart),
+                  span != 0 ? ratioText (input, (first - points[i].price) / span, points[i].price) : juce::String(),
+                  Figure::Stroke::dashed);
     return figure;
 }
 
@@ -143,7 +151,8 @@ Figure measureTarget (const FigureInput& input)
         for (const double times : { 1.0, 2.0 })
         {
             const double target = last + times * (last - first);
-            addLevel (figure, spanAt (input, target), formatFixed (times * 100, 2) + "%(" + input.chart.formatPrice (target) + ")", Figure::Stroke::dashed);
+            addLevel (figure, spanAt (input, target),
+                      formatFixed (times * 100, 2) + "%(" + input.chart.formatPrice (target) + ")", Figure::Stroke::dashed);
         }
     return figure;
 }
@@ -173,7 +182,9 @@ Figure waveRuler (const FigureInput& input)
     {
         auto text = input.chart.formatPrice (points[i].price);
         if (i == 2)
-            text = points[0].price != points[1].price ? formatFixed ((points[2].price - points[1].price) / (points[1].price - points[0].price) * 100, 2) + "%" : juce::String();
+            text = points[0].price != points[1].price
+                 ? formatFixed ((points[2].price - points[1].price) / (points[1].price - points[0].price) * 100, 2) + "%"
+                 : juce::String();
         figure.addLabel (text, { input.at (i).x - 110, input.at (i).y - 3, 100, 18 }, juce::Justification::centredRight);
     }
     return figure;
@@ -191,11 +202,13 @@ Figure solutionPoint (const FigureInput& input)
     const bool forwards = line.getEndX() > line.getStartX();
     const Point left = forwards ? line.getStart() : line.getEnd(), right = forwards ? line.getEnd() : line.getStart();
     const double sine30 = std::sin (juce::MathConstants<double>::pi / 6), length = line.getLength();
-    const double fromRight = length * std::sin (juce::degreesToRadians (105.0)) / sine30, fromLeft = length * std::sin (juce::degreesToRadians (45.0)) / sine30;
+    const double fromRight = length * std::sin (juce::degreesToRadians (105.0)) / sine30,
+                 fromLeft = length * std::sin (juce::degreesToRadians (45.0)) / sine30;
 
     // The tip is where the circles with these radii around both points meet; of the two places, the one further right counts.
     const double lx = left.x, ly = left.y, rx = right.x, ry = right.y;
-    const double w = (lx - rx) / (ly - ry), c = (fromRight * fromRight - fromLeft * fromLeft + lx * lx - rx * rx + ly * ly - ry * ry) / (2 * (ly - ry));
+    const double w = (lx - rx) / (ly - ry),
+                 c = (fromRight * fromRight - fromLeft * fromLeft + lx * lx - rx * rx + ly * ly - ry * ry) / (2 * (ly - ry));
     const double a = 1 + w * w, b = -2 * (rx + w * (c - ry)), d = rx * rx + juce::square (c - ry) - fromRight * fromRight;
     const double x = (-b + std::sqrt (std::max (0.0, b * b - 4 * a * d))) / (2 * a);
     const Point tip (static_cast<float> (std::trunc (x)), static_cast<float> (std::trunc (c - w * x)));

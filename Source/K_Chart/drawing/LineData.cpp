@@ -24,13 +24,15 @@ juce::var Line_Data::toJson() const
 
     juce::Array<juce::var> points;
     for (const auto& point : keyPoints)
-        points.add (makeObject ({ { "Time", juce::String (point.time) }, { "Price", toText (point.price) }, { "Offset", juce::String (point.offset) } }));
+        points.add (makeObject ({ { "Time", juce::String (point.time) }, { "Price", toText (point.price) },
+                                  { "Offset", juce::String (point.offset) } }));
 
     // Every value is a text.
     return makeObject ({
         { "name", nameOf (*findTool (id)) }, { "Id", juce::String (id) }, { "Color", juce::String (static_cast<juce::int64> (style.colour)) },
-        { "backgroundColor", juce::String (static_cast<juce::int64> (style.backgroundColour)) }, { "Text", text }, { "Thick", toText (style.thick) },
-        { "LineMode", juce::String ((int) style.lineMode) }, { "nameFont", style.font.getTypefaceName() }, { "SizeFont", toText (style.font.getHeight()) },
+        { "backgroundColor", juce::String (static_cast<juce::int64> (style.backgroundColour)) }, { "Text", text },
+        { "Thick", toText (style.thick) }, { "LineMode", juce::String ((int) style.lineMode) },
+        { "nameFont", style.font.getTypefaceName() }, { "SizeFont", toText (style.font.getHeight()) },
         { "BoldFont", style.font.isBold() ? "true" : "false" }, { "ItalicFont", style.font.isItalic() ? "true" : "false" },
         { "timePeriod", juce::String (timePeriod) }, { "recoveryRight", juce::String (recoveryRight) }, { "IsHide", isHidden ? "true" : "false" },
         { "KeyPoints", points } });
@@ -54,7 +56,8 @@ Line_Data Line_Data::fromJson (const juce::var& entry)
     data.style.lineMode = static_cast<LineMode> (juce::jlimit (1, 3, readInt (entry, "LineMode", 1)));
     const auto face = readText (entry, "nameFont");
     const int flags = (readBool (entry, "BoldFont") ? juce::Font::bold : 0) | (readBool (entry, "ItalicFont") ? juce::Font::italic : 0);
-    data.style.font = { face.isNotEmpty() ? face : juce::String ("Microsoft YaHei"), juce::jlimit (5.0f, 100.0f, static_cast<float> (readDouble (entry, "SizeFont", 15))), flags };
+    data.style.font = { face.isNotEmpty() ? face : juce::String ("Microsoft YaHei"),
+                        juce::jlimit (5.0f, 100.0f, static_cast<float> (readDouble (entry, "SizeFont", 15))), flags };
     data.text = readText (entry, "Text");
     data.timePeriod = readInt (entry, "timePeriod", -1);
     data.recoveryRight = readInt (entry, "recoveryRight", -1);

@@ -24,8 +24,9 @@ Figure arrow (const FigureInput& input)
     Figure figure;
     figure.add (shaft.withShortenedEnd (std::min (headSize, shaft.getLength())), Figure::Stroke::solid);
     if (shaft.getLength() > 0)
-        figure.addPath ({ shaft.getEnd(), shaft.getPointAlongLine (shaft.getLength() - headSize, headSize / 2), shaft.getPointAlongLine (shaft.getLength() - headSize, -headSize / 2) },
-                    Figure::Stroke::solid, Figure::Fill::line);
+        figure.addPath ({ shaft.getEnd(), shaft.getPointAlongLine (shaft.getLength() - headSize, headSize / 2),
+                          shaft.getPointAlongLine (shaft.getLength() - headSize, -headSize / 2) },
+                        Figure::Stroke::solid, Figure::Fill::line);
     return figure;
 }
 

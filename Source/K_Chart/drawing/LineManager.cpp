@@ -27,7 +27,10 @@ const SkinColour* findLineColour (juce::uint32 argb)
     static const auto colours = []                       // kept, as each painted line needs them
     {
         std::vector<SkinColour> lines;
-        std::ranges::copy_if (getSkinColours(), std::back_inserter (lines), [] (const auto& entry) { return entry.id >= skin::kline::line1 && entry.id <= skin::kline::line9; });
+        std::ranges::copy_if (getSkinColours(), std::back_inserter (lines), [] (const auto& entry)
+        {
+            return entry.id >= skin::kline::line1 && entry.id <= skin::kline::line9;
+        });
         return lines;
     }();
     const auto found = std::ranges::find_if (colours, [argb] (const auto& entry) { return entry.dark == argb || entry.light == argb; });
@@ -56,7 +59,10 @@ juce::Colour getInk (const LineOption& style)
     const auto* colour = findLineColour (style.colour);
     if (colour == nullptr || contrast (chosen) >= readable)
         return chosen;
-    return std::max (juce::Colour (colour->dark), juce::Colour (colour->light), [&] (auto one, auto other) { return contrast (one) < contrast (other); });
+    return std::max (juce::Colour (colour->dark), juce::Colour (colour->light), [&] (auto one, auto other)
+    {
+        return contrast (one) < contrast (other);
+    });
 }
 
 CLine_Manager::CLine_Manager()
@@ -131,7 +137,8 @@ void CLine_Manager::relayoutLines()
 
 FigureChart CLine_Manager::getChart() const
 {
-    return { .width = (float) getWidth(), .height = (float) getHeight(), .barStep = std::max (0.01f, requestBarStep().step), .decimals = findSecurity (code).getDecimal(),
+    return { .width = (float) getWidth(), .height = (float) getHeight(),
+             .barStep = std::max (0.01f, requestBarStep().step), .decimals = findSecurity (code).getDecimal(),
              .yOfPrice = [this] (const KeyPoint& base, double price)
              {
                  auto point = base;
@@ -209,7 +216,10 @@ void CLine_Manager::layOut()
 void CLine_Manager::paint (juce::Graphics& g)
 {
     layOut();
-    const auto colourOf = [] (const Line_Data& line, const Figure& figure) { return figure.fixedColour != 0 ? inPresentSkin (figure.fixedColour) : getInk (line.style); };
+    const auto colourOf = [] (const Line_Data& line, const Figure& figure)
+    {
+        return figure.fixedColour != 0 ? inPresentSkin (figure.fixedColour) : getInk (line.style);
+    };
     const auto visible = g.getClipBounds().toFloat();
     for (const auto& item : shown)
         item.figure.paint (g, item.line->style, colourOf (*item.line, item.figure), visible);

@@ -213,7 +213,9 @@ private:
         text.applyFontToAllText (line.style.font);
         ink.setColour (getInk (line.style));
         text.applyColourToAllText (ink.getColour());
-        text.setColour (juce::TextEditor::backgroundColourId, line.style.backgroundColour != 0 ? juce::Colour (line.style.backgroundColour) : findColour (juce::ResizableWindow::backgroundColourId));
+        text.setColour (juce::TextEditor::backgroundColourId,
+                        line.style.backgroundColour != 0 ? juce::Colour (line.style.backgroundColour)
+                                                         : findColour (juce::ResizableWindow::backgroundColourId));
         text.repaint();
     }
 

@@ -106,7 +106,9 @@ void LineOptionMgr::load()
         option.colour = static_cast<juce::uint32> (readInt64 (entry, "COLOUR"));
         option.backgroundColour = static_cast<juce::uint32> (readInt64 (entry, "BACKGROUDCOLOR"));
         const auto face = readText (entry, "TYPEFACENAME");
-        option.font = { face.isNotEmpty() ? face : juce::String ("Microsoft YaHei"), juce::jlimit (5.0f, 100.0f, static_cast<float> (readDouble (entry, "FONTHEIGHT", 15))), readInt (entry, "STYLEFLAGS") };
+        option.font = { face.isNotEmpty() ? face : juce::String ("Microsoft YaHei"),
+                        juce::jlimit (5.0f, 100.0f, static_cast<float> (readDouble (entry, "FONTHEIGHT", 15))),
+                        readInt (entry, "STYLEFLAGS") };
         option.font.setItalic (readBool (entry, "FONTITALIC"));
         options.emplace_back (readInt (entry, "LINEID", -1), option);
     }
@@ -116,7 +118,8 @@ void LineOptionMgr::save() const
 {
     juce::Array<juce::var> entries;
     for (const auto& [tool, option] : options)
-        entries.add (makeObject ({ { "LINEID", tool }, { "BACKGROUDCOLOR", static_cast<int> (option.backgroundColour) }, { "COLOUR", static_cast<int> (option.colour) },
+        entries.add (makeObject ({ { "LINEID", tool }, { "BACKGROUDCOLOR", static_cast<int> (option.backgroundColour) },
+                                   { "COLOUR", static_cast<int> (option.colour) },
                                    { "TYPEFACENAME", option.font.getTypefaceName() }, { "FONTHEIGHT", option.font.getHeight() },
                                    { "STYLEFLAGS", option.font.getStyleFlags() }, { "FONTITALIC", option.font.isItalic() },
                                    { "LINETHICK", static_cast<int> (option.thick) }, { "LINEMODE", static_cast<int> (option.lineMode) } }));

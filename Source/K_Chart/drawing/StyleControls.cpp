@@ -40,10 +40,12 @@ void ColorButton::clicked()
     content->setColour (juce::ColourSelector::backgroundColourId, ground);
     content->setColour (juce::ColourSelector::labelTextColourId, ink);
     content->setSize (200, 250);
-    content->setCurrentColour (colour.isTransparent() ? colour.withAlpha (1.0f) : colour, juce::dontSendNotification);       // so that the chosen colour can be seen
+    content->setCurrentColour (colour.isTransparent() ? colour.withAlpha (1.0f) : colour,     // so that the chosen colour can be seen
+                               juce::dontSendNotification);
     content->addChangeListener (this);
     selector = content.get();
-    box = CFixDockCallOutBox::launch (std::move (content), { .target = getScreenBounds(), .placement = 0, .fill = ground, .outline = outline, .inset = 6 });
+    box = CFixDockCallOutBox::launch (std::move (content), { .target = getScreenBounds(), .placement = 0,
+                                                             .fill = ground, .outline = outline, .inset = 6 });
 }
 
 void ColorButton::changeListenerCallback (juce::ChangeBroadcaster*)

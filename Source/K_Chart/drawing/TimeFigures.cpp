@@ -134,7 +134,8 @@ Figure timeRuler (const FigureInput& input)
     const auto a = input.at (0), b = input.at (1);
     figure.add (verticalAt (b.x, input.chart));
     figure.add ({ a, { b.x, a.y } });
-    figure.addLabel (juce::String (std::abs (barsBetween (a.x, b.x, input.chart))) + "(T)", { (a.x + b.x) / 2 - 50, a.y - 18, 100, 18 }, juce::Justification::centred);
+    figure.addLabel (juce::String (std::abs (barsBetween (a.x, b.x, input.chart))) + "(T)",
+                     { (a.x + b.x) / 2 - 50, a.y - 18, 100, 18 }, juce::Justification::centred);
     return figure;
 }
 

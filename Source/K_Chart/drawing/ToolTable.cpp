@@ -18,10 +18,14 @@ constexpr DrawingTool tools[]
 
     { .entry = { 5, "平行直线", 2, 7 }, .name = "平行线", .clicks = 3, .snapsFirst = true, .colour = yellow, .draw = parallel },
     { .entry = { 6, "价格通道线", 2, 8 }, .clicks = 3, .snapsFirst = true, .colour = yellow, .draw = priceChannel },
-    { .entry = { 52, "线性回归线", 2, 9 }, .rule = PointRule::regression, .snapsLast = false, .bars = BarRule::always, .colour = yellow, .draw = regression },
-    { .entry = { 53, "线性回归带", 2, 6 }, .rule = PointRule::regression, .snapsLast = false, .bars = BarRule::always, .colour = yellow, .draw = regressionBand },
-    { .entry = { 54, "回归通道", 2, 10 }, .rule = PointRule::regression, .snapsLast = false, .bars = BarRule::always, .colour = yellow, .draw = regressionChannel },
-    { .entry = { 55, "标准差通道", 2, 11 }, .rule = PointRule::regression, .snapsLast = false, .bars = BarRule::always, .colour = yellow, .draw = deviationChannel },
+    { .entry = { 52, "线性回归线", 2, 9 }, .rule = PointRule::regression, .snapsLast = false, .bars = BarRule::always,
+      .colour = yellow, .draw = regression },
+    { .entry = { 53, "线性回归带", 2, 6 }, .rule = PointRule::regression, .snapsLast = false, .bars = BarRule::always,
+      .colour = yellow, .draw = regressionBand },
+    { .entry = { 54, "回归通道", 2, 10 }, .rule = PointRule::regression, .snapsLast = false, .bars = BarRule::always,
+      .colour = yellow, .draw = regressionChannel },
+    { .entry = { 55, "标准差通道", 2, 11 }, .rule = PointRule::regression, .snapsLast = false, .bars = BarRule::always,
+      .colour = yellow, .draw = deviationChannel },
     { .entry = { 56, "上升通道", 2, 12 }, .name = "向上通道", .snapsFirst = true, .bars = BarRule::whileDragged, .colour = yellow, .draw = risingChannel },
     { .entry = { 57, "下降通道", 2, 13 }, .name = "向下通道", .snapsFirst = true, .bars = BarRule::whileDragged, .colour = yellow, .draw = fallingChannel },
 

@@ -9,7 +9,8 @@ class IndicatorCanvas
 {
 public:
     explicit IndicatorCanvas (const CFormula_View& view, const CFormula_Data& series)
-        : data (series), slots (view.getSlots()), area (view.getArea()), pane (view.getBounds().toFloat()), styles (view.styles), selected (view.selected),
+        : data (series), slots (view.getSlots()), area (view.getArea()), pane (view.getBounds().toFloat()),
+          styles (view.styles), selected (view.selected),
           first (series.getFirstIndex()), last (series.getLastIndex()), scale (view.getScale())
     {
     }
@@ -46,7 +47,10 @@ public:
     {
         forEachBar ([&] (int bar) { return isTrue (draw.series[0], bar); }, function);
     }
-    static bool isTrue (const CDataArray& condition, int bar) { return std::abs (condition.getValue (bar)) > 0.000001 && condition.getValue (bar) > invalidValue; }
+    static bool isTrue (const CDataArray& condition, int bar)
+    {
+        return std::abs (condition.getValue (bar)) > 0.000001 && condition.getValue (bar) > invalidValue;
+    }
 
     const CFormula_Data& data;
     const BarSlots& slots;

@@ -178,7 +178,8 @@ std::vector<v1::HisQuote> CFormula_Data::getBarSeries (const std::string& barsOf
     auto* histories = CK_HistoryDataMgr::getInstance();
     if (! std::exchange (readsOthers, true))
         historyArrived = histories->keepCallback ([this] { changed.call (newBars); });
-    const int adjustMode = period == dayBars ? main.getAdjustMode() : notAdjusted;       // adjusted like the chart's bars, with which they are compared
+    // Adjusted like the chart's bars, with which they are compared.
+    const int adjustMode = period == dayBars ? main.getAdjustMode() : notAdjusted;
     return histories->loadHistory ({ .requester = juce::String (getFormulaName()), .code = wanted, .period = barsPeriod, .adjustMode = adjustMode });
 }
 

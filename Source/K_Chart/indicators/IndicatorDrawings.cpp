@@ -16,7 +16,10 @@ using Painter = void (*) (juce::Graphics&, const Canvas&, const FormulaDraw&);
 juce::Point<float> below (juce::Point<float> point, float y) { return { point.x, y }; }
 
 // Dots are larger than those of output lines.
-void strokeDrawing (juce::Graphics& g, const juce::Path& path, const FormulaDraw& draw) { strokeStyled (g, path, draw.style, getStroke (draw), { 3, 5 }); }
+void strokeDrawing (juce::Graphics& g, const juce::Path& path, const FormulaDraw& draw)
+{
+    strokeStyled (g, path, draw.style, getStroke (draw), { 3, 5 });
+}
 
 // ALIGN arrives as its negative. Without one the icon stands in the middle of its bar: beside the bar, it would seem to
 // belong to a later one when many are on show.
@@ -137,7 +140,8 @@ void paintBars (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& draw
         if (! from.has_value() || ! to.has_value())
             return;
 
-        const double given = draw.series[3].getValue (bar), width = given == -1.0 || given <= invalidValue ? 10.0 : std::min (given, 1.0e5);      // NOLINT: a marker
+        const double given = draw.series[3].getValue (bar),
+                     width = given == -1.0 || given <= invalidValue ? 10.0 : std::min (given, 1.0e5);      // NOLINT: a marker
         const float top = std::min (from->y, to->y), height = std::abs (from->y - to->y);
         if (width <= 1.0)
             return g.fillRect (std::floor (from->x), top, 1.0f, height);
@@ -145,7 +149,8 @@ void paintBars (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& draw
         const auto pixels = canvas.getPixels (bar);
         const int wide = std::max (1, juce::roundToInt (pixels.getLength() * width / 10.0));
         const int thick = height < 0.05f ? juce::roundToInt (getStroke (draw)) : 1;          // a bar between equal prices is a line
-        const juce::Rectangle<int> box (pixels.getStart() + (pixels.getLength() - wide) / 2, juce::roundToInt (top) - thick / 2, wide, std::max (thick, juce::roundToInt (height)));
+        const juce::Rectangle<int> box (pixels.getStart() + (pixels.getLength() - wide) / 2, juce::roundToInt (top) - thick / 2,
+                                        wide, std::max (thick, juce::roundToInt (height)));
         if (draw.numbers[0] < 1.0 || box.getHeight() == thick)
             return g.fillRect (box);
         {
@@ -337,7 +342,8 @@ constexpr Entry painters[] {
 void paintDrawing (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaDraw& draw, juce::Colour colour)
 {
     for (const auto& entry : painters)
-        if (entry.drawCode == draw.drawCode && (canvas.hasRange() || (entry.needs & range) == 0) && (draw.thickness >= 0 || (entry.needs & thickness) == 0))
+        if (entry.drawCode == draw.drawCode && (canvas.hasRange() || (entry.needs & range) == 0)
+            && (draw.thickness >= 0 || (entry.needs & thickness) == 0))
         {
             g.setColour (colour);
             entry.paint (g, canvas, draw);

@@ -31,7 +31,10 @@ void setStick (FormulaDraw& draw, const DayValues& test, const DayValues& values
 template <typename Reader> class ExtrasOf : public IndicatorExtras
 {
 public:
-    ExtrasOf (std::shared_ptr<Reader> source, std::function<void()> onChanged) : IndicatorExtras (source, std::move (onChanged)), data (std::move (source)) {}
+    ExtrasOf (std::shared_ptr<Reader> source, std::function<void()> onChanged)
+        : IndicatorExtras (source, std::move (onChanged)), data (std::move (source))
+    {
+    }
 
 protected:
     const std::shared_ptr<Reader> data;
@@ -90,7 +93,10 @@ class NorthboundBuying final : public ExtrasOf<CExtend_Northbound>              
     bool apply (CResults& outputs, const Bars& bars) const override
     {
         const auto holdings = data->align (bars).values;
-        const auto isKnown = [&holdings] (size_t i) { return i > 0 && i < holdings.size() && holdings[i] > invalidValue && holdings[i - 1] > invalidValue; };
+        const auto isKnown = [&holdings] (size_t i)
+        {
+            return i > 0 && i < holdings.size() && holdings[i] > invalidValue && holdings[i - 1] > invalidValue;
+        };
         const auto keepKnown = [&] (CDataArray& series, double otherwise)
         {
             for (size_t i = 0; i < static_cast<size_t> (series.size); ++i)

@@ -6,7 +6,11 @@
 
 namespace
 {
-enum Style { stick = 2, colourStick = 3, volumeColumn = 4, lineAndStick = 5, cross = 6, circle = 7, dot = 8, dashes = 9, dots = 10, dashesAndDots = 11 };
+enum Style
+{
+    stick = 2, colourStick = 3, volumeColumn = 4, lineAndStick = 5,
+    cross = 6, circle = 7, dot = 8, dashes = 9, dots = 10, dashesAndDots = 11
+};
 
 void paintSticks (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaLine& line)
 {
@@ -73,7 +77,8 @@ void paintVolumeColumns (juce::Graphics& g, const IndicatorCanvas& canvas, const
 
 void paintMarks (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaLine& line)
 {
-    const float half = line.style == dot ? 1.0f : juce::jlimit (2.0f, 8.0f, canvas.slots.body / 2), rim = line.style == dot ? 0.0f : getStroke (line) / 2;
+    const float half = line.style == dot ? 1.0f : juce::jlimit (2.0f, 8.0f, canvas.slots.body / 2),
+                rim = line.style == dot ? 0.0f : getStroke (line) / 2;
     juce::Path path;
     canvas.forEachBar ([&] (int bar)
     {

@@ -265,7 +265,8 @@ void CFormulaBlock::setUpRangeButton()
 
     if (isValuation (*data) && listener != nullptr)
         setRangeText (listener->findValuationPanes());   // as in the other valuation panes
-    const juce::StringArray texts = isRadar (*data) ? juce::StringArray ("60", "30", "20", "10", "5") : juce::StringArray ("6月"_s, "1年"_s, "2年"_s, "3年"_s);
+    const juce::StringArray texts = isRadar (*data) ? juce::StringArray ("60", "30", "20", "10", "5")
+                                                    : juce::StringArray ("6月"_s, "1年"_s, "2年"_s, "3年"_s);
     rangeButton = std::make_unique<NumberButton> (texts, getRangeText());
     rangeWidth = rangeChoiceWidth * texts.size();
     rangeButton->getCurrent = [this] { return getRangeText(); };

@@ -14,8 +14,15 @@ constexpr uint32_t textColour = 0xff333333, rangeColour = 0xffa0a7b9, rowGround 
                    arrowOver = 0xff2289e7, scrollThumb = 0xff9c9fa9, rowsFrame = 0xff404040;
 constexpr int rowHeight = 40, emptyHeight = 290, rowWidth = 340, margin = 20;
 
-bool isAverages (const CFormula& formula) { return juce::String (formula.getName()).equalsIgnoreCase ("MA") && CFormulaMgr::getInstance()->hasShippedText (formula); }
-bool fits (const FormulaParam& param, float value) { return value == param.defaultValue || (value >= param.minimum && value <= param.maximum); }   // NOLINT
+bool isAverages (const CFormula& formula)
+{
+    return juce::String (formula.getName()).equalsIgnoreCase ("MA") && CFormulaMgr::getInstance()->hasShippedText (formula);
+}
+
+bool fits (const FormulaParam& param, float value)
+{
+    return value == param.defaultValue || (value >= param.minimum && value <= param.maximum);   // NOLINT
+}
 
 void setUpLabel (juce::Label& label, const juce::String& text, uint32_t colour, float height)
 {
@@ -35,7 +42,8 @@ public:
     {
         const bool lit = over || down;
         g.fillAll (juce::Colour (lit ? arrowOver : arrowGround));
-        const auto area = getLocalBounds().toFloat().reduced (1).reduced (std::max (4.0f, (float) getWidth() * 0.24f), std::max (3.0f, (float) getHeight() * 0.24f));
+        const auto area = getLocalBounds().toFloat().reduced (1).reduced (std::max (4.0f, (float) getWidth() * 0.24f),
+                                                                          std::max (3.0f, (float) getHeight() * 0.24f));
         const float tip = up ? area.getY() : area.getBottom(), foot = up ? area.getBottom() : area.getY();
         juce::Path arrow;
         arrow.startNewSubPath (area.getX(), foot);
@@ -141,7 +149,8 @@ private:
 TypedNumber readTypedNumber (const FormulaParam& param, const juce::String& text)
 {
     const auto digits = text.startsWithChar ('-') ? text.substring (1) : text;
-    const bool isNumber = digits.containsOnly ("0123456789.") && digits.indexOfChar ('.') == digits.lastIndexOfChar ('.') && ! digits.startsWithChar ('.');
+    const bool isNumber = digits.containsOnly ("0123456789.") && digits.indexOfChar ('.') == digits.lastIndexOfChar ('.')
+                       && ! digits.startsWithChar ('.');
     if (! isNumber || (text.startsWithChar ('-') && param.minimum >= 0))
         return { TypedNumber::refused, 0, "非法输入，请重新输入数字"_s };
     if (digits.isEmpty())
@@ -151,7 +160,9 @@ TypedNumber readTypedNumber (const FormulaParam& param, const juce::String& text
     if (fits (param, value))
         return { TypedNumber::accepted, value };
     if (value > param.maximum)
-        return { TypedNumber::refused, param.defaultValue, "超出了允许输入的最大值"_s + juce::String (formatParamValue (param.maximum)) + ",请重新输入"_s, juce::String (formatParamValue (param.defaultValue)) };
+        return { TypedNumber::refused, param.defaultValue,
+                 "超出了允许输入的最大值"_s + juce::String (formatParamValue (param.maximum)) + ",请重新输入"_s,
+                 juce::String (formatParamValue (param.defaultValue)) };
     return {};                                           // more digits may follow
 }
 
@@ -162,7 +173,9 @@ TypedNumber stepNumber (const FormulaParam& param, const juce::String& text, int
     const float value = up ? std::max (next, param.minimum) : std::min (next, param.maximum);    // the text may be unfinished
     if (fits (param, value))
         return { TypedNumber::accepted, value };
-    return { TypedNumber::refused, 0, (up ? "超出了允许输入的最大值"_s : "超出了允许输入的最小值"_s) + juce::String (formatParamValue (up ? param.maximum : param.minimum)) + ",请重新输入"_s };
+    return { TypedNumber::refused, 0,
+             (up ? "超出了允许输入的最大值"_s : "超出了允许输入的最小值"_s)
+                 + juce::String (formatParamValue (up ? param.maximum : param.minimum)) + ",请重新输入"_s };
 }
 
 std::vector<AverageRow> readAverages (const CFormula& formula)
@@ -270,7 +283,10 @@ private:
         auto& row = *rows.emplace_back (std::make_unique<Row> (param, param.getValue()));
         const auto name = averages.empty() ? juce::String (param.name) : "MA" + juce::String (i + 1);
         setUpLabel (row.name, name + ":", textColour, 18.0f);
-        setUpLabel (row.range, " (参数值："_s + juce::String (formatParamValue (param.minimum)) + "——"_s + juce::String (formatParamValue (param.maximum)) + "）"_s, rangeColour, 15.0f);
+        setUpLabel (row.range,
+                    " (参数值："_s + juce::String (formatParamValue (param.minimum)) + "——"_s
+                        + juce::String (formatParamValue (param.maximum)) + "）"_s,
+                    rangeColour, 15.0f);
         row.range.setMinimumHorizontalScale (0.8f);
         row.spinner.onChange = [this, i] (float value) { valueChanged (i, value); };
         for (auto* child : std::initializer_list<juce::Component*> { &row.name, &row.spinner, &row.range })
@@ -331,8 +347,9 @@ CFormulaParamter::CFormulaParamter() : tabs (std::make_unique<Tabs>()), restoreB
         button->setCornerSize (3.0f);
         button->setFont (makeYaHeiFont (16.0f));
     }
-    constexpr struct { int id; uint32_t colour; } restoreColours[] { { skin::button::fill, rowGround }, { skin::button::text, textColour }, { skin::button::textOver, textColour },
-                                                                     { skin::button::textOn, textColour }, { skin::button::frame, frameColour }, { skin::button::frameOn, frameColour } };
+    constexpr struct { int id; uint32_t colour; } restoreColours[] {
+        { skin::button::fill, rowGround }, { skin::button::text, textColour }, { skin::button::textOver, textColour },
+        { skin::button::textOn, textColour }, { skin::button::frame, frameColour }, { skin::button::frameOn, frameColour } };
     for (const auto& [id, colour] : restoreColours)
         restoreButton.setColour (id, juce::Colour (colour));
     restoreButton.setColour (skin::button::fillOver, juce::Colour (rowGround).withMultipliedBrightness (0.9f));

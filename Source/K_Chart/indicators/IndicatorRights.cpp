@@ -17,7 +17,8 @@ FunctionRight checkIndicatorPermission (const juce::String& name)
 
 bool needsSignIn (const juce::String& indicator)
 {
-    return CUserMgr::getInstance()->isVisitor() && std::any_of (std::begin (forUsersOnly), std::end (forUsersOnly), [&] (const auto& one) { return one == indicator; });
+    return CUserMgr::getInstance()->isVisitor()
+        && std::any_of (std::begin (forUsersOnly), std::end (forUsersOnly), [&] (const auto& one) { return one == indicator; });
 }
 
 bool mayShowIndicator (const juce::String& name) { return ! needsSignIn (name) && checkIndicatorPermission (name) == FunctionRight::usable; }

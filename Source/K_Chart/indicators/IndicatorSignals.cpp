@@ -59,7 +59,8 @@ void paintTradeSignals (juce::Graphics& g, const IndicatorCanvas& canvas, const 
 
         const bool nextBar = mode >= 5;                  // traded at the next bar's price; for the last bar on show, at its own
         const auto executed = nextBar && i < canvas.last ? bars.getBar (i + 1) : bar;
-        const juce::Point<float> tip (anchor.x + (nextBar ? canvas.slots.getStep() : 0), canvas.getY (getSignalPrice (executed.value_or (*bar), mode)));
+        const juce::Point<float> tip (anchor.x + (nextBar ? canvas.slots.getStep() : 0),
+                                      canvas.getY (getSignalPrice (executed.value_or (*bar), mode)));
         addTriangle (marks, tip, tip.translated (-5, -5), tip.translated (-5, 5));
     }
     g.setColour (juce::Colour ((uint8_t) colour, (uint8_t) (colour >> 8), (uint8_t) (colour >> 16)));

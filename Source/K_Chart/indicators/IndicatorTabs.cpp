@@ -32,7 +32,10 @@ juce::StringArray getNames (const std::vector<std::shared_ptr<CFormula>>& formul
     return names;
 }
 
-juce::StringArray getNamesOfGroup (const juce::String& group) { return getNames (CFormulaMgr::getInstance()->getFormulasOfGroup (group.toStdString())); }
+juce::StringArray getNamesOfGroup (const juce::String& group)
+{
+    return getNames (CFormulaMgr::getInstance()->getFormulasOfGroup (group.toStdString()));
+}
 
 // Indicators of higher account levels carry a badge.
 juce::Image getBadge (const juce::String& name)
@@ -45,7 +48,8 @@ juce::Image getBadge (const juce::String& name)
 class CK_FormulaTools::TrapezoidBtn final : public juce::TextButton
 {
 public:
-    TrapezoidBtn (Kind newKind, const juce::String& caption) : juce::TextButton (caption), kind (newKind), width (getTextWidth (font, caption) + textMargin)
+    TrapezoidBtn (Kind newKind, const juce::String& caption)
+        : juce::TextButton (caption), kind (newKind), width (getTextWidth (font, caption) + textMargin)
     {
         setClickingTogglesState (true);
         setRadioGroupId (34567);

@@ -47,7 +47,8 @@ std::vector<BarFigure> describeBar (const v1::HisQuote& bar, const v1::ObjInfo& 
     std::vector<BarFigure> figures;
     const auto addPrice = [&] (const juce::String& title, double price)
     {
-        figures.push_back (isKnown (price) ? BarFigure { title, formatFixed (price, decimals), toneOf (price - compared) } : BarFigure { title, "--", neutral });
+        figures.push_back (isKnown (price) ? BarFigure { title, formatFixed (price, decimals), toneOf (price - compared) }
+                                           : BarFigure { title, "--", neutral });
     };
     addPrice ("开  盘"_s, bar.open);
     addPrice ("最高价"_s, bar.high);
@@ -59,7 +60,10 @@ std::vector<BarFigure> describeBar (const v1::HisQuote& bar, const v1::ObjInfo& 
     figures.push_back ({ "涨  跌"_s, hasChange ? formatFixed (change, decimals) : juce::String ("--"), changeTone });
     figures.push_back ({ "涨  幅"_s, formatRatio (change, bar.previousClose), changeTone });
     if (! security.isIndex())
-        figures.push_back ({ "换  手"_s, formatRatio (static_cast<double> (bar.volume), static_cast<double> (dvex::QZdata_getCapital (security.code, bar.time))), neutral });
+        figures.push_back ({ "换  手"_s,
+                             formatRatio (static_cast<double> (bar.volume),
+                                          static_cast<double> (dvex::QZdata_getCapital (security.code, bar.time))),
+                             neutral });
     figures.push_back ({ "振  幅"_s, formatRatio (bar.high - bar.low, bar.previousClose), neutral });
     if (security.isSciTechInno())
     {

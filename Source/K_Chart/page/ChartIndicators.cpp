@@ -18,7 +18,8 @@ std::shared_ptr<CFormula> findFormula (const juce::String& name) { return store(
 bool isValuation (const juce::String& name) { return name == "估值顶底"_s || name == "估值方位"_s; }
 }
 
-juce::StringArray mergeIndicators (const juce::StringArray& before, const juce::StringArray& shown, const std::function<bool (const juce::String&)>& isHidden)
+juce::StringArray mergeIndicators (const juce::StringArray& before, const juce::StringArray& shown,
+                                   const std::function<bool (const juce::String&)>& isHidden)
 {
     auto merged = shown;
     for (int i = 0; i < before.size(); ++i)
@@ -27,7 +28,8 @@ juce::StringArray mergeIndicators (const juce::StringArray& before, const juce::
     return merged;
 }
 
-ChartIndicators::ChartIndicators (CK_MainBlock& mainPane, juce::Component& paneParent, Listener& chart) : pricePane (mainPane), parent (paneParent), listener (chart)
+ChartIndicators::ChartIndicators (CK_MainBlock& mainPane, juce::Component& paneParent, Listener& chart)
+    : pricePane (mainPane), parent (paneParent), listener (chart)
 {
     pricePane.indicatorListener = this;
 }
@@ -318,7 +320,10 @@ void ChartIndicators::changedByUser()
     for (const auto& pane : panes)
         add (below, *pane, borrowed && borrowed->pane == pane.get());
 
-    const auto isHidden = [] (const juce::String& name) { return ! mayShowIndicator (name) || (! store().hasReadAll() && findFormula (name) == nullptr); };
+    const auto isHidden = [] (const juce::String& name)
+    {
+        return ! mayShowIndicator (name) || (! store().hasReadAll() && findFormula (name) == nullptr);
+    };
     choice = { mergeIndicators (choice.main, main, isHidden), mergeIndicators (choice.below, below, isHidden) };
     listener.indicatorsChosen();
 }

@@ -5,7 +5,8 @@
 #include "K_Chart/page/MainPane.h"
 
 // The user's list of indicators: those on show, and in their old places those that he may not see at present.
-juce::StringArray mergeIndicators (const juce::StringArray& before, const juce::StringArray& shown, const std::function<bool (const juce::String&)>& isHidden);
+juce::StringArray mergeIndicators (const juce::StringArray& before, const juce::StringArray& shown,
+                                   const std::function<bool (const juce::String&)>& isHidden);
 
 class ChartIndicators final : private CFormulaBlock::CListener
 {

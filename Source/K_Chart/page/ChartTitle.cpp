@@ -6,7 +6,8 @@
 #include "shell/framework/PageCommands.h"
 #include "shell/framework/WatchLists.h"
 
-ChartTitle::ChartTitle (juce::Component& owner, CK_MainBlock& mainPane, ChartIndicators& shown) : page (owner), pricePane (mainPane), indicators (shown)
+ChartTitle::ChartTitle (juce::Component& owner, CK_MainBlock& mainPane, ChartIndicators& shown)
+    : page (owner), pricePane (mainPane), indicators (shown)
 {
     pricePane.listener = this;
     legend.listener = this;

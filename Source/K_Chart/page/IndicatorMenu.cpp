@@ -21,7 +21,8 @@ juce::StringArray getMainChoices()
     const auto add = [&names] (const std::vector<std::shared_ptr<CFormula>>& formulas, bool withRight)
     {
         for (const auto& formula : formulas)
-            if (const auto name = juce::String (formula->getName()); formula->onMainChart && (! withRight || checkIndicatorPermission (name) != FunctionRight::notListed))
+            if (const auto name = juce::String (formula->getName());
+                formula->onMainChart && (! withRight || checkIndicatorPermission (name) != FunctionRight::notListed))
                 names.addIfNotAlreadyThere (name);
     };
     add (store().getListedFormulas(), true);
@@ -39,7 +40,9 @@ juce::StringArray getSubChoices()
 {
     juce::StringArray names;
     for (const auto& formula : store().getListedFormulas())
-        if (const auto name = juce::String (formula->getName()); names.size() < mostSubChoices && ! formula->onMainChart && checkIndicatorPermission (name) != FunctionRight::notListed)
+        if (const auto name = juce::String (formula->getName());
+            names.size() < mostSubChoices && ! formula->onMainChart
+            && checkIndicatorPermission (name) != FunctionRight::notListed)
             names.add (name);
     return names;
 }

@@ -315,7 +315,8 @@ void QZ_KChart::selectStock (const ComponentCommand& command)
 void QZ_KChart::tellOthers()
 {
     if (isMainModule && getComponentName() == "KChart")
-        postOpenStockCommand ({ .sender = getComponentName(), .code = getStockCode(), .sourceLinkage = params.sourceLinkage, .typeLinkage = params.typeLinkage });
+        postOpenStockCommand ({ .sender = getComponentName(), .code = getStockCode(),
+                                .sourceLinkage = params.sourceLinkage, .typeLinkage = params.typeLinkage });
 }
 
 void QZ_KChart::stepSecurity (int step)

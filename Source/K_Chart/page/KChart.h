@@ -60,7 +60,8 @@ public:
 
     void applyLayoutParams (const juce::var& settings) override;
     void restoreArchive (const juce::var& defaults) override;
-    juce::var getPageState() const override;                                     // the index chosen on the home page; what is laid over the large chart, its scale and borders
+    juce::var getPageState() const override;                                     // the index chosen on the home page;
+                                                                                 // what is laid over the large chart, its scale and borders
     void saveArchive() override;
     void onLoginChanged() override;
     void reloadData() override;

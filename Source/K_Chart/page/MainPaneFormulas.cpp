@@ -7,7 +7,10 @@
 
 CFormulaBlock* CK_MainBlock::findIndicator (int formulaType) const
 {
-    const auto found = std::find_if (indicators.begin(), indicators.end(), [formulaType] (auto& one) { return one->getFormulaType() == formulaType; });
+    const auto found = std::find_if (indicators.begin(), indicators.end(), [formulaType] (auto& one)
+    {
+        return one->getFormulaType() == formulaType;
+    });
     return found != indicators.end() ? found->get() : nullptr;
 }
 
@@ -118,5 +121,8 @@ void CK_MainBlock::showIndicators (CFormulaBlock& indicator, bool shouldBeVisibl
 
 bool CK_MainBlock::hidesCandles() const
 {
-    return std::any_of (indicators.begin(), indicators.end(), [] (auto& one) { return one->getFormula() != nullptr && one->getFormula()->hideCandles; });
+    return std::any_of (indicators.begin(), indicators.end(), [] (auto& one)
+    {
+        return one->getFormula() != nullptr && one->getFormula()->hideCandles;
+    });
 }

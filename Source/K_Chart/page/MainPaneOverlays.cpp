@@ -54,7 +54,11 @@ void CK_MainBlock::addOverlay (const juce::String& code)
 {
     if (overlays.size() >= mostOverlays || getOverlayCodes().contains (code))
         return;
-    const auto isFree = [this] (int colour) { return std::none_of (overlays.begin(), overlays.end(), [colour] (const auto& overlay) { return overlay->getColourId() == colour; }); };
+    const auto isFree = [this] (int colour)
+    {
+        return std::none_of (overlays.begin(), overlays.end(),
+                             [colour] (const auto& overlay) { return overlay->getColourId() == colour; });
+    };
     const auto colour = std::find_if (std::begin (overlayColours), std::end (overlayColours), isFree);
 
     auto& overlay = *overlays.emplace_back (std::make_unique<CK_AddBlock> (*range, *data, code, *colour));

@@ -19,7 +19,9 @@ constexpr const char* settingsWithFlows = R"({"isLite":true,"SubChart":["VOL","F
 class MinuteDlgManager::Window final : public CQZCommonDialog
 {
 public:
-    Window() : CQZCommonDialog ({}, nullptr), view (PanelFactory::getInstance()->create ("MinuteView", { .componentName = viewName, .primary = false }))
+    Window()
+        : CQZCommonDialog ({}, nullptr),
+          view (PanelFactory::getInstance()->create ("MinuteView", { .componentName = viewName, .primary = false }))
     {
         view->applyLayoutParams (juce::JSON::parse (mayShowIndicator ("FIFLOW") ? settingsWithFlows : settings));
         view->setSize (600, 400);
@@ -33,7 +35,9 @@ public:
     void show (const juce::String& code, int64_t time)
     {
         const juce::Time day (time * 1000);
-        view->postToSelf (ComponentCommand (HubCommand::showHistoryMinutes).from ("MinuteDlg").to (viewName).set ("Code", code).set ("HistoryDate", getBeijingDate (time)));
+        view->postToSelf (ComponentCommand (HubCommand::showHistoryMinutes).from ("MinuteDlg").to (viewName)
+                              .set ("Code", code)
+                              .set ("HistoryDate", getBeijingDate (time)));
 
         const juce::String weekday = WeekdayNames[day.getDayOfWeek()];
         const auto date = day.formatted ("%Y") + "年"_s + day.formatted ("%m") + "月"_s + day.formatted ("%d") + "日"_s;
@@ -41,7 +45,10 @@ public:
         showNonModal();
     }
 
-    int getDesktopWindowStyleFlags() const override { return CQZCommonDialog::getDesktopWindowStyleFlags() | juce::ComponentPeer::windowIgnoresKeyPresses; }
+    int getDesktopWindowStyleFlags() const override
+    {
+        return CQZCommonDialog::getDesktopWindowStyleFlags() | juce::ComponentPeer::windowIgnoresKeyPresses;
+    }
     void activeWindowStatusChanged() override {}         // the toolkit would disable the cross of a window that is never the active one
 
 private:

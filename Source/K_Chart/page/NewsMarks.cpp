@@ -142,7 +142,10 @@ void InfoLandMine::resized() { refresh(); }
 
 const InfoLandMine::Mark* InfoLandMine::findMark (juce::Point<int> position) const
 {
-    const auto found = std::find_if (marks.begin(), marks.end(), [position] (const Mark& mark) { return mark.area.expanded (1).contains (position); });
+    const auto found = std::find_if (marks.begin(), marks.end(), [position] (const Mark& mark)
+    {
+        return mark.area.expanded (1).contains (position);
+    });
     return found != marks.end() ? &*found : nullptr;
 }
 

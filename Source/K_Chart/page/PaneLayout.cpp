@@ -8,7 +8,8 @@ namespace
 constexpr int smallestPane = 20;
 
 struct Weights { double all, price, below; };
-constexpr Weights weights[] { { 1, 1, 0 }, { 10, 7, 3 }, { 5, 3, 1 }, { 5, 2, 1 }, { 20, 8, 3 }, { 25, 10, 3 }, { 9, 3, 1 }, { 10, 3, 1 }, { 11, 3, 1 } };
+constexpr Weights weights[] { { 1, 1, 0 }, { 10, 7, 3 }, { 5, 3, 1 }, { 5, 2, 1 }, { 20, 8, 3 },
+                              { 25, 10, 3 }, { 9, 3, 1 }, { 10, 3, 1 }, { 11, 3, 1 } };
 }
 
 void PaneLayout::setCount (int panesBelow)

@@ -14,7 +14,10 @@ juce::Colour toneOf (double value) { return value > 0.0 ? upColour : value < 0.0
 
 juce::String formatPrice (double price, int decimals) { return isKnown (price) ? formatFixed (price, decimals) : juce::String ("--"); }
 
-juce::String formatShare (double part, double whole) { return isKnown (whole) && whole > 0.0 ? formatFixed (part / whole * 100.0, 2) + "%" : juce::String ("--"); }
+juce::String formatShare (double part, double whole)
+{
+    return isKnown (whole) && whole > 0.0 ? formatFixed (part / whole * 100.0, 2) + "%" : juce::String ("--");
+}
 
 juce::String formatTime (int64_t time)
 {
@@ -150,7 +153,8 @@ void QZ_KStatistics::paint (juce::Graphics& g)
     const auto countText = "周期个数:"_s + count;
     const int countWidth = getTextWidth (font, countText) + 12;
     g.setColour (juce::Colours::grey);
-    for (const auto& line : { countRow.withTrimmedRight ((countRow.getWidth() + countWidth) / 2), countRow.withTrimmedLeft ((countRow.getWidth() + countWidth) / 2) })
+    for (const auto& line : { countRow.withTrimmedRight ((countRow.getWidth() + countWidth) / 2),
+                              countRow.withTrimmedLeft ((countRow.getWidth() + countWidth) / 2) })
         g.fillRect (line.withSizeKeepingCentre (line.getWidth(), 1));
     g.setColour (textColour);
     drawText (g, countText, countRow, juce::Justification::centred, false);

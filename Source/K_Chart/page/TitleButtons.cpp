@@ -8,10 +8,13 @@ namespace
 {
 struct ButtonRow { const char *id, *text; int width; };
 constexpr ButtonRow buttonRows[] {                       // from the right; neighbours share their frame
-    { "zixuan", "加自选", 55 }, { "chuangkou", "窗口", 40 }, { "die", "叠加", 40 }, { "zhibiaocanshu", "指标参数", 70 }, { "huaxian", "画线", 40 }, { "chufuquan", "除复权", 50 } };
+    { "zixuan", "加自选", 55 }, { "chuangkou", "窗口", 40 }, { "die", "叠加", 40 },
+    { "zhibiaocanshu", "指标参数", 70 }, { "huaxian", "画线", 40 }, { "chufuquan", "除复权", 50 } };
 
 struct IndexRow { const char *name, *code; };
-constexpr IndexRow indexRows[] { { "上证指数", "SH000001" }, { "上证50", "SH000016" }, { "沪深300", "SH000300" }, { "深证成指", "SZ399001" }, { "创业板指", "SZ399006" } };
+constexpr IndexRow indexRows[] {
+    { "上证指数", "SH000001" }, { "上证50", "SH000016" }, { "沪深300", "SH000300" },
+    { "深证成指", "SZ399001" }, { "创业板指", "SZ399006" } };
 
 constexpr int listWidth = 100, menuItemHeight = 24;
 }
@@ -25,7 +28,9 @@ Title_Buttons::Title_Buttons (Form form, Listener& owner) : listener (owner)
         for (const auto& [id, text, width] : buttonRows)
         {
             const auto kind = static_cast<ChartButton> (buttons.size());
-            auto& button = *buttons.emplace_back (kind == ChartButton::myStock ? std::make_unique<ClickedOnce<titleButton>> (id) : std::make_unique<titleButton> (id));
+            auto& button = *buttons.emplace_back (kind == ChartButton::myStock
+                                                  ? std::make_unique<ClickedOnce<titleButton>> (id)
+                                                  : std::make_unique<titleButton> (id));
             button.setText (juce::String::fromUTF8 (text));
             button.onClick = [this, kind] { clicked (kind); };
             addAndMakeVisible (button);

@@ -20,7 +20,8 @@ juce::String unitText (double unit)
 AxisTick valueTick (float y, double value, const AxisSettings& settings, double unit)
 {
     if (unit > settings.hand)
-        return { .y = y, .text = value == 0 ? unitText (unit / settings.hand) : formatFixed (std::trunc (value / unit), 0), .colourId = skin::kline::axisText };
+        return { .y = y, .text = value == 0 ? unitText (unit / settings.hand) : formatFixed (std::trunc (value / unit), 0),
+                 .colourId = skin::kline::axisText };
     value /= unit;
     const int decimals = settings.wholeNumbers ? 0 : settings.decimals;
     return { .y = y, .text = formatFixed (decimals == 0 ? std::trunc (value) : value, decimals), .colourId = skin::kline::axisText };
@@ -89,7 +90,8 @@ std::vector<std::pair<float, double>> computeTickValues (const ValueScale& scale
             step *= 2;
         const double furthest = std::max (scale.maximum, -scale.minimum), secondDigit = powerBelow (furthest);
         for (const double digit : { 10 * secondDigit, std::max (secondDigit, 0.01) })
-            if (const double rounded = digit * std::floor (furthest / digit); step > furthest && rounded >= 0.01 && scale.height * rounded / span > 1.5 * labelDistance)
+            if (const double rounded = digit * std::floor (furthest / digit);
+                step > furthest && rounded >= 0.01 && scale.height * rounded / span > 1.5 * labelDistance)
                 step = rounded;                          // else only the 0 would have a label
         for (double value = 0; value <= scale.maximum && add (value);)
             value += step;
@@ -123,7 +125,9 @@ std::vector<AxisTick> makeValueTicks (const ValueScale& linearScale, juce::Recta
 
     auto curved = linearScale;
     curved.logarithmic = true;
-    const double unit = settings.type == 1 ? getUnit ({ linearScale.minimum / settings.hand, linearScale.maximum / settings.hand }) * settings.hand : 1;
+    const double unit = settings.type == 1
+                      ? getUnit ({ linearScale.minimum / settings.hand, linearScale.maximum / settings.hand }) * settings.hand
+                      : 1;
     const auto values = computeTickValues (linearScale, area, settings.type == 1);
     if (values.size() > 1 && std::abs (values[1].second - values[0].second) < 1)
         settings.wholeNumbers = false;                   // two labels would read the same

@@ -28,7 +28,8 @@ void KStyleSet::Preview::paint (juce::Graphics& g)
         const auto [open, close] = candles[i];
         const bool falling = open < close;               // shares count from the top
         const int x = 6 + static_cast<int> (i) * candleStep;
-        const int top = border + static_cast<int> (std::min (open, close) * height), bottom = border + static_cast<int> (std::max (open, close) * height);
+        const int top = border + static_cast<int> (std::min (open, close) * height),
+                  bottom = border + static_cast<int> (std::max (open, close) * height);
         g.setColour (findColour (falling ? skin::kline::fallingCandle : skin::kline::risingCandle));
         if ((falling ? styles.falling : styles.rising) == 1)
             g.drawRect (x, top, candleWidth, std::max (bottom - top, 1));

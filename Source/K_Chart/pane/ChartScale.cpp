@@ -36,7 +36,8 @@ float ValueScale::getY (double value) const
     const double bottom = top + height;
     if (! isValid())
         return static_cast<float> (bottom);
-    const double share = logarithmic ? (logOf (value) - logOf (minimum)) / (std::log (maximum) - logOf (minimum)) : (value - minimum) / (maximum - minimum);
+    const double share = logarithmic ? (logOf (value) - logOf (minimum)) / (std::log (maximum) - logOf (minimum))
+                                     : (value - minimum) / (maximum - minimum);
     return static_cast<float> (std::clamp (bottom - share * height, -farthest, farthest));
 }
 

@@ -143,7 +143,8 @@ template <typename T> void CK_View<T>::drawExtremeLabels (juce::Graphics& g) con
         const int y = std::min (pixel (place.y - shift * labelHeight), lowestTop);           // low charts have no room below
         const int left = this->getArea().getX();
         const bool right = x - width <= left;
-        drawText (g, right ? "←"_s + value : value + "→"_s, right ? std::max (x, left + handleWidth) : x - width, y, width, (int) labelHeight, juce::Justification::centred, true);
+        drawText (g, right ? "←"_s + value : value + "→"_s, right ? std::max (x, left + handleWidth) : x - width, y,
+                  width, (int) labelHeight, juce::Justification::centred, true);
     };
     drawLabel (highest->highPoint, highest->high, 0);
     drawLabel (lowest->lowPoint, lowest->low, 0.6f);

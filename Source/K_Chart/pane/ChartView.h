@@ -38,7 +38,8 @@ public:
         const auto area = getArea();
         const auto values = roundsRange ? roundOutwards (series.getMaxMin()) : series.getMaxMin();
         slots = BarSlots ({ area.getX(), area.getRight() }, series);
-        scale = { static_cast<float> (area.getY()), static_cast<float> (area.getHeight()), invalidValue, invalidValue, scaleType == logarithmicScale };
+        scale = { static_cast<float> (area.getY()), static_cast<float> (area.getHeight()), invalidValue, invalidValue,
+                  scaleType == logarithmicScale };
         if (! values.isEmpty())
         {
             scale.maximum = values.getEnd();

@@ -68,7 +68,9 @@ BarSlots CX_Coordinate::getSlots() const { return { { 1, std::max (getWidth() - 
 int64_t CX_Coordinate::timeAtX (float x) const
 {
     const int index = series.getFirstIndex() + getSlots().getSlot (x);
-    return index >= series.getFirstIndex() && index <= series.getLastIndex() ? static_cast<int64_t> (std::max (series.getValue (index, "ShiJian"), 0.0)) : 0;
+    return index >= series.getFirstIndex() && index <= series.getLastIndex()
+         ? static_cast<int64_t> (std::max (series.getValue (index, "ShiJian"), 0.0))
+         : 0;
 }
 
 void CX_Coordinate::showCursorTimeAt (float x)
@@ -96,7 +98,8 @@ void CX_Coordinate::paint (juce::Graphics& g)
         g.fillRect (static_cast<int> (tick.x), 0, 1, tickLength);
         g.setColour (askColour (colourProvider, tick.colourId));
         const int width = getTextWidth (font, tick.text);
-        drawText (g, tick.text, std::max (static_cast<int> (tick.x) - width / 2, 0), tickLength, width, getHeight() - tickLength, juce::Justification::centred, true);
+        drawText (g, tick.text, std::max (static_cast<int> (tick.x) - width / 2, 0), tickLength,
+                  width, getHeight() - tickLength, juce::Justification::centred, true);
     }
 }
 

@@ -59,7 +59,9 @@ juce::String CY_BasicCoordinate::getCursorText (double value) const
 {
     const auto settings = getSettings();
     if (type == percentScale)
-        return settings.percentBase > 0 ? formatFixed ((value - settings.percentBase) / settings.percentBase * 100, settings.decimals) + "%" : juce::String();
+        return settings.percentBase > 0
+             ? formatFixed ((value - settings.percentBase) / settings.percentBase * 100, settings.decimals) + "%"
+             : juce::String();
     const auto range = getRange();
     const bool isWhole = wholeNumbers && std::ranges::none_of (ticks, [] (const AxisTick& tick) { return tick.text.containsChar ('.'); });
     // The value is written like the labels.

@@ -93,7 +93,10 @@ CExtend_MTrading::Aligned CExtend_MTrading::align (const Bars& bars) const
 {
     const auto values = [&] (double Record::* field)
     {
-        return alignDays (bars, records, [field] (const Record* record, bool over) { return record != nullptr ? record->*field : over ? invalidValue : 0.0; });
+        return alignDays (bars, records, [field] (const Record* record, bool over)
+        {
+            return record != nullptr ? record->*field : over ? invalidValue : 0.0;
+        });
     };
     return { values (&Record::netBuying), values (&Record::balance) };
 }

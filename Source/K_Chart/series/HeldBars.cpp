@@ -10,7 +10,10 @@ constexpr size_t snapshotBars = 500;                     // the library sends so
 
 auto firstFrom (const HeldBars::Bars& bars, int64_t number, int period)
 {
-    return std::lower_bound (bars.begin(), bars.end(), number, [period] (const auto& bar, int64_t wanted) { return getPeriodNumber (period, bar.time) < wanted; });
+    return std::lower_bound (bars.begin(), bars.end(), number, [period] (const auto& bar, int64_t wanted)
+    {
+        return getPeriodNumber (period, bar.time) < wanted;
+    });
 }
 }
 

@@ -39,7 +39,10 @@ struct CK_HistoryDataMgr::History
     {
         retry.cancel();
         requestRuns = true;
-        auto answer = toMessageThread (*this, [] (History& self, const norvek::GluedK& message, dvex::getter_indicator status) { self.accept (message, status); });
+        auto answer = toMessageThread (*this, [] (History& self, const norvek::GluedK& message, dvex::getter_indicator status)
+        {
+            self.accept (message, status);
+        });
         if (count > 0)
             IKStock::GetKline (label, static_cast<unsigned> (count), newest, std::move (answer));
         else
@@ -125,11 +128,13 @@ void CK_HistoryDataMgr::askAhead (const juce::StringArray& codes, int period)
         if (! isNew || code.isEmpty())
             continue;
         entry->second.askedAt = now;
-        IKStock::GetKline (label, barsAhead, newest, toMessageThread (*this, [label] (CK_HistoryDataMgr& self, const norvek::GluedK& answer, dvex::getter_indicator status)
-        {
-            if (const auto asked = self.ahead.find ({ label.code, label.period }); asked != self.ahead.end() && status != dvex::getter_indicator::failed)
-                asked->second.answer = answer;
-        }));
+        IKStock::GetKline (label, barsAhead, newest, toMessageThread (*this,
+            [label] (CK_HistoryDataMgr& self, const norvek::GluedK& answer, dvex::getter_indicator status)
+            {
+                if (const auto asked = self.ahead.find ({ label.code, label.period });
+                    asked != self.ahead.end() && status != dvex::getter_indicator::failed)
+                    asked->second.answer = answer;
+            }));
     }
 }
 
@@ -152,7 +157,8 @@ juce::String klineToVar (const std::vector<v1::HisQuote>& bars)
 
     juce::Array<juce::var> list;
     for (const auto& bar : bars)
-        list.add (makeObject ({ { "time", static_cast<juce::int64> (bar.time) }, { "open", bar.open }, { "high", bar.high }, { "low", bar.low }, { "close", bar.close },
+        list.add (makeObject ({ { "time", static_cast<juce::int64> (bar.time) },
+                                { "open", bar.open }, { "high", bar.high }, { "low", bar.low }, { "close", bar.close },
                                 { "vol", static_cast<juce::int64> (bar.volume) }, { "amount", bar.amount } }));
     return juce::JSON::toString (makeObject ({ { "stock", juce::String (std::string (bars.back().code)) }, { "data", list } }));
 }

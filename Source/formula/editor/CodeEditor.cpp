@@ -261,7 +261,8 @@ void CCodeEditorCtrl::paint (juce::Graphics& g)
 {
     g.fillAll (findColour (backgroundColourId));
     const auto clip = g.getClipBounds();
-    const int first = std::max (0, clip.getY() / getLineHeight()), last = std::min (clip.getBottom() / getLineHeight(), getDocument().getNumLines() - 1 - getFirstLineOnScreen());
+    const int first = std::max (0, clip.getY() / getLineHeight()),
+              last = std::min (clip.getBottom() / getLineHeight(), getDocument().getNumLines() - 1 - getFirstLineOnScreen());
     const auto marked = getHighlightedRegion();
     const int baseline = juce::roundToInt (getFont().getAscent());
     g.setFont (getFont());
@@ -275,7 +276,8 @@ void CCodeEditorCtrl::paint (juce::Graphics& g)
 
         if (const auto part = marked.getIntersectionWith ({ start.getPosition(), start.getPosition() + text.length() }); ! part.isEmpty())
         {
-            const auto from = getTextWidth (text, part.getStart() - start.getPosition()), to = getTextWidth (text, part.getEnd() - start.getPosition());
+            const auto from = getTextWidth (text, part.getStart() - start.getPosition()),
+                       to = getTextWidth (text, part.getEnd() - start.getPosition());
             g.setColour (findColour (highlightColourId));
             g.fillRect ((float) left + from, (float) y, to - from, (float) getLineHeight());
         }
@@ -293,7 +295,9 @@ void CCodeEditorCtrl::paintOverChildren (juce::Graphics& g)
         return;
     g.setColour (juce::Colour (formulaColours::hint));
     g.setFont (makeYaHeiFont (16.0f));
-    drawText (g, "请在此输入公式算法"_s, getLocalBounds().withTrimmedLeft (getCharacterBounds ({ getDocument(), 0, 0 }).getX() + 2).withHeight (18), juce::Justification::centredLeft, true);
+    drawText (g, "请在此输入公式算法"_s,
+              getLocalBounds().withTrimmedLeft (getCharacterBounds ({ getDocument(), 0, 0 }).getX() + 2).withHeight (18),
+              juce::Justification::centredLeft, true);
 }
 
 void CCodeEditorCtrl::resized()
@@ -341,7 +345,8 @@ void CCodeEditorCtrl::mouseDoubleClick (const juce::MouseEvent& event) { CodeEdi
 void CCodeEditorCtrl::mouseWheelMove (const juce::MouseEvent& event, const juce::MouseWheelDetails& wheel)
 {
     if (event.mods.isAnyMouseButtonDown())               // the toolkit's scroll bars move later, and the drag sets them back before
-        scrollToLine (juce::jlimit (0, std::max (0, getDocument().getNumLines() - getNumLinesOnScreen()), getFirstLineOnScreen() - juce::roundToInt (wheel.deltaY * 10)));
+        scrollToLine (juce::jlimit (0, std::max (0, getDocument().getNumLines() - getNumLinesOnScreen()),
+                                    getFirstLineOnScreen() - juce::roundToInt (wheel.deltaY * 10)));
     else
         CodeEditorComponent::mouseWheelMove (event, wheel);
     hideKeywordTip();
@@ -362,7 +367,10 @@ void CCodeEditorCtrl::mouseMove (const juce::MouseEvent& event)
     if (getCharacterArea (position).getX() > event.x)                            // the gap right of the character under the mouse
         position = position.movedBy (-1);
     juce::Range<int> place;
-    const auto* word = position.getLineNumber() == number ? findWordAt (getDocument().getLine (number).trimCharactersAtEnd ("\r\n"), position.getIndexInLine(), place) : nullptr;
+    const auto* word = position.getLineNumber() == number
+                     ? findWordAt (getDocument().getLine (number).trimCharactersAtEnd ("\r\n"),
+                                   position.getIndexInLine(), place)
+                     : nullptr;
     if (word == nullptr || event.x > getCharacterArea ({ getDocument(), number, place.getEnd() }).getX())
         return hideKeywordTip();
 

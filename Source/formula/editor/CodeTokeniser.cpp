@@ -8,7 +8,9 @@ constexpr int longestWord = 20, longWord = 10;           // completions are sort
 
 // Words that are followed by a number: LINETHICK3, PXUP10.
 constexpr const char* numberedWords[] { "ALIGN", "LINETHICK", "PRECISION", "PXDN", "PXUP", "SHIFT" };
-constexpr const char* statementWords[] { "END", "THEN", "ELSE", "UNTIL", "DATA3", "DATA4", "DATA5", "DATA6", "DATA7", "DATA8", "DATA9", "DATA10", "DOWNTO", "REPEAT", "CONTINUE" };
+constexpr const char* statementWords[] { "END", "THEN", "ELSE", "UNTIL",
+                                         "DATA3", "DATA4", "DATA5", "DATA6", "DATA7", "DATA8", "DATA9", "DATA10",
+                                         "DOWNTO", "REPEAT", "CONTINUE" };
 
 struct Vocabulary
 {
@@ -30,7 +32,8 @@ struct Vocabulary
 
     void add (FormulaWord word)
     {
-        const bool isNew = word.word.isNotEmpty() && known.insert (word.word).second;        // the function IF comes before the statement of that name
+        // The function IF comes before the statement of that name.
+        const bool isNew = word.word.isNotEmpty() && known.insert (word.word).second;
         if (isNew)
             words.push_back (std::move (word));
     }
@@ -52,7 +55,10 @@ const FormulaWord* findUpperCase (const std::string& word)
     if (const auto found = words.find (word); found != words.end())
         return found->second;
     const auto stem = word.substr (0, word.find_last_not_of ("0123456789") + 1);
-    const bool isNumbered = std::any_of (std::begin (numberedWords), std::end (numberedWords), [&stem] (const char* numbered) { return stem == numbered; });
+    const bool isNumbered = std::any_of (std::begin (numberedWords), std::end (numberedWords), [&stem] (const char* numbered)
+    {
+        return stem == numbered;
+    });
     return isNumbered ? words.at (stem) : nullptr;
 }
 
@@ -275,8 +281,10 @@ int CCodeEditorTokeniser::readNextToken (juce::CodeDocument::Iterator& source)
 juce::CodeEditorComponent::ColourScheme CCodeEditorTokeniser::getDefaultColourScheme()
 {
     constexpr struct { const char* name; uint32_t colour; } types[] {
-        { "Error", 0xffcc0000 }, { "Comment", 0xff00aa00 }, { "Keyword", 0xff0000cc }, { "Operator", 0xff225500 }, { "Identifier", 0xff000000 }, { "Integer", 0xff880000 },
-        { "Float", 0xff885500 }, { "String", 0xff990099 }, { "Bracket", 0xff000055 }, { "Punctuation", 0xff004400 }, { "Preprocessor Text", 0xff660000 }, { "Colon Variable", 0xffff0000 } };
+        { "Error", 0xffcc0000 }, { "Comment", 0xff00aa00 }, { "Keyword", 0xff0000cc }, { "Operator", 0xff225500 },
+        { "Identifier", 0xff000000 }, { "Integer", 0xff880000 }, { "Float", 0xff885500 }, { "String", 0xff990099 },
+        { "Bracket", 0xff000055 }, { "Punctuation", 0xff004400 },
+        { "Preprocessor Text", 0xff660000 }, { "Colon Variable", 0xffff0000 } };
     juce::CodeEditorComponent::ColourScheme scheme;
     for (const auto& [name, colour] : types)
         scheme.set (name, juce::Colour (colour));

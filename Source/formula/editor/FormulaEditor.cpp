@@ -34,7 +34,8 @@ std::shared_ptr<CFormula> makeWorkingFormula (const std::shared_ptr<CFormula>& s
 }
 
 CFormulaEditorComponent::CFormulaEditorComponent (const FormulaEditRequest& request, Listener& owner)
-    : stored (findStored (request.formula)), working (makeWorkingFormula (stored, request)), listener (&owner), paramTable (working->formulaType), codeEditor (document, tokeniser)
+    : stored (findStored (request.formula)), working (makeWorkingFormula (stored, request)), listener (&owner),
+      paramTable (working->formulaType), codeEditor (document, tokeniser)
 {
     document.setNewLineCharacters ("\n");
     setUpFields();
@@ -56,7 +57,8 @@ CFormulaEditorComponent::~CFormulaEditorComponent()
 
 void CFormulaEditorComponent::setUpFields()
 {
-    for (auto* child : std::initializer_list<juce::Component*> { &nameField, &shortcutField, &noteField, &remainingLabel, &paramTable, &codeEditor, &testLabel })
+    for (auto* child : std::initializer_list<juce::Component*> { &nameField, &shortcutField, &noteField, &remainingLabel,
+                                                                 &paramTable, &codeEditor, &testLabel })
         addAndMakeVisible (child);
     addChildComponent (nameTip);
     setUpNameField (nameField);
@@ -102,7 +104,8 @@ void CFormulaEditorComponent::setUpChoices()
 void CFormulaEditorComponent::addButton (Button button, const juce::String& text, std::function<void()> action)
 {
     const int width = button == ok || button == cancel ? 100 : 115;
-    auto& added = *(buttons[button] = std::make_unique<CFormulaDrawButton> (text, button == cancel ? CFormulaDrawButton::dismiss : CFormulaDrawButton::confirm, width));
+    const auto kind = button == cancel ? CFormulaDrawButton::dismiss : CFormulaDrawButton::confirm;
+    auto& added = *(buttons[button] = std::make_unique<CFormulaDrawButton> (text, kind, width));
     added.onClick = std::move (action);
     addAndMakeVisible (added);
 }
@@ -267,7 +270,10 @@ void CFormulaEditorComponent::paint (juce::Graphics& g)
     if (hideCandlesBox.isVisible())
         drawText (g, "隐藏主图K线"_s, hideCandlesBox.getRight() + 5, 150, 100, rowHeight, juce::Justification::centredLeft, true);
 
-    const auto frame = [&g] (juce::Rectangle<int> area, bool focused) { drawFrame (g, area, focused ? formulaColours::focusedFrame : formulaColours::frame); };
+    const auto frame = [&g] (juce::Rectangle<int> area, bool focused)
+    {
+        drawFrame (g, area, focused ? formulaColours::focusedFrame : formulaColours::frame);
+    };
     frame ({ fieldLeft, 60, getWidth() - fieldLeft - margin, 80 }, noteField.hasKeyboardFocus (true));
     frame (paramTable.getBounds().expanded (1), paramTable.isEditing());
     frame (codeEditor.getBounds().expanded (1), codeEditor.hasKeyboardFocus (true));

@@ -14,7 +14,8 @@ bool isSame (double a, double b) { return std::abs (a - b) < 1e-6; }
 
 FormulaParam toParam (const ParamRow& row)
 {
-    return { row.name.toStdString(), (float) row.defaultValue, (float) row.minValue, (float) row.maxValue, FormulaParam::unset, row.step > 0 ? (float) row.step : 1.0f };
+    return { row.name.toStdString(), (float) row.defaultValue, (float) row.minValue, (float) row.maxValue,
+             FormulaParam::unset, row.step > 0 ? (float) row.step : 1.0f };
 }
 
 bool isSame (const FormulaParam& a, const FormulaParam& b, bool withStep)
@@ -25,7 +26,10 @@ bool isSame (const FormulaParam& a, const FormulaParam& b, bool withStep)
 
 bool isSame (const std::vector<FormulaParam>& a, const std::vector<FormulaParam>& b, bool withStep)
 {
-    return std::equal (a.begin(), a.end(), b.begin(), b.end(), [withStep] (const auto& one, const auto& other) { return isSame (one, other, withStep); });
+    return std::equal (a.begin(), a.end(), b.begin(), b.end(), [withStep] (const auto& one, const auto& other)
+    {
+        return isSame (one, other, withStep);
+    });
 }
 
 // The K-line chart keeps its indicators by name. While its page is closed, it can't follow by itself.
@@ -177,7 +181,8 @@ bool CFormulaEditorComponent::hasChanges()
     std::vector<ParamRow> rows;
     const bool isComplete = paramTable.readRows (rows);
     if (stored == nullptr)
-        return ! nameField.isEmpty() || ! noteField.isEmpty() || document.getNumCharacters() > 0 || ! isComplete || ! rows.empty() || signalPrices != std::array<int, 4> {};
+        return ! nameField.isEmpty() || ! noteField.isEmpty() || document.getNumCharacters() > 0
+            || ! isComplete || ! rows.empty() || signalPrices != std::array<int, 4> {};
 
     return ! isComplete || differsFrom (*stored);
 }

@@ -19,10 +19,11 @@ FormulaLook::FormulaLook()
     constexpr struct { int id; uint32_t colour; } settings[]
     {
         { juce::TextEditor::backgroundColourId, 0xffffffff }, { juce::TextEditor::textColourId, text }, { juce::TextEditor::outlineColourId, frame },
-        { juce::TextEditor::focusedOutlineColourId, focusedFrame }, { juce::TextEditor::highlightColourId, 0xffb4d5f5 }, { juce::TextEditor::highlightedTextColourId, text },
-        { juce::CaretComponent::caretColourId, text },
+        { juce::TextEditor::focusedOutlineColourId, focusedFrame }, { juce::TextEditor::highlightColourId, 0xffb4d5f5 },
+        { juce::TextEditor::highlightedTextColourId, text }, { juce::CaretComponent::caretColourId, text },
         { juce::ComboBox::backgroundColourId, 0xffffffff }, { juce::ComboBox::textColourId, text }, { juce::ComboBox::outlineColourId, frame },
-        { juce::ComboBox::buttonColourId, 0xffd3d3d3 }, { juce::ComboBox::arrowColourId, 0xff808080 }, { juce::ComboBox::focusedOutlineColourId, focusedFrame },
+        { juce::ComboBox::buttonColourId, 0xffd3d3d3 }, { juce::ComboBox::arrowColourId, 0xff808080 },
+        { juce::ComboBox::focusedOutlineColourId, focusedFrame },
         { skin::window::menuFill, menuGround }, { skin::window::menuOutline, 0xff808080 }, { skin::window::menuText, text },
         { skin::window::menuOver, menuMarked }, { skin::window::menuTextOver, 0xffffffff }, { skin::window::menuTextInactive, hint },
         { juce::ListBox::backgroundColourId, listGround }, { juce::ListBox::outlineColourId, frame }, { juce::ListBox::textColourId, text },
@@ -36,7 +37,8 @@ FormulaLook::FormulaLook()
 juce::Font FormulaLook::getComboBoxFont (juce::ComboBox&) { return makeYaHeiFont (17.0f); }
 
 // Half as wide as the room that it has.
-void FormulaLook::drawScrollbar (juce::Graphics& g, juce::ScrollBar&, int x, int y, int width, int height, bool vertical, int thumbStart, int thumbSize, bool over, bool down)
+void FormulaLook::drawScrollbar (juce::Graphics& g, juce::ScrollBar&, int x, int y, int width, int height, bool vertical,
+                                 int thumbStart, int thumbSize, bool over, bool down)
 {
     if (thumbSize <= 0)
         return;
@@ -66,7 +68,10 @@ int drawPieces (juce::Graphics& g, std::initializer_list<TextPiece> pieces, juce
 
 int getPiecesWidth (const juce::Font& font, std::initializer_list<TextPiece> pieces)
 {
-    return std::accumulate (pieces.begin(), pieces.end(), 0, [&font] (int width, const auto& piece) { return width + getTextWidth (font, piece.text); });
+    return std::accumulate (pieces.begin(), pieces.end(), 0, [&font] (int width, const auto& piece)
+    {
+        return width + getTextWidth (font, piece.text);
+    });
 }
 
 //======================================================================================================================
@@ -77,11 +82,15 @@ CFormulaDrawButton::CFormulaDrawButton (const juce::String& caption, Kind newKin
 
 void CFormulaDrawButton::paintButton (juce::Graphics& g, bool over, bool down)
 {
-    auto fill = findColour (! isEnabled() ? skin::formula::buttonDisabled : kind == dismiss ? skin::formula::cancelButton : skin::formula::button);
+    auto fill = findColour (! isEnabled()     ? skin::formula::buttonDisabled
+                            : kind == dismiss ? skin::formula::cancelButton
+                                              : skin::formula::button);
     if (isEnabled() && over)
         fill = fill.interpolatedWith (juce::Colours::black, down ? 0.36f : 0.2f);
     g.fillAll (fill);
-    const auto ink = findColour (! isEnabled() ? skin::formula::disabledText : kind == dismiss ? skin::formula::cancelText : skin::formula::buttonText);
+    const auto ink = findColour (! isEnabled()     ? skin::formula::disabledText
+                                 : kind == dismiss ? skin::formula::cancelText
+                                                   : skin::formula::buttonText);
     g.setColour (ink);
     g.setFont (makeYaHeiFont (16.0f));
     drawText (g, getButtonText(), getLocalBounds(), juce::Justification::centred, true);
@@ -136,7 +145,9 @@ void CInputTipLabel::setRemaining (int characters)
 
 void CInputTipLabel::paint (juce::Graphics& g)
 {
-    const std::initializer_list<TextPiece> pieces { { "您还可以输入"_s, formulaColours::hint }, { juce::String (remaining), formulaColours::bad }, { "个字符"_s, formulaColours::hint } };
+    const std::initializer_list<TextPiece> pieces { { "您还可以输入"_s, formulaColours::hint },
+                                                    { juce::String (remaining), formulaColours::bad },
+                                                    { "个字符"_s, formulaColours::hint } };
     g.setFont (makeYaHeiFont (16.0f));
     drawPieces (g, pieces, getLocalBounds().withTrimmedLeft (getWidth() - getPiecesWidth (g.getCurrentFont(), pieces) - 14));
 }
@@ -177,7 +188,9 @@ juce::String refuseInput (const juce::TextEditor& editor) { return editor.getHig
 juce::String CGroupInputFilter::filterNewText (juce::TextEditor& editor, const juce::String& newInput)
 {
     static const auto forbidden = " `-=[]\\;',./~!@#$%^&*()_+{}:<>?\"|…￥·！—【】、：，。《》？”；’（）“‘\r\n\t"_s;
-    return newInput.containsAnyOf (forbidden) ? refuseInput (editor) : newInput.substring (0, std::max (0, maxNameCharacters + 1 - getRemainingLength (editor)));
+    return newInput.containsAnyOf (forbidden)
+         ? refuseInput (editor)
+         : newInput.substring (0, std::max (0, maxNameCharacters + 1 - getRemainingLength (editor)));
 }
 
 void setUpNameField (CCustomTextEditor& field)
@@ -188,11 +201,14 @@ void setUpNameField (CCustomTextEditor& field)
 
 bool isReservedGroupName (const juce::String& name)
 {
-    return name == "指标"_s || std::any_of (std::begin (FormulaTypeNames), std::end (FormulaTypeNames), [&] (const auto& type) { return type.name == name; });
+    return name == "指标"_s
+        || std::any_of (std::begin (FormulaTypeNames), std::end (FormulaTypeNames),
+                        [&] (const auto& type) { return type.name == name; });
 }
 
 //======================================================================================================================
-CModifiableTipDlg::CModifiableTipDlg (const juce::String& newQuestionTitle, const juce::String& title, juce::Component& newContent, CListener& newListener, int buttons)
+CModifiableTipDlg::CModifiableTipDlg (const juce::String& newQuestionTitle, const juce::String& title,
+                                      juce::Component& newContent, CListener& newListener, int buttons)
     : CQZCommonDialog (title, &newContent, { .buttons = buttons }), questionTitle (newQuestionTitle), listener (newListener)
 {
 }
@@ -225,7 +241,9 @@ namespace
 class CTipDialog final : public FormulaPanel
 {
 public:
-    CTipDialog (TipKind newKind, const TipText& newText) : kind (newKind), text (newText), confirm (getConfirmText (newKind)), dismiss (newKind == TipKind::question ? "否"_s : "取 消"_s, CFormulaDrawButton::dismiss)
+    CTipDialog (TipKind newKind, const TipText& newText)
+        : kind (newKind), text (newText), confirm (getConfirmText (newKind)),
+          dismiss (newKind == TipKind::question ? "否"_s : "取 消"_s, CFormulaDrawButton::dismiss)
     {
         if (kind == TipKind::created)
             text = { .heading = "新建成功"_s, .message = "现在去添加指标？"_s };
@@ -244,10 +262,14 @@ public:
         const bool asks = kind == TipKind::question;
         const auto icon = loadImageFile (asks ? "warn" : kind == TipKind::failure ? "fail" : "success");
         const auto font = makeYaHeiFont (16.0f), headingFont = asks ? font : makeYaHeiFont ((float) icon.getHeight() + 4.0f);
-        const std::initializer_list<TextPiece> pieces { { text.message, 0xff000000 }, { text.highlight, formulaColours::own }, { text.tail, 0xff000000 } };
+        const std::initializer_list<TextPiece> pieces { { text.message, 0xff000000 },
+                                                        { text.highlight, formulaColours::own },
+                                                        { text.tail, 0xff000000 } };
         const int messageWidth = std::min (getPiecesWidth (font, pieces), getWidth() - 20), headingWidth = getTextWidth (headingFont, text.heading);
 
-        auto top = juce::Rectangle<int> (icon.getWidth() + 10 + headingWidth, icon.getHeight()).withCentre ({ getWidth() / 2, getHeight() / 2 - icon.getHeight() / 2 - (messageWidth > 0 ? 20 : 0) });
+        auto top = juce::Rectangle<int> (icon.getWidth() + 10 + headingWidth, icon.getHeight())
+                       .withCentre ({ getWidth() / 2,
+                                      getHeight() / 2 - icon.getHeight() / 2 - (messageWidth > 0 ? 20 : 0) });
         g.drawImageAt (icon, top.getX(), top.getY());
         g.setFont (headingFont);
         g.setColour (juce::Colour (asks ? 0xff000000 : kind == TipKind::failure ? formulaColours::bad : formulaColours::good));

@@ -19,7 +19,8 @@ class FormulaLook : public LookAndFeelBase
 public:
     FormulaLook();
     juce::Font getComboBoxFont (juce::ComboBox&) override;
-    void drawScrollbar (juce::Graphics&, juce::ScrollBar&, int x, int y, int width, int height, bool vertical, int thumbStart, int thumbSize, bool over, bool down) override;
+    void drawScrollbar (juce::Graphics&, juce::ScrollBar&, int x, int y, int width, int height, bool vertical,
+                        int thumbStart, int thumbSize, bool over, bool down) override;
 };
 
 class FormulaPanel : public juce::Component
@@ -107,7 +108,8 @@ public:
 };
 
 int getRemainingLength (const juce::TextEditor& editor); // of the text without what is marked
-juce::String refuseInput (const juce::TextEditor& editor);       // what a filter gives to change nothing: the editor replaces the marked text in any case
+// What a filter gives to change nothing: the editor replaces the marked text in any case.
+juce::String refuseInput (const juce::TextEditor& editor);
 
 void setUpNameField (CCustomTextEditor& field);          // font and filter
 bool isReservedGroupName (const juce::String& name);     // of a category, or of house indicators

@@ -50,7 +50,8 @@ void CNewFormulaGroupComponent::paint (juce::Graphics& g)
     FormulaPanel::paint (g);
     constexpr uint32_t black = 0xff000000;
     g.setFont (makeYaHeiFont (16.0f));
-    drawPieces (g, { { request.renames ? "将["_s : "在["_s, black }, { request.context, formulaColours::own }, { request.renames ? "]重命名为"_s : "]下新建公式组"_s, black } },
+    drawPieces (g, { { request.renames ? "将["_s : "在["_s, black }, { request.context, formulaColours::own },
+                     { request.renames ? "]重命名为"_s : "]下新建公式组"_s, black } },
                 { 20, 20, getWidth() - 20, 20 });
     g.setColour (juce::Colour (formulaColours::faintText));
     drawText (g, "注：只允许输入汉字、字母且最多16个字符"_s, editor.getX(), editor.getBottom() + 10, 320, 20, juce::Justification::centredLeft, true);

@@ -38,7 +38,8 @@ public:
         if (row >= getNumRows())
             return;
         drawText (g, toText (shown[(size_t) row]->name), 10, 0, owner.nameWidth - 10, height, juce::Justification::centredLeft, true);
-        drawText (g, toText (shown[(size_t) row]->chineseName), owner.nameWidth + 10, 0, width - owner.nameWidth - 10, height, juce::Justification::centredLeft, true);
+        drawText (g, toText (shown[(size_t) row]->chineseName), owner.nameWidth + 10, 0, width - owner.nameWidth - 10, height,
+                  juce::Justification::centredLeft, true);
     }
 
 private:
@@ -74,7 +75,8 @@ public:
         const int over = isMouseOver() ? getColumn (getMouseXYRelative().x) : 0;
         for (const int column : { nameColumn, aliasColumn })
         {
-            const auto area = column == nameColumn ? getLocalBounds().withWidth (owner.nameWidth) : getLocalBounds().withTrimmedLeft (owner.nameWidth);
+            const auto area = column == nameColumn ? getLocalBounds().withWidth (owner.nameWidth)
+                                                   : getLocalBounds().withTrimmedLeft (owner.nameWidth);
             const bool sorts = column == owner.sortColumn;
             g.setColour (juce::Colour (formulaColours::accent));
             if (sorts)
@@ -156,7 +158,10 @@ void CInsertFunctionComponent::showCategory()
     std::vector<std::pair<std::string, const FormulaFunction*>> sorted;
     for (const auto* function : shown)
         sorted.emplace_back (sortColumn == nameColumn ? std::string (function->name) : getSortKey (*function), function);
-    std::stable_sort (sorted.begin(), sorted.end(), [this] (const auto& a, const auto& b) { return isAscending() ? a.first < b.first : b.first < a.first; });
+    std::stable_sort (sorted.begin(), sorted.end(), [this] (const auto& a, const auto& b)
+    {
+        return isAscending() ? a.first < b.first : b.first < a.first;
+    });
     std::transform (sorted.begin(), sorted.end(), shown.begin(), [] (const auto& entry) { return entry.second; });
     functionList.updateContent();
     functionList.deselectAllRows();
@@ -215,7 +220,10 @@ juce::StringArray CInsertFunctionComponent::findMatches (const juce::String& key
         for (const auto* function : category.functions)
             if (const auto name = toText (function->name); name.containsIgnoreCase (keyword))
                 found.emplace_back (name.indexOfIgnoreCase (keyword), name.length(), name);
-    std::stable_sort (found.begin(), found.end(), [] (const auto& a, const auto& b) { return std::tie (std::get<0> (a), std::get<1> (a)) < std::tie (std::get<0> (b), std::get<1> (b)); });
+    std::stable_sort (found.begin(), found.end(), [] (const auto& a, const auto& b)
+    {
+        return std::tie (std::get<0> (a), std::get<1> (a)) < std::tie (std::get<0> (b), std::get<1> (b));
+    });
     juce::StringArray names;
     for (const auto& match : found)
         names.addIfNotAlreadyThere (std::get<2> (match));

@@ -87,7 +87,10 @@ void CFormulaMainComponent::askForGroup (bool renames)
     const bool wasOpen = item->isOpen();
     const SafePointer<juce::Component> alive (this);
     const auto chosen = askGroupName ({ name, renames, [this] (const juce::String& text) { return isInTree (text); },
-                                        [&] (const juce::String& text) { return renames ? renameGroup (name, text, category) : createGroup (text, category); } });
+                                        [&] (const juce::String& text)
+                                        {
+                                            return renames ? renameGroup (name, text, category) : createGroup (text, category);
+                                        } });
     if (alive == nullptr || chosen.isEmpty())
         return;
     if (selectFormula (chosen, groupLevel) && renames)

@@ -69,7 +69,8 @@ void NoteComponent::slide (bool shouldBeIn)
     const int width = getNoteWidth();
     if (in)
         setBounds (getParentWidth(), 0, width, getParentHeight());
-    juce::Desktop::getInstance().getAnimator().animateComponent (this, { getParentWidth() - (in ? width : 0), 0, width, getParentHeight() }, 1.0f, slideMilliseconds, false, 1.0, 0.0);
+    juce::Desktop::getInstance().getAnimator().animateComponent (
+        this, { getParentWidth() - (in ? width : 0), 0, width, getParentHeight() }, 1.0f, slideMilliseconds, false, 1.0, 0.0);
 }
 
 void NoteComponent::resized() { note.setBounds (getLocalBounds().withTrimmedLeft (7).withTrimmedTop (38)); }

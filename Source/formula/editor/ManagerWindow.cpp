@@ -57,7 +57,8 @@ CFormulaMainComponent::~CFormulaMainComponent()
 
 void CFormulaMainComponent::addButton (Button button, const juce::String& text, std::function<void()> action)
 {
-    auto& added = *(buttons[button] = std::make_unique<CFormulaDrawButton> (text, button == cancelButton ? CFormulaDrawButton::dismiss : CFormulaDrawButton::confirm, 100));
+    const auto kind = button == cancelButton ? CFormulaDrawButton::dismiss : CFormulaDrawButton::confirm;
+    auto& added = *(buttons[button] = std::make_unique<CFormulaDrawButton> (text, kind, 100));
     added.onClick = [this, act = std::move (action), alive = SafePointer<juce::Component> (&added)]
     {
         act();
@@ -69,7 +70,10 @@ void CFormulaMainComponent::addButton (Button button, const juce::String& text, 
 
 juce::Button* CFormulaMainComponent::findButton (const juce::String& text) const
 {
-    const auto found = std::find_if (buttons.begin(), buttons.end(), [&text] (const auto& button) { return button != nullptr && button->getButtonText() == text; });
+    const auto found = std::find_if (buttons.begin(), buttons.end(), [&text] (const auto& button)
+    {
+        return button != nullptr && button->getButtonText() == text;
+    });
     return found != buttons.end() ? found->get() : nullptr;
 }
 
@@ -219,7 +223,10 @@ int showFormulaManager (FormulaMainComponentListener& listener, ManagerMode mode
         return managerIsOpen;
     const juce::ScopedValueSetter<bool> open (isOpen, true);
     using Use = CFormulaMainComponent::Use;
-    CFormulaMainComponent window (mode == ManagerMode::manage ? Use::manage : mode == ManagerMode::choose ? Use::choose : Use::chooseAndMarkCommon, &listener);
+    CFormulaMainComponent window (mode == ManagerMode::manage   ? Use::manage
+                                  : mode == ManagerMode::choose ? Use::choose
+                                                                : Use::chooseAndMarkCommon,
+                                  &listener);
     return runComponentInDialog (window, "公式管理"_s, { 800, 680 });
 }
 

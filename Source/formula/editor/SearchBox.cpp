@@ -27,7 +27,9 @@ public:
         const auto text = owner.matches[row];
         const int start = std::max (0, text.indexOfIgnoreCase (owner.lastText)), end = start + owner.lastText.length();
         g.setFont (makeYaHeiFont (15.0f));
-        drawPieces (g, { { text.substring (0, start), formulaColours::text }, { text.substring (start, end), formulaColours::focusedFrame }, { text.substring (end), formulaColours::text } },
+        drawPieces (g, { { text.substring (0, start), formulaColours::text },
+                         { text.substring (start, end), formulaColours::focusedFrame },
+                         { text.substring (end), formulaColours::text } },
                     { 3, 0, width - 3, height });
     }
 

@@ -92,7 +92,8 @@ bool sumSquaresQuickly (const double* x, double* out, int start, int end, int le
         smallestResult = std::min (smallestResult, result);
         out[i] = result;
     }
-    return std::isfinite (sum + squares) && std::min (smallestResult, out[start]) > largest * smallestPart;         // what isn't finite stays in the sums
+    // What isn't finite stays in the sums.
+    return std::isfinite (sum + squares) && std::min (smallestResult, out[start]) > largest * smallestPart;
 }
 
 template <Deviation kind> int deviation (const KernelCall& call)
@@ -256,7 +257,8 @@ template <auto function, bool mustFit> int overTwo (const KernelCall& call)
     slideSums<PairSums> (start, call.count, length, from, [&] (int i, const PairSums& window, int)
     {
         const double meanA = window.a * scale, meanB = window.b * scale;
-        const Moments moments { window.ab * scale - meanA * meanB, cleanSquares (window.aa * scale - meanA * meanA), cleanSquares (window.bb * scale - meanB * meanB) };
+        const Moments moments { window.ab * scale - meanA * meanB,
+                                cleanSquares (window.aa * scale - meanA * meanA), cleanSquares (window.bb * scale - meanB * meanB) };
         call.out[i] = function (moments) + checkSquares (moments.varianceA + moments.varianceB);
     });
     return start;

@@ -17,7 +17,8 @@ constexpr int footerHeight = 96;
 
 CBasicSelectStock::CBasicSelectStock (const PanelContext& context) : CBasicSelectStock (context, combine_condition_mgr::getInstance()) {}
 
-CBasicSelectStock::CBasicSelectStock (const PanelContext& context, combine_condition_mgr& conditionStore) : BaseComponent (context), store (conditionStore), tree (conditionStore)
+CBasicSelectStock::CBasicSelectStock (const PanelContext& context, combine_condition_mgr& conditionStore)
+    : BaseComponent (context), store (conditionStore), tree (conditionStore)
 {
     for (auto* panel : std::initializer_list<juce::Component*> { &range, &tree, &selected, &saveButton, &clearButton, &executeButton })
         addAndMakeVisible (panel);
@@ -50,9 +51,10 @@ juce::var CBasicSelectStock::getPageState() const
         conditions.add (conditionToJson (condition));
 
     const auto marked = tree.getSelection();
-    const auto position = makeObject ({ { "conditionName", marked.text }, { "isOpen", marked.isOpen }, { "conditionParentName", marked.parentText } });
-    return makeObject ({ { "range", ranges }, { "condition", position }, { "isAllSatisfy", selected.isAllSatisfy() }, { "isIncludeST", selected.isIncludeST() },
-                         { "conditionSel", conditions } });
+    const auto position = makeObject ({ { "conditionName", marked.text }, { "isOpen", marked.isOpen },
+                                        { "conditionParentName", marked.parentText } });
+    return makeObject ({ { "range", ranges }, { "condition", position }, { "isAllSatisfy", selected.isAllSatisfy() },
+                         { "isIncludeST", selected.isIncludeST() }, { "conditionSel", conditions } });
 }
 
 void CBasicSelectStock::restorePageState (const juce::var& state)
@@ -110,7 +112,8 @@ void CBasicSelectStock::onExecuteClicked()
 
 void CBasicSelectStock::executeSelection (bool comesBack)
 {
-    CComponentMgr::getInstance()->postToComponent (ComponentCommand (HubCommand::selectionStarted).from (getComponentName()).to (resultPanel).set ("comesBack", comesBack));
+    CComponentMgr::getInstance()->postToComponent (ComponentCommand (HubCommand::selectionStarted).from (getComponentName())
+                                                       .to (resultPanel).set ("comesBack", comesBack));
     data.runFilter (resolveRange (range.getRanges()), makeFilterText (selected.getConditions(), selected.isAllSatisfy()), selected.isIncludeST());
 }
 
@@ -159,7 +162,8 @@ void CBasicSelectStock::onSaveCombinationClicked()
         else
             self->closeNameBox();
     };
-    nameBox = CFixDockCallOutBox::launch (std::move (box), { .target = saveButton.getScreenBounds(), .placement = 6, .fill = findColour (skin::selection::dialog),
+    nameBox = CFixDockCallOutBox::launch (std::move (box), { .target = saveButton.getScreenBounds(), .placement = 6,
+                                                             .fill = findColour (skin::selection::dialog),
                                                             .outline = findColour (skin::selection::dialogOutline), .inset = 16 });
 }
 

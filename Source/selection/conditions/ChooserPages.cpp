@@ -41,7 +41,8 @@ void BlockButton::paintButton (juce::Graphics& g, bool over, bool)
 }
 
 //======================================================================================================================
-BX::BX (std::shared_ptr<block_chooser::Data> chooserData) : data (std::move (chooserData)), changes (data->changed.keep ([this] { showSelection(); })) {}
+BX::BX (std::shared_ptr<block_chooser::Data> chooserData)
+    : data (std::move (chooserData)), changes (data->changed.keep ([this] { showSelection(); })) {}
 
 BX::Buttons BX::addButtons (const Blocks& blocks)
 {

@@ -30,7 +30,8 @@ void CTipBar::showAt (juce::Point<int> screenPosition, const juce::Component& lo
     outline = look.findColour (skin::selection::dialogOutline);
     setBounds (screenPosition.x, screenPosition.y, getTextWidth (makeYaHeiFont (18.0f), text) + 2 * margin, height);
     setInterceptsMouseClicks (false, false);
-    addToDesktop (juce::ComponentPeer::windowIsTemporary | juce::ComponentPeer::windowIgnoresKeyPresses | juce::ComponentPeer::windowIgnoresMouseClicks);
+    addToDesktop (juce::ComponentPeer::windowIsTemporary | juce::ComponentPeer::windowIgnoresKeyPresses
+                  | juce::ComponentPeer::windowIgnoresMouseClicks);
     setVisible (true);
 }
 

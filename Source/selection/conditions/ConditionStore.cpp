@@ -29,7 +29,8 @@ public:
     void add (double number)
     {
         char buffer[40];
-        addToken ({ buffer, std::to_chars (buffer, buffer + sizeof (buffer), std::isfinite (number) ? number : 0.0, std::chars_format::scientific, 17).ptr });
+        addToken ({ buffer, std::to_chars (buffer, buffer + sizeof (buffer), std::isfinite (number) ? number : 0.0,
+                                           std::chars_format::scientific, 17).ptr });
     }
 
     std::string content;

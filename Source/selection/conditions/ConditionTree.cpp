@@ -168,8 +168,11 @@ void CConditionStock::showParameterBox (const st_condition& condition, int rowTo
             runCallback (self->onConditionChosen, edited);
     };
     const auto area = tree.getScreenBounds();
-    parameterCallOut = CFixDockCallOutBox::launch (std::move (box), { .target = area.withTop (rowTop).withHeight (tree.rowHeight), .placement = rowTop >= area.getCentreY() ? 1 : 0,
-                                                                     .fill = findColour (skin::selection::dialog), .outline = findColour (skin::selection::dialogOutline), .inset = 16 });
+    parameterCallOut = CFixDockCallOutBox::launch (std::move (box), { .target = area.withTop (rowTop).withHeight (tree.rowHeight),
+                                                                      .placement = rowTop >= area.getCentreY() ? 1 : 0,
+                                                                      .fill = findColour (skin::selection::dialog),
+                                                                      .outline = findColour (skin::selection::dialogOutline),
+                                                                      .inset = 16 });
 }
 
 //======================================================================================================================
@@ -186,7 +189,9 @@ void CConditionStock::timerCallback()
     constexpr int indent = 40;
     stopTimer();
     const auto* item = dynamic_cast<CTreeListItem*> (tree.getItemAt (tree.getMouseXYRelative().y));
-    if (item == nullptr || ! tree.isMouseOver (true) || getTextWidth (makeYaHeiFont (tree.fontHeight * 0.9f), item->getText()) <= tree.getViewport()->getMaximumVisibleWidth() - indent)
+    if (item == nullptr || ! tree.isMouseOver (true)
+        || getTextWidth (makeYaHeiFont (tree.fontHeight * 0.9f), item->getText())
+           <= tree.getViewport()->getMaximumVisibleWidth() - indent)
         return;
     tip = std::make_unique<CTipBar> (item->getText());
     tip->showAt (tree.localPointToGlobal (juce::Point (tree.getWidth() + 6, item->getItemPosition (true).getY())), *this);

@@ -25,8 +25,9 @@ juce::String formatConditionValue (double value, int decimals)
 
 bool st_condition::asksTheSameAs (const st_condition& other) const
 {
-    return name == other.name && keyWord == other.keyWord && isFormula == other.isFormula && varType == other.varType && period == other.period && whichVar == other.whichVar
-           && formula_param == other.formula_param && hasFirstCondition == other.hasFirstCondition && hasSecondCondition == other.hasSecondCondition
+    return name == other.name && keyWord == other.keyWord && isFormula == other.isFormula && varType == other.varType
+           && period == other.period && whichVar == other.whichVar && formula_param == other.formula_param
+           && hasFirstCondition == other.hasFirstCondition && hasSecondCondition == other.hasSecondCondition
            && (! hasFirstCondition || isNear (firstValue * unit, other.firstValue * other.unit))
            && (! hasSecondCondition || isNear (secondValue * unit, other.secondValue * other.unit));
 }
@@ -64,7 +65,8 @@ void select_stock_combine_condition::addCondition (const st_condition& condition
 bool select_stock_combine_condition::hasSameConditions (const select_stock_combine_condition& other) const
 {
     return conditions.size() == other.conditions.size()
-           && std::is_permutation (conditions.begin(), conditions.end(), other.conditions.begin(), [] (const auto& a, const auto& b) { return a.asksTheSameAs (b); });
+           && std::is_permutation (conditions.begin(), conditions.end(), other.conditions.begin(),
+                                   [] (const auto& a, const auto& b) { return a.asksTheSameAs (b); });
 }
 
 //======================================================================================================================
@@ -97,9 +99,9 @@ juce::var conditionToJson (const st_condition& condition)
         { "name", condition.name }, { "keyWord", condition.keyWord }, { "isFormula", condition.isFormula }, { "group", condition.group },
         { "explain", condition.explain }, { "isSystem", condition.isSystem }, { "varType", condition.varType }, { "varExtra", condition.varExtra },
         { "whichVar", condition.whichVar }, { "hasFirstCondition", condition.hasFirstCondition }, { "firstValue", condition.firstValue },
-        { "hasSecondCondition", condition.hasSecondCondition }, { "secondValue", condition.secondValue }, { "decimalDigits", condition.decimalDigits },
-        { "unit", condition.unit }, { "negative", condition.negative }, { "period", condition.period }, { "periodList", condition.periodList },
-        { "formula_param", parameters } });
+        { "hasSecondCondition", condition.hasSecondCondition }, { "secondValue", condition.secondValue },
+        { "decimalDigits", condition.decimalDigits }, { "unit", condition.unit }, { "negative", condition.negative },
+        { "period", condition.period }, { "periodList", condition.periodList }, { "formula_param", parameters } });
 }
 
 st_condition conditionFromJson (const juce::var& object)

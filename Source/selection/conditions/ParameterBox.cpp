@@ -29,10 +29,12 @@ struct CParamBoxCharacterRestriction : juce::TextEditor::InputFilter
         if (input.isEmpty())
             return {};                                   // a deletion
         const auto number = input.retainCharacters ("-0123456789.");
-        const auto typed = (decimals > 0 ? number : number.upToFirstOccurrenceOf (".", false, false)).substring (0, maxLength - text.length() + selected.getLength());
+        const auto typed = (decimals > 0 ? number : number.upToFirstOccurrenceOf (".", false, false))
+                               .substring (0, maxLength - text.length() + selected.getLength());
         const auto result = text.replaceSection (selected.getStart(), selected.getLength(), typed);
         const int point = result.indexOfChar ('.');
-        const bool isNumber = result.lastIndexOfChar ('-') <= 0 && point == result.lastIndexOfChar ('.') && (point < 0 || result.length() - point - 1 <= decimals);
+        const bool isNumber = result.lastIndexOfChar ('-') <= 0 && point == result.lastIndexOfChar ('.')
+                              && (point < 0 || result.length() - point - 1 <= decimals);
         if (isNumber && typed.isNotEmpty() && ! followsPoint)
             return typed;
         if (followsPoint || (input == "." && ! text.substring (0, selected.getStart()).endsWithChar ('.')))
@@ -124,7 +126,10 @@ void ConditionForm::styleLabel (juce::Label& label, int colourId, const juce::St
     addAndMakeVisible (label);
 }
 
-int ConditionForm::getLabelWidth (const juce::Label& label) { return label.getText().isEmpty() ? 0 : getTextWidth (label.getFont(), label.getText()) + 1; }
+int ConditionForm::getLabelWidth (const juce::Label& label)
+{
+    return label.getText().isEmpty() ? 0 : getTextWidth (label.getFont(), label.getText()) + 1;
+}
 
 //======================================================================================================================
 class CParameterSetBox::CParamBoxLookAndFeel : public LookAndFeel_S2
@@ -136,10 +141,12 @@ public:
             setColour (id, getDefaultLookAndFeel().findColour (id));
     }
 
-    void drawComboBox (juce::Graphics& g, int width, int height, bool, int buttonX, int buttonY, int buttonWidth, int buttonHeight, juce::ComboBox& box) override
+    void drawComboBox (juce::Graphics& g, int width, int height, bool,
+                       int buttonX, int buttonY, int buttonWidth, int buttonHeight, juce::ComboBox& box) override
     {
         g.fillAll (box.findColour (juce::ComboBox::backgroundColourId));
-        const auto area = juce::Rectangle<int> (buttonX, buttonY, buttonWidth, buttonHeight).toFloat().getIntersection ({ 0.0f, 0.0f, (float) width, (float) height });
+        const auto area = juce::Rectangle<int> (buttonX, buttonY, buttonWidth, buttonHeight).toFloat()
+                              .getIntersection ({ 0.0f, 0.0f, (float) width, (float) height });
         const auto point = [&area] (float x, float y) { return area.getRelativePoint (x, y); };
         juce::Path arrow;
         arrow.addTriangle (point (0.5f, 0.65f), point (0.7f, 0.45f), point (0.3f, 0.45f));
@@ -155,7 +162,8 @@ public:
     }
 };
 
-CParameterSetBox::CParameterSetBox (const st_condition& edited) : ConditionForm (380, 270), condition (edited), listLook (std::make_unique<CParamBoxLookAndFeel>())
+CParameterSetBox::CParameterSetBox (const st_condition& edited)
+    : ConditionForm (380, 270), condition (edited), listLook (std::make_unique<CParamBoxLookAndFeel>())
 {
     styleLabel (titleLabel, skin::selection::dialogTitle, "参数设置"_s);
     styleLabel (periodCaption, skin::selection::text, "报告周期"_s);

@@ -25,7 +25,8 @@ bool isKeyWord (const juce::String& text)
 
 std::string makeTerm (const st_condition& condition)
 {
-    if (condition.isFormula || ! condition.hasFirstCondition || ! isKeyWord (condition.keyWord) || ! std::isfinite (condition.firstValue * condition.unit))
+    if (condition.isFormula || ! condition.hasFirstCondition || ! isKeyWord (condition.keyWord)
+        || ! std::isfinite (condition.firstValue * condition.unit))
         return neverFulfilled;
 
     const auto keyWord = condition.keyWord.toStdString();
@@ -101,7 +102,8 @@ SelectionRange resolveRange (const std::vector<v1::stBlock>& ranges)
 
 void CBasicSelectStockData::runFilter (SelectionRange range, std::string filterText, bool includeST)
 {
-    const auto answered = [number = request.next(), includeST] (CBasicSelectStockData& self, const std::string&, const std::vector<std::string>& codes, dvex::getter_indicator status)
+    const auto answered = [number = request.next(), includeST]
+        (CBasicSelectStockData& self, const std::string&, const std::vector<std::string>& codes, dvex::getter_indicator status)
     {
         if (! self.request.isLatest (number))
             return;
@@ -115,6 +117,6 @@ void CBasicSelectStockData::runFilter (SelectionRange range, std::string filterT
         if (const auto tell = isFailed ? self.onFailure : self.onSelectResult)
             tell();
     };
-    filter::QZdata_f10Filter (juce::Uuid().toString().toStdString(), std::move (range.blocks), { std::move (filterText), {}, true }, std::move (range.stocks),
-                              toMessageThread (*this, answered));
+    filter::QZdata_f10Filter (juce::Uuid().toString().toStdString(), std::move (range.blocks),
+                              { std::move (filterText), {}, true }, std::move (range.stocks), toMessageThread (*this, answered));
 }

@@ -10,7 +10,10 @@ namespace
 constexpr int switchPicture = 60;
 const auto choiceName = "综合优选"_s;
 
-constexpr struct { ConstantText first, second; } conditionNames[] { { "高管连续增持", "高管集中增持" }, { "短期高胜率席位最新买入", "中期高胜率席位20天内买入" }, { "主力火速增持", "主力主导增持" } };
+constexpr struct { ConstantText first, second; } conditionNames[]
+{
+    { "高管连续增持", "高管集中增持" }, { "短期高胜率席位最新买入", "中期高胜率席位20天内买入" }, { "主力火速增持", "主力主导增持" }
+};
 }
 
 CAppendCondition::CAppendCondition() : question ("打开开关特色指标与其他条件不可使用，为您智能筛选优质股票。"_s)

@@ -16,7 +16,8 @@ struct FundsKind { const char *function, *amount; };     // in the order of qzxg
 constexpr FundsKind fundsKinds[] { { "gaoguan", "executiveFunds" }, { "longhu", "seatFouds" }, { "zhuli", "daDanFouds" } };
 }
 
-CFundsRevealed::CFundsRevealed (const PanelContext& context) : BaseComponent (context), sidebar ({ .componentName = "siderBar", .groupName = pageTitle })
+CFundsRevealed::CFundsRevealed (const PanelContext& context)
+    : BaseComponent (context), sidebar ({ .componentName = "siderBar", .groupName = pageTitle })
 {
     signals.createConditionRow (true);
     signals.setRestoreText ("清空已选"_s);
@@ -35,10 +36,12 @@ CFundsRevealed::CFundsRevealed (const PanelContext& context) : BaseComponent (co
 
     const auto makeList = [this] (InnerPanel& panel, const char* suffix, const juce::String& title, ListKind kind)
     {
-        panel.show ({ .componentName = getComponentName() + suffix, .groupName = title }, {}, [kind] (const PanelContext& inner) { return std::make_unique<CExtendSelectStockResult> (inner, kind); });
+        panel.show ({ .componentName = getComponentName() + suffix, .groupName = title }, {},
+                    [kind] (const PanelContext& inner) { return std::make_unique<CExtendSelectStockResult> (inner, kind); });
         return static_cast<CExtendSelectStockResult*> (panel.get());
     };
-    lists = { makeList (upperPanel, "Funds", pageTitle, ListKind::fundsRevealed), makeList (lowerPanel, "Contested", contestedTitle, ListKind::contested) };
+    lists = { makeList (upperPanel, "Funds", pageTitle, ListKind::fundsRevealed),
+              makeList (lowerPanel, "Contested", contestedTitle, ListKind::contested) };
     lists[lower]->getHead().setCaption (contestedTitle);
     lists[lower]->onFundsTopChanged = [this] (bool) { request (true); };
     for (size_t i = 0; i < lists.size(); ++i)
@@ -49,7 +52,9 @@ CFundsRevealed::CFundsRevealed (const PanelContext& context) : BaseComponent (co
         });
     lists[upper]->offerPastResults ([this]
     {
-        return PastResultsSource { .fundType = static_cast<qzxg::ZiJinType> (choice.kind), .pools = CAppendCondition::getNames (choice.kind, choice.conditions[static_cast<size_t> (choice.kind)]) };
+        return PastResultsSource { .fundType = static_cast<qzxg::ZiJinType> (choice.kind),
+                                   .pools = CAppendCondition::getNames (choice.kind,
+                                                                        choice.conditions[static_cast<size_t> (choice.kind)]) };
     });
     lists[lower]->offerPastResults ([] { return PastResultsSource { .fundType = qzxg::ZiJinType::contested }; });
 
@@ -90,7 +95,8 @@ void CFundsRevealed::applyLayoutParams (const juce::var& settings)
     choice.signal = readText (state, "choiceFormula");
     for (const auto& set : readElements (state, "conditions"))
         if (const int kind = readInt (set, "fundsType"); kind >= 0 && kind < kinds)
-            choice.conditions[static_cast<size_t> (kind)] = { readBool (set, "firstCondition"), readBool (set, "secondCondition"), readBool (set, "complex") };
+            choice.conditions[static_cast<size_t> (kind)] = { readBool (set, "firstCondition"), readBool (set, "secondCondition"),
+                                                              readBool (set, "complex") };
     head.setFundsTop (readBool (state, "FundsTop"));
     choice.kind = juce::jlimit (0, kinds - 1, readInt (state, "curFundsType", choice.kind));
     speaking = readInt (state, "Chosen") == lower ? lower : upper;
@@ -120,7 +126,8 @@ juce::var CFundsRevealed::getPageState() const
         sets.add (makeObject ({ { "fundsType", kind }, { "firstCondition", first }, { "secondCondition", second }, { "complex", isChosen } }));
     }
     juce::NamedValueSet state {
-        { "conditions", sets }, { "Lists", juce::Array<juce::var> { lists[upper]->getView().getListState(), lists[lower]->getView().getListState() } },
+        { "conditions", sets },
+        { "Lists", juce::Array<juce::var> { lists[upper]->getView().getListState(), lists[lower]->getView().getListState() } },
         { "FundsTop", lists[lower]->getHead().isFundsTopOn() }, { "curFundsType", choice.kind }, { "Chosen", static_cast<int> (speaking) } };
     if (choice.signal.isNotEmpty())
         state.set ("choiceFormula", choice.signal);
@@ -226,7 +233,8 @@ FundsTable CFundsRevealed::readTable (const PoolData& pool, const juce::Identifi
     {
         const auto item = pool.getItem (code);
         const auto has = [&item] (const char* key, int bit) { return readInt (item, key) == 1 ? bit : 0; };
-        table[juce::String (code)] = { readDouble (item, amount), has ("longhu", 1) | has ("zhuli", 2) | has ("gaoguan", 4), readInt (item, "msjcMb") > 0 || readInt (item, "msjcJx") > 0 };
+        table[juce::String (code)] = { readDouble (item, amount), has ("longhu", 1) | has ("zhuli", 2) | has ("gaoguan", 4),
+                                       readInt (item, "msjcMb") > 0 || readInt (item, "msjcJx") > 0 };
     }
     return table;
 }

@@ -32,7 +32,8 @@ const std::vector<IndicatorGroup>& allIndicators()
 const auto historyTip = "1、盘中展示昨日收盘股票，昨日收盘股票的区间涨幅和振幅信息会在当日收盘后更新；\n2、进入历史表现的股票均为当前股池收盘的股票再经过塔恩特殊算法计算进入当前历史表现。"_s;
 }
 
-CFormulaSelectStock::CFormulaSelectStock (const PanelContext& context) : BaseComponent (context), eventId (context.eventId), table (allIndicators()), historyButton ("历史表现"_s)
+CFormulaSelectStock::CFormulaSelectStock (const PanelContext& context)
+    : BaseComponent (context), eventId (context.eventId), table (allIndicators()), historyButton ("历史表现"_s)
 {
     indicators.onSelect = [this] (const juce::String& indicator)
     {
@@ -45,7 +46,8 @@ CFormulaSelectStock::CFormulaSelectStock (const PanelContext& context) : BaseCom
     };
     addChildComponent (indicators);
 
-    explanation.show ({ .componentName = "WebBrowser", .groupName = pageTitle }, {}, [] (const PanelContext& inner) { return std::make_unique<Web_Component> (inner); });
+    explanation.show ({ .componentName = "WebBrowser", .groupName = pageTitle }, {},
+                      [] (const PanelContext& inner) { return std::make_unique<Web_Component> (inner); });
     explanation.followsCommands = false;
 
     conditions.createRangeRow();
@@ -54,7 +56,10 @@ CFormulaSelectStock::CFormulaSelectStock (const PanelContext& context) : BaseCom
     conditions.onRestoreDefault = [this] { restoreDefault(); };
     addAndMakeVisible (conditions);
 
-    listPanel.show ({ .componentName = getComponentName() + "List", .groupName = pageTitle }, {}, [] (const PanelContext& inner) { return std::make_unique<CSelectStockResult> (inner, ListKind::featureIndicator); });
+    listPanel.show ({ .componentName = getComponentName() + "List", .groupName = pageTitle }, {}, [] (const PanelContext& inner)
+    {
+        return std::make_unique<CSelectStockResult> (inner, ListKind::featureIndicator);
+    });
     list = static_cast<CSelectStockResult*> (listPanel.get());
 
     historyButton.styleAsAction();
@@ -133,7 +138,11 @@ void CFormulaSelectStock::rightsChanged()
     juce::String firstUsable;
     for (auto group : table)
     {
-        std::erase_if (group.items, [] (const IndicatorItem& item) { return item.formulaId.isNotEmpty() && Function_Mgr::getInstance()->checkPermission (item.formulaId) == FunctionRight::notListed; });
+        std::erase_if (group.items, [] (const IndicatorItem& item)
+        {
+            return item.formulaId.isNotEmpty()
+                   && Function_Mgr::getInstance()->checkPermission (item.formulaId) == FunctionRight::notListed;
+        });
         for (const auto& item : group.items)
             if (firstUsable.isEmpty() && isUsable (item.name))
                 firstUsable = item.name;
@@ -164,7 +173,8 @@ void CFormulaSelectStock::choose (const juce::String& indicator)
 
     historyButton.setEnabled (true);
     const bool isTrial = CUserMgr::getInstance()->getUserLevel() == trialLevel;
-    static_cast<Web_Component*> (explanation.get())->setUrlTemplate ("#addr#/tszbComponent?tszbName=" + urlEncode (chosen) + "&pid=" + (isTrial ? "1" : "0") + "#newEachDay#");
+    static_cast<Web_Component*> (explanation.get())->setUrlTemplate ("#addr#/tszbComponent?tszbName=" + urlEncode (chosen)
+                                                                     + "&pid=" + (isTrial ? "1" : "0") + "#newEachDay#");
     request();
     list->getView().restoreListState (kept["List"]);
     kept = juce::var();
@@ -193,7 +203,8 @@ void CFormulaSelectStock::request()
     }
     list->setServerOrder (true);                         // the server sends first what the main force buys most
     list->refreshList();
-    data.request ({ .signal = chosen, .blocks = toStdStrings (choices.ranges), .withST = choices.includeST, .days = chosen == longStart ? longStartDays : usualDays });
+    data.request ({ .signal = chosen, .blocks = toStdStrings (choices.ranges), .withST = choices.includeST,
+                    .days = chosen == longStart ? longStartDays : usualDays });
 }
 
 void CFormulaSelectStock::restoreDefault()
@@ -211,7 +222,10 @@ void CFormulaSelectStock::showActivityButton (int state)
         const auto picture = findPicture (activityPicture);
         const auto over = juce::Colours::black.withAlpha (0.1f);
         activityButton->setImages (false, true, false, picture, 1.0f, {}, picture, 1.0f, over, picture, 1.0f, over);
-        activityButton->onClick = [this] { WebDialog::getInstance()->open (QZEvent_Mgr::getInstance()->getEventLink (eventId), { .width = 402, .height = 602 }); };
+        activityButton->onClick = [this]
+        {
+            WebDialog::getInstance()->open (QZEvent_Mgr::getInstance()->getEventLink (eventId), { .width = 402, .height = 602 });
+        };
         addChildComponent (*activityButton);
         resized();
     }
@@ -233,7 +247,8 @@ void CFormulaSelectStock::resized()
     area.removeFromTop (1);
     listPanel.setBounds (area);
     if (const auto picture = findPicture (activityPicture); activityButton != nullptr)
-        activityButton->setBounds (area.getRight() - picture.getWidth() - 10, area.getBottom() - picture.getHeight() - 10, picture.getWidth(), picture.getHeight());
+        activityButton->setBounds (area.getRight() - picture.getWidth() - 10, area.getBottom() - picture.getHeight() - 10,
+                                   picture.getWidth(), picture.getHeight());
 }
 
 void CFormulaSelectStock::paint (juce::Graphics& g)

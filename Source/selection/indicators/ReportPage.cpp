@@ -59,9 +59,11 @@ void ReportComponent::showTabs()
             listed.push_back ({ .id = tab.id, .text = tab.text });
     const int firstUsable = tabBar->setTabs (listed);
     const int kept = std::exchange (keptIndex, -1);
+    const bool isKeptUsable = kept >= 0 && kept < static_cast<int> (listed.size())
+                              && rightTo (listed[static_cast<size_t> (kept)].id) == FunctionRight::usable;
     if (rightTo (shownTab) == FunctionRight::usable && tabBar->findTab (shownTab) >= 0)
         tabBar->selectTabByName (shownTab);
-    else if (const auto index = static_cast<size_t> (kept >= 0 && kept < static_cast<int> (listed.size()) && rightTo (listed[static_cast<size_t> (kept)].id) == FunctionRight::usable ? kept : firstUsable); index < listed.size())
+    else if (const auto index = static_cast<size_t> (isKeptUsable ? kept : firstUsable); index < listed.size())
     {
         tabBar->selectTabByName (listed[index].id);
         showTab (listed[index].id, static_cast<int> (index));
@@ -81,7 +83,8 @@ void ReportComponent::showTab (const juce::String& id, int index)
         return;
     shownTab = id;
     if (! page)
-        page.show ({ .componentName = "WebBrowser_2", .groupName = "研报策略"_s, .pageParams = callback }, {}, [] (const PanelContext& inner) { return std::make_unique<Web_Component> (inner); });
+        page.show ({ .componentName = "WebBrowser_2", .groupName = "研报策略"_s, .pageParams = callback }, {},
+                   [] (const PanelContext& inner) { return std::make_unique<Web_Component> (inner); });
     static_cast<Web_Component*> (page.get())->setUrlTemplate ("#addr#/newYbcl/" + juce::String (index) + "#newEachDay##takesReturn#");
     resized();
 }

@@ -66,7 +66,8 @@ juce::String getPresentUserId()
 
 bool Selector_Group::hasConditions (const SelectStockChoices& others) const
 {
-    return sorted (conditions.ranges) == sorted (others.ranges) && sorted (conditions.signals) == sorted (others.signals) && conditions.includeST == others.includeST;
+    return sorted (conditions.ranges) == sorted (others.ranges) && sorted (conditions.signals) == sorted (others.signals)
+           && conditions.includeST == others.includeST;
 }
 
 //======================================================================================================================
@@ -100,7 +101,8 @@ void SelectStockGroupMgr::followUser()
     if (userId.isNotEmpty())
     {
         const auto text = userId.toStdString();
-        changes = std::make_unique<JsonFeed> ([text] (auto callback) { yjsd::subscribe (text, std::move (callback)); }, [text] { yjsd::unsubscribe (text); });
+        changes = std::make_unique<JsonFeed> ([text] (auto callback) { yjsd::subscribe (text, std::move (callback)); },
+                                              [text] { yjsd::unsubscribe (text); });
         changesCallback = changes->keepCallback ([this] (const std::string& json, const std::string&) { readPush (json); });
         renewedCallback = changes->renewed.keep ([this] { list.askAgain(); });
         list.ask ([text] (JsonCallback callback) { yjsd::get (text, std::move (callback)); });
@@ -133,7 +135,10 @@ GroupNameFault SelectStockGroupMgr::checkName (const juce::String& name) const
 {
     if (name.isEmpty())
         return GroupNameFault::empty;
-    const auto isAllowed = [] (juce::juce_wchar c) { return c == '_' || (c < 128 && juce::CharacterFunctions::isLetterOrDigit (c)) || (c >= 0x4e00 && c <= 0x9fa5); };
+    const auto isAllowed = [] (juce::juce_wchar c)
+    {
+        return c == '_' || (c < 128 && juce::CharacterFunctions::isLetterOrDigit (c)) || (c >= 0x4e00 && c <= 0x9fa5);
+    };
     for (auto character = name.getCharPointer(); ! character.isEmpty();)
         if (! isAllowed (character.getAndAdvance()))
             return GroupNameFault::badCharacters;
@@ -193,7 +198,9 @@ void SelectStockGroupMgr::readPush (const std::string& json)
 // The answer to a change: it may come after the user has left, or his page, or after the push that tells of it.
 template <typename Apply> JsonCallback SelectStockGroupMgr::answerTo (Finished finished, Apply apply)
 {
-    return toMessageThread (getProgramReceiver(), [self = juce::WeakReference (this), finished = std::move (finished), apply = std::move (apply), user = userId] (auto&, const std::string& json, const std::string&, dvex::getter_indicator status)
+    return toMessageThread (getProgramReceiver(), [self = juce::WeakReference (this), finished = std::move (finished),
+                                                   apply = std::move (apply), user = userId]
+        (auto&, const std::string& json, const std::string&, dvex::getter_indicator status)
     {
         if (getPresentUserId() != user)
             return;
@@ -214,7 +221,8 @@ template <typename Apply> JsonCallback SelectStockGroupMgr::answerTo (Finished f
 
 void SelectStockGroupMgr::add (const juce::String& name, const SelectStockChoices& conditions, Finished finished)
 {
-    yjsd::add (userId.toStdString(), encode (name), encode (conditions.ranges.joinIntoString (",")), encode (conditions.signals.joinIntoString (",")), conditions.includeST,
+    yjsd::add (userId.toStdString(), encode (name), encode (conditions.ranges.joinIntoString (",")),
+               encode (conditions.signals.joinIntoString (",")), conditions.includeST,
                answerTo (std::move (finished), [name, conditions] (SelectStockGroupMgr& self, const juce::var& answer)
                {
                    const Selector_Group group { .key = readText (answer["data"], "key"), .name = name, .conditions = conditions };
@@ -230,7 +238,8 @@ void SelectStockGroupMgr::rename (const juce::String& key, const juce::String& n
     if (group == own.end())
         return finished ("没有这个组合"_s, {});
     const auto& conditions = group->conditions;
-    yjsd::rename (userId.toStdString(), key.toStdString(), encode (conditions.ranges.joinIntoString (",")), encode (conditions.signals.joinIntoString (",")), encode (newName), conditions.includeST,
+    yjsd::rename (userId.toStdString(), key.toStdString(), encode (conditions.ranges.joinIntoString (",")),
+                  encode (conditions.signals.joinIntoString (",")), encode (newName), conditions.includeST,
                   answerTo (std::move (finished), [key, newName] (SelectStockGroupMgr& self, const juce::var&)
                   {
                       for (auto& entry : self.own)

@@ -63,7 +63,10 @@ class TeacherInfo_View : public juce::Component
 public:
     TeacherInfo_View()
     {
-        question.ask ([token = CUserMgr::getInstance()->getToken().toStdString()] (JsonCallback callback) { qzxg::QZdata_getTeachers (token, std::move (callback)); });
+        question.ask ([token = CUserMgr::getInstance()->getToken().toStdString()] (JsonCallback callback)
+        {
+            qzxg::QZdata_getTeachers (token, std::move (callback));
+        });
     }
 
     int layOut (int width)                               // returns the height that it needs

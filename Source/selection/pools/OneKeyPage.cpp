@@ -103,7 +103,8 @@ void CYIJianSanDiao::applyLayoutParams (const juce::var& settings)
         return selectUsable();
 
     // As it was left, whatever the combination is now
-    conditions.setChoices ({ .ranges = readNames (state["range"]), .signals = readNames (state["formula"]), .includeST = readBool (state, "hasST") }, true);
+    conditions.setChoices ({ .ranges = readNames (state["range"]), .signals = readNames (state["formula"]),
+                             .includeST = readBool (state, "hasST") }, true);
     conditions.setSaveButtonVisible (readBool (state, "isSaveBtnVisible"));
     list->getView().restoreListState (state["List"]);
     awaitedEntry = entry;
@@ -117,8 +118,9 @@ juce::var CYIJianSanDiao::getPageState() const
     if (id.isEmpty())
         return {};
     const auto& committed = conditions.getCommittedChoices();
-    return makeObject ({ { "curId", id }, { "range", writeNames (committed.ranges) }, { "formula", writeNames (committed.signals) }, { "hasST", committed.includeST },
-                         { "isSaveBtnVisible", conditions.isSaveButtonVisible() }, { "List", list->getView().getListState() } });
+    return makeObject ({ { "curId", id }, { "range", writeNames (committed.ranges) }, { "formula", writeNames (committed.signals) },
+                         { "hasST", committed.includeST }, { "isSaveBtnVisible", conditions.isSaveButtonVisible() },
+                         { "List", list->getView().getListState() } });
 }
 
 void CYIJianSanDiao::reloadData()
@@ -303,7 +305,8 @@ void CYIJianSanDiao::showGroupMenu (const juce::String& id)
 void CYIJianSanDiao::removeCombination (const Selector_Group& group)
 {
     const SafePointer self (this);
-    if (showResizableMsgDialog ({ .message = "确定要删除自定义组合吗 ?"_s, .cancelText = "取消"_s, .textHeight = 20.0f, .textColour = juce::Colour (0xff333333) }) != dialogOk || self == nullptr)
+    if (showResizableMsgDialog ({ .message = "确定要删除自定义组合吗 ?"_s, .cancelText = "取消"_s,
+                                  .textHeight = 20.0f, .textColour = juce::Colour (0xff333333) }) != dialogOk || self == nullptr)
         return;
     groups->remove (group.key, [self] (const juce::String& refusal, const juce::String&)
     {

@@ -39,8 +39,8 @@ constexpr std::pair<const char*, const char*> columnMembers[] =
     { "NetMarginTradingSellAmt5", "netMarginTradingSellAmt5" }, { "NetMarginTradingSellAmt10", "netMarginTradingSellAmt10" },
     { "NetMarginTradingSellAmt20", "netMarginTradingSellAmt20" }, { "NetMarginTradingSellAmt30", "netMarginTradingSellAmt30" },
     { "HoldingAll", "endHeldNum" }, { "ZhanLiuTongBi%", "heldRatio" }, { "ZengJianGuShu", "inorderNum" },
-    { "YuQiYingShou", "erevenue" }, { "YuQiJingLi", "enet" }, { "YuQiMeiGuShouYi", "eps" }, { "YuQiShiYingLv", "epe" }, { "TouZiPingJi", "compreRatingCn" },
-    { "YanBaoBiaoTi", "research_title" },
+    { "YuQiYingShou", "erevenue" }, { "YuQiJingLi", "enet" }, { "YuQiMeiGuShouYi", "eps" }, { "YuQiShiYingLv", "epe" },
+    { "TouZiPingJi", "compreRatingCn" }, { "YanBaoBiaoTi", "research_title" },
 };
 
 constexpr int historyWidth = 160;
@@ -86,7 +86,10 @@ PoolPage::PoolPage (const PanelContext& context, const PoolStyle& itsStyle) : Ba
     list = static_cast<CExtendSelectStockResult*> (listPanel.get());
     offerPastResults();
     auto& view = list->getView();
-    view.getModel().valueProvider = [this] (const std::string& code, const std::string& key, quote_data::stUserDefineItem& item) { return provideValue (code, key, item); };
+    view.getModel().valueProvider = [this] (const std::string& code, const std::string& key, quote_data::stUserDefineItem& item)
+    {
+        return provideValue (code, key, item);
+    };
     view.codeColourHook = [this] (const juce::String& code, juce::Colour& colour)
     {
         if (readInt (findRecord (code.toStdString()), "zjjmQc") > 0)
@@ -119,7 +122,9 @@ void PoolPage::offerPastResults()
     else if (style.pastResults)
         list->offerPastResults ([this]
         {
-            return PastResultsSource { .fundType = *style.pastResults, .pools = conditions != nullptr ? conditions->getCommittedChoices().overlays : juce::StringArray() };
+            return PastResultsSource { .fundType = *style.pastResults,
+                                       .pools = conditions != nullptr ? conditions->getCommittedChoices().overlays
+                                                                      : juce::StringArray() };
         });
 }
 

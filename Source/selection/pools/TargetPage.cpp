@@ -11,7 +11,11 @@ constexpr int stripHeight = 50, buttonWidth = 100, buttonHeight = 34, buttonGap 
 constexpr int firstType = 6;
 
 struct TargetPool { int type, picture; Pool pool; };      // type: as the library numbers them
-constexpr TargetPool pools[] = { { 6, 119, Pool::basic }, { 4, 123, Pool::whiteHorse }, { 3, 122, Pool::research }, { 5, 121, Pool::forecast }, { 7, 120, Pool::combined } };
+constexpr TargetPool pools[] =
+{
+    { 6, 119, Pool::basic }, { 4, 123, Pool::whiteHorse }, { 3, 122, Pool::research },
+    { 5, 121, Pool::forecast }, { 7, 120, Pool::combined }
+};
 }
 
 TeacherTarget::TeacherTarget (const PanelContext& context) : BaseComponent (context)
@@ -77,7 +81,8 @@ void TeacherTarget::showPool (int type)
     shownType = target->type;
     buttons[static_cast<size_t> (target - pools)]->setToggleState (true, juce::dontSendNotification);
 
-    pool.show ({ .componentName = getComponentName() + "Pool", .groupName = getGroupName(), .pageParams = [state = states[shownType]] { return state; } },
+    pool.show ({ .componentName = getComponentName() + "Pool", .groupName = getGroupName(),
+                 .pageParams = [state = states[shownType]] { return state; } },
                makeObject ({ { "WarmPrompt", hasWarmPrompt } }), [target] (const PanelContext& context)
     {
         return std::make_unique<PoolPage> (context, findPoolStyle (target->pool));

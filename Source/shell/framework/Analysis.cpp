@@ -82,7 +82,8 @@ void AnalysisComponent::showPanel (const juce::String& name)
     if (entry->typeLinkage == 0)
         settings.set ("url", url);
 
-    if (! content.show (context, makeObject (settings), [kind = entry->kind] (const PanelContext& inner) { return PanelFactory::getInstance()->create (kind, inner); }))
+    if (! content.show (context, makeObject (settings),
+                        [kind = entry->kind] (const PanelContext& inner) { return PanelFactory::getInstance()->create (kind, inner); }))
         return;
     if (container != nullptr)
         container->onPanelWidthChanged (panelWidth);
@@ -101,7 +102,8 @@ void AnalysisComponent::showTab (int index)
 void AnalysisComponent::showGroup()
 {
     if (content)
-        postToSelf (ComponentCommand (HubCommand::showGroup).set ("GroupName", shownGroup.getName()).set ("ComponentName", content->getComponentName()));
+        postToSelf (ComponentCommand (HubCommand::showGroup).set ("GroupName", shownGroup.getName())
+                                                            .set ("ComponentName", content->getComponentName()));
 }
 
 void AnalysisComponent::tabClicked (const TabEvent& tab, TabClickKind kind)

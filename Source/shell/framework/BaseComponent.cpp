@@ -40,7 +40,10 @@ struct ListsOnly : juce::KeyboardFocusTraverser
             parent = &panel->findInnermostSpeaker();
         auto all = getAllComponents (parent);
         all.insert (all.begin(), parent);
-        const auto list = std::ranges::find_if (all, [] (auto* each) { return each->getWantsKeyboardFocus() && each->isEnabled() && each->isShowing() && ! isControl (each); });
+        const auto list = std::ranges::find_if (all, [] (auto* each)
+        {
+            return each->getWantsKeyboardFocus() && each->isEnabled() && each->isShowing() && ! isControl (each);
+        });
         return list != all.end() ? *list : nullptr;
     }
 };
@@ -185,7 +188,8 @@ void BaseComponent::setVisible (bool shouldBeVisible)
 
 void BaseComponent::followSelection()
 {
-    const bool isEmpty = needsStock && ! isMainModule && isSubscribed (HubCommand::stockChosen, lastCommand.getSender()) && lastCommand.getText ("Code").isEmpty();
+    const bool isEmpty = needsStock && ! isMainModule && isSubscribed (HubCommand::stockChosen, lastCommand.getSender())
+                         && lastCommand.getText ("Code").isEmpty();
     if (std::exchange (followsNothing, isEmpty) != isEmpty)
         setVisible (isPlaceVisible);
 }

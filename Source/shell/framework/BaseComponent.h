@@ -90,7 +90,8 @@ protected:
     // The inner panel that speaks for this one: its security, parameters and keys count. Null: none does.
     virtual BaseComponent* getSpeaker() const { return nullptr; }
 
-    void takeOrigin (const ComponentCommand& stockChosen);                       // into params: the list that the security was chosen in, for stepping through it
+    // Into params: the list that the security was chosen in, for stepping through it
+    void takeOrigin (const ComponentCommand& stockChosen);
     void setTabBar (std::unique_ptr<CTabBarComponent> newBar, const juce::var& description);   // loads and shows it
     juce::Rectangle<int> placeTabBar();                                          // returns what is left for the content
 

@@ -12,8 +12,15 @@ constexpr float fontHeight = 18.0f;
 constexpr int barHeight = 30, entryWidth = 100, wideColumn = 100, narrowColumn = 30;
 
 // The colours of an entry's buttons are those that the skin gives to the bar.
-constexpr std::pair<int, int> buttonColours[] = { { juce::TextButton::textColourOnId, skin::tabBar::textOn }, { skin::button::textOver, skin::tabBar::textOver }, { skin::button::text, skin::tabBar::text },
-                                                  { skin::button::fill, skin::tabBar::tab }, { skin::button::fillOver, skin::tabBar::tabOver }, { skin::button::fillOn, skin::tabBar::tabOn } };
+constexpr std::pair<int, int> buttonColours[] =
+{
+    { juce::TextButton::textColourOnId, skin::tabBar::textOn },
+    { skin::button::textOver, skin::tabBar::textOver },
+    { skin::button::text, skin::tabBar::text },
+    { skin::button::fill, skin::tabBar::tab },
+    { skin::button::fillOver, skin::tabBar::tabOver },
+    { skin::button::fillOn, skin::tabBar::tabOn }
+};
 
 class EntryButton : public CHvButton
 {
@@ -76,7 +83,9 @@ public:
 
         for (const auto& child : childEntries)
         {
-            auto& button = buttons.emplace_back (std::make_unique<EntryButton> (child["name"].toString(), child.getProperty ("id", "0").toString(), juce::Font::plain));
+            auto& button = buttons.emplace_back (std::make_unique<EntryButton> (child["name"].toString(),
+                                                                                child.getProperty ("id", "0").toString(),
+                                                                                juce::Font::plain));
             button->setJustification (juce::Justification::centredRight);
             addAndMakeVisible (*button);
         }

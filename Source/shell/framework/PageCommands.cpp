@@ -87,9 +87,11 @@ void openStockDetail (StockView view, const juce::String& code, const juce::var&
 void openStockDetailPage (const StockPageRequest& request, const juce::var& extend)
 {
     auto params = request.params;
-    if (const auto& getGroupStocks = getWatchLists().getGroupStocks; params.typeLinkage == ComponentParams::watchListGroup && params.stockList.isEmpty() && getGroupStocks)
+    if (const auto& getGroupStocks = getWatchLists().getGroupStocks;
+        params.typeLinkage == ComponentParams::watchListGroup && params.stockList.isEmpty() && getGroupStocks)
         params.stockList = getGroupStocks (GroupName (params.sourceLinkage));    // keeps the place of a security that is taken out later
-    postOpenPageCommand ({ .sender = request.sender, .page = "stock_detail.json", .params = params, .extend = extend, .openSource = request.openSource });
+    postOpenPageCommand ({ .sender = request.sender, .page = "stock_detail.json", .params = params,
+                           .extend = extend, .openSource = request.openSource });
 }
 
 void openStockMinute (const StockPageRequest& request, const juce::String& formula)

@@ -12,7 +12,8 @@ struct RemoteSessions
 {
     std::function<bool()> askConsent;                    // modal; true: the agent may take over
     // Joins the room and starts the client, which reports its address and session once it is ready.
-    std::function<void (const RoomLogin& room, std::function<void (const juce::String& address, const juce::String& session)> onReady)> startAssistance;
+    std::function<void (const RoomLogin& room,
+                        std::function<void (const juce::String& address, const juce::String& session)> onReady)> startAssistance;
     std::function<bool()> isAssistanceRunning;           // the agent is there
     std::function<void()> endAssistance;                 // also while the agent hasn't come yet
 

@@ -11,12 +11,23 @@
 namespace
 {
 // Seven characters fit between the margins only in a smaller size.
-juce::Font getEntryFont (const juce::String& title, bool on) { return makeYaHeiFont (title.length() > 6 ? 16.0f : 19.0f, on ? juce::Font::bold : juce::Font::plain); }
+juce::Font getEntryFont (const juce::String& title, bool on)
+{
+    return makeYaHeiFont (title.length() > 6 ? 16.0f : 19.0f, on ? juce::Font::bold : juce::Font::plain);
+}
+
 constexpr size_t historyLength = 10;
 
-constexpr std::pair<int, int> buttonColours[] = { { juce::TextButton::textColourOnId, skin::sidebar::textOn }, { skin::button::textOn, skin::sidebar::textOn }, { skin::button::textOver, skin::sidebar::textOver },
-                                                  { skin::button::text, skin::sidebar::text }, { skin::button::fill, skin::sidebar::entry }, { skin::button::fillOver, skin::sidebar::entry },
-                                                  { skin::button::fillOn, skin::sidebar::entryOn } };
+constexpr std::pair<int, int> buttonColours[] =
+{
+    { juce::TextButton::textColourOnId, skin::sidebar::textOn },
+    { skin::button::textOn, skin::sidebar::textOn },
+    { skin::button::textOver, skin::sidebar::textOver },
+    { skin::button::text, skin::sidebar::text },
+    { skin::button::fill, skin::sidebar::entry },
+    { skin::button::fillOver, skin::sidebar::entry },
+    { skin::button::fillOn, skin::sidebar::entryOn }
+};
 }
 
 SidebarComponent::SidebarComponent (const PanelContext& context) : SidebarComponent (context, false) {}

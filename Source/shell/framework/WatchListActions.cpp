@@ -15,7 +15,8 @@ void reportGroupChange (juce::Component& owner, WatchListResult result, bool add
         showQZMessageBox ("提示"_s, juce::String::fromUTF8 (fullText));
 }
 
-WatchListResult changeGroupOf (juce::Component& owner, const juce::StringArray& codes, const GroupName& group, bool add, const char* fullText, bool saysDone)
+WatchListResult changeGroupOf (juce::Component& owner, const juce::StringArray& codes, const GroupName& group,
+                               bool add, const char* fullText, bool saysDone)
 {
     const auto& change = add ? getWatchLists().addStocks : getWatchLists().removeStocks;
     if (! change || codes.isEmpty() || group.text.isEmpty())

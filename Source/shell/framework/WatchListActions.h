@@ -18,8 +18,8 @@ void reportGroupChange (juce::Component& owner, WatchListResult result, bool add
 
 // Changes the group and reports it; without saysDone only what went wrong. Returns noGroup also where watch lists aren't offered.
 // The owner may be gone afterwards.
-WatchListResult changeGroupOf (juce::Component& owner, const juce::StringArray& codes, const GroupName& group, bool add, const char* fullText = groupIsFull,
-                               bool saysDone = true);
+WatchListResult changeGroupOf (juce::Component& owner, const juce::StringArray& codes, const GroupName& group,
+                               bool add, const char* fullText = groupIsFull, bool saysDone = true);
 
 // Menus with the groups that codes can be added to or removed from. For a single code, each group is in only one of the two.
 class GroupMenus

@@ -74,7 +74,8 @@ juce::String getNeighbourStock (const ComponentParams& shown, int step)
     if (shown.code.isEmpty() || step == 0)
         return {};
 
-    if (const auto& getGroupStocks = getWatchLists().getGroupStocks; shown.typeLinkage == ComponentParams::watchListGroup && getGroupStocks && ! isGone (shown.sourceLinkage))
+    if (const auto& getGroupStocks = getWatchLists().getGroupStocks;
+        shown.typeLinkage == ComponentParams::watchListGroup && getGroupStocks && ! isGone (shown.sourceLinkage))
     {
         const auto group = getGroupStocks (GroupName (shown.sourceLinkage));
         if (group.contains (shown.code))

@@ -47,7 +47,9 @@ SampleTable::SampleTable()
     {
         const int first = pick (syllables.length()), second = pick (syllables.length()), ending = 2 * pick (endings.length() / 2);
         const double close = 3.0 + pick (9000) / 100.0;
-        securities.push_back ({ juce::String (600000 + i), syllables.substring (first, first + 1) + syllables.substring (second, second + 1) + endings.substring (ending, ending + 2),
+        securities.push_back ({ juce::String (600000 + i),
+                                syllables.substring (first, first + 1) + syllables.substring (second, second + 1)
+                                    + endings.substring (ending, ending + 2),
                                 close * (0.95 + pick (100) / 1000.0), close, 1000.0 * (1 + pick (100000)) });
     }
 
@@ -82,9 +84,13 @@ void SampleTable::storeRow (int row)
     const bool marked = row % 7 == 0;
     table.store ({ row, security.code, {
         makeCell (juce::String (row + 1), text), makeCell (security.code, name), makeCell (security.name, name),
-        makeCell (withDecimals (change / security.previousClose * 100.0), price), makeCell (withDecimals (security.price), price), makeCell (withDecimals (change), price),
-        makeCell (juce::String (juce::roundToInt (security.volume)), amount), makeCell (withDecimals (security.volume * security.price / 1e8) + "亿"_s, amount),
-        makeCell (withDecimals (security.previousClose * 1.05), price), makeCell (withDecimals (security.previousClose * 0.95), price), makeCell (withDecimals (security.previousClose), text),
+        makeCell (withDecimals (change / security.previousClose * 100.0), price),
+        makeCell (withDecimals (security.price), price), makeCell (withDecimals (change), price),
+        makeCell (juce::String (juce::roundToInt (security.volume)), amount),
+        makeCell (withDecimals (security.volume * security.price / 1e8) + "亿"_s, amount),
+        makeCell (withDecimals (security.previousClose * 1.05), price),
+        makeCell (withDecimals (security.previousClose * 0.95), price),
+        makeCell (withDecimals (security.previousClose), text),
         marked ? makeCell ("涨停"_s, juce::Colours::white, 2, findColour (skin::window::rise)) : makeCell ({}, text, row % 5 == 0 ? 3 : 0),
         makeCell (row % 3 == 0 ? "交易中"_s : "停牌"_s, text, 1, price), blocks } });
 }
@@ -114,7 +120,10 @@ void SampleTable::sortOrderChanged (int columnId, bool forwards)
         return columnId == 4 ? security.price / security.previousClose : columnId == 5 ? security.price
              : columnId == 6 ? security.price - security.previousClose : columnId == 2 ? security.code.getDoubleValue() : security.volume;
     };
-    std::stable_sort (securities.begin(), securities.end(), [&] (const auto& a, const auto& b) { return forwards ? value (a) > value (b) : value (a) < value (b); });
+    std::stable_sort (securities.begin(), securities.end(), [&] (const auto& a, const auto& b)
+    {
+        return forwards ? value (a) > value (b) : value (a) < value (b);
+    });
     table.getView().scrollToRow (0);
     table.getView().reportVisibleRange();
 }

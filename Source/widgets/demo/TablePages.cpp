@@ -36,11 +36,21 @@ class TabBarPage : public juce::Component, public TabBarListener
 public:
     TabBarPage()
     {
-        add (std::make_unique<CTabBarComponent> (this), R"({"item":[{"id":"HS_A","text":"沪深A股"},{"id":"SH_A","text":"上证A股"},{"id":"SZ_A","text":"深证A股"},{"id":"SZ_CY","text":"创业板"},{"id":"SZ_KC","text":"科创板"}]})");
-        add (std::make_unique<CTabBarButtonWithPopupMenu> (this), R"({"current":"recent","item":[{"id":"mystock","text":"自选股","menu":true},{"id":"recent","text":"最近浏览"},{"id":"analysis","text":"专家分析"}]})");
-        add (std::make_unique<CGroupTabBarComponent> (this), R"({"item":[{"id":"stock","text":"多股同列","groupid":1},{"id":"period","text":"多周期","groupid":1},{"id":"4","text":"4图","groupid":2},{"id":"9","text":"9图","groupid":2},{"id":"more","text":"更多"}]})");
-        add (makeTabBarWithBorderLine (this), R"({"item":[{"id":"0","text":"分时"},{"id":"1","text":"日线"},{"id":"2","text":"周线"},{"id":"3","text":"月线"},{"id":"4","text":"60分钟"}]})");
-        add (std::make_unique<CTabBarComponent> (this), R"({"item":[{"id":"1","text":"公告"},{"id":"2","text":"研究报告"},{"id":"3","text":"龙虎榜数据"},{"id":"4","text":"高管增减持"},{"id":"5","text":"大宗交易"},{"id":"6","text":"机构调研"}]})");
+        add (std::make_unique<CTabBarComponent> (this),
+             R"({"item":[{"id":"HS_A","text":"沪深A股"},{"id":"SH_A","text":"上证A股"},{"id":"SZ_A","text":"深证A股"},)"
+             R"({"id":"SZ_CY","text":"创业板"},{"id":"SZ_KC","text":"科创板"}]})");
+        add (std::make_unique<CTabBarButtonWithPopupMenu> (this),
+             R"({"current":"recent","item":[{"id":"mystock","text":"自选股","menu":true},)"
+             R"({"id":"recent","text":"最近浏览"},{"id":"analysis","text":"专家分析"}]})");
+        add (std::make_unique<CGroupTabBarComponent> (this),
+             R"({"item":[{"id":"stock","text":"多股同列","groupid":1},{"id":"period","text":"多周期","groupid":1},)"
+             R"({"id":"4","text":"4图","groupid":2},{"id":"9","text":"9图","groupid":2},{"id":"more","text":"更多"}]})");
+        add (makeTabBarWithBorderLine (this),
+             R"({"item":[{"id":"0","text":"分时"},{"id":"1","text":"日线"},{"id":"2","text":"周线"},)"
+             R"({"id":"3","text":"月线"},{"id":"4","text":"60分钟"}]})");
+        add (std::make_unique<CTabBarComponent> (this),
+             R"({"item":[{"id":"1","text":"公告"},{"id":"2","text":"研究报告"},{"id":"3","text":"龙虎榜数据"},)"
+             R"({"id":"4","text":"高管增减持"},{"id":"5","text":"大宗交易"},{"id":"6","text":"机构调研"}]})");
         report.setFont (makeYaHeiFont (18.0f));
         addAndMakeVisible (report);
         TabBarPage::lookAndFeelChanged();
