@@ -28,8 +28,10 @@ struct Scale
 
     FigureChart getChart() const
     {
-        return { .width = 800, .height = 600, .barStep = step, .decimals = decimals, .yOfPrice = [] (const KeyPoint&, double price) { return yOf (price); },
-                 .priceAt = [] (juce::Point<float> place) { return 20 - place.y / 40.0; }, .barsBetween = [this] (auto from, auto to) { return getBars (from.x, to.x); } };
+        return { .width = 800, .height = 600, .barStep = step, .decimals = decimals,
+                 .yOfPrice = [] (const KeyPoint&, double price) { return yOf (price); },
+                 .priceAt = [] (juce::Point<float> place) { return 20 - place.y / 40.0; },
+                 .barsBetween = [this] (auto from, auto to) { return getBars (from.x, to.x); } };
     }
 
     std::vector<_KLINEDATA> getBars (float from, float to) const
@@ -39,8 +41,9 @@ struct Scale
         {
             const double close = closeOf (i);
             const float x = (static_cast<float> (i) + 0.5f) * step;
-            result.push_back ({ .open = close, .high = close + 0.05, .low = close - 0.05, .close = close, .time = (i + 1) * day, .openPoint = { x, yOf (close) },
-                                .highPoint = { x, yOf (close + 0.05) }, .lowPoint = { x, yOf (close - 0.05) }, .closePoint = { x, yOf (close) } });
+            result.push_back ({ .open = close, .high = close + 0.05, .low = close - 0.05, .close = close, .time = (i + 1) * day,
+                                .openPoint = { x, yOf (close) }, .highPoint = { x, yOf (close + 0.05) },
+                                .lowPoint = { x, yOf (close - 0.05) }, .closePoint = { x, yOf (close) } });
         }
         return result;
     }
@@ -50,7 +53,10 @@ struct Scale
     int decimals = 2;
 };
 
-KeyPoint at (double price, float x) { return { .x = x, .y = Scale::yOf (price), .price = price, .time = static_cast<int64_t> (x / Scale::step + 1) * Scale::day }; }
+KeyPoint at (double price, float x)
+{
+    return { .x = x, .y = Scale::yOf (price), .price = price, .time = static_cast<int64_t> (x / Scale::step + 1) * Scale::day };
+}
 
 juce::StringArray labelsOf (int tool, std::vector<KeyPoint> points, const Scale& scale = {})
 {
@@ -88,7 +94,8 @@ TEST (Drawing, LabelsNamePricesRatiosAndBars)
     };
     for (const auto& test : cases)
         for (const auto& expected : test.expected)
-            EXPECT_TRUE (labelsOf (test.tool, test.points).contains (expected)) << test.tool << ": " << expected << " in " << labelsOf (test.tool, test.points).joinIntoString (" ");
+            EXPECT_TRUE (labelsOf (test.tool, test.points).contains (expected))
+                << test.tool << ": " << expected << " in " << labelsOf (test.tool, test.points).joinIntoString (" ");
 
     // A Shanghai B share has three decimals.
     EXPECT_TRUE (labelsOf (18, { at (0.653, 100), at (0.621, 100) }, { .decimals = 3 }).contains ("0.382(0.641)"));
@@ -170,7 +177,8 @@ TEST (Drawing, FenceFillsTheChart)
 {
     const Scale scale;
     struct Case { std::vector<KeyPoint> points; int least; };
-    for (const auto& [points, least] : { Case { { at (10, -4000), at (10.5, -3900), at (12, -4000) }, 5 }, { { at (10, 4), at (12, 4), at (10, 5.25f) }, 630 } })
+    for (const auto& [points, least] : { Case { { at (10, -4000), at (10.5, -3900), at (12, -4000) }, 5 },
+                                         { { at (10, 4), at (12, 4), at (10, 5.25f) }, 630 } })
     {
         Line_Data data;
         data.id = 68;
@@ -204,8 +212,9 @@ TEST (Drawing, ANoteCanBeReadOnItsGroundInBothSkins)
 {
     constexpr juce::uint32 white = 0xffffffff, dark = 0xff333333, orange = 0xffff6600, ownGrey = 0xffdddddd, faint = 0x80dddddd;
     struct Case { juce::uint32 ink, ground, onBlack, onWhite; };
-    for (const auto& [ink, ground, onBlack, onWhite] : { Case { white, 0, white, dark }, { dark, 0, white, dark }, { dark, white, dark, dark },
-                                                         { white, white, dark, dark }, { white, orange, white, white }, { ownGrey, white, ownGrey, ownGrey },
+    for (const auto& [ink, ground, onBlack, onWhite] : { Case { white, 0, white, dark }, { dark, 0, white, dark },
+                                                         { dark, white, dark, dark }, { white, white, dark, dark },
+                                                         { white, orange, white, white }, { ownGrey, white, ownGrey, ownGrey },
                                                          { faint, 0, faint, faint } })
         for (const auto& [style, seen] : { std::pair (Skin::white, onWhite), { Skin::black, onBlack } })
         {
@@ -268,7 +277,10 @@ protected:
     class MouseDrag
     {
     public:
-        MouseDrag (juce::Component& component, juce::Point<float> place) : target (component), start (place), now (place) { target.mouseDown (getEvent()); }
+        MouseDrag (juce::Component& component, juce::Point<float> place) : target (component), start (place), now (place)
+        {
+            target.mouseDown (getEvent());
+        }
         void moveTo (juce::Point<float> place) { now = place; target.mouseDrag (getEvent()); }
         void release() { target.mouseUp (getEvent()); }
         void releaseAt (juce::Point<float> place) { now = place; release(); }
@@ -619,7 +631,8 @@ TEST_F (DrawnLayer, ToolsGoAndComeBackWithWhatTheyServe)
     {
         for (auto* child : palette.getChildren())
             if (auto* item = dynamic_cast<juce::TooltipClient*> (child); item != nullptr && item->getTooltip() == juce::String::fromUTF8 (caption))
-                child->mouseDown ({ juce::Desktop::getInstance().getMainMouseSource(), { 3, 3 }, juce::ModifierKeys::leftButtonModifier, 0, 0, 0, 0, 0, child, child,
+                child->mouseDown ({ juce::Desktop::getInstance().getMainMouseSource(), { 3, 3 }, juce::ModifierKeys::leftButtonModifier,
+                                    0, 0, 0, 0, 0, child, child,
                                     juce::Time::getCurrentTime(), { 3, 3 }, juce::Time::getCurrentTime(), 1, false });
     };
 
@@ -660,7 +673,8 @@ TEST_F (DrawnLayer, TheMenuOfAToolLeavesItInSightAlsoAtTheBottomOfTheScreen)
     {
         auto& tool = *palette.getComponentAt (x, 50);
         const auto place = tool.getLocalPoint (&palette, juce::Point (x, 50)).toFloat();
-        tool.mouseDown ({ juce::Desktop::getInstance().getMainMouseSource(), place, juce::ModifierKeys::leftButtonModifier, 0, 0, 0, 0, 0, &tool, &tool,
+        tool.mouseDown ({ juce::Desktop::getInstance().getMainMouseSource(), place, juce::ModifierKeys::leftButtonModifier,
+                          0, 0, 0, 0, 0, &tool, &tool,
                           juce::Time::getCurrentTime(), place, juce::Time::getCurrentTime(), 1, false });
         const auto* menu = juce::Component::getCurrentlyModalComponent();
         ASSERT_TRUE (menu != nullptr) << "a hand doesn't hit the arrow itself";
@@ -717,9 +731,14 @@ TEST_F (DrawnLayer, WhatIsBeingPlacedStaysOnItsBars)
 
 TEST_F (DrawnLayer, DamagedAndUnknownEntriesCostNothingElse)
 {
-    const juce::String line (R"({"Id":"1","Color":"4294901760","Thick":"1","LineMode":"1","timePeriod":"5","recoveryRight":"1","IsHide":"false","KeyPoints":[{"Time":"864000","Price":"12.34","Offset":"0"},{"Time":"1728000","Price":"11","Offset":"0"}]})");
+    const juce::String line (R"({"Id":"1","Color":"4294901760","Thick":"1","LineMode":"1",)"
+                             R"("timePeriod":"5","recoveryRight":"1","IsHide":"false",)"
+                             R"("KeyPoints":[{"Time":"864000","Price":"12.34","Offset":"0"},)"
+                             R"({"Time":"1728000","Price":"11","Offset":"0"}]})");
     fileOf ("SZ000001").getParentDirectory().createDirectory();
-    fileOf ("SZ000001").replaceWithText (R"({"version":"1","qz_lines":[{"Id":"3","timePeriod":"5","recoveryRight":"1","KeyPoints":[{"Time":"864000"}]},)" + line + R"(,{"Id":"99","new":"thing","KeyPoints":[{"Time":"1"}]},)" + line + "]}");
+    fileOf ("SZ000001").replaceWithText (R"({"version":"1","qz_lines":[)"
+                                         R"({"Id":"3","timePeriod":"5","recoveryRight":"1","KeyPoints":[{"Time":"864000"}]},)" + line
+                                         + R"(,{"Id":"99","new":"thing","KeyPoints":[{"Time":"1"}]},)" + line + "]}");
 
     auto layer = makeLayer ("SZ000001");
     ASSERT_EQ (layer->getCurrentLines().size(), 2u);

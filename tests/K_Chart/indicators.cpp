@@ -31,7 +31,8 @@ std::shared_ptr<CFormula> addFormula (const juce::String& name, const juce::Stri
 {
     auto text = source;
     if (text.isEmpty())
-        text = juce::File (DATA_FOLDER).getChildFile ("Formula").getChildFile (name + ".txt").loadFileAsString().fromFirstOccurrenceOf ("\n\n", false, false);
+        text = juce::File (DATA_FOLDER).getChildFile ("Formula").getChildFile (name + ".txt").loadFileAsString()
+                   .fromFirstOccurrenceOf ("\n\n", false, false);
     auto formula = makeFormula (type);
     formula->setName (name.toStdString());
     formula->setSource (text.toStdString());
@@ -124,7 +125,8 @@ TEST_F (IndicatorTest, ratiosStandOnTheirDaysAlsoBeforeASuspension)
 TEST_F (IndicatorTest, growthBuildsOnTheNewestReportOfAYear)
 {
     const juce::TemporaryFile answer;
-    answer.getFile().replaceWithText (R"({"nianbao":[{"sj":"2022-12-31","dt":"2023-08-20","zysr":100,"jlr":200},{"sj":"2022-12-31","dt":"2023-04-20","zysr":1,"jlr":1}],)"
+    answer.getFile().replaceWithText (R"({"nianbao":[{"sj":"2022-12-31","dt":"2023-08-20","zysr":100,"jlr":200},)"
+                                      R"({"sj":"2022-12-31","dt":"2023-04-20","zysr":1,"jlr":1}],)"
                                       R"("yuce":[{"sj":"2022-12-31","dt":"2024-05-08","zysr":110,"jlr":300},)"
                                       R"({"sj":"2022-12-31","dt":"2024-05-09","zysr":90,"jlr":-300}]})");
     control ("next dvex::QZdata_getForecastData json=" + answer.getFile().getFullPathName().toStdString());
@@ -404,7 +406,9 @@ TEST_F (IndicatorTest, drawsWhereTheFormulaSays)
     EXPECT_FALSE (isEmpty ("STICKLINE(1,HIGH,LOW,5,0),PXDN3;"));
 
     // At the edges, icons, texts and circles stay whole; far beyond them, they stay out of sight
-    for (const juce::String mark : { "DRAWICON(ISLASTBAR,%,1),NOAXIS;", "DRAWTEXT(ISLASTBAR,%,'the newest bar of them all'),NOAXIS;", "DRAWNUMBER(ISLASTBAR,%,123456789,2),NOAXIS;",
+    for (const juce::String mark : { "DRAWICON(ISLASTBAR,%,1),NOAXIS;",
+                                     "DRAWTEXT(ISLASTBAR,%,'the newest bar of them all'),NOAXIS;",
+                                     "DRAWNUMBER(ISLASTBAR,%,123456789,2),NOAXIS;",
                                      "B:IF(ISLASTBAR,%,DRAWNULL),CIRCLEDOT,NOAXIS;" })
     {
         const auto countLit = [&] (const char* price)
@@ -553,7 +557,8 @@ TEST (IndicatorTexts, valuesInTitles)
 
 TEST (IndicatorParams, typedNumbers)
 {
-    const FormulaParam days { .name = "N", .defaultValue = 20, .minimum = 5, .maximum = 250 }, wide { .name = "N", .defaultValue = 120, .minimum = 0, .maximum = 100 };
+    const FormulaParam days { .name = "N", .defaultValue = 20, .minimum = 5, .maximum = 250 },
+                       wide { .name = "N", .defaultValue = 120, .minimum = 0, .maximum = 100 };
     struct Case { const FormulaParam& param; const char* text; TypedNumber::Result result; float value; };
     const Case cases[] = {
         { days, "30", TypedNumber::accepted, 30 },  { days, "3", TypedNumber::ignored, 0 },    { days, "", TypedNumber::ignored, 0 },

@@ -188,14 +188,16 @@ static std::vector<juce::String> labels (double minimum, double maximum, const A
 
 TEST (ValueAxis, namesEvenSteps)
 {
-    EXPECT_THAT (labels (10, 12, {}), ElementsAre ("12.00", "11.80", "11.60", "11.40", "11.20", "11.00", "10.80", "10.60", "10.40", "10.20", "10.00"));
+    EXPECT_THAT (labels (10, 12, {}),
+                 ElementsAre ("12.00", "11.80", "11.60", "11.40", "11.20", "11.00", "10.80", "10.60", "10.40", "10.20", "10.00"));
     const auto across = labels (-5, 15, {});
     EXPECT_EQ (std::count (across.begin(), across.end(), "0.00"), 1);
     EXPECT_THAT (labels (-140, 150, {}, 112), ElementsAre ("0.00", "100.00", "-100.00"));
     EXPECT_THAT (labels (-0.015, 0.036, {}, 120), ElementsAre ("0.00", "0.03"));
     EXPECT_THAT (labels (-0.185, 0.191, {}, 100), ElementsAre ("0.00", "0.19"));
     EXPECT_EQ (makeValueTicks ({ 1, 25, 230, -60 }, { 60, 28 }, {}).size(), 1u) << "no room for a second label";
-    EXPECT_THAT (labels (9, 11, { .type = 2, .percentBase = 10 }), testing::AllOf (testing::Contains ("10.00%").Times (2), testing::Contains ("0.00%")));
+    EXPECT_THAT (labels (9, 11, { .type = 2, .percentBase = 10 }),
+                 testing::AllOf (testing::Contains ("10.00%").Times (2), testing::Contains ("0.00%")));
     EXPECT_THAT (labels (0, 5e6, {}, 150), testing::AllOf (testing::Contains ("X100"), testing::Contains ("50000")));
     EXPECT_THAT (labels (0, 1e30, {}), testing::Contains ("X1000000000000000000亿"_s));
     EXPECT_THAT (labels (10, 10, {}), ElementsAre());

@@ -314,7 +314,8 @@ TEST_F (KChartTest, aLostConnectionChangesNothingOnShow)
 TEST_F (KChartTest, goesThroughTheListThatItWasOpenedFrom)
 {
     const auto chart = open (pageSettings);
-    chart->postToSelf (ComponentCommand (HubCommand::stockChosen).set ("Code", "SZ000002").set ("StockList", juce::Array<juce::var> { "SZ000002", "SH600009" }));
+    chart->postToSelf (ComponentCommand (HubCommand::stockChosen)
+                           .set ("Code", "SZ000002").set ("StockList", juce::Array<juce::var> { "SZ000002", "SH600009" }));
     ASSERT_TRUE (waitUntil ([&] { return chart->getStockCode() == "SZ000002"; }));
     chart->keyPressed (juce::KeyPress (juce::KeyPress::pageDownKey));
     EXPECT_EQ (chart->getStockCode(), "SH600009");
@@ -359,13 +360,15 @@ TEST_F (KChartTest, sharesTheMouseWithItsDrawings)
     getChild<titleButton> (*chart, [] (auto& button) { return button.getText() == "画线"_s; }).onClick();
     const auto& drawings = *chart->getPricePane().getDrawings();
     const auto& lower = *chart->getIndicators().getPanes().back();
-    const auto inLower = lower.getBounds().getCentre(), onLine = chart->getPricePane().getBounds().getCentre(), besideLine = onLine.translated (0, 60);
+    const auto inLower = lower.getBounds().getCentre(), onLine = chart->getPricePane().getBounds().getCentre(),
+               besideLine = onLine.translated (0, 60);
     constexpr int left = juce::ModifierKeys::leftButtonModifier, right = juce::ModifierKeys::rightButtonModifier;
     const auto click = [&] (juce::Point<int> place, int button, const std::function<void()>& meanwhile = [] {})
     {
         auto* target = chart->getComponentAt (place);
         const auto position = target->getLocalPoint (chart.get(), place).toFloat();
-        const juce::MouseEvent event (juce::Desktop::getInstance().getMainMouseSource(), position, button, 0, 0, 0, 0, 0, target, target, {}, position, {}, 1, false);
+        const juce::MouseEvent event (juce::Desktop::getInstance().getMainMouseSource(), position, button,
+                                      0, 0, 0, 0, 0, target, target, {}, position, {}, 1, false);
         for (auto* listener : { static_cast<juce::MouseListener*> (target), static_cast<juce::MouseListener*> (&mouse) })
             listener->mouseDown (event);
         meanwhile();
@@ -442,8 +445,14 @@ TEST_F (KChartTest, sharesTheMouseWithItsDrawings)
     auto& pane = chart->getPricePane();
     ASSERT_TRUE (pane.setFormula (make ("own", "A:CLOSE;", true)));
     auto& own = *pane.getIndicators().front();
-    const std::function<void()> leave[] { [&] { click (inLower, left); }, [&] { chart->keyPressed (juce::KeyPress (juce::KeyPress::tabKey)); },
-                                          [&] { palette.pressTool (7); click (onLine, left); }, [&] { pane.setFormula (make ("other", "A:OPEN;", true)); } };
+    const std::function<void()> leave[] { [&] { click (inLower, left); },
+                                          [&] { chart->keyPressed (juce::KeyPress (juce::KeyPress::tabKey)); },
+                                          [&]
+                                          {
+                                              palette.pressTool (7);
+                                              click (onLine, left);
+                                          },
+                                          [&] { pane.setFormula (make ("other", "A:OPEN;", true)); } };
     for (const auto& next : leave)
     {
         own.selectLine (true);

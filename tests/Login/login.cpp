@@ -188,7 +188,10 @@ TEST_F (Login, TheCursorStandsWhereSomethingIsMissing)
     press (*dialog, "获取验证码"_s);
     EXPECT_TRUE (findField (*dialog, "验证码"_s)->getEditor().hasKeyboardFocus (true));
     findField (*dialog, "手机号"_s)->focus();
-    EXPECT_TRUE (waitUntil ([&] { return find<juce::Button> (*dialog, [] (auto& button) { return button.getButtonText().contains ("秒后"_s); }) != nullptr; }, serverTime));
+    EXPECT_TRUE (waitUntil ([&]
+    {
+        return find<juce::Button> (*dialog, [] (auto& button) { return button.getButtonText().contains ("秒后"_s); }) != nullptr;
+    }, serverTime));
     EXPECT_TRUE (findField (*dialog, "手机号"_s)->getEditor().hasKeyboardFocus (true));
 }
 
@@ -424,7 +427,8 @@ TEST_F (Login, RegistrationSignsInAndThePasswordCanBeRecovered)
         type (dialog, "原密码"_s, "a new one");
         type (dialog, "新密码"_s, "a third one");
         type (dialog, "再次输入"_s, "a third one");
-        EXPECT_EQ (find<FormField> (dialog, [] (auto& field) { return field.getEditor().getPasswordCharacter() == 0; }), nullptr) << "nobody else reads them";
+        EXPECT_EQ (find<FormField> (dialog, [] (auto& field) { return field.getEditor().getPasswordCharacter() == 0; }), nullptr)
+            << "nobody else reads them";
         press (dialog, "确 定"_s);
     });
     const InDialog confirmation ("提示"_s, [] (juce::Component& dialog) { dialog.exitModalState (dialogOk); });

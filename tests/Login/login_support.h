@@ -48,7 +48,10 @@ inline juce::String textIn (juce::Component& parent, const juce::String& hint)
 
 inline void press (juce::Component& parent, const juce::String& caption)
 {
-    auto* button = find<juce::Button> (parent, [&] (juce::Button& candidate) { return candidate.getButtonText() == caption && candidate.isEnabled(); });
+    auto* button = find<juce::Button> (parent, [&] (juce::Button& candidate)
+    {
+        return candidate.getButtonText() == caption && candidate.isEnabled();
+    });
     ASSERT_NE (button, nullptr) << caption;
     if (auto* toggle = dynamic_cast<juce::ToggleButton*> (button))
         toggle->setToggleState (true, juce::sendNotificationSync);
@@ -66,7 +69,11 @@ inline bool shows (juce::Component& parent, const juce::String& text)
 class InDialog : private juce::Timer
 {
 public:
-    InDialog (const juce::String& dialogTitle, std::function<void (juce::Component&)> actions) : title (dialogTitle), steps (std::move (actions)) { startTimer (20); }
+    InDialog (const juce::String& dialogTitle, std::function<void (juce::Component&)> actions)
+        : title (dialogTitle), steps (std::move (actions))
+    {
+        startTimer (20);
+    }
     ~InDialog() override { EXPECT_TRUE (done) << title << " was not opened"; }
 
 private:

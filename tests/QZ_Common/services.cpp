@@ -218,7 +218,8 @@ TEST_F (Services, WhoSignsInOnAFullDiskIsWrittenOnceThereIsSpace)
 
 TEST_F (Services, AUserNameNeverLeavesItsFolder)
 {
-    const std::pair<const char*, const char*> cases[] = { { "../x", "UserCustom/.._x" }, { "..", "UserCustom" }, { "", "UserCustom" }, { "a\\b", "UserCustom/a_b" } };
+    const std::pair<const char*, const char*> cases[] = { { "../x", "UserCustom/.._x" }, { "..", "UserCustom" },
+                                                          { "", "UserCustom" }, { "a\\b", "UserCustom/a_b" } };
     for (auto& [name, folder] : cases)
     {
         UserRecord user;
@@ -374,7 +375,8 @@ TEST_F (Services, EventsSurviveAMissingCollectionServer)
     connection->write (answer, sizeof (answer) - 1);
     connection.reset();
 
-    const auto body = request.fromFirstOccurrenceOf ("\r\n\r\n", false, false).substring (0, request.fromFirstOccurrenceOf ("Content-Length: ", false, true).getIntValue());
+    const auto body = request.fromFirstOccurrenceOf ("\r\n\r\n", false, false)
+                          .substring (0, request.fromFirstOccurrenceOf ("Content-Length: ", false, true).getIntValue());
     juce::MemoryOutputStream content;
     for (const auto& field : juce::StringArray::fromTokens (body, "&", ""))
         if (field.startsWith ("data_list="))

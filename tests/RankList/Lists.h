@@ -41,7 +41,8 @@ protected:
     {
         const auto* content = view.getTable().getRow (row);
         for (const auto& column : view.getTable().getView().getColumnLayout().getAll())
-            if (const size_t index = static_cast<size_t> (column.id - 1); column.record.key == columnKey && content != nullptr && index < content->cells.size())
+            if (const size_t index = static_cast<size_t> (column.id - 1);
+                column.record.key == columnKey && content != nullptr && index < content->cells.size())
                 return content->cells[index] != nullptr ? content->cells[index]->text : juce::String();
         return {};
     }
@@ -58,7 +59,9 @@ protected:
         for (const auto* child : view.getChildren())
         {
             const auto* notice = dynamic_cast<const emptyData_Component*> (child);
-            const auto text = notice == nullptr ? noticeIn (*child) : notice->isVisible() && notice->getHeight() > 100 ? notice->text : juce::String();
+            const auto text = notice == nullptr                                ? noticeIn (*child)
+                            : notice->isVisible() && notice->getHeight() > 100 ? notice->text
+                                                                               : juce::String();
             if (text.isNotEmpty())
                 return text;
         }

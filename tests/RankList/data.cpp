@@ -61,8 +61,12 @@ TEST_F (QuotationData, OnlyRowsOnShowAreSubscribed)
 TEST_F (QuotationData, OrderAgreesWithTheQuotes)
 {
     data->request ({ .blockId = AllSharesBlock.toStdString(), .sortField = 43, .count = 10 });
-    ASSERT_TRUE (waitUntil ([&] { const auto rows = data->getVisibleRows();
-                                  return rows.size() == 10 && std::ranges::all_of (rows, [&] (const auto& row) { return data->findQuote (row.code) != nullptr; }); }));
+    ASSERT_TRUE (waitUntil ([&]
+    {
+        const auto rows = data->getVisibleRows();
+        return rows.size() == 10
+            && std::ranges::all_of (rows, [&] (const auto& row) { return data->findQuote (row.code) != nullptr; });
+    }));
     EXPECT_EQ (data->getNumRows(), 10);
     EXPECT_GT (data->getQuote (data->getRow (0)->code)->amount, data->getQuote (data->getRow (9)->code)->amount);
 }

@@ -137,7 +137,10 @@ TEST_F (GroupedLists, RelatedSectorsComeBackWithTheirMarks)
             panel->postToSelf (ComponentCommand (200).set ("Code", "SH600000"));
         return panel;
     };
-    const auto listIn = [] (const auto& panel, int number) -> CQuotationViewBase& { return dynamic_cast<CQuotationViewBase&> (*panel->getChildComponent (number)); };
+    const auto listIn = [] (const auto& panel, int number) -> CQuotationViewBase&
+    {
+        return dynamic_cast<CQuotationViewBase&> (*panel->getChildComponent (number));
+    };
     const auto panel = make ({});
     for (const int list : { 0, 1 })
     {
@@ -153,7 +156,8 @@ TEST_F (GroupedLists, RelatedSectorsComeBackWithTheirMarks)
     const auto former = panel->getPageState().clone();
     former["List"].getDynamicObject()->setProperty ("Sector", "QZ000000");
     const auto later = make (former);
-    EXPECT_TRUE (waitUntil ([&] { return listIn (later, 1).getModel().getRow (0) != nullptr; })) << "the share has left that sector: the first one is shown";
+    EXPECT_TRUE (waitUntil ([&] { return listIn (later, 1).getModel().getRow (0) != nullptr; }))
+        << "the share has left that sector: the first one is shown";
     EXPECT_EQ (listIn (later, 0).getTable().getView().getSelectedRow(), 0);
 }
 
@@ -166,10 +170,14 @@ TEST_F (GroupedLists, SmallChartsGoThroughTheirListAndComeBack)
         auto page = std::make_unique<MultiStockComponent> (PanelContext { .componentName = "Charts", .pageParams = [state] { return state; } });
         page->setSize (1280, 800);
         page->applyLayoutParams (juce::JSON::parse (R"({"componentCount":4,"componentName":"MinuteView"})"));
-        page->handleMessage (CallsMessage (ComponentCommand (200).set ("Code", codes[0]).set ("StockList", codes).set ("TypeLinkage", kindOfList).toJson()));
+        page->handleMessage (CallsMessage (ComponentCommand (200).set ("Code", codes[0]).set ("StockList", codes)
+                                               .set ("TypeLinkage", kindOfList).toJson()));
         return page;
     };
-    const auto turnWheel = [] (MultiStockComponent& page, float up, int held = 0) { page.mouseWheelMove (makeMouseEvent (page, {}, {}, held), { .deltaX = 0, .deltaY = up }); };
+    const auto turnWheel = [] (MultiStockComponent& page, float up, int held = 0)
+    {
+        page.mouseWheelMove (makeMouseEvent (page, {}, {}, held), { .deltaX = 0, .deltaY = up });
+    };
     const auto page = open ({});
     page->keyPressed (juce::KeyPress (juce::KeyPress::rightKey));
     turnWheel (*page, -1, juce::ModifierKeys::leftButtonModifier);
@@ -206,7 +214,8 @@ TEST_F (GroupedLists, SmallChartsGoThroughTheirListAndComeBack)
     left->keyPressed (juce::KeyPress (juce::KeyPress::rightKey));
     EXPECT_EQ (open (left->getPageState(), ComponentParams::watchListGroup)->getStockCode(), codes[1]) << "marked, also in another place";
     const auto market = open ({});
-    market->handleMessage (CallsMessage (ComponentCommand (200).set ("Code", codes[0]).set ("StockList", juce::StringArray()).set ("TypeLinkage", ComponentParams::watchListGroup).toJson()));
+    market->handleMessage (CallsMessage (ComponentCommand (200).set ("Code", codes[0]).set ("StockList", juce::StringArray())
+                                             .set ("TypeLinkage", ComponentParams::watchListGroup).toJson()));
     EXPECT_GT (market->getComponentParams().stockList.size(), 100) << "opened while the watch list was empty";
     getWatchLists() = {};
 }
@@ -214,7 +223,10 @@ TEST_F (GroupedLists, SmallChartsGoThroughTheirListAndComeBack)
 TEST_F (GroupedLists, APastDayIsAskedForOnceAndAloneIsShown)
 {
     const auto calls = [] { return library_test::callsOf ("hisdyna::getDynaWithBlockId").size(); };
-    const auto tell = [] (BaseComponent& list, const char* time) { list.handleMessage (CallsMessage (ComponentCommand (412).set ("Time", time).toJson())); };
+    const auto tell = [] (BaseComponent& list, const char* time)
+    {
+        list.handleMessage (CallsMessage (ComponentCommand (412).set ("Time", time).toJson()));
+    };
 
     auto list = makePanel<CBlockListComponent> (R"({"defaultBlock":"hangye","QuotationViewType":6,"sortTitleId":199})");
     ASSERT_TRUE (waitUntil ([&] { return textAt (*list, 0, "ZhangFu%").isNotEmpty(); }));

@@ -106,7 +106,8 @@ TEST_F (Views, SelectionStaysOnTheSecurityAndTheListWhereItIs)
     EXPECT_TRUE (waitUntil ([&]
     {
         for (const int buttons : { (int) juce::ModifierKeys::leftButtonModifier, 0 })
-            part.getPeer()->handleMouseEvent (juce::MouseInputSource::InputSourceType::mouse, { 300, 12 }, buttons, 0, 0, juce::Time::currentTimeMillis());
+            part.getPeer()->handleMouseEvent (juce::MouseInputSource::InputSourceType::mouse, { 300, 12 }, buttons, 0, 0,
+                                              juce::Time::currentTimeMillis());
         return BaseContent::getKeyboardContainer() == &part;
     })) << "a click on a title, too, says which list is in use";
 }
@@ -165,7 +166,8 @@ TEST_F (Views, OneColumnShowsTheOrder)
 
     ASSERT_TRUE (waitUntil ([&] { return hasPrices (*list, 0); }));
     auto& data = list->getModel();
-    EXPECT_EQ (textAt (*list, 0, "LingZhangGu"), juce::String (data.getSecurity (data.getQuote (codeAt (*list, 0).toStdString())->leadingStock).name));
+    EXPECT_EQ (textAt (*list, 0, "LingZhangGu"),
+               juce::String (data.getSecurity (data.getQuote (codeAt (*list, 0).toStdString())->leadingStock).name));
 }
 
 TEST_F (Views, EveryListSaysWhatItCouldNotGetUntilItComes)
@@ -229,7 +231,10 @@ TEST_F (Views, SectorTabShowsTheChosenSector)
     ASSERT_NE (menu, nullptr);
     menu->close (juce::String (industries[3].code));
     EXPECT_EQ (list->tabBar->getCurrentTabText(), juce::String (industries[3].name));
-    EXPECT_TRUE (waitUntil ([&] { return list->getModel().getNumRows() == static_cast<int> (industries[3].members.size()) && hasPrices (*list, 0); }));
+    EXPECT_TRUE (waitUntil ([&]
+    {
+        return list->getModel().getNumRows() == static_cast<int> (industries[3].members.size()) && hasPrices (*list, 0);
+    }));
 
     // Nothing chosen: the tab goes back to what is listed.
     openTab (*list, "HS_A");
@@ -251,7 +256,9 @@ TEST (SectorMenus, PagesAndLetters)
     {
         std::vector<v1::stBlock> blocks;
         for (int i = 0; i < count; ++i)
-            blocks.push_back ({ .id = {}, .name = std::string (1, static_cast<char> ('A' + i * 26 / count)) + std::to_string (i), .code = std::to_string (i) });
+            blocks.push_back ({ .id = {},
+                                .name = std::string (1, static_cast<char> ('A' + i * 26 / count)) + std::to_string (i),
+                                .code = std::to_string (i) });
         return blocks;
     };
     SectorMenu menu;
@@ -284,7 +291,11 @@ TEST (SectorMenus, PagesAndLetters)
 TEST_F (Views, MemberListsFollowSectorsAndIndices)
 {
     auto members = makePanel<CStarStockComponent> (R"({"QuotationViewType":7})");
-    const auto choose = [&] (const char* code) { members->postToSelf (ComponentCommand (200).from ("BlockList").set ("Code", code)); runMessageLoop (20); };
+    const auto choose = [&] (const char* code)
+    {
+        members->postToSelf (ComponentCommand (200).from ("BlockList").set ("Code", code));
+        runMessageLoop (20);
+    };
     choose ("SH000016");
     EXPECT_EQ (members->getModel().getNumRows(), 50);
     choose ("SH600000");
@@ -501,8 +512,16 @@ TEST_F (Views, WatchListGroupsForTheSelectedRows)
     EXPECT_EQ (countOffered (true), 2u);
 
     juce::StringArray changes;
-    getWatchLists().addStocks = [&] (const juce::StringArray& codes, auto&&) { changes.add ("+" + codes.joinIntoString (",")); return WatchListResult::done; };
-    getWatchLists().removeStocks = [&] (const juce::StringArray& codes, auto&&) { changes.add ("-" + codes.joinIntoString (",")); return WatchListResult::done; };
+    getWatchLists().addStocks = [&] (const juce::StringArray& codes, auto&&)
+    {
+        changes.add ("+" + codes.joinIntoString (","));
+        return WatchListResult::done;
+    };
+    getWatchLists().removeStocks = [&] (const juce::StringArray& codes, auto&&)
+    {
+        changes.add ("-" + codes.joinIntoString (","));
+        return WatchListResult::done;
+    };
     for (const int key : { juce::KeyPress::insertKey, juce::KeyPress::deleteKey })
         EXPECT_TRUE (list->keyPressed (juce::KeyPress (key)));
     EXPECT_EQ (changes.joinIntoString (" "), "+SH600000,SZ000001 -SH600000,SZ000001");
@@ -588,7 +607,11 @@ TEST_F (Views, AFirstRowThatNobodyChoseIsNotFollowed)
     {
         EXPECT_EQ (left.getSelectedCodes().size(), 1) << "the list has marked it";
         EXPECT_EQ (list["Code"].toString(), juce::String());
-        EXPECT_TRUE (waitUntil ([&] { return back.getTable().getView().getVisibleRange().getStart() == 40 && back.getTable().getView().getSelectedRow() == 0; }));
+        EXPECT_TRUE (waitUntil ([&]
+        {
+            return back.getTable().getView().getVisibleRange().getStart() == 40
+                && back.getTable().getView().getSelectedRow() == 0;
+        }));
     };
     {
         auto left = makeStockList();
@@ -639,7 +662,8 @@ TEST_F (Views, MembersOfAPastDayAreAskedForAgainWhenTheirSectorIsChosenAgain)
     auto members = makePanel<CStarStockComponent> (R"({"QuotationViewType":7})");
     const auto choose = [&]
     {
-        members->postToSelf (ComponentCommand (200).from ("BlockList").set ("Code", juce::String (concepts.members.at (0))).set ("Time", juce::Time (2024, 4, 8, 0, 0).toMilliseconds() / 1000));
+        members->postToSelf (ComponentCommand (200).from ("BlockList").set ("Code", juce::String (concepts.members.at (0)))
+                                 .set ("Time", juce::Time (2024, 4, 8, 0, 0).toMilliseconds() / 1000));
         runMessageLoop (20);
     };
     library_test::control ("next hisdyna::getStockDynaWithBlockId fail");
@@ -671,7 +695,8 @@ TEST_F (Views, MembersOfAPastDayAreAskedForAgainWhenTheirSectorIsChosenAgain)
 
 TEST_F (Views, SectorsOfAPastDayAreAskedForAgainByTheMarkedTab)
 {
-    auto list = makePanel<CBlockListComponent> (R"({"defaultBlock":"hangye","QuotationViewType":6,"TabBar":{"item":[{"id":"hangye","text":"A"},{"id":"diyu","text":"B"}]}})");
+    auto list = makePanel<CBlockListComponent> (R"({"defaultBlock":"hangye","QuotationViewType":6,)"
+                                                R"("TabBar":{"item":[{"id":"hangye","text":"A"},{"id":"diyu","text":"B"}]}})");
     ASSERT_TRUE (waitUntil ([&] { return list->getStockCode().isNotEmpty(); }));
     library_test::control ("next hisdyna::getDynaWithBlockId fail");
     const auto chosen = list->getStockCode();

@@ -12,7 +12,10 @@
 namespace
 {
 juce::String utf8 (const char* text) { return juce::String::fromUTF8 (text); }
-void push (const juce::String& family, const juce::String& json) { library_test::control ("push " + family.toStdString() + " '" + json.toStdString() + "'"); }
+void push (const juce::String& family, const juce::String& json)
+{
+    library_test::control ("push " + family.toStdString() + " '" + json.toStdString() + "'");
+}
 juce::String node (const juce::String& path, const juce::String& content)
 {
     return "{\"code\":1103,\"data\":{\"success\":true,\"nodePath\":\"" + path + "\",\"nodeContent\":\"" + content.replace ("\"", "\\\"") + "\"}}";
@@ -54,10 +57,13 @@ TEST (PositionLevels, ChangeAtTheirScores)
 {
     const struct { PositionAspect aspect; int score; const char* text; } cases[]
     {
-        { PositionAspect::sentiment, -100, "市场情绪很悲观" }, { PositionAspect::sentiment, -80, "市场情绪很悲观" }, { PositionAspect::sentiment, -79, "市场情绪偏悲观" }, { PositionAspect::sentiment, 50, "市场情绪一般" },
-        { PositionAspect::sentiment, 80, "市场情绪偏乐观" }, { PositionAspect::sentiment, 81, "市场情绪很乐观" }, { PositionAspect::trend, 0, "大盘走势偏震荡" },
-        { PositionAspect::trend, 50, "" }, { PositionAspect::capital, -80, "空头资金表现活跃" }, { PositionAspect::capital, 80, "多头资金表现活跃" },
-        { PositionAspect::fundamentals, -80, "市场整体基本面较差" }, { PositionAspect::fundamentals, 41, "市场整体基本面更好" }, { PositionAspect::fundamentals, 80, "市场整体基本面极佳" },
+        { PositionAspect::sentiment, -100, "市场情绪很悲观" }, { PositionAspect::sentiment, -80, "市场情绪很悲观" },
+        { PositionAspect::sentiment, -79, "市场情绪偏悲观" }, { PositionAspect::sentiment, 50, "市场情绪一般" },
+        { PositionAspect::sentiment, 80, "市场情绪偏乐观" }, { PositionAspect::sentiment, 81, "市场情绪很乐观" },
+        { PositionAspect::trend, 0, "大盘走势偏震荡" }, { PositionAspect::trend, 50, "" },
+        { PositionAspect::capital, -80, "空头资金表现活跃" }, { PositionAspect::capital, 80, "多头资金表现活跃" },
+        { PositionAspect::fundamentals, -80, "市场整体基本面较差" }, { PositionAspect::fundamentals, 41, "市场整体基本面更好" },
+        { PositionAspect::fundamentals, 80, "市场整体基本面极佳" },
         { PositionAspect::sentiment, 101, "" }, { PositionAspect::sentiment, -101, "" },
     };
     for (const auto& [aspect, score, text] : cases)
@@ -102,7 +108,11 @@ TEST_F (CapitalPanels, NorthboundPointsStandInTheirMinutes)
     EXPECT_EQ (getBeijingTimeOfDay (data.getPoints().begin()->first), 930);
 
     // An older minute is mended, a later one follows, nonsense is left out.
-    const auto point = [] (int64_t time, double value) { return node ("/bxzj/line", "{\"unix_trade_time\":" + juce::String (time) + ",\"net_buy\":" + juce::String (value) + ",\"net_in\":1}"); };
+    const auto point = [] (int64_t time, double value)
+    {
+        return node ("/bxzj/line", "{\"unix_trade_time\":" + juce::String (time)
+                                       + ",\"net_buy\":" + juce::String (value) + ",\"net_in\":1}");
+    };
     const auto count = data.getPoints().size();
     push ("bxzj::line SH", point (latest - 600 + 17, 5));
     ASSERT_TRUE (waitUntil ([&] { return data.getPoints().at (latest - 600).netBuy == 5; }));
@@ -130,7 +140,11 @@ TEST_F (CapitalPanels, NorthboundAxisHasRoundSteps)
     chart.mouseMove (atLatest);
     chart.mouseDoubleClick (atLatest);                   // the cross-hair stays there
     const auto time = data.getPoints().rbegin()->first + 86'400;
-    const auto show = [&] (int64_t at, double value) { push ("bxzj::line", node ("/bxzj/line", "{\"unix_trade_time\":" + juce::String (at) + ",\"net_buy\":" + juce::String (value) + ",\"net_in\":5000000}")); };
+    const auto show = [&] (int64_t at, double value)
+    {
+        push ("bxzj::line", node ("/bxzj/line", "{\"unix_trade_time\":" + juce::String (at)
+                                                    + ",\"net_buy\":" + juce::String (value) + ",\"net_in\":5000000}"));
+    };
     show (time, 0);
     show (time + 60, 3.2e9);
     ASSERT_TRUE (waitUntil ([&] { return data.getPoints().size() == 2; }));

@@ -9,7 +9,8 @@
 
 namespace
 {
-const juce::String tabs (R"("mainModule":true,"TabBar":{"position":1,"height":24,"item":[{"id":"HS_A","text":"A"},{"id":"SZ_CY","text":"B"},{"id":"hangye","text":"C"}]})");
+const juce::String tabs (R"("mainModule":true,"TabBar":{"position":1,"height":24,)"
+                         R"("item":[{"id":"HS_A","text":"A"},{"id":"SZ_CY","text":"B"},{"id":"hangye","text":"C"}]})");
 
 CFundFlowListComplex* asFlows (BaseComponent& page) { return dynamic_cast<CFundFlowListComplex*> (&page); }
 }
@@ -22,7 +23,8 @@ protected:
         auto page = std::make_unique<Page> (PanelContext { .componentName = "Page", .pageParams = [state] { return state; } });
         page->setVisible (true);
         page->setSize (1280, 900);
-        page->applyLayoutParams (juce::JSON::parse ("{" + tabs + ",\"defaultBlock\":\"" + block + "\",\"sortTitleId\":" + juce::String (field) + "}"));
+        page->applyLayoutParams (juce::JSON::parse ("{" + tabs + ",\"defaultBlock\":\"" + block
+                                                    + "\",\"sortTitleId\":" + juce::String (field) + "}"));
         return page;
     }
 
@@ -57,7 +59,10 @@ TEST_F (Rankings, APeriodRanksAllAndLeavesOtherColumnsToTheMarket)
     auto& view = stocks (*page);
     ASSERT_TRUE (waitUntil ([&] { return codeAt (view, 0).isNotEmpty(); }));
     EXPECT_GT (numRows (view), 4500);
-    const auto answer = library_test::answerOf ([] (JsonCallback callback) { dvex::QZdata_getFundFlow ("20240424", "20240509", dvex::SecType::stocks, callback); });
+    const auto answer = library_test::answerOf ([] (JsonCallback callback)
+    {
+        dvex::QZdata_getFundFlow ("20240424", "20240509", dvex::SecType::stocks, callback);
+    });
     const auto amounts = library_test::rowsOf (library_test::parsed (answer.text)["data"]["share_huge_net_set"]);
     EXPECT_EQ (codeAt (view, 0), amounts.back()["seccode"].toString()) << "the largest amount of those days";
     for (const auto& share : amounts)
@@ -136,7 +141,9 @@ TEST_F (Rankings, AChosenSectorShowsItsSharesAlsoAfterASearch)
     const auto showsItsMembers = [&]
     {
         v1::stBlock block;
-        return v1::QZdata_GetBlockInfo (codeAt (above, 0).toStdString(), block) && below.getModel().getBlock().blockId == block.id && numRows (below) == static_cast<int> (block.members.size());
+        return v1::QZdata_GetBlockInfo (codeAt (above, 0).toStdString(), block)
+            && below.getModel().getBlock().blockId == block.id
+            && numRows (below) == static_cast<int> (block.members.size());
     };
     ASSERT_TRUE (waitUntil (showsItsMembers));
     EXPECT_GT (numRows (above), 50);
@@ -340,7 +347,8 @@ TEST_F (Rankings, ListsComeBackWhereTheyWereLeft)
         EXPECT_TRUE (waitUntil ([&] { return again.getSelectedCodes().joinIntoString (",") == chosen; }));
         EXPECT_EQ (again.getTable().getView().getVisibleRange().getStart(), 60);
         choose (*back, "SZ_CY");
-        EXPECT_TRUE (waitUntil ([&] { return codeAt (again, 0).startsWith ("SZ30") && again.getTable().getView().getSelectedRow() == 0; })) << "another list begins at its top";
+        EXPECT_TRUE (waitUntil ([&] { return codeAt (again, 0).startsWith ("SZ30") && again.getTable().getView().getSelectedRow() == 0; }))
+            << "another list begins at its top";
 
         choose (*back, "hangye");
         ASSERT_TRUE (waitUntil ([&] { return sectors (*back).getStockCode().startsWith ("QZ") && codeAt (again, 1).isNotEmpty(); }));
@@ -348,7 +356,8 @@ TEST_F (Rankings, ListsComeBackWhereTheyWereLeft)
         again.getTable().getView().selectRow (1, false);
         EXPECT_EQ (back->getPageState()["Sectors"]["Code"].toString(), sectors (*back).getStockCode()) << "the sector of the share that he looked at";
         const auto state = back->getPageState();
-        EXPECT_EQ (makeAgain (state)->getPageState()["Sectors"]["Code"].toString(), state["Sectors"]["Code"].toString()) << "left again before the lists were there";
+        EXPECT_EQ (makeAgain (state)->getPageState()["Sectors"]["Code"].toString(), state["Sectors"]["Code"].toString())
+            << "left again before the lists were there";
     };
     check ([&] (const juce::var& state) { return makePage<CFundFlowListComplex> ("HS_A", 1000, state); });
     check ([&] (const juce::var& state) { return makePage<CMarginFinancingComponent> ("HS_A", 514, state); });
@@ -375,7 +384,11 @@ TEST_F (Rankings, NewsOfTheMarginPoolLeaveTheReaderWhereHeIs)
         return count;
     };
     runMessageLoop (1100);                               // calls are noted by the second
-    const auto push = [] (const char* path) { library_test::control (std::string ("push qzxg '{\"code\":1103,\"data\":{\"success\":true,\"nodePath\":\"") + path + "\",\"nodeContent\":\"1\"}}'"); };
+    const auto push = [] (const char* path)
+    {
+        library_test::control (std::string ("push qzxg '{\"code\":1103,\"data\":{\"success\":true,\"nodePath\":\"") + path
+                               + "\",\"nodeContent\":\"1\"}}'");
+    };
     push ("/celue/AnotherPool");
     push ("/celue/LrclStockPool");
     ASSERT_TRUE (waitUntil ([&] { return countCalls() > 0; }));
@@ -409,7 +422,10 @@ TEST_F (Rankings, MarginFiguresOfAFormerDayGoAndTheListSaysSoUntilTheNewOnesCome
     const auto hasFigure = [&] { return textAt (view, 0, "MarginTradingBalance").containsAnyOf ("0123456789"); };
     const auto saysFailure = [&]
     {
-        return std::ranges::any_of (view.getChildren(), [] (const auto* child) { return child->isVisible() && dynamic_cast<const CTextLabel*> (child) != nullptr; });
+        return std::ranges::any_of (view.getChildren(), [] (const auto* child)
+        {
+            return child->isVisible() && dynamic_cast<const CTextLabel*> (child) != nullptr;
+        });
     };
     ASSERT_TRUE (waitUntil (hasFigure));
     for (const bool isNewDay : { false, true })
@@ -451,7 +467,10 @@ TEST_F (Rankings, AnotherClickOnTheMarkedTabAsksAgainAfterAFailure)
 
 TEST_F (Rankings, AfterAFailureAColumnOrASearchAsksAgain)
 {
-    const auto click = [] (RankingView& view, const char* column) { view.sortByColumn (view.getTable().getView().getColumnKeys().indexOf (column) + 1, true); };
+    const auto click = [] (RankingView& view, const char* column)
+    {
+        view.sortByColumn (view.getTable().getView().getColumnKeys().indexOf (column) + 1, true);
+    };
     const auto find = [] (BaseComponent& page)
     {
         v1::ObjInfo share;

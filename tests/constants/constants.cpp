@@ -36,7 +36,8 @@ TEST (Columns, OnlyColumnsWithAFieldCanBeSorted)
     for (auto& column : QuoteColumnCatalogue)
         EXPECT_FALSE (column.fieldId == 0 && (column.flags & juce::TableHeaderComponent::sortable) != 0) << column.key.utf8();
     for (auto& column : QuoteColumnCatalogue)
-        EXPECT_TRUE (column.category != marginColumn || findRow (MarginSortFieldNames, &stMarginSortField::fieldId, column.fieldId)) << column.key.utf8();
+        EXPECT_TRUE (column.category != marginColumn || findRow (MarginSortFieldNames, &stMarginSortField::fieldId, column.fieldId))
+            << column.key.utf8();
 }
 
 TEST (Columns, EveryTableTypeHasColumnsOfTheCatalogue)
@@ -92,7 +93,8 @@ TEST (Functions, EveryCodeOfTheTablesHasAName)
     ASSERT_TRUE (names.isArray());
     auto expectName = [&] (ConstantText code)
     {
-        const bool found = std::any_of (names.getArray()->begin(), names.getArray()->end(), [&] (auto& entry) { return code == entry["code"].toString(); });
+        const bool found = std::any_of (names.getArray()->begin(), names.getArray()->end(),
+                                        [&] (auto& entry) { return code == entry["code"].toString(); });
         EXPECT_TRUE (found || code == "0") << code.utf8();
     };
     for (auto& entry : NavigationPageTable)
@@ -106,7 +108,10 @@ TEST (Servers, AddressesAreMadeOfTheConfiguredHosts)
     // Hosts are read once, so this test writes them before anything asks.
     const auto file = juce::File::getCurrentWorkingDirectory().getChildFile ("system/servers.ini");
     file.create();
-    file.replaceWithText ("[other]\nweb=wrong\n[hosts]\naccount = account.example \nweb=web.example\nlive=a b\nhome=home.example\nchat=\nanalytics=events.example\n[analytics]\ntoken=3b8e0c6a9d2f7145\n");
+    file.replaceWithText ("[other]\nweb=wrong\n"
+                          "[hosts]\naccount = account.example \nweb=web.example\nlive=a b\nhome=home.example\nchat=\n"
+                          "analytics=events.example\n"
+                          "[analytics]\ntoken=3b8e0c6a9d2f7145\n");
 
     EXPECT_EQ (AccountApiBaseUrl.toString(), "https://account.example");
     EXPECT_EQ (WebPageBaseUrlHttp.toString(), "http://web.example");

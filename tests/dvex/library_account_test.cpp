@@ -13,7 +13,10 @@ class LibraryAccount : public LibraryTest
 protected:
     static juce::var post (const std::string& request, const std::string& body)
     {
-        const auto answer = answerOf ([&] (auto callback) { dvex::QZdata_postLogin ("https://account.tarnwick.test", 443, "/api/twk/v1/" + request, body, callback); });
+        const auto answer = answerOf ([&] (auto callback)
+        {
+            dvex::QZdata_postLogin ("https://account.tarnwick.test", 443, "/api/twk/v1/" + request, body, callback);
+        });
         EXPECT_EQ (answer.status, Status::data);
         return parsed (answer.text);
     }
@@ -116,7 +119,8 @@ TEST_F (LibraryAccount, TokensAreRenewedAndEnd)
 
     dvx_fini();
     SetUp();
-    EXPECT_EQ (text (post ("login_info", "token=" + text (renewed["token"]))["data"]["login_detail"]["detail"]), record) << "of when the user signed in";
+    EXPECT_EQ (text (post ("login_info", "token=" + text (renewed["token"]))["data"]["login_detail"]["detail"]), record)
+        << "of when the user signed in";
     EXPECT_EQ (codeOf (post ("get_power", "token=" + text (renewed["token"]))), 200) << "a token survives a restart";
     EXPECT_EQ (codeOf (post ("logout", "token=" + text (renewed["token"]))), 200);
     EXPECT_EQ (codeOf (post ("login_info", "token=" + text (renewed["token"]))), 401);
@@ -163,13 +167,19 @@ TEST_F (LibraryAccount, WeChatNewcomersBindAPhone)
 
 TEST_F (LibraryAccount, ThePictureCheck)
 {
-    const auto picture = answerOf ([] (auto callback) { dvex::QZdata_get ("https://account.tarnwick.test", 443, "/captcha?phone=19900000064", callback); });
+    const auto picture = answerOf ([] (auto callback)
+    {
+        dvex::QZdata_get ("https://account.tarnwick.test", 443, "/captcha?phone=19900000064", callback);
+    });
     const auto image = juce::ImageFileFormat::loadFrom (picture.text.data(), picture.text.size());
     ASSERT_TRUE (image.isValid());
     EXPECT_GT (image.getWidth(), 80);
 
     const auto shown = text (parsed (control ("codes").output)["pictures"][0]["picture"]);
-    const auto send = [] (const std::string& value) { return codeOf (post ("send_ms", R"({"phone":"19900000064","type":"login","catid":"70","picture":")" + value + "\"}")); };
+    const auto send = [] (const std::string& value)
+    {
+        return codeOf (post ("send_ms", R"({"phone":"19900000064","type":"login","catid":"70","picture":")" + value + "\"}"));
+    };
     EXPECT_EQ (send ("x" + shown), 410);
     EXPECT_EQ (send (shown), 410) << "a wrong text needs a new picture";
     answerOf ([] (auto callback) { dvex::QZdata_get ("https://account.tarnwick.test", 443, "/captcha?phone=19900000064", callback); });
@@ -216,10 +226,19 @@ TEST_F (LibraryAccount, RightsFollowLevelAndChanges)
 TEST_F (LibraryAccount, AnAgreementWaitsUntilItsPageSignsIt)
 {
     const auto token = text (signIn ("demo16", "first")["data"]["token"]);
-    const auto waits = [&] { return static_cast<bool> (parsed (answerOf ([&] (auto callback) { dvex::QZdata_hasAgreement (token, "demo16", "19900000016", callback); }).text)["message"]["is_sign"]); };
+    const auto waits = [&]
+    {
+        return static_cast<bool> (parsed (answerOf ([&] (auto callback)
+        {
+            dvex::QZdata_hasAgreement (token, "demo16", "19900000016", callback);
+        }).text)["message"]["is_sign"]);
+    };
     const auto page = [] (const std::string& fields)
     {
-        return static_cast<bool> (parsed (answerOf ([&] (auto callback) { dvex::QZdata_get ("https://web.tarnwick.test", 443, "/figures/agreement?" + fields, callback); }).text)["waits"]);
+        return static_cast<bool> (parsed (answerOf ([&] (auto callback)
+        {
+            dvex::QZdata_get ("https://web.tarnwick.test", 443, "/figures/agreement?" + fields, callback);
+        }).text)["waits"]);
     };
     EXPECT_TRUE (page ("sign=&token=" + token));
     EXPECT_FALSE (page ("sign=1&token=nobody"));
@@ -256,10 +275,11 @@ TEST_F (LibraryAccount, UnreadableFilesAreSetAside)
         answerOf ([] (auto callback) { yjsd::get ("10016", callback); });
         v1::QZdata_putRecentBrowseInfo ({ {} });
     };
-    const std::pair<const char*, const char*> files[] { { "market/accounts/accounts.json", R"({"lastUserId":7,"accounts":[{"userid":["7"]}]})" },
-                                                        { "market/accounts/watchlists.json", R"({"7":[{"name":"a","codes":"SH600000"}],"8":"SH600000"})" },
-                                                        { "market/accounts/combinations.json", R"({"7":[{"key":"1","customName":"a","isST":"no"}]})" },
-                                                        { "market/remembered.json", R"({"recent":[],"groups":{"7":[{"name":"a","codes":[["SH600000"]]}]}})" } };
+    const std::pair<const char*, const char*> files[] {
+        { "market/accounts/accounts.json", R"({"lastUserId":7,"accounts":[{"userid":["7"]}]})" },
+        { "market/accounts/watchlists.json", R"({"7":[{"name":"a","codes":"SH600000"}],"8":"SH600000"})" },
+        { "market/accounts/combinations.json", R"({"7":[{"key":"1","customName":"a","isST":"no"}]})" },
+        { "market/remembered.json", R"({"recent":[],"groups":{"7":[{"name":"a","codes":[["SH600000"]]}]}})" } };
     for (const auto& [file, wrong] : files)
         for (const std::string content : { "{\"accounts\":[{\"userid\":", wrong, "" })
         {
@@ -344,6 +364,7 @@ TEST_F (LibraryAccount, TheCalendarComesAtOnce)
 
     control ("clock 2025-01-01 00:00:00");
     ASSERT_TRUE (calendars.waitFor (2)) << "a new year has new days";
-    EXPECT_TRUE (parsed (text (parsed (calendars.items()[1].text)["data"]["nodeContent"])).getArray()->contains (juce::var (juce::int64 { 1767153600 })));
+    EXPECT_TRUE (parsed (text (parsed (calendars.items()[1].text)["data"]["nodeContent"]))
+                     .getArray()->contains (juce::var (juce::int64 { 1767153600 })));
     calendar::unsubscribe();
 }

@@ -10,7 +10,10 @@ using namespace library_test;
 class Boards : public LibraryTest
 {
 protected:
-    static std::string get (const std::string& address) { return answerOf ([&] (auto callback) { dvex::QZdata_get ("https://web.tarnwick.test", 443, address, callback); }).text; }
+    static std::string get (const std::string& address)
+    {
+        return answerOf ([&] (auto callback) { dvex::QZdata_get ("https://web.tarnwick.test", 443, address, callback); }).text;
+    }
     static juce::var figures (const std::string& address) { return parsed (get ("/figures/" + address)); }
     static std::vector<juce::var> barsOf (const juce::String& code) { return rowsOf (figures ("glance?code=" + code.toStdString())["bars"]); }
 };
@@ -30,7 +33,9 @@ TEST_F (Boards, HotSectorsRiseForAsLongAsTheirChart)
         EXPECT_EQ (static_cast<int> (row["cells"][2]), days) << row["name"].toString();
         if (days > 0)
         {
-            EXPECT_NEAR (static_cast<double> (row["cells"][3]), 100 * (static_cast<double> (bars.back()["close"]) / static_cast<double> ((*bar)["close"]) - 1), 0.02) << row["name"].toString();
+            EXPECT_NEAR (static_cast<double> (row["cells"][3]),
+                         100 * (static_cast<double> (bars.back()["close"]) / static_cast<double> ((*bar)["close"]) - 1), 0.02)
+                << row["name"].toString();
         }
     }
     const auto days = rowsOf (figures ("rotation?kind=hot")["days"]);
@@ -44,7 +49,10 @@ TEST_F (Boards, SectorsKeepTheirCloseUntilTheNextDayBegins)
     dvx_fini();
     startMarket ("2024-05-10 15:30:00");
     const auto evening = figures ("rank?kind=hot");
-    const auto moneyOf = [] (const juce::var& ranking) { return figures ("outlook?code=" + ranking["rows"][0]["code"].toString().toStdString())["money"].toString(); };
+    const auto moneyOf = [] (const juce::var& ranking)
+    {
+        return figures ("outlook?code=" + ranking["rows"][0]["code"].toString().toStdString())["money"].toString();
+    };
     const auto moneyThen = moneyOf (evening);
     dvx_fini();
     startMarket ("2024-05-13 09:20:00");                 // a Monday
@@ -57,7 +65,9 @@ TEST_F (Boards, SectorsKeepTheirCloseUntilTheNextDayBegins)
     {
         const auto before = evening["rows"][i]["cells"], after = morning["rows"][i]["cells"];
         for (const int column : { 0, 1, 3, 7, 8, 9 })    // changes, money and amount
-            EXPECT_NEAR (static_cast<double> (after[column]), static_cast<double> (before[column]), 1e-4 * std::abs (static_cast<double> (before[column])) + 1e-4) << evening["rows"][i]["name"].toString() << ' ' << column;
+            EXPECT_NEAR (static_cast<double> (after[column]), static_cast<double> (before[column]),
+                         1e-4 * std::abs (static_cast<double> (before[column])) + 1e-4)
+                << evening["rows"][i]["name"].toString() << ' ' << column;
         EXPECT_EQ (juce::JSON::toString (after[5]), juce::JSON::toString (before[5]));             // how many rose, fell and are there
     }
     dvx_fini();
@@ -87,8 +97,10 @@ TEST_F (Boards, PicksCountFromTheFirstCloseAfterTheirPaper)
         ASSERT_NE (first, bars.end());
         const auto next = std::next (first) == bars.end() ? first : std::next (first);           // of a paper that was written after the close
         const double price = cells[4];
-        EXPECT_TRUE (price == static_cast<double> ((*first)["close"]) || price == static_cast<double> ((*next)["close"])) << rows[i]["name"].toString();
-        EXPECT_NEAR (static_cast<double> (cells[6]), 100 * (static_cast<double> (bars.back()["close"]) / price - 1), 0.2) << rows[i]["name"].toString();
+        EXPECT_TRUE (price == static_cast<double> ((*first)["close"]) || price == static_cast<double> ((*next)["close"]))
+            << rows[i]["name"].toString();
+        EXPECT_NEAR (static_cast<double> (cells[6]), 100 * (static_cast<double> (bars.back()["close"]) / price - 1), 0.2)
+            << rows[i]["name"].toString();
     }
 }
 

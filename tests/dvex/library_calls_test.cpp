@@ -21,7 +21,10 @@ TEST_F (LibraryCalls, EachCallbackFirstGetsTheWholeState)
     const Received<v1::Dyna> first, second;
     const auto quote = IFullQuoteStock::get ("SH600000");
     ASSERT_TRUE (quote);
-    const auto keep = [] (const Received<v1::Dyna>& list) { return [list] (const norvek::GluedQuote& q, Status) { list.add (IFullQuoteStock::to_dyna (q)); }; };
+    const auto keep = [] (const Received<v1::Dyna>& list)
+    {
+        return [list] (const norvek::GluedQuote& q, Status) { list.add (IFullQuoteStock::to_dyna (q)); };
+    };
     const auto firstKey = quote->addCallback (keep (first));
     ASSERT_TRUE (first.waitFor (1));
     const auto secondKey = quote->addCallback (keep (second));

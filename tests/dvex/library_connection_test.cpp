@@ -35,7 +35,8 @@ TEST_F (LibraryConnection, LostAndBack)
     EXPECT_EQ (meanwhile.items()[0].status, Status::ended);
 
     const Received<Status> order;
-    IBlockSort::get ({ "qz_1_sec_8", 199, true, 0, 10 })->addCallback ([order] (const norvek::FullSortResponse&, Status status) { order.add (status); });
+    IBlockSort::get ({ "qz_1_sec_8", 199, true, 0, 10 })->addCallback (
+        [order] (const norvek::FullSortResponse&, Status status) { order.add (status); });
     ASSERT_TRUE (order.waitFor (1)) << "who asks now hears that nothing comes";
     EXPECT_EQ (order.items()[0], Status::failed);
 
@@ -86,7 +87,9 @@ TEST_F (LibraryConnection, NextAnswersCanBeSpoilt)
 {
     struct Case { const char* how; Status status; const char* text; };
     std::ofstream ("answer.json") << "{\"mine\":1}";
-    const Case cases[] { { "fail", Status::failed, "" }, { "empty", Status::data, "{\"code\":200,\"data\":[]}" }, { "json=answer.json", Status::data, "{\"mine\":1}" } };
+    const Case cases[] { { "fail", Status::failed, "" },
+                         { "empty", Status::data, "{\"code\":200,\"data\":[]}" },
+                         { "json=answer.json", Status::data, "{\"mine\":1}" } };
     for (const auto& c : cases)
     {
         ASSERT_EQ (control (std::string ("next tkhd::get ") + c.how).exitCode, 0);
@@ -113,7 +116,10 @@ TEST_F (LibraryConnection, ASpoiltSnapshotIsFollowedByTheState)
     control ("next IFullQuoteStock::addCallback fail");
     const Received<std::pair<Status, double>> quotes;
     const auto quote = IFullQuoteStock::get ("SH600000");
-    const auto key = quote->addCallback ([quotes] (const auto& message, Status status) { quotes.add ({ status, IFullQuoteStock::to_dyna (message).last }); });
+    const auto key = quote->addCallback ([quotes] (const auto& message, Status status)
+    {
+        quotes.add ({ status, IFullQuoteStock::to_dyna (message).last });
+    });
     ASSERT_TRUE (quotes.waitFor (2));
     EXPECT_EQ (quotes.items()[0].first, Status::failed);
     EXPECT_EQ (quotes.items()[1].first, Status::data);
@@ -126,7 +132,8 @@ TEST_F (LibraryConnection, StatusCountsRegistrationsAndHidesSecrets)
     const auto quote = IFullQuoteStock::get ("SH600000");
     const auto first = quote->addCallback ([] (auto&&...) {}), second = quote->addCallback ([] (auto&&...) {});
     dvex::QZdata_getPermission ("very-secret-token", "device", [] (auto&&...) {});
-    dvex::QZdata_post ("https://account.tarnwick.test", 443, "/v1/login?token=very-secret-token", "username=a&password=very-secret", [] (auto&&...) {});
+    dvex::QZdata_post ("https://account.tarnwick.test", 443, "/v1/login?token=very-secret-token",
+                       "username=a&password=very-secret", [] (auto&&...) {});
     const auto status = control ("status");
     EXPECT_EQ (static_cast<int> (parsed (status.output)["registrations"]["IFullQuoteStock"]["SH600000"]), 2);
     EXPECT_THAT (status.output, testing::HasSubstr ("QZdata_post"));

@@ -13,7 +13,10 @@ protected:
     {
         const Received<Result> received;
         filter::QZdata_f10Filter ("run", std::move (blocks), { text, std::move (predicates), all }, std::move (stocks),
-                                  [received] (const std::string& id, const std::vector<std::string>& codes, Status status) { received.add ({ id, codes, status }); });
+            [received] (const std::string& id, const std::vector<std::string>& codes, Status status)
+            {
+                received.add ({ id, codes, status });
+            });
         return received.waitFor (1) ? received.items()[0] : Result { "no answer", {}, Status::failed };
     }
 
@@ -37,7 +40,8 @@ TEST_F (LibraryFilter, JoinsTermsAsTheyAreRead)
     EXPECT_EQ (both.id, "run");
     EXPECT_EQ (both.codes, choose ([] (const v1::Financial& f) { return f.roe > 3 && f.grossMargin > 30; }));
     EXPECT_EQ (any.codes, choose ([] (const v1::Financial& f) { return f.roe > 3 || f.grossMargin > 30; }));
-    EXPECT_EQ (run ("EPS>0.5 and EPS<0.6 or ROE>8").codes, choose ([] (const v1::Financial& f) { return (f.basicEps > 0.5 && f.basicEps < 0.6) || f.roe > 8; }));
+    EXPECT_EQ (run ("EPS>0.5 and EPS<0.6 or ROE>8").codes,
+               choose ([] (const v1::Financial& f) { return (f.basicEps > 0.5 && f.basicEps < 0.6) || f.roe > 8; }));
     EXPECT_EQ (run ("ROE>3 and  and GrossMargin>30").codes, both.codes) << "an empty term is none";
     EXPECT_TRUE (run ("ROE>3 and Unknown>1").codes.empty());
     EXPECT_EQ (run ("ROE>3 or ROE>x").codes, run ("ROE>3").codes);
@@ -48,7 +52,8 @@ TEST_F (LibraryFilter, MissingFiguresFulfilNothing)
 {
     const auto cheap = run ("IncomeRatio<30", {}, { "SZ002950", "SH600000", "SH000001", "XX1" }).codes;
     EXPECT_EQ (cheap, std::vector<std::string> { "SH600000" });
-    EXPECT_EQ (run ("", { "nothing" }, { "SZ002950", "SH600000", "SH600000" }).codes, (std::vector<std::string> { "SH600000", "SZ002950" })) << "no condition, each once";
+    EXPECT_EQ (run ("", { "nothing" }, { "SZ002950", "SH600000", "SH600000" }).codes,
+               (std::vector<std::string> { "SH600000", "SZ002950" })) << "no condition, each once";
 }
 
 TEST_F (LibraryFilter, PredicatesTestQuotes)

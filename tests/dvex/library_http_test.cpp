@@ -89,7 +89,10 @@ TEST_F (LibraryHttp, RealHosts)
     std::atomic<int> hops { 0 };
     const LocalServer server ([&] (const std::string& request)
     {
-        const auto redirect = [] (const std::string& to) { return "HTTP/1.1 302 Found\r\nConnection: close\r\nContent-Length: 0\r\nLocation: " + to + "\r\n\r\n"; };
+        const auto redirect = [] (const std::string& to)
+        {
+            return "HTTP/1.1 302 Found\r\nConnection: close\r\nContent-Length: 0\r\nLocation: " + to + "\r\n\r\n";
+        };
         if (request.starts_with ("GET /picture"))  return page (binary);
         if (request.starts_with ("GET /%E5%9B%BE")) return page ("encoded");
         if (request.starts_with ("GET /moved"))    return redirect ("/picture");
@@ -100,8 +103,10 @@ TEST_F (LibraryHttp, RealHosts)
         return page ("gone", "404 Not Found");
     });
     struct Case { const char* path; Status status; std::string text; };
-    const Case cases[] { { "/picture", Status::data, binary }, { "/图", Status::data, "encoded" }, { "/moved", Status::data, binary }, { "/file", Status::failed, "" },
-                         { "/circle", Status::failed, "" }, { "/huge", Status::failed, "" }, { "/other", Status::failed, "" }, { "no-slash", Status::failed, "" } };
+    const Case cases[] { { "/picture", Status::data, binary }, { "/图", Status::data, "encoded" },
+                         { "/moved", Status::data, binary }, { "/file", Status::failed, "" },
+                         { "/circle", Status::failed, "" }, { "/huge", Status::failed, "" },
+                         { "/other", Status::failed, "" }, { "no-slash", Status::failed, "" } };
     for (const auto& c : cases)
     {
         const auto answer = get ("http://127.0.0.1", server.port, c.path);
@@ -150,7 +155,8 @@ TEST_F (LibraryHttp, OwnHosts)
     const juce::URL film (video["data"][0]["url"].toString());
     juce::File::getCurrentWorkingDirectory().getChildFile ("market/www/shared/films/lesson.webm").create();
     juce::File::getCurrentWorkingDirectory().getChildFile ("market/www/shared/films/lesson.webm").replaceWithText ("a film");
-    EXPECT_EQ (get ("https://" + film.getDomain().toStdString(), 443, "/" + film.getSubPath().toStdString()).text, "a film") << "it names a film that isn't there";
+    EXPECT_EQ (get ("https://" + film.getDomain().toStdString(), 443, "/" + film.getSubPath().toStdString()).text, "a film")
+        << "it names a film that isn't there";
 }
 
 TEST_F (LibraryHttp, PagesKnowTheDayAndWhetherItHasPrices)
@@ -179,7 +185,8 @@ TEST_F (LibraryHttp, PagesKnowTheDayAndWhetherItHasPrices)
 TEST_F (LibraryHttp, FiguresThatDontExistAreRefused)
 {
     const auto ask = [] (const std::string& address) { return get ("https://web.tarnwick.test", 443, "/figures/" + address); };
-    for (const auto* address : { "summary?date=1990-01-01", "summary?date=2014-05-09", "turnover?date=2024-02-30", "day?date=-1", "calendar?month=2010-01",
+    for (const auto* address : { "summary?date=1990-01-01", "summary?date=2014-05-09", "turnover?date=2024-02-30",
+                                 "day?date=-1", "calendar?month=2010-01",
                                  "articles?count=-1", "articles?first=99999999999999999999", "articles?since=yesterday" })
         EXPECT_EQ (ask (address).status, Status::failed) << address;
     EXPECT_EQ (ask ("turnover?date=2014-05-12").status, Status::data) << "the first day with prices, ten years ago";
@@ -188,7 +195,10 @@ TEST_F (LibraryHttp, FiguresThatDontExistAreRefused)
 
 TEST_F (LibraryHttp, AScoreIsMadeOfItsPartsAndStaysTheSameAllDay)
 {
-    const auto analysis = [] (const std::string& code) { return parsed (get ("https://web.tarnwick.test", 443, "/figures/analysis?code=" + code).text); };
+    const auto analysis = [] (const std::string& code)
+    {
+        return parsed (get ("https://web.tarnwick.test", 443, "/figures/analysis?code=" + code).text);
+    };
     dvx_fini();
     startMarket ("2024-05-10 09:20:00");                 // before the first trade
     const std::vector<std::string> codes { "SH600000", "SH600519", "SZ000950", "SH600950", "SH900950", "SZ300800" };
@@ -223,7 +233,8 @@ TEST_F (LibraryHttp, AScoreIsMadeOfItsPartsAndStaysTheSameAllDay)
         if (const auto mark = analysis (peer["code"].toString().toStdString())["parts"][2]["marks"][0]; mark["text"].toString().containsChar ('.'))
         {
             const double shown = mark["text"].toString().getDoubleValue();
-            EXPECT_EQ (static_cast<int> (mark["points"]), shown >= 1.1 ? 8 : shown >= 0.9 ? 4 : 0) << peer["name"].toString() << ": " << shown << ", " << mark["rule"].toString();
+            EXPECT_EQ (static_cast<int> (mark["points"]), shown >= 1.1 ? 8 : shown >= 0.9 ? 4 : 0)
+                << peer["name"].toString() << ": " << shown << ", " << mark["rule"].toString();
         }
 
     control ("clock 2024-05-10 14:30:00");
@@ -240,13 +251,17 @@ TEST_F (LibraryHttp, AnExRightsDayIsNoStepInTheBarsOfPages)
         const auto bars = rowsOf (parsed (get ("https://web.tarnwick.test", 443, "/figures/" + std::string (name) + "?code=SH600000").text)["bars"]);
         ASSERT_GT (bars.size(), 30u) << name;
         for (size_t i = 1; i < bars.size(); ++i)
-            EXPECT_NEAR (static_cast<double> (bars[i]["close"]) / static_cast<double> (bars[i - 1]["close"]), 1, 0.11) << name << ' ' << bars[i]["date"].toString();
+            EXPECT_NEAR (static_cast<double> (bars[i]["close"]) / static_cast<double> (bars[i - 1]["close"]), 1, 0.11)
+                << name << ' ' << bars[i]["date"].toString();
     }
 }
 
 TEST_F (LibraryHttp, AReportStandsBesideTheSameQuarterOfTheYearBefore)
 {
-    const auto ask = [] (const std::string& path) { return parsed (get ("https://web.tarnwick.test", 443, "/figures/" + path + "?code=SH600519").text); };
+    const auto ask = [] (const std::string& path)
+    {
+        return parsed (get ("https://web.tarnwick.test", 443, "/figures/" + path + "?code=SH600519").text);
+    };
     const auto report = ask ("company")["report"];
     EXPECT_EQ (report["period"].toString().substring (4), report["before"].toString().substring (4));
     const auto peers = rowsOf (ask ("peers")["rows"]);
@@ -261,9 +276,13 @@ TEST_F (LibraryHttp, AReportStandsBesideTheSameQuarterOfTheYearBefore)
 
 TEST_F (LibraryHttp, AnIndustryHasOneMedian)
 {
-    const auto ask = [] (const std::string& path) { return parsed (get ("https://web.tarnwick.test", 443, "/figures/" + path + "?code=SH600951").text); };
+    const auto ask = [] (const std::string& path)
+    {
+        return parsed (get ("https://web.tarnwick.test", 443, "/figures/" + path + "?code=SH600951").text);
+    };
     const auto drawn = rowsOf (ask ("analysis")["ratios"]["usual"]);
-    EXPECT_TRUE (ask ("outlook")["results"].toString().contains (juce::String::fromUTF8 ("行业中位数") + juce::String (static_cast<double> (drawn.back()), 2)));
+    EXPECT_TRUE (ask ("outlook")["results"].toString().contains (
+        juce::String::fromUTF8 ("行业中位数") + juce::String (static_cast<double> (drawn.back()), 2)));
 }
 
 TEST_F (LibraryHttp, LevelsOfASectorStayWhenItsChartIsOpened)

@@ -79,7 +79,10 @@ TEST_F (LimitUpTest, areReviewedOnTheNextDay)
             closed.insert (code);
 
     ASSERT_EQ (control ("clock 2023-12-13 10:30:00").exitCode, 0);       // SZ300384 trades again, suspended since its limit-up of 4 December
-    const auto review = answerOf ([] (auto callback) { dvex::QZdata_get ("https://web.tarnwick.test", 443, "/figures/rank?kind=ztzb_review", callback); });
+    const auto review = answerOf ([] (auto callback)
+    {
+        dvex::QZdata_get ("https://web.tarnwick.test", 443, "/figures/rank?kind=ztzb_review", callback);
+    });
     for (const auto& row : rowsOf (parsed (review.text)["rows"]))
         reviewed.insert (row["code"].toString());
     EXPECT_EQ (reviewed, closed);
@@ -141,12 +144,16 @@ TEST_F (LimitUpTest, eachLiveRoomIsAtAnotherPointOfItsLesson)
     EXPECT_EQ (states, (std::vector<std::pair<int, int>> { { 1, 0 }, { 2, 0 }, { 3, 0 }, { 3, 1 }, { 4, 0 } }));
 
     // The web page asks by the user's level, and gets the lesson of the room for that level.
-    const std::pair<const char*, const char*> levels[] { { "0", "twkzbj" }, { "6", "twkzbj" }, { "3", "TwkZbjFourMarketing" }, { "4", "TwkZbjSixMarketing" }, { "5", "TwkZbjSixMarketing" },
-                                                         { "66", "TwkZbjSixService" } };
+    const std::pair<const char*, const char*> levels[] {
+        { "0", "twkzbj" }, { "6", "twkzbj" }, { "3", "TwkZbjFourMarketing" }, { "4", "TwkZbjSixMarketing" },
+        { "5", "TwkZbjSixMarketing" }, { "66", "TwkZbjSixService" } };
     for (const auto& [level, room] : levels)
     {
         const auto path = std::string ("/figures/lesson?level=") + level;
-        const auto onPage = parsed (answerOf ([&] (JsonCallback callback) { dvex::QZdata_get ("http://live.tarnwick.test", 80, path, callback); }).text);
+        const auto onPage = parsed (answerOf ([&] (JsonCallback callback)
+        {
+            dvex::QZdata_get ("http://live.tarnwick.test", 80, path, callback);
+        }).text);
         const auto lesson = parsed (answerOf ([&, channel = room] (JsonCallback callback) { zbjkc::get (callback, channel); }).text)["lesson"];
         EXPECT_TRUE (lesson["title"].toString().isNotEmpty());
         EXPECT_EQ (onPage["title"].toString(), lesson["title"].toString()) << level;

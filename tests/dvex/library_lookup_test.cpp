@@ -31,7 +31,9 @@ protected:
 TEST_F (LibrarySearch, ExactMatchesComeFirst)
 {
     struct Case { const char* text; const char* first; };
-    for (const auto& c : { Case { "600000", "SH600000" }, { "PFYX", "SH600000" }, { "pfyx", "SH600000" }, { "pfyh", "SH600000" }, { "PAYH", "SZ000001" }, { "浦发", "SH600000" }, { "茅台", "SH600519" }, { "sh6000", "SH600000" }, { "000001", "SZ000001" } })
+    for (const auto& c : { Case { "600000", "SH600000" }, { "PFYX", "SH600000" }, { "pfyx", "SH600000" }, { "pfyh", "SH600000" },
+                           { "PAYH", "SZ000001" }, { "浦发", "SH600000" }, { "茅台", "SH600519" }, { "sh6000", "SH600000" },
+                           { "000001", "SZ000001" } })
     {
         const auto found = search (c.text);
         ASSERT_FALSE (found.empty()) << c.text;
@@ -67,7 +69,8 @@ TEST_F (LibrarySearch, FunctionsAndIndicatorsOfTheProgram)
     EXPECT_TRUE (search ("macd").empty());
 
     for (const auto& function : FunctionKeys)
-        EXPECT_EQ (market::initialsOfText (function.name).size(), static_cast<size_t> (juce::String (function.name).length())) << function.name.utf8();
+        EXPECT_EQ (market::initialsOfText (function.name).size(), static_cast<size_t> (juce::String (function.name).length()))
+            << function.name.utf8();
 }
 
 TEST_F (LibrarySearch, RememberedForTheNextStart)

@@ -35,7 +35,10 @@ protected:
 
     static std::vector<juce::var> marginRank (const std::string& list, const std::string& sector, const std::string& key = "marginTradingBalance")
     {
-        return rowsOf (parsed (answerOf ([&] (JsonCallback callback) { dvex::QZdata_getMTSSRank (list, sector, key, true, callback); }).text)["data"]);
+        return rowsOf (parsed (answerOf ([&] (JsonCallback callback)
+        {
+            dvex::QZdata_getMTSSRank (list, sector, key, true, callback);
+        }).text)["data"]);
     }
 
     static std::vector<std::string> membersOf (const std::string& block)
@@ -83,7 +86,8 @@ TEST_F (LibraryMoneyFlow, MarginFiguresAgreeWithEachSharesOwn)
         ASSERT_GE ((double) all[i - 1]["marginTradingBalance"], (double) all[i]["marginTradingBalance"]);
     EXPECT_TRUE (rowOf (all, "marketCode", "SZ000950").isVoid());
     for (const auto& row : all)
-        ASSERT_LT (std::abs ((double) row["marginTradingSellAmtRatio"]), 40) << row["marketCode"].toString() << ": most of a day's trade isn't on margin";
+        ASSERT_LT (std::abs ((double) row["marginTradingSellAmtRatio"]), 40)
+            << row["marketCode"].toString() << ": most of a day's trade isn't on margin";
 
     const auto days = rowsOf (parsed (answerOf ([] (JsonCallback callback) { dvex::QZdata_getMTSSWithStock ("SH600000", callback); }).text)["data"]);
     const auto row = rowOf (all, "marketCode", "SH600000");
@@ -101,7 +105,10 @@ TEST_F (LibraryMoneyFlow, MarginFiguresAgreeWithEachSharesOwn)
         sum += (double) member["marginTradingBalance"];
     EXPECT_EQ ((double) rowOf (marginRank ("qz_1_sec_5", {}), "marketCode", industry)["marginTradingBalance"], sum);
 
-    EXPECT_EQ (answerOf ([] (JsonCallback callback) { dvex::QZdata_getMTSSRank ("qz_1_sec_8", "", "no such figure", true, callback); }).status, Status::failed);
+    EXPECT_EQ (answerOf ([] (JsonCallback callback)
+    {
+        dvex::QZdata_getMTSSRank ("qz_1_sec_8", "", "no such figure", true, callback);
+    }).status, Status::failed);
 }
 
 TEST_F (LibraryMoneyFlow, HoldingsAreThoseOfTheConnectShares)
@@ -116,7 +123,10 @@ TEST_F (LibraryMoneyFlow, HoldingsAreThoseOfTheConnectShares)
             former = row["lidu5"];
         }
 
-    const auto days = rowsOf (parsed (answerOf ([] (JsonCallback callback) { dvex::QZdata_getHodingVol ("SH600000", callback); }).text)["data"]["holdings"]);
+    const auto days = rowsOf (parsed (answerOf ([] (JsonCallback callback)
+    {
+        dvex::QZdata_getHodingVol ("SH600000", callback);
+    }).text)["data"]["holdings"]);
     const auto row = rowOf (rows, "stock_code", "SH600000");
     EXPECT_EQ ((double) row["ccass_holding"], (double) days[0]["holding_vol"]);
     EXPECT_EQ ((double) row["net_buy_vol"], (double) days[0]["holding_vol"] - (double) days[1]["holding_vol"]);
@@ -150,10 +160,14 @@ TEST_F (LibraryMoneyFlow, NorthboundAmountsFitEachOtherAndTheirLine)
     bxzj::subscribeText (true, [texts] (const std::string& json, bool, Status status) { texts.add ({ json, status }); });
     bxzj::subscribeLine (true, [points] (const std::string& json, bool, Status status) { points.add ({ json, status }); });
     control ("clock 2024-05-10 10:31:02");
-    const auto minuteOf = [] (const Received<Answer>& pushes) { return parsed (parsed (pushes.items().back().text)["data"]["nodeContent"].toString().toStdString()); };
+    const auto minuteOf = [] (const Received<Answer>& pushes)
+    {
+        return parsed (parsed (pushes.items().back().text)["data"]["nodeContent"].toString().toStdString());
+    };
     const auto arrived = [&]
     {
-        return points.count() > 0 && texts.count() > 0 && (double) minuteOf (points)["unix_trade_time"] == (double) line[0]["p"]["unix_trade_time"] + 60
+        return points.count() > 0 && texts.count() > 0
+            && (double) minuteOf (points)["unix_trade_time"] == (double) line[0]["p"]["unix_trade_time"] + 60
             && (double) minuteOf (points)["net_buy"] == (double) minuteOf (texts)["net_buy"];
     };
     for (int i = 0; i < 100 && ! arrived(); ++i)

@@ -18,7 +18,8 @@ TEST_F (NewsTest, standOnTradingDaysAndFailAsNothing)
 
     const auto news = ask ("SH600000");
     const Received<std::vector<v1::HisQuote>> bars;
-    IKStock::GetKline ({ "SH600000", 5 }, 60, 0x7fffffff, [bars] (const norvek::GluedK& answer, Status) { bars.add (IKStock::to_none_kline (answer)); });
+    IKStock::GetKline ({ "SH600000", 5 }, 60, 0x7fffffff,
+        [bars] (const norvek::GluedK& answer, Status) { bars.add (IKStock::to_none_kline (answer)); });
     ASSERT_TRUE (bars.waitFor (1));
 
     std::vector<size_t> counts;
@@ -31,10 +32,16 @@ TEST_F (NewsTest, standOnTradingDaysAndFailAsNothing)
 
     // What was written on the holidays from 1 to 5 May stands on the next day with trade.
     const Received<Answer> notices;
-    dvex::QZdata_getGongGao ({}, 1, [notices] (const std::string& text, const std::vector<std::string>&, Status status) { notices.add ({ text, status }); }, 2000);
+    dvex::QZdata_getGongGao ({}, 1, [notices] (const std::string& text, const std::vector<std::string>&, Status status)
+    {
+        notices.add ({ text, status });
+    }, 2000);
     ASSERT_TRUE (notices.waitFor (1));
     const auto rows = rowsOf (parsed (notices.items()[0].text)["data"]["list"]);
-    const auto ofHoliday = std::find_if (rows.begin(), rows.end(), [] (const juce::var& row) { return row["date"].toString() > "2024-05-01" && row["date"].toString() < "2024-05-06"; });
+    const auto ofHoliday = std::find_if (rows.begin(), rows.end(), [] (const juce::var& row)
+    {
+        return row["date"].toString() > "2024-05-01" && row["date"].toString() < "2024-05-06";
+    });
     ASSERT_NE (ofHoliday, rows.end());
     const auto missed = ask ((*ofHoliday)["secCode"].toString().toStdString());
     const auto resumed = missed.find (static_cast<uint64_t> (market::parseTime ("2024-05-06")) * 1000);
@@ -51,7 +58,10 @@ TEST_F (NewsTest, listsComeInPagesThatJoin)
     const auto ask = [] (auto list, const std::vector<std::string>& codes, int page, int size)
     {
         const Received<Answer> received;
-        list (codes, page, [received] (const std::string& text, const std::vector<std::string>&, Status status) { received.add ({ text, status }); }, size);
+        list (codes, page, [received] (const std::string& text, const std::vector<std::string>&, Status status)
+        {
+            received.add ({ text, status });
+        }, size);
         return received.waitFor (1) ? parsed (received.items()[0].text)["data"] : juce::var();
     };
     for (const auto list : { dvex::QZdata_getGongGao, dvex::QZdata_getYanBao })

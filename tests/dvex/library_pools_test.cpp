@@ -24,11 +24,17 @@ protected:
         qzxg::ZiJinRequest request;
         request.signal = signal;
         request.overlays = overlays;
-        return codesIn (parsed (answerOf ([&] (JsonCallback callback) { qzxg::QZdata_getCeLueXuanGu (type, request, callback); }).text)["data"]["list"]);
+        return codesIn (parsed (answerOf ([&] (JsonCallback callback)
+        {
+            qzxg::QZdata_getCeLueXuanGu (type, request, callback);
+        }).text)["data"]["list"]);
     }
     static Codes combination (const char* blocks, const char* signals, bool excludeST = false)
     {
-        return codesIn (parsed (answerOf ([&] (JsonCallback callback) { yjsd::getResult (blocks, signals, excludeST, callback, 1, 4000); }).text)["data"]["list"]);
+        return codesIn (parsed (answerOf ([&] (JsonCallback callback)
+        {
+            yjsd::getResult (blocks, signals, excludeST, callback, 1, 4000);
+        }).text)["data"]["list"]);
     }
     static bool includes (const Codes& all, const Codes& some) { return std::includes (all.begin(), all.end(), some.begin(), some.end()); }
 };
@@ -63,7 +69,10 @@ TEST_F (LibraryPools, ConditionsNarrowAPoolAndNothingElse)
     Codes inAny = strategy (basic);
     for (const auto& pool : pools)
         inAny.insert (pool.begin(), pool.end());
-    const auto chosenBefore = codesIn (parsed (answerOf ([] (JsonCallback callback) { qzxg::QZdata_get20CeLueXuanGu (choice, "", "", "", qzxg::TitleTech::gain20, true, callback, 1, 4000); }).text)["data"]["list"]);
+    const auto chosenBefore = codesIn (parsed (answerOf ([] (JsonCallback callback)
+    {
+        qzxg::QZdata_get20CeLueXuanGu (choice, "", "", "", qzxg::TitleTech::gain20, true, callback, 1, 4000);
+    }).text)["data"]["list"]);
     EXPECT_TRUE (! chosenBefore.empty() && includes (inAny, chosenBefore)) << "who is in none of them is never chosen";
 
     const auto wide = combination ("qz_1_sec_8", "orva蓝变粉"), narrow = combination ("qz_1_sec_8", "orva蓝变粉,操盘提醒站上中轨");
@@ -85,7 +94,10 @@ TEST_F (LibraryPools, ConditionsNarrowAPoolAndNothingElse)
 
 TEST_F (LibraryPools, APoolStaysUntilItsNextStamp)
 {
-    const auto stampOf = [] (const char* node) { return (juce::int64) parsed (answerOf ([] (JsonCallback callback) { qzxg::get (callback); }).text)[node]; };
+    const auto stampOf = [] (const char* node)
+    {
+        return (juce::int64) parsed (answerOf ([] (JsonCallback callback) { qzxg::get (callback); }).text)[node];
+    };
     const int64_t yesterday = 1715241600000, thisHour = 1715308200000;
     EXPECT_EQ (stampOf ("JingXuan"), yesterday) << "at 16:00";
     EXPECT_EQ (stampOf ("ZiJinQiangChouUpdateFlag"), thisHour) << "at 10:30";
@@ -106,7 +118,10 @@ TEST_F (LibraryPools, APoolStaysUntilItsNextStamp)
     ASSERT_TRUE (margin.waitFor (1));
     EXPECT_THAT (margin.items()[0].text, testing::HasSubstr ("1715328000000"));
     const auto picked = rowsOf (parsed (answerOf ([] (JsonCallback callback) { lrcl::getResult ("", callback); }).text)["data"]);
-    const auto ranked = rowsOf (parsed (answerOf ([] (JsonCallback callback) { dvex::QZdata_getMTSSRank ("qz_1_sec_8", "", "marginTradingBalance", true, callback); }).text)["data"]);
+    const auto ranked = rowsOf (parsed (answerOf ([] (JsonCallback callback)
+    {
+        dvex::QZdata_getMTSSRank ("qz_1_sec_8", "", "marginTradingBalance", true, callback);
+    }).text)["data"]);
     ASSERT_FALSE (picked.empty());
     const auto row = std::find_if (ranked.begin(), ranked.end(), [&] (const auto& each) { return each["marketCode"] == picked[0]["marketCode"]; });
     ASSERT_NE (row, ranked.end());
@@ -122,14 +137,21 @@ TEST_F (LibraryPools, PicksOfAnIndicatorStandInTheOrderOfTheirDay)
     const auto pick = []
     {
         std::vector<juce::String> codes;
-        for (const auto& item : rowsOf (parsed (answerOf ([] (JsonCallback callback) { qzxg::QZdata_getszbXg10 ("放量上攻", { "qz_1_sec_8" }, true, 10, callback, 3); }).text)["data"]["list"]))
+        const auto answer = answerOf ([] (JsonCallback callback)
+        {
+            qzxg::QZdata_getszbXg10 ("放量上攻", { "qz_1_sec_8" }, true, 10, callback, 3);
+        });
+        for (const auto& item : rowsOf (parsed (answer.text)["data"]["list"]))
             codes.push_back (item["marketCode"].toString());
         return codes;
     };
     ASSERT_EQ (control ("clock 2024-05-10 16:00:10").exitCode, 0);
     const auto evening = pick();
     std::map<juce::String, double> bought;
-    const auto flows = parsed (answerOf ([] (JsonCallback callback) { dvex::QZdata_getFundFlow ("20240510", "20240510", dvex::SecType::stocks, callback); }).text);
+    const auto flows = parsed (answerOf ([] (JsonCallback callback)
+    {
+        dvex::QZdata_getFundFlow ("20240510", "20240510", dvex::SecType::stocks, callback);
+    }).text);
     for (const auto& row : rowsOf (flows["data"]["share_huge_net_set"]))
         bought[row["seccode"].toString()] = row["hugenet"];
     ASSERT_GT (evening.size(), 5u);
@@ -155,27 +177,45 @@ TEST_F (LibraryPools, FiguresOfThePoolsFitTheirShares)
 
     for (int type = 0; type < 5; ++type)
     {
-        const auto held = rowsOf (parsed (answerOf ([&] (JsonCallback callback) { jgcc::getResult (static_cast<jgcc::PositionType> (type), "", callback); }).text)["data"]["list"]);
+        const auto held = rowsOf (parsed (answerOf ([&] (JsonCallback callback)
+        {
+            jgcc::getResult (static_cast<jgcc::PositionType> (type), "", callback);
+        }).text)["data"]["list"]);
         EXPECT_GT (held.size(), 50u) << type;
         EXPECT_LT ((double) held[0]["endHeldNum"], (double) held[0]["totalShares"]);
     }
-    const auto newcomer = parsed (answerOf ([] (JsonCallback callback) { dvex::QZdata_get ("https://f10.tarnwick.test", 443, "/figures/company?code=SZ002950", callback); }).text);
+    const auto newcomer = parsed (answerOf ([] (JsonCallback callback)
+    {
+        dvex::QZdata_get ("https://f10.tarnwick.test", 443, "/figures/company?code=SZ002950", callback);
+    }).text);
     EXPECT_EQ (newcomer["holders"]["list"].size(), 0) << "the quarter ended before it was listed";
     EXPECT_GT (codesIn (parsed (answerOf ([] (JsonCallback callback) { bxzj::getYouXuan ("", callback); }).text)["data"]["list"]).size(), 20u);
     EXPECT_EQ (answerOf ([] (JsonCallback callback) { bxzj::getUpdate (callback); }).text, R"({"date":"2024-05-09","time":"16:00"})");
 
     ASSERT_EQ (control ("clock 2024-06-21 10:30:00").exitCode, 0);
-    const auto forecasts = rowsOf (parsed (answerOf ([] (JsonCallback callback) { qzxg::QZdata_getCeLueXuanGu (qzxg::ZiJinType::forecast, {}, callback); }).text)["data"]["list"]);
+    const auto forecasts = rowsOf (parsed (answerOf ([] (JsonCallback callback)
+    {
+        qzxg::QZdata_getCeLueXuanGu (qzxg::ZiJinType::forecast, {}, callback);
+    }).text)["data"]["list"]);
     const auto forecast = std::ranges::find (forecasts, juce::var ("SH688215"), [] (const auto& item) { return item["marketCode"]; });
     ASSERT_NE (forecast, forecasts.end());
-    EXPECT_NEAR ((double) (*forecast)["epe"] * (double) (*forecast)["eps"], (double) parsed (control ("show SH688215").output)["quote"]["previousClose"], 0.02) << "today it got five new shares for ten";
+    EXPECT_NEAR ((double) (*forecast)["epe"] * (double) (*forecast)["eps"],
+                 (double) parsed (control ("show SH688215").output)["quote"]["previousClose"], 0.02)
+        << "today it got five new shares for ten";
 
     int rated = 0;
-    for (const auto& raise : rowsOf (parsed (answerOf ([] (auto callback) { dvex::QZdata_get ("https://web.tarnwick.test", 443, "/figures/rank?kind=yb_up", callback); }).text)["rows"]))
-        if (const auto date = raise["cells"][4].toString(); date > "2024-05-22" && date < "2024-06-20")           // the pool is of the evening before, and there is none after it
-            if (const auto item = std::ranges::find (forecasts, raise["code"], [] (const auto& each) { return each["marketCode"]; }); item != forecasts.end())
+    const auto raises = answerOf ([] (auto callback)
+    {
+        dvex::QZdata_get ("https://web.tarnwick.test", 443, "/figures/rank?kind=yb_up", callback);
+    });
+    for (const auto& raise : rowsOf (parsed (raises.text)["rows"]))
+        // The pool is of the evening before, and there is none after it.
+        if (const auto date = raise["cells"][4].toString(); date > "2024-05-22" && date < "2024-06-20")
+            if (const auto item = std::ranges::find (forecasts, raise["code"], [] (const auto& each) { return each["marketCode"]; });
+                item != forecasts.end())
             {
-                EXPECT_TRUE (raise["cells"][0].toString().endsWith ((*item)["compreRatingCn"].toString())) << raise["name"].toString() << ": as in its last research paper";
+                EXPECT_TRUE (raise["cells"][0].toString().endsWith ((*item)["compreRatingCn"].toString()))
+                    << raise["name"].toString() << ": as in its last research paper";
                 ++rated;
             }
     EXPECT_GT (rated, 3);
@@ -217,7 +257,10 @@ TEST_F (LibraryPools, PublishedSeatsAreTheSameEverywhere)
     {
         qzxg::ZiJinRequest request;
         request.conditions[1] = std::move (conditions);
-        return rowsOf (parsed (answerOf ([&] (JsonCallback callback) { qzxg::QZdata_getCeLueXuanGu (qzxg::ZiJinType::seats, request, callback); }).text)["data"]["list"]);
+        return rowsOf (parsed (answerOf ([&] (JsonCallback callback)
+        {
+            qzxg::QZdata_getCeLueXuanGu (qzxg::ZiJinType::seats, request, callback);
+        }).text)["data"]["list"]);
     };
     for (const auto& conditions : std::vector<std::vector<int>> { {}, { 0 }, { 2 } })
     {
@@ -232,7 +275,13 @@ TEST_F (LibraryPools, PublishedSeatsAreTheSameEverywhere)
 TEST_F (LibraryPools, CombinationsAreKeptAndTold)
 {
     const auto all = [] { return parsed (answerOf ([] (JsonCallback callback) { yjsd::get ("77", callback); }).text); };
-    const auto add = [] (const char* name) { return parsed (answerOf ([&] (JsonCallback callback) { yjsd::add ("77", name, "qz_1_sec_8", "orva%E8%93%9D%E5%8F%98%E7%B2%89", true, callback); }).text); };
+    const auto add = [] (const char* name)
+    {
+        return parsed (answerOf ([&] (JsonCallback callback)
+        {
+            yjsd::add ("77", name, "qz_1_sec_8", "orva%E8%93%9D%E5%8F%98%E7%B2%89", true, callback);
+        }).text);
+    };
     const auto codeOf = [] (const Answer& answer) { return (int) parsed (answer.text)["code"]; };
     const auto former = all();
     for (const auto& entry : former.getDynamicObject()->getProperties())       // of an earlier run

@@ -21,7 +21,8 @@ public:
     std::vector<double> column (const char* title) const                   // NaN where nothing is known
     {
         const auto columns = rowsOf (data["columns"]);
-        const auto place = std::ranges::find (columns, juce::var (juce::String::fromUTF8 (title)), [] (const auto& column) { return column["title"]; }) - columns.begin();
+        const auto place = std::ranges::find (columns, juce::var (juce::String::fromUTF8 (title)),
+                                              [] (const auto& column) { return column["title"]; }) - columns.begin();
         EXPECT_LT (place, std::ssize (columns)) << kind << " has no column " << title;
         std::vector<double> values;
         for (const auto& row : rows)
@@ -36,7 +37,10 @@ public:
         ADD_FAILURE() << kind << " doesn't tell " << title;
         return {};
     }
-    juce::var background (size_t row) const { return figures ("glance?code=" + rows.at (row)["code"].toString().toStdString() + "&ranking=" + kind)["background"]; }
+    juce::var background (size_t row) const
+    {
+        return figures ("glance?code=" + rows.at (row)["code"].toString().toStdString() + "&ranking=" + kind)["background"];
+    }
 
     const std::string kind;
     const juce::var data;
@@ -48,7 +52,10 @@ double sumOf (const std::vector<double>& values)
     return std::accumulate (values.begin(), values.end(), 0.0, [] (double sum, double value) { return std::isnan (value) ? sum : sum + value; });
 }
 
-int countAbove (const std::vector<double>& values, double limit) { return (int) std::ranges::count_if (values, [limit] (double value) { return value > limit; }); }
+int countAbove (const std::vector<double>& values, double limit)
+{
+    return (int) std::ranges::count_if (values, [limit] (double value) { return value > limit; });
+}
 }
 
 class LibraryRankings : public LibraryTest {};
@@ -60,13 +67,16 @@ TEST_F (LibraryRankings, AreWholeAtAnyTime)
         dvx_fini();
         startMarket (time);
         EXPECT_FALSE (Ranking ("lh_yztp").rows.empty()) << time;
-        for (const char* kind : { "lh_list", "lh_lhmm", "lh_jgzc", "ztzb_review", "gg_new", "gg_buy", "gg_sell", "dy_new", "dy_rank", "yq_up", "yq_growth", "jz_pool", "sd_reports", "yb_new", "yb_up", "yb_first" })
+        for (const char* kind : { "lh_list", "lh_lhmm", "lh_jgzc", "ztzb_review", "gg_new", "gg_buy", "gg_sell", "dy_new", "dy_rank",
+                                  "yq_up", "yq_growth", "jz_pool", "sd_reports", "yb_new", "yb_up", "yb_first" })
         {
             SCOPED_TRACE (std::string (kind) + " at " + time);
             const Ranking ranking (kind);
             ASSERT_FALSE (ranking.rows.empty());
             EXPECT_GE (ranking.data["facts"].size(), 2);
-            EXPECT_FALSE (std::string (time).starts_with ("2024-05-11") && juce::JSON::toString (ranking.data["facts"], true, 15).contains (juce::String::fromUTF8 ("今日"))) << "a Saturday";
+            EXPECT_FALSE (std::string (time).starts_with ("2024-05-11")
+                          && juce::JSON::toString (ranking.data["facts"], true, 15).contains (juce::String::fromUTF8 ("今日")))
+                << "a Saturday";
             EXPECT_TRUE (ranking.data["guide"].toString().isNotEmpty() && ranking.data["note"].toString().isNotEmpty());
             for (const auto& row : ranking.rows)
                 ASSERT_EQ (row["cells"].size(), ranking.data["columns"].size()) << row["code"].toString();
@@ -100,7 +110,10 @@ TEST_F (LibraryRankings, ListedSharesAddUp)
 
     // Of a share that was last listed some time ago, old seats don't stand first.
     const Ranking rising ("lh_yztp");
-    const auto isListed = [&] (const juce::var& code) { return std::ranges::any_of (listed.rows, [&] (const auto& row) { return row["code"] == code; }); };
+    const auto isListed = [&] (const juce::var& code)
+    {
+        return std::ranges::any_of (listed.rows, [&] (const auto& row) { return row["code"] == code; });
+    };
     int found = 0;
     for (size_t i = 0; i < rising.rows.size() && found == 0; ++i)
         if (const auto tables = rowsOf (rising.background (i)); ! tables.empty() && ! isListed (rising.rows[i]["code"]))
@@ -125,7 +138,8 @@ TEST_F (LibraryRankings, LimitUpsAreFollowedThroughTheNextDay)
     for (size_t i = 0; i < review.rows.size(); ++i)
         if (const auto code = review.rows[i]["code"].toString().toStdString(); ! std::isnan (changes[i]))
         {
-            EXPECT_NEAR (changes[i], (double) parsed (control ("show " + code).output)["quote"]["changePercent"], 1.5) << code << "; the clock runs on";
+            EXPECT_NEAR (changes[i], (double) parsed (control ("show " + code).output)["quote"]["changePercent"], 1.5)
+                << code << "; the clock runs on";
         }
 }
 
@@ -199,6 +213,7 @@ TEST_F (LibraryRankings, RaisedRatingsAreThoseOfThePapers)
         juce::String text;
         for (const auto& passage : rowsOf (figures ("article?id=" + row["link"].toString().toStdString())["passages"]))
             text += passage["text"].toString();
-        EXPECT_TRUE (text.contains (juce::String::fromUTF8 ("由“") + ratings[0] + juce::String::fromUTF8 ("”上调至“") + ratings[1])) << row["name"].toString() << text;
+        EXPECT_TRUE (text.contains (juce::String::fromUTF8 ("由“") + ratings[0] + juce::String::fromUTF8 ("”上调至“") + ratings[1]))
+            << row["name"].toString() << text;
     }
 }

@@ -9,7 +9,10 @@ using namespace library_test;
 class LibrarySeries : public LibraryTest
 {
 protected:
-    template <typename Ask> static std::vector<juce::var> ask (Ask call, const char* list = "data") { return rowsOf (parsed (answerOf (call).text)[list]); }
+    template <typename Ask> static std::vector<juce::var> ask (Ask call, const char* list = "data")
+    {
+        return rowsOf (parsed (answerOf (call).text)[list]);
+    }
 };
 
 TEST_F (LibrarySeries, RatiosFollowThePrices)
@@ -46,7 +49,8 @@ TEST_F (LibrarySeries, OnlyTheRightSharesHaveHoldingsAndMarginTrading)
     EXPECT_TRUE (holdings ("SZ000950").empty());
     EXPECT_TRUE (ask ([] (JsonCallback callback) { dvex::QZdata_getMTSSWithStock ("SZ000950", callback); }).empty());
     ASSERT_GT (margin.size(), 700u);
-    EXPECT_DOUBLE_EQ ((double) margin[0]["netMarginTradingSellAmt"], (double) margin[0]["marginTradingBalance"] - (double) margin[1]["marginTradingBalance"]);
+    EXPECT_DOUBLE_EQ ((double) margin[0]["netMarginTradingSellAmt"],
+                      (double) margin[0]["marginTradingBalance"] - (double) margin[1]["marginTradingBalance"]);
     const auto suspended = ask ([] (JsonCallback callback) { dvex::QZdata_getMTSSWithStock ("SH600951", callback); });
     EXPECT_EQ (suspended[0]["tdDate"].toString(), "2024-05-09");
     EXPECT_EQ ((double) suspended[0]["netMarginTradingSellAmt"], 0) << "nobody can buy it";
@@ -62,7 +66,10 @@ TEST_F (LibrarySeries, ForecastsComeOnTradingDaysAndBuildOnAReportedYear)
     for (const auto& forecast : forecasts)
     {
         const auto published = forecast["dt"].toString();
-        const auto is = [] (const char* key, const juce::String& text) { return [key, text] (const juce::var& row) { return row[key].toString() == text; }; };
+        const auto is = [] (const char* key, const juce::String& text)
+        {
+            return [key, text] (const juce::var& row) { return row[key].toString() == text; };
+        };
         const bool held = published > ratios.back()["tdDate"].toString() && published <= ratios[0]["tdDate"].toString();
         EXPECT_TRUE (! held || std::any_of (ratios.begin(), ratios.end(), is ("tdDate", published))) << published;
         EXPECT_TRUE (std::any_of (years.begin(), years.end(), is ("sj", forecast["sj"].toString()))) << published;
@@ -97,10 +104,17 @@ TEST_F (LibrarySeries, APastDayIsAsItWasShown)
             EXPECT_EQ (past["aq"].toString().toStdString(), shown.leadingStock);
         }
     };
-    const auto shares = ask ([] (JsonCallback callback) { hisdyna::getStockDynaWithBlockId ("qz_1_sec_8", "2024-05-10", 199, std::move (callback), 1, 10000); }, "object");
+    const auto shares = ask ([] (JsonCallback callback)
+    {
+        hisdyna::getStockDynaWithBlockId ("qz_1_sec_8", "2024-05-10", 199, std::move (callback), 1, 10000);
+    }, "object");
     EXPECT_GT (shares.size(), 4000u);
-    compare (shares, { { "k", &v1::Dyna::last }, { "ac", &v1::Dyna::limitUp }, { "ad", &v1::Dyna::limitDown }, { "w", &v1::Dyna::outer }, { "v", &v1::Dyna::inner }, { "ao", &v1::Dyna::totalValue } });
-    const auto sectors = ask ([] (JsonCallback callback) { hisdyna::getDynaWithBlockId ("qz_1_sec_5", "2024-05-10", 199, std::move (callback)); }, "object");
+    compare (shares, { { "k", &v1::Dyna::last }, { "ac", &v1::Dyna::limitUp }, { "ad", &v1::Dyna::limitDown },
+                       { "w", &v1::Dyna::outer }, { "v", &v1::Dyna::inner }, { "ao", &v1::Dyna::totalValue } });
+    const auto sectors = ask ([] (JsonCallback callback)
+    {
+        hisdyna::getDynaWithBlockId ("qz_1_sec_5", "2024-05-10", 199, std::move (callback));
+    }, "object");
     EXPECT_GT (sectors.size(), 50u);
     compare (sectors, { { "k", &v1::Dyna::last }, { "y", &v1::Dyna::changePercent }, { "w", &v1::Dyna::outer }, { "v", &v1::Dyna::inner } });
 }

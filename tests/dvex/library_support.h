@@ -113,7 +113,10 @@ inline int countRegistrations (const char* kind)
 }
 
 // A market that is quick to answer and does what control() says.
-inline void startMarket (const std::string& time = "2024-05-10 10:30:00") { dvx_init ("[market]\nstart=" + time + "\n[net]\ndelay=0-5\n[ctl]\non=1\n"); }
+inline void startMarket (const std::string& time = "2024-05-10 10:30:00")
+{
+    dvx_init ("[market]\nstart=" + time + "\n[net]\ndelay=0-5\n[ctl]\non=1\n");
+}
 
 class LibraryTest : public testing::Test
 {

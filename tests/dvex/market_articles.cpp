@@ -126,7 +126,8 @@ TEST_F (MarketArticles, ATitleTellsOfTheTradeOfItsTime)
         {
             const auto day = beijingMidnight (article.time);
             const auto text = article.title.substr (std::min (article.title.size(), article.name.size() + when.size()));
-            if (! article.title.starts_with (article.name + when) || ! (text.starts_with ("涨") || text.starts_with ("跌")) || std::isdigit (static_cast<unsigned char> (text[3])) == 0)
+            if (! article.title.starts_with (article.name + when) || ! (text.starts_with ("涨") || text.starts_with ("跌"))
+                || std::isdigit (static_cast<unsigned char> (text[3])) == 0)
                 continue;
             const double change = std::stod (text.substr (3)) * (text.starts_with ("涨") ? 1 : -1);
             double expected = 0;
@@ -171,7 +172,8 @@ TEST_F (MarketArticles, SayWhatTheirFiguresSay)
             const auto text = textOf (articles, article);
             std::smatch found;
             ASSERT_TRUE (std::regex_search (text, found, std::regex ("连续第([0-9]+)个交易日，期间累计涨([0-9.]+)%"))) << text;
-            const auto bars = exchange.bars (article.code, dayPeriod, std::stoul (found[1]) + 1, beijingMidnight (article.time) + secondsPerDay, Adjustment::forward);
+            const auto bars = exchange.bars (article.code, dayPeriod, std::stoul (found[1]) + 1,
+                                             beijingMidnight (article.time) + secondsPerDay, Adjustment::forward);
             EXPECT_NEAR (std::stod (found[2]), 100 * (bars.back().close / bars.front().close - 1), 0.011) << text;
             ++sums;
         }
@@ -204,8 +206,10 @@ TEST_F (MarketArticles, AThesisFollowsFromTheFigures)
         { "倍，低于同业|估值(比同业低|仍?低于同业)", [] (const View& view) { return view.hasGap() && view.gap() < 0; } },
         { "倍，高于同业|估值(比同业高|仍?高于同业)", [] (const View& view) { return view.hasGap() && view.gap() > 0; } },
     };
-    const std::pair<const char*, const char*> deeds[] { { "新中标", "中标" }, { "海外订单", "海外订单" }, { "供货合同", "供货合同" }, { "减单", "削减订单" }, { "收购", "收购" }, { "增发", "增发" },
-                                                        { "扩产", "扩建" }, { "提价", "上调主要产品价格" }, { "检修", "检修" }, { "索赔", "索赔" }, { "新药", "新药" } };
+    const std::pair<const char*, const char*> deeds[] {
+        { "新中标", "中标" }, { "海外订单", "海外订单" }, { "供货合同", "供货合同" }, { "减单", "削减订单" },
+        { "收购", "收购" }, { "增发", "增发" }, { "扩产", "扩建" }, { "提价", "上调主要产品价格" },
+        { "检修", "检修" }, { "索赔", "索赔" }, { "新药", "新药" } };
     std::map<std::string, int> made;
     for (const auto* time : { "2024-05-10 18:00:00", "2024-09-02 18:00:00", "2024-11-04 18:00:00", "2024-12-30 18:00:00", "2025-04-18 18:00:00" })
     {
@@ -232,10 +236,15 @@ TEST_F (MarketArticles, AThesisFollowsFromTheFigures)
                 if (thesis.find (deed) != std::string::npos)
                 {
                     EXPECT_TRUE (std::ranges::any_of (articles.ofSecurity (paper.code, { Subject::news }), [&] (const Article& each)
-                                 { return each.time < paper.time && each.time > paper.time - 50 * secondsPerDay && each.title.find (news) != std::string::npos; })) << paper.title << " " << timeText (paper.time);
+                    {
+                        return each.time < paper.time && each.time > paper.time - 50 * secondsPerDay
+                            && each.title.find (news) != std::string::npos;
+                    })) << paper.title << " " << timeText (paper.time);
                     ++made["deeds"];
                 }
-            if (std::smatch found; std::regex_search (thesis, found, std::regex ("(季度|年)利润[^，]*(增|升|降|跌)[^，0-9增升降跌]*([0-9.]+)%")) && thesis.find ("预计") == std::string::npos)
+            if (std::smatch found;
+                std::regex_search (thesis, found, std::regex ("(季度|年)利润[^，]*(增|升|降|跌)[^，0-9增升降跌]*([0-9.]+)%"))
+                && thesis.find ("预计") == std::string::npos)
             {
                 const bool isFall = (found[2] == "降" || found[2] == "跌") && thesis.find ("增速降") == std::string::npos;
                 const bool isYearSoFar = thesis.find ("上半年利润") != std::string::npos || thesis.find ("前三季度利润") != std::string::npos;
@@ -396,7 +405,8 @@ TEST_F (MarketArticles, ARatingFollowsTheLastOneOfItsHouse)
                 {
                     const std::vector<std::string> order { "减持", "中性", "增持", "买入" };
                     const auto change = std::ranges::find (order, rating) - std::ranges::find (order, before);
-                    EXPECT_TRUE (word == std::string ("维持") ? change == 0 : word == std::string ("上调") ? change > 0 : change < 0) << before << " " << text;
+                    EXPECT_TRUE (word == std::string ("维持") ? change == 0 : word == std::string ("上调") ? change > 0 : change < 0)
+                        << before << " " << text;
                     ++said[word];
                 }
             before = rating;
@@ -468,7 +478,8 @@ TEST (Announcements, TellWhatHappens)
             EXPECT_TRUE (articles.find (article.id)) << article.title;
             EXPECT_NE (text.find ("特此公告。\n" + article.name + "董事会　　20"), std::string::npos) << text;
             texts.emplace (article.code + dateText (article.time), text);
-            if (std::smatch growth; std::regex_search (text, growth, std::regex ("净利润(?:\\|[^|]+){2}\\|([+-][0-9.]+)%\\|基本每股收益(?:\\|[^|]+){2}\\|([+-][0-9.]+)%")))
+            if (std::smatch growth; std::regex_search (text, growth, std::regex ("净利润(?:\\|[^|]+){2}\\|([+-][0-9.]+)%\\|"
+                                                                                 "基本每股收益(?:\\|[^|]+){2}\\|([+-][0-9.]+)%")))
             {
                 EXPECT_NEAR (std::stod (growth[1]), std::stod (growth[2]), 5) << "bonus shares: " << text;
             }
@@ -478,8 +489,10 @@ TEST (Announcements, TellWhatHappens)
             if (code == "SH600000")
                 return;
             const auto [first, last] = texts.equal_range (code + dateText (day));
-            EXPECT_TRUE (std::any_of (first, last, [&] (const auto& text) { return std::ranges::all_of (words, [&] (const auto& word) { return text.second.find (word) != std::string::npos; }); }))
-                << code << " " << dateText (day) << " " << words[0] << " " << words.back();
+            EXPECT_TRUE (std::any_of (first, last, [&] (const auto& text)
+            {
+                return std::ranges::all_of (words, [&] (const auto& word) { return text.second.find (word) != std::string::npos; });
+            })) << code << " " << dateText (day) << " " << words[0] << " " << words.back();
             ++told[words[0]];
         };
 
@@ -488,39 +501,54 @@ TEST (Announcements, TellWhatHappens)
                 expect (event.code, event.day, { "停牌公告" });
             else if (event.kind == Kind::resumption)
                 expect (event.code, event.day, { "复牌", "停牌" + std::to_string (event.rested) + "个交易日" });
-            else if (const auto latest = exchange.financial (event.code); event.kind == Kind::report && latest != nullptr && latest->supplement()->period == std::to_string (event.year) + (event.quarter == 2 ? "-06-30" : "-03-31"))
-                expect (event.code, event.day, { "报告", "资产负债率" + fixedText (latest->debtRatio, 2) + "%", "|" + fixedText (latest->roe, 2) + "%", "|" + fixedText (latest->basicEps, 2) + "元" });
+            else if (const auto latest = exchange.financial (event.code); event.kind == Kind::report && latest != nullptr
+                && latest->supplement()->period == std::to_string (event.year) + (event.quarter == 2 ? "-06-30" : "-03-31"))
+                expect (event.code, event.day, { "报告", "资产负债率" + fixedText (latest->debtRatio, 2) + "%",
+                                                 "|" + fixedText (latest->roe, 2) + "%",
+                                                 "|" + fixedText (latest->basicEps, 2) + "元" });
         for (const auto& event : exchange.events (today + secondsPerDay, today + 7 * secondsPerDay))
             if (event.kind == Kind::exRights && event.dividend.cash > 0)
-                expect (event.code, midnightOf (dayNumber (event.day) - 5), { "权益分派", "除权除息日为", "派" + fixedText (10 * event.dividend.cash, 2) + "元" });
+                expect (event.code, midnightOf (dayNumber (event.day) - 5),
+                        { "权益分派", "除权除息日为", "派" + fixedText (10 * event.dividend.cash, 2) + "元" });
         for (const auto& trade : exchange.buyers().executiveTrades (today - 4 * secondsPerDay, exchange.now()))
-            expect (trade.code, trade.day, { trade.shares > 0 ? "增持公司股份的公告" : "减持公司股份结果的公告", trade.post + trade.name, "|" + fixedText (trade.price, 2) + "|" });
+            expect (trade.code, trade.day, { trade.shares > 0 ? "增持公司股份的公告" : "减持公司股份结果的公告",
+                                             trade.post + trade.name, "|" + fixedText (trade.price, 2) + "|" });
 
         // What a company has done, its own announcement tells before the papers do, with the same sum.
         for (const auto& news : articles.between (Subject::news, today - 4 * secondsPerDay, exchange.now()))
-            if (std::smatch found; std::regex_search (news.title, found, std::regex ("(中标|收购|扩建|索赔|海外订单|合资公司|供货合同|许可合同|拿下|募资)")) && news.code != "SH600000")
+            if (std::smatch found;
+                std::regex_search (news.title, found, std::regex ("(中标|收购|扩建|索赔|海外订单|合资公司|供货合同|许可合同|拿下|募资)"))
+                && news.code != "SH600000")
             {
                 std::smatch sum;
                 ASSERT_TRUE (std::regex_search (news.title, sum, std::regex ("[0-9.]+(万|亿)元"))) << news.title;
                 expect (news.code, news.time, { "公司", sum[0] });
-                if (const auto text = textOf (articles, news); text.find ("行业中位数为") != std::string::npos)               // the same as in research papers
+                // The same as in research papers.
+                if (const auto text = textOf (articles, news); text.find ("行业中位数为") != std::string::npos)
                 {
-                    EXPECT_NE (text.find ("行业中位数为" + fixedText (AnalystView (exchange, news.code, news.time).medianPe(), 2) + "倍"), std::string::npos) << text;
+                    EXPECT_NE (text.find ("行业中位数为" + fixedText (AnalystView (exchange, news.code, news.time).medianPe(), 2) + "倍"),
+                               std::string::npos) << text;
                 }
                 if (std::smatch year; std::regex_search (news.title, year, std::regex ("相当于(.*)营收")))
                 {
                     EXPECT_NE (textOf (articles, news).find ("公司" + year[1].str() + "营业收入"), std::string::npos) << news.title;
                 }
-                EXPECT_TRUE (std::ranges::any_of (articles.ofSecurity (news.code, { Subject::announcement }), [&] (const Article& notice) { return notice.time < news.time && notice.time > news.time - 3600; })) << news.title;
+                EXPECT_TRUE (std::ranges::any_of (articles.ofSecurity (news.code, { Subject::announcement }), [&] (const Article& notice)
+                {
+                    return notice.time < news.time && notice.time > news.time - 3600;
+                })) << news.title;
             }
 
         // Whatever moved by 20 % within three days, or 30 %, measured against the index.
         const auto days = today - 4 * secondsPerDay;
         for (const auto& swing : exchange.buyers().swings (days, today))
         {
-            const auto bars = exchange.bars (swing.code, dayPeriod, static_cast<size_t> (swing.days) + 1, swing.day + secondsPerDay, Adjustment::forward);
+            const auto bars = exchange.bars (swing.code, dayPeriod, static_cast<size_t> (swing.days) + 1,
+                                             swing.day + secondsPerDay, Adjustment::forward);
             const double change = 100 * (bars.back().close / bars.front().close - 1);
-            EXPECT_GT (std::abs (change), exchange.find (swing.code)->limit < 0.07 ? 8 : exchange.find (swing.code)->limit > 0.15 ? 22 : 14) << swing.code;
+            EXPECT_GT (std::abs (change),
+                       exchange.find (swing.code)->limit < 0.07 ? 8 : exchange.find (swing.code)->limit > 0.15 ? 22 : 14)
+                << swing.code;
             EXPECT_GT (change * swing.deviation, 0) << swing.code;
             expect (swing.code, swing.day, { "异常波动", fixedText (std::abs (swing.deviation), 2) + "%" });
         }
@@ -555,7 +583,10 @@ TEST (Announcements, AReportKeepsToItsPreview)
         const double profit = result->supplement()->netProfit, former = before->supplement()->netProfit;
         const bool isExpected = profit <= 0 || former <= 0 || std::abs (profit / former - 1) >= 0.5;
         const auto notices = articles.ofSecurity (code, { Subject::announcement });
-        const auto preview = std::ranges::find_if (notices, [] (const Article& notice) { return notice.title.find ("2025年年度业绩预告") != std::string::npos; });
+        const auto preview = std::ranges::find_if (notices, [] (const Article& notice)
+        {
+            return notice.title.find ("2025年年度业绩预告") != std::string::npos;
+        });
         ASSERT_EQ (preview != notices.end(), isExpected) << code;
         if (! isExpected)
             continue;
@@ -603,7 +634,8 @@ TEST_F (MarketArticles, NewSharesAreAtMostThreeTenthsOfTheOldOnes)
             for (const auto& news : articles.ofSecurity (code, { Subject::news }))
                 if (std::smatch sum; std::regex_search (news.title, sum, std::regex ("募资([0-9.]+)(万|亿)元")))
                 {
-                    EXPECT_LE (std::stod (sum[1]) * (sum[2] == "亿" ? 1e8 : 1e4), 0.3 * exchange.figures().valuation (code, news.time).value) << news.title;
+                    EXPECT_LE (std::stod (sum[1]) * (sum[2] == "亿" ? 1e8 : 1e4),
+                               0.3 * exchange.figures().valuation (code, news.time).value) << news.title;
                 }
 }
 

@@ -234,7 +234,8 @@ INSTANTIATE_TEST_SUITE_P (Market, MarketStories, ::testing::Range<uint64_t> (1, 
 
 TEST (MarketCompany, HasItsAnnualReportsAllYear)
 {
-    for (const auto& [time, newest] : { std::pair ("2023-12-29 15:30:00", 2022), std::pair ("2024-01-02 10:30:00", 2022), std::pair ("2024-05-10 10:30:00", 2023) })
+    for (const auto& [time, newest] : { std::pair ("2023-12-29 15:30:00", 2022), std::pair ("2024-01-02 10:30:00", 2022),
+                                        std::pair ("2024-05-10 10:30:00", 2023) })
     {
         const auto reports = market::Exchange (settingsAt (time)).annualReports ("SH600000", 3);
         ASSERT_EQ (reports.size(), 3u) << time;
@@ -296,7 +297,8 @@ TEST_F (MarketFiles, ReplaceAllDays)
 {
     write ("SH600000.csv", "date,open,high,low,close,volume,amount\n2024-05-08,10.00,10.50,9.80,10.20,1234567,12500000\n"
                            "2024-05-09,10.20,10.40,10.10,10.30,1000000,10250000.5\n2024-05-10,10.30,11.00,10.25,10.90,2000000,21000000\n");
-    write ("SH000300.csv", "\xef\xbb\xbf" "2024-05-09,3600.1,3620.2,3590.3,3610.44,100000000,5e10\r\n2024-05-10,3610.44,3650,3600,3640.123,120000000,6e10\r\n");      // as spreadsheets write
+    write ("SH000300.csv", "\xef\xbb\xbf" "2024-05-09,3600.1,3620.2,3590.3,3610.44,100000000,5e10\r\n"
+                           "2024-05-10,3610.44,3650,3600,3640.123,120000000,6e10\r\n");      // as spreadsheets write
     write ("SZ399005.csv", "2024-05-09,6000,6010,5990,6005,0,0\n2024-05-10,6005,6030,6000,6020,0,0\n");          // an index without volume
     write ("SH600519.csv", "2024-05-09,2345.1234,2400,2300,2350.9876,3000000,7e9\n2024-05-10,2350,2420,2345,2410,3000000,7.1e9\n");
     const Exchange exchange (settings ("2024-05-10 10:30:00"));
@@ -345,7 +347,9 @@ TEST_F (MarketFiles, ReplaceAllDays)
 
 TEST_F (MarketFiles, CountTheirLimitUpsOnceWhenLaterDaysBegin)
 {
-    write ("SH600000.csv", "2024-05-08,10,10,10,10,1000000,10000000\n2024-05-09,10.5,11,10.4,11,1000000,10800000\n2024-05-10,11.5,12.1,11.4,12.1,1000000,11800000\n");
+    write ("SH600000.csv", "2024-05-08,10,10,10,10,1000000,10000000\n"
+                           "2024-05-09,10.5,11,10.4,11,1000000,10800000\n"
+                           "2024-05-10,11.5,12.1,11.4,12.1,1000000,11800000\n");
     const Exchange exchange (settings ("2024-05-13 10:30:00"));
     const auto events = LimitUps (exchange).today()->events;
     const auto event = std::ranges::find (events, "SH600000", &LimitEvent::code);
@@ -356,9 +360,13 @@ TEST_F (MarketFiles, CountTheirLimitUpsOnceWhenLaterDaysBegin)
 // Adjusted prices have more decimals than the limits.
 TEST_F (MarketFiles, KnowLimitUpsByAdjustedPrices)
 {
-    write ("SH600000.csv", "2024-05-07,9.5,10.0449,9.4,10.0449,1000000,9800000\n2024-05-08,10.1,11.0494,10.1,11.0494,1000000,10600000\n"
-                           "2024-05-09,11.1,12.15,11.1,12.15,1000000,11600000\n2024-05-10,12.2,13.37,12.1,13.37,1000000,12800000\n");
-    write ("SZ000001.csv", "2024-05-08,66,67,65.4,67,1000000,66000000\n2024-05-09,67.2,73.8,67,73.8,1000000,71000000\n2024-05-10,74,81.2,73.6,81.2,1000000,78000000\n");      // of 3.35, 3.69 and 4.06 yuan
+    write ("SH600000.csv", "2024-05-07,9.5,10.0449,9.4,10.0449,1000000,9800000\n"
+                           "2024-05-08,10.1,11.0494,10.1,11.0494,1000000,10600000\n"
+                           "2024-05-09,11.1,12.15,11.1,12.15,1000000,11600000\n"
+                           "2024-05-10,12.2,13.37,12.1,13.37,1000000,12800000\n");
+    write ("SZ000001.csv", "2024-05-08,66,67,65.4,67,1000000,66000000\n"
+                           "2024-05-09,67.2,73.8,67,73.8,1000000,71000000\n"
+                           "2024-05-10,74,81.2,73.6,81.2,1000000,78000000\n");      // of 3.35, 3.69 and 4.06 yuan
     const Exchange exchange (settings ("2024-05-10 10:30:00"));
     const auto events = LimitUps (exchange).today()->events;
     for (const auto& [code, limit, days] : { std::tuple ("SH600000", 13.37, 3), std::tuple ("SZ000001", 81.2, 2) })
@@ -372,7 +380,9 @@ TEST_F (MarketFiles, KnowLimitUpsByAdjustedPrices)
 
 TEST_F (MarketFiles, HaveNoLimitsInTheFirstDaysOfAShare)
 {
-    write ("SH600065.csv", "2024-05-08,10,14.4,9.8,14.4,30000000,400000000\n2024-05-09,15.84,20.5,15,19.9,30000000,540000000\n2024-05-10,19.9,27,19.1,26.4,20000000,480000000\n");
+    write ("SH600065.csv", "2024-05-08,10,14.4,9.8,14.4,30000000,400000000\n"
+                           "2024-05-09,15.84,20.5,15,19.9,30000000,540000000\n"
+                           "2024-05-10,19.9,27,19.1,26.4,20000000,480000000\n");
     const Exchange exchange (settings ("2024-05-10 10:30:00"));
     const auto moment = exchange.moment ("SH600065");
     EXPECT_EQ (moment.quote.limitUp, 0);
@@ -384,9 +394,16 @@ TEST_F (MarketFiles, HaveNoLimitsInTheFirstDaysOfAShare)
 
 TEST_F (MarketFiles, MayNameTheDaysOfASuspension)
 {
-    write ("SH600000.csv", "2024-05-07,10,10.5,9.8,10.2,1000000,10200000\n2024-05-08,10.2,10.2,10.2,10.2,0,0\n2024-05-09,10.3,10.9,10.3,10.8,1000000,10600000\n2024-05-10,10.8,10.8,10.8,10.8,0,0\n");
-    write ("SZ000001.csv", "2023-05-08,9.5,9.5,9.5,9.5,0,0\n2023-05-09,9.5,9.5,9.5,9.5,0,0\n2023-05-10,9.5,9.5,9.5,9.5,0,0\n2023-05-11,9.5,9.5,9.5,9.5,0,0\n"
-                           "2023-05-12,9.5,9.5,9.5,9.5,0,0\n2023-05-15,9.5,9.8,9.4,9.7,1000000,9600000\n");
+    write ("SH600000.csv", "2024-05-07,10,10.5,9.8,10.2,1000000,10200000\n"
+                           "2024-05-08,10.2,10.2,10.2,10.2,0,0\n"
+                           "2024-05-09,10.3,10.9,10.3,10.8,1000000,10600000\n"
+                           "2024-05-10,10.8,10.8,10.8,10.8,0,0\n");
+    write ("SZ000001.csv", "2023-05-08,9.5,9.5,9.5,9.5,0,0\n"
+                           "2023-05-09,9.5,9.5,9.5,9.5,0,0\n"
+                           "2023-05-10,9.5,9.5,9.5,9.5,0,0\n"
+                           "2023-05-11,9.5,9.5,9.5,9.5,0,0\n"
+                           "2023-05-12,9.5,9.5,9.5,9.5,0,0\n"
+                           "2023-05-15,9.5,9.8,9.4,9.7,1000000,9600000\n");
     const Exchange exchange (settings ("2024-05-10 10:30:00"));
     EXPECT_EQ (barsOf (exchange, "SH600000", 5, 500).size(), 2u);
     const auto quote = exchange.moment ("SH600000").quote;
@@ -442,7 +459,9 @@ TEST_F (MarketFiles, HaveNoExRightsDays)
 // Whatever days a share's file has, its sector moves no further than the share that moves most.
 TEST_F (MarketFiles, LeaveSectorsWithoutJumps)
 {
-    for (const auto* days : { "2023-05-09,2345,2400,2300,2350,3000000,7e9\n", "2024-05-08,2345,2400,2300,2350,3000000,7e9\n", "2024-05-14,2345,2400,2300,2350,3000000,7e9\n" })
+    for (const auto* days : { "2023-05-09,2345,2400,2300,2350,3000000,7e9\n",
+                              "2024-05-08,2345,2400,2300,2350,3000000,7e9\n",
+                              "2024-05-14,2345,2400,2300,2350,3000000,7e9\n" })
     {
         write ("SH600519.csv", days);
         const Exchange exchange (settings ("2024-05-10 10:30:00"));
@@ -478,7 +497,11 @@ TEST_F (MarketFiles, LeaveWholeLotsInTheOrderBook)
 
 TEST_F (MarketFiles, SkipWhatCannotBeRead)
 {
-    write ("SZ000002.csv", "2024-05-08,10,11,9,10,1000,10000\nnonsense\n2024-05-09,10,9,11,10,1000,10000\n2024-05-09,10,11,9,10.5,1000,10250\n2024-05-08,1,1,1,1,1,1\n");
+    write ("SZ000002.csv", "2024-05-08,10,11,9,10,1000,10000\n"
+                           "nonsense\n"
+                           "2024-05-09,10,9,11,10,1000,10000\n"
+                           "2024-05-09,10,11,9,10.5,1000,10250\n"
+                           "2024-05-08,1,1,1,1,1,1\n");
     write ("SZ000002-xx.csv", "09:31,1,1,1\n");
     write ("SZ000950.csv", "");
     write ("000002.csv", "2024-05-08,10,11,9,10,1000,10000\n");
@@ -610,11 +633,15 @@ TEST (MarketClock, WhatIsSaidOfTheMarketDoesntDependOnTheStart)
         for (const auto& info : first.securities())
             if (info.isIndex())
             {
-                const auto read = [&] (const Exchange& exchange) { return exchange.bars (info.code, 5, 70, day + secondsPerDay, Adjustment::none, nullptr, 0); };
+                const auto read = [&] (const Exchange& exchange)
+                {
+                    return exchange.bars (info.code, 5, 70, day + secondsPerDay, Adjustment::none, nullptr, 0);
+                };
                 const auto before = read (first), after = read (later);
                 ASSERT_EQ (before.size(), after.size());
                 for (size_t i = 0; i < before.size(); ++i)
-                    EXPECT_TRUE (before[i].close == after[i].close && before[i].amount == after[i].amount && mainNet (before[i]) == mainNet (after[i])) << info.code << " " << dateText (before[i].time);
+                    EXPECT_TRUE (before[i].close == after[i].close && before[i].amount == after[i].amount
+                                 && mainNet (before[i]) == mainNet (after[i])) << info.code << " " << dateText (before[i].time);
             }
         const Articles rewritten (later, 1);
         for (const auto subject : { Subject::markets, Subject::focus })

@@ -63,7 +63,9 @@ public:
         for (std::ptrdiff_t i = 0; i < count; ++i)
         {
             const auto [close, volume] = i < 70 ? std::pair (i % 2 == 0 ? 10.0 : 10.02, 1e6) : closesAndVolumes[static_cast<size_t> (i - 70)];
-            file << dateText (*(last - count + 1 + i)) << ',' << close - 0.01 << ',' << close + 0.01 << ',' << close - 0.02 << ',' << close << ',' << volume << ',' << volume * close << '\n';
+            file << dateText (*(last - count + 1 + i)) << ','
+                 << close - 0.01 << ',' << close + 0.01 << ',' << close - 0.02 << ',' << close << ','
+                 << volume << ',' << volume * close << '\n';
         }
     }
     ~GivenBars() { std::filesystem::remove_all (folder); }
@@ -90,7 +92,8 @@ TEST (MarketPicks, SignalsAreRulesOnBars)
         { "震荡突破", { { 10.1, 1e6 } }, true },   { "震荡突破", { { 10.01, 1e6 } }, false },
         { "趋势共振", { { 10.1, 1e6 }, { 10.2, 1e6 }, { 10.3, 1e6 }, { 10.4, 1e6 }, { 10.5, 1e6 }, { 10.6, 1e6 } }, true },
         { "探底回升", { { 9.8, 1e6 } }, true },    { "放量金柱", { { 10.1, 2.2e6 } }, true },   { "放量金柱", { { 9.9, 2.1e6 } }, false },
-        { "站上中轨", { { 9.9, 1e6 }, { 10.2, 1e6 } }, true }, { "空中加油", { { 10.6, 1e6 }, { 10.65, 1e6 }, { 10.6, 1e6 }, { 10.62, 1e6 }, { 10.7, 1e6 } }, true } };
+        { "站上中轨", { { 9.9, 1e6 }, { 10.2, 1e6 } }, true },
+        { "空中加油", { { 10.6, 1e6 }, { 10.65, 1e6 }, { 10.6, 1e6 }, { 10.62, 1e6 }, { 10.7, 1e6 } }, true } };
     for (const auto& test : cases)
         EXPECT_EQ (has (GivenBars (test.given).signals(), test.name), test.expected) << test.name << ' ' << test.given.back().first;
 }
@@ -166,7 +169,11 @@ TEST (MarketPicks, BuyersAreToldTheSameEverywhere)
 
         // Shares of the main boards are measured against their index, the others by themselves.
         const auto day = parseTime ("2024-05-09");
-        const auto changeOf = [&] (const char* index) { const auto bar = exchange.bars (index, 5, 1, day + secondsPerDay, Adjustment::none).back(); return 100 * (bar.close / bar.previousClose - 1); };
+        const auto changeOf = [&] (const char* index)
+        {
+            const auto bar = exchange.bars (index, 5, 1, day + secondsPerDay, Adjustment::none).back();
+            return 100 * (bar.close / bar.previousClose - 1);
+        };
         const double shanghai = changeOf ("SH000001"), shenzhen = changeOf ("SZ399106");
         const auto bought = buyers.purchases (Buyer::seats, day, day, exchange.now());
         EXPECT_EQ (bought.size(), buyers.listed (day).size()) << "whoever was published has buyers";
@@ -174,7 +181,8 @@ TEST (MarketPicks, BuyersAreToldTheSameEverywhere)
         for (const auto& share : buyers.listed (day))
         {
             const bool isGrowth = exchange.find (share.code)->limit > 0.15;
-            const double deviation = share.change - (isGrowth ? 0 : share.code.starts_with ("SH") ? shanghai : shenzhen), threshold = isGrowth ? 15 : 7;
+            const double deviation = share.change - (isGrowth ? 0 : share.code.starts_with ("SH") ? shanghai : shenzhen),
+                         threshold = isGrowth ? 15 : 7;
             const std::string reason = share.reason;
             reasons.insert (reason);
             EXPECT_EQ (deviation > threshold - 0.01, reason.starts_with ("日涨幅")) << share.code << ' ' << reason << ' ' << deviation;

@@ -41,7 +41,8 @@ protected:
         for (size_t i = 0; i < count; ++i)
         {
             const auto& [info, industry, quote, figures] = companies[i];
-            text << info->code << ' ' << info->name << ' ' << industry << ' ' << quote.last << ' ' << quote.totalValue / 1e8 << ' ' << quote.amount / 1e8 << ' ' << quote.turnover << ' '
+            text << info->code << ' ' << info->name << ' ' << industry << ' '
+                 << quote.last << ' ' << quote.totalValue / 1e8 << ' ' << quote.amount / 1e8 << ' ' << quote.turnover << ' '
                  << quote.pe << ' ' << (figures ? figures->roe : 0) << ' ' << (figures ? figures->netMargin : 0) << '\n';
         }
         return text.str();

@@ -30,7 +30,8 @@ inline std::vector<v1::HisQuote> getTenDays()
         { 10.9, 11.0, 10.5, 10.7, 1300 }, { 10.7, 11.2, 10.6, 11.2, 2000 }, { 11.2, 11.6, 11.1, 11.5, 2500 } };
     std::vector<v1::HisQuote> bars;
     for (const auto& day : prices)
-        bars.push_back (makeBar (firstDay + static_cast<int64_t> (bars.size()) * oneDay, day[0], day[1], day[2], day[3], static_cast<int64_t> (day[4])));
+        bars.push_back (makeBar (firstDay + static_cast<int64_t> (bars.size()) * oneDay,
+                                 day[0], day[1], day[2], day[3], static_cast<int64_t> (day[4])));
     return bars;
 }
 

@@ -56,7 +56,8 @@ TEST (Compiler, findsTheFirstError)
         { "A:=1;A:=2;B:A;", 0 }, { "A:1", 4 }, { "A:1 B:2;", 4 }, { "A:(1;", 6 }, { "A:MA(C;", 17 }, { "A:MA(C,5;", 6 }, { "A:MA C;", 17 },
         { "A:1.;", 16 }, { "A:.5;", 16 }, { "A:1+'x';", 15 }, { "A:'x';", 42 }, { "A:=1;B:A[1];", 49 }, { "A:=C;B:A[1];", 0 },
         { "INPUT:N(5,6,9);A:N;", 31 }, { "INPUT:N(5,1,9,0.00001);A:N;", 32 }, { "INPUT:N(5,1,9,1,1);A:N;", 46 }, { "A:\"NOBODY.X\";", 29 },
-        { "A:\"TEST.A\";", 51 }, { "A:\"MA.MA1#DECADE\";", 27 }, { "A:\"MA.MA1#WEEK;", 8 }, { "A:\"MA;", 3 }, { "A:\"SH600000$COLOUR\";", 39 }, { "A:\"LIB@\";", 35 },
+        { "A:\"TEST.A\";", 51 }, { "A:\"MA.MA1#DECADE\";", 27 }, { "A:\"MA.MA1#WEEK;", 8 }, { "A:\"MA;", 3 },
+        { "A:\"SH600000$COLOUR\";", 39 }, { "A:\"LIB@\";", 35 },
         { "DRAWICON(C>O,L,1);", 41, 1 }, { "A:C>O>L;", 4 }, { "BREAK;", 3 }, { "BEGIN A:1;", 3 }, { "BEGIN A:1; END;", 0 },
         { "IF C>O THEN A:1;", 17 }, { "A:!1;", 3 }, { "A:SORT(1,1,2,0);", 50 }, { "VARIABLE:A[3]=0;A[1]:=C;B:1;", 48 },
         { "VARIABLE:A[70000]=0;B:1;", 3 }, { "A:C{ this is no comment };", 4 }, { "A:C; // http://x\nB:O;", 0 }, { "A:=STRLEN('http://x');B:A;", 0 },
@@ -91,7 +92,8 @@ TEST (Compiler, findsTheFirstError)
 TEST (Compiler, describesOutputs)
 {
     Market market;
-    const auto formula = market.compile ("TEST", "VOL,STICK,COLORRED,LINETHICK2;A:C,COLORFF66CC,SHIFT3;B:O COLOR LINETHICK0;DRAWICON(C>O,L,1),ALIGN3;");
+    const auto formula = market.compile ("TEST", "VOL,STICK,COLORRED,LINETHICK2;A:C,COLORFF66CC,SHIFT3;"
+                                                 "B:O COLOR LINETHICK0;DRAWICON(C>O,L,1),ALIGN3;");
     ASSERT_EQ (market.error.code, 0);
     ASSERT_EQ (formula->outputs.size(), 4u);
     const auto& volume = formula->outputs[0];
@@ -108,9 +110,10 @@ TEST (Compiler, describesOutputs)
 
     struct LineStyle { const char *name, *chineseName; };
     int style = 2;
-    for (const auto& [name, chineseName] : { LineStyle { "STICK", "棒状线" }, { "COLORSTICK", "彩色棒状线" }, { "VOLSTICK", "成交量柱状线" }, { "LINESTICK", "棒状指标线" },
-                                             { "CROSSDOT", "叉状线或x状线" }, { "CIRCLEDOT", "小圆圈线" }, { "POINTDOT", "点状线" }, { "LINEDASH", "长虚线" },
-                                             { "LINEDOT", "短虚线" }, { "LINEDASHDOT", "长短虚线" } })
+    for (const auto& [name, chineseName] : { LineStyle { "STICK", "棒状线" }, { "COLORSTICK", "彩色棒状线" },
+                                             { "VOLSTICK", "成交量柱状线" }, { "LINESTICK", "棒状指标线" },
+                                             { "CROSSDOT", "叉状线或x状线" }, { "CIRCLEDOT", "小圆圈线" }, { "POINTDOT", "点状线" },
+                                             { "LINEDASH", "长虚线" }, { "LINEDOT", "短虚线" }, { "LINEDASHDOT", "长短虚线" } })
     {
         for (const auto* word : { name, chineseName })
         {

@@ -224,7 +224,8 @@ TEST (Runs, callEveryFunction)
                 {
                     const std::string source = "V1:=C;X:=" + std::string (function.name) + arguments + end + "Y:1;Z:=X;";
                     const int code = market.evaluate (source);
-                    EXPECT_TRUE (code == 0 || code == 101 || (code == 15 && function.name == "VALUEWHEN") || (code == 15 && getDrawCode (function.id) != 0)) << source << code;
+                    EXPECT_TRUE (code == 0 || code == 101 || (code == 15 && function.name == "VALUEWHEN")
+                                 || (code == 15 && getDrawCode (function.id) != 0)) << source << code;
                 }
             }
         }
@@ -242,7 +243,10 @@ TEST (Runs, doNotDisturbEachOther)
     {
     public:
         using CFormulaExecuter::CFormulaExecuter;
-        std::vector<v1::HisQuote> getBarSeries (const std::string& code, int) override { return makeDays (300, code == "SH000001" ? 3000 : std::stod (code)); }
+        std::vector<v1::HisQuote> getBarSeries (const std::string& code, int) override
+        {
+            return makeDays (300, code == "SH000001" ? 3000 : std::stod (code));
+        }
         SecurityRecord getSecurityInfo (const std::string& code) override { return { code, code, "SH000001", 1e6 }; }
         void onResults (const CFormula&, const CResults& results) override { last = results.at (0).line->data->getLast(); }
         double last = 0;

@@ -182,14 +182,15 @@ TEST (Inputs, standInTheText)
     EXPECT_EQ ((*params)[1].maximum, 100.0f);
     EXPECT_EQ (replaceInputs (source, *params), "INPUT:N(20,2,300),P(2.5,0,100);\nA:MA(C,N)*P;");
     EXPECT_EQ (replaceInputs (source, {}), "A:MA(C,N)*P;");
-    EXPECT_EQ (replaceInputs ("A:1;input:n(1) ; INPUT:M(2);B:n;", { { "K", 3, 0.1f, 9, FormulaParam::unset, 0.5f } }), "A:1;INPUT:K(3,0.1,9,0.5) ; B:n;");
+    EXPECT_EQ (replaceInputs ("A:1;input:n(1) ; INPUT:M(2);B:n;", { { "K", 3, 0.1f, 9, FormulaParam::unset, 0.5f } }),
+               "A:1;INPUT:K(3,0.1,9,0.5) ; B:n;");
     EXPECT_EQ (replaceInputs ("A:C;", *params), "A:C;");
     EXPECT_TRUE (readInputs ("A:INPUT;")->empty());
     for (const auto* unfinished : { "INPUT:N(", "INPUT:N(5,", "INPUT:N(5)M(3);", "INPUT:", "INPUT:N;" })
         EXPECT_FALSE (readInputs (unfinished)) << unfinished;
 
-    for (const auto& [name, code] : { std::pair ("N", 0), { "周期", 0 }, { "L", 19 }, { "close", 19 }, { "THEN", 19 }, { "COLORRED", 19 }, { "A-B", 21 }, { "1A", 21 },
-                                      { "ABCDEFGHIJKLMNOP", 20 } })
+    for (const auto& [name, code] : { std::pair ("N", 0), { "周期", 0 }, { "L", 19 }, { "close", 19 }, { "THEN", 19 },
+                                      { "COLORRED", 19 }, { "A-B", 21 }, { "1A", 21 }, { "ABCDEFGHIJKLMNOP", 20 } })
         EXPECT_EQ (checkParamName (name), code) << name;
 }
 
@@ -298,7 +299,13 @@ TEST_F (FormulaStore, findsFormulas)
     store.addFormula (make ("EXPMA", "X:C;"));
     EXPECT_EQ (house->categoryId, 20);
 
-    const auto find = [&] (const std::string& word) { std::string names; for (auto& formula : store.searchFormulas (word, true)) names += formula->getName() + " "; return names; };
+    const auto find = [&] (const std::string& word)
+    {
+        std::string names;
+        for (auto& formula : store.searchFormulas (word, true))
+            names += formula->getName() + " ";
+        return names;
+    };
     EXPECT_EQ (find ("ma"), "MA MACD EXPMA ");
     EXPECT_EQ (find ("or"), "");                      // house indicators only when they are on offer
     store.setFormulaIdRecords ({ { "10201", "orva", false, 3, 0 }, { "10117", "资金流入", true, 5, 0 } });
@@ -359,7 +366,8 @@ TEST (ShippedFormulas, run)
         for (const auto& result : market.results)
             if (result.line != nullptr && ! name.starts_with ("估值"))
             {
-                EXPECT_TRUE (std::isfinite (result.line->data->getLast()) && (result.line->data->isValid() || name == "MA")) << name << " " << result.line->name;
+                EXPECT_TRUE (std::isfinite (result.line->data->getLast()) && (result.line->data->isValid() || name == "MA"))
+                    << name << " " << result.line->name;
             }
     }
 }

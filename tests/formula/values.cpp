@@ -155,7 +155,9 @@ TEST (Values, ofSeriesFunctions)
     }
 
     // Between lows and highs: the last day falls below all before it, and its high is no new one.
-    Market wide ({ makeBar (firstDay, 10, 10.2, 10, 10, 100), makeBar (firstDay + oneDay, 10, 10.5, 10, 10, 100), makeBar (firstDay + 2 * oneDay, 10, 10.5, 9.8, 10, 100) });
+    Market wide ({ makeBar (firstDay, 10, 10.2, 10, 10, 100),
+                   makeBar (firstDay + oneDay, 10, 10.5, 10, 10, 100),
+                   makeBar (firstDay + 2 * oneDay, 10, 10.5, 9.8, 10, 100) });
     expectLine (wide, "ZIG(4,10);", { 10, 9.9, 9.8 });
 }
 
@@ -164,18 +166,22 @@ TEST (Values, ofNumbersAndTexts)
     Market market;
     struct Case { const char* expression; double expected; };
     const Case cases[] {
-        { "MOD(7,3)", 1 }, { "MOD(7,0)", 0 }, { "MAX(2,5)", 5 }, { "MIN(2,5)", 2 }, { "SGN(0.0000005)", 0 }, { "NOT(0.5)", 1 }, { "POW(2,20000)", 3.4028234663852886e38 },
+        { "MOD(7,3)", 1 }, { "MOD(7,0)", 0 }, { "MAX(2,5)", 5 }, { "MIN(2,5)", 2 }, { "SGN(0.0000005)", 0 }, { "NOT(0.5)", 1 },
+        { "POW(2,20000)", 3.4028234663852886e38 },
         { "COLORRGB(255,0,0)", 16711680 }, { "RAND(0)", 1 }, { "1=1.0000005", 1 }, { "1>1.0000005", 0 }, { "1.00001>1", 1 }, { "0x1F", 31 },
         { "-3+5", 2 }, { "2-3-4", -5 }, { "-(2+3)*2", -10 }, { "1+2*3>6&&1", 1 }, { "IF(1,2,3)", 2 }, { "SYSPARAM(3)", 30 }, { "SYSPARAM(99)", 60 },
-        { "DATEDIFF(1180227,1180301)", 2 }, { "D1970TODATE(DATETOD1970(1180305))", 1180305 }, { "T0TOTIME(34200)", 93000 }, { "TIMETOT0(93000)", 34200 },
+        { "DATEDIFF(1180227,1180301)", 2 }, { "D1970TODATE(DATETOD1970(1180305))", 1180305 },
+        { "T0TOTIME(34200)", 93000 }, { "TIMETOT0(93000)", 34200 },
         { "CAPITAL", 10000 }, { "DATACOUNT", 10 }, { "DATATYPE", 5 }, { "LBOUND(MA(C,5))", 5 }, { "UBOUND(C)", 10 },
         { "OPTION(0,100,22,20,6,15,0)", 2.38708 }, { "OPTION(1,100,22,20,6,15,0)", 0.05777 },
-        { "STRLEN('ABC')", 3 }, { "STRLEN('中国A')", 5 }, { "STRFIND('ABC','B',1)", 2 }, { "STRFIND('ABCABC','C',4)", 6 }, { "STRFIND('ABC','X',1)", 0 },
-        { "STRFIND('中国','国',1)", 3 }, { "STRTONUM('1,234.5')", 1234.5 }, { "STRTONUM('x')", 0 }, { "STRCMP('A','AB')", -1 },
+        { "STRLEN('ABC')", 3 }, { "STRLEN('中国A')", 5 }, { "STRFIND('ABC','B',1)", 2 }, { "STRFIND('ABCABC','C',4)", 6 },
+        { "STRFIND('ABC','X',1)", 0 }, { "STRFIND('中国','国',1)", 3 }, { "STRTONUM('1,234.5')", 1234.5 }, { "STRTONUM('x')", 0 },
+        { "STRCMP('A','AB')", -1 },
         { "STRNCMP('ABCDE','ABCED',3)", 0 }, { "STRLEFT('ABCDE',2)='AB'", 1 }, { "STRRIGHT('ABCDE',2)='DE'", 1 }, { "STRMID('ABCDE',2,0)='BCDE'", 1 },
         { "STRMID('ABCDE',9,2)=''", 1 }, { "STRLEFT('中国',3)='中'", 1 }, { "STRMID('中国',2,3)='国'", 1 }, { "LTRIM('  A ')+'|'='A |'", 1 },
         { "NUMTOSTR(3.14159,2)='3.14'", 1 }, { "NUMTOSTR(2,0-5)='2'", 1 }, { "NUMTOSTR(REF(C,99),2)=''", 1 }, { "NUMTOSTR(C,1)='11.5'", 1 },
-        { "'ABAB'-'A'='BB'", 1 }, { "'A'+'BCDEFGH'-'C'='ABDEFGH'", 1 }, { "'ABC'-'X'='ABC'", 1 }, { "STKLABEL='SH600000'", 1 }, { "STKNAME='浦发银行'", 1 }, { "INDINOTE('NOBODY',0)='无此指标。'", 1 },
+        { "'ABAB'-'A'='BB'", 1 }, { "'A'+'BCDEFGH'-'C'='ABDEFGH'", 1 }, { "'ABC'-'X'='ABC'", 1 },
+        { "STKLABEL='SH600000'", 1 }, { "STKNAME='浦发银行'", 1 }, { "INDINOTE('NOBODY',0)='无此指标。'", 1 },
         { "UPPERSTR('ab中')='AB中'", 1 },
     };
     for (const auto& test : cases)
@@ -185,9 +191,11 @@ TEST (Values, ofNumbersAndTexts)
     }
 
     // Functions of one number, and the same of a series
-    const struct { const char* function; double argument, expected; } functions[] { { "ABS", -2.5, 2.5 }, { "REVERSE", 2.5, -2.5 }, { "ROUND", 2.5, 3 }, { "INTPART", -2.5, -2 },
-        { "FRACPART", 2.25, 0.25 }, { "CEILING", 2.3, 3 }, { "FLOOR", -2.3, -3 }, { "SQRT", 9, 3 }, { "LOG", 100, 2 }, { "LN", 2, 0.693147 }, { "EXP", 1, 2.718282 },
-        { "SIN", 1, 0.841471 }, { "COS", 1, 0.540302 }, { "TAN", 1, 1.557408 }, { "ASIN", 1, 1.570796 }, { "ACOS", 0, 1.570796 }, { "ATAN", 1, 0.785398 } };
+    const struct { const char* function; double argument, expected; } functions[] {
+        { "ABS", -2.5, 2.5 }, { "REVERSE", 2.5, -2.5 }, { "ROUND", 2.5, 3 }, { "INTPART", -2.5, -2 }, { "FRACPART", 2.25, 0.25 },
+        { "CEILING", 2.3, 3 }, { "FLOOR", -2.3, -3 }, { "SQRT", 9, 3 }, { "LOG", 100, 2 }, { "LN", 2, 0.693147 }, { "EXP", 1, 2.718282 },
+        { "SIN", 1, 0.841471 }, { "COS", 1, 0.540302 }, { "TAN", 1, 1.557408 },
+        { "ASIN", 1, 1.570796 }, { "ACOS", 0, 1.570796 }, { "ATAN", 1, 0.785398 } };
     for (const auto& [function, argument, expected] : functions)
     {
         const auto call = function + ("(" + std::to_string (argument));
@@ -205,7 +213,8 @@ TEST (Values, areNumbersWhereTheCompilerExpectsThem)
     {
         const auto types = getArgumentTypes (function.id);
         const auto takesNumber = [] (int type) { return (type & typeNumber) != 0; };
-        if (types.empty() || ! std::ranges::all_of (types, takesNumber) || getResultType (function.id, std::vector<int> (types.size(), typeNumber)) != typeNumber)
+        if (types.empty() || ! std::ranges::all_of (types, takesNumber)
+            || getResultType (function.id, std::vector<int> (types.size(), typeNumber)) != typeNumber)
             continue;
         std::string call = std::string (function.name) + "(1";
         for (size_t i = 1; i < types.size(); ++i)
@@ -222,7 +231,8 @@ TEST (Values, ofBars)
     Market market;
     market.series[{ "SH600000", 1 }] = { makeBar (1520215200, 10, 11, 9, 9, 100) };
     struct Case { const char* source; double expected; };
-    for (const auto& test : { Case { "DATE;", 1180305 }, Case { "TIME;", 100000 }, Case { "YEAR;", 2018 }, Case { "MONTH;", 3 }, Case { "DAY;", 5 }, Case { "WEEKDAY;", 1 }, Case { "HOUR;", 10 }, Case { "DAYS1970;", 17595 },
+    for (const auto& test : { Case { "DATE;", 1180305 }, Case { "TIME;", 100000 }, Case { "YEAR;", 2018 }, Case { "MONTH;", 3 },
+                              Case { "DAY;", 5 }, Case { "WEEKDAY;", 1 }, Case { "HOUR;", 10 }, Case { "DAYS1970;", 17595 },
                               Case { "TIME0;", 36000 }, Case { "ISEQUAL;", 0 }, Case { "ISDOWN;", 1 } })
     {
         ASSERT_EQ (market.evaluate (test.source, 0, 1), 0);
@@ -255,7 +265,9 @@ TEST (Values, crossOnlyWherePricesDo)
     {
         const auto slowLine = "MA(C," + std::to_string (slow) + ")", sum = "SUM(C," + std::to_string (slow) + ")",
                    fastLine = fast == 1 ? "C" : "MA(C," + std::to_string (fast) + ")";
-        ASSERT_EQ (market.evaluate ("CROSS(" + fastLine + "," + slowLine + ");CROSS(" + fastLine + ",MA(C," + std::to_string (slow) + "+0*C));CROSS(" + sum + ",REF(" + sum + ",1));"), 0);
+        ASSERT_EQ (market.evaluate ("CROSS(" + fastLine + "," + slowLine + ");"
+                                    "CROSS(" + fastLine + ",MA(C," + std::to_string (slow) + "+0*C));"
+                                    "CROSS(" + sum + ",REF(" + sum + ",1));"), 0);
         const auto getSum = [&] (int bar, int length) { return sums[static_cast<size_t> (bar + 1)] - sums[static_cast<size_t> (bar + 1 - length)]; };
         for (int i = 62; i < count; ++i)
         {
@@ -263,7 +275,8 @@ TEST (Values, crossOnlyWherePricesDo)
             const auto rise = [&] (int bar) { return getSum (bar, slow) - getSum (bar - 1, slow); };
             const double crossing = lead (i - 1) < 0 && lead (i) >= 0 ? 1 : 0, turn = rise (i - 1) < 0 && rise (i) >= 0 ? 1 : 0;
             for (size_t line = 0; line < 3; ++line)
-                ASSERT_EQ (market.line (line).getValue (i), line < 2 ? crossing : turn) << fastLine << " and " << slowLine << " line " << line << " bar " << i;
+                ASSERT_EQ (market.line (line).getValue (i), line < 2 ? crossing : turn)
+                    << fastLine << " and " << slowLine << " line " << line << " bar " << i;
         }
     }
 }
@@ -314,7 +327,8 @@ TEST (Values, dependOnTheirOwnWindowAlone)
             {
                 ASSERT_FALSE (std::isfinite (market.line (2).getValue (last))) << "bar " << last << " length " << length;
                 for (const size_t line : { 3u, 4u, 5u, 6u, 7u, 8u, 9u, 10u, 11u, 12u })
-                    ASSERT_TRUE (std::isnan (market.line (line).getValue (last))) << market.line (line).getValue (last) << " line " << line << " bar " << last << " length " << length;
+                    ASSERT_TRUE (std::isnan (market.line (line).getValue (last)))
+                        << market.line (line).getValue (last) << " line " << line << " bar " << last << " length " << length;
                 continue;
             }
             long double sum = 0, weighted = 0, sumH = 0, largest = 0;
@@ -340,11 +354,15 @@ TEST (Values, dependOnTheirOwnWindowAlone)
                 tt += t * t;
             }
             const long double slope = ct / tt, n = length, closeness = 1e-13L * largest, spread = std::sqrt (cc * hh);
-            const std::pair<long double, long double> expected[] { { sum / n, closeness }, { sum, closeness * n }, { weighted / (n * (n + 1) / 2), closeness },
-                { slope, closeness }, { sum / n + slope * (n - 1) / 2, closeness * 4 }, { std::sqrt (cc / (n - 1)), std::sqrt (cc) * 1e-9L }, { std::sqrt (cc / n), std::sqrt (cc) * 1e-9L },
-                { cc / (n - 1), cc * 1e-9L }, { cc / n, cc * 1e-9L }, { cc, cc * 1e-9L }, { ch / n, spread * 1e-9L }, { cc > 0 ? ch / spread : 1, 1e-9L }, { ch / hh, spread / hh * 1e-9L } };
+            const std::pair<long double, long double> expected[] {
+                { sum / n, closeness }, { sum, closeness * n }, { weighted / (n * (n + 1) / 2), closeness },
+                { slope, closeness }, { sum / n + slope * (n - 1) / 2, closeness * 4 },
+                { std::sqrt (cc / (n - 1)), std::sqrt (cc) * 1e-9L }, { std::sqrt (cc / n), std::sqrt (cc) * 1e-9L },
+                { cc / (n - 1), cc * 1e-9L }, { cc / n, cc * 1e-9L }, { cc, cc * 1e-9L },
+                { ch / n, spread * 1e-9L }, { cc > 0 ? ch / spread : 1, 1e-9L }, { ch / hh, spread / hh * 1e-9L } };
             for (size_t line = 0; line < std::size (expected); ++line)
-                ASSERT_NEAR (static_cast<double> (market.line (line).getValue (last) - expected[line].first), 0, static_cast<double> (expected[line].second))
+                ASSERT_NEAR (static_cast<double> (market.line (line).getValue (last) - expected[line].first), 0,
+                             static_cast<double> (expected[line].second))
                     << "line " << line << " bar " << last << " length " << length;
             const double found = market.line (3).getValue (last);
             ASSERT_TRUE (largest > 1e12L || (found > 0) - (found < 0) == (rise > 0) - (rise < 0)) << found << " bar " << last << " length " << length;
@@ -430,5 +448,12 @@ TEST (Values, dontDependOnTheNumberOfBars)
         for (const int i : { 2999, 3040, 3100 })
             EXPECT_NEAR (damaged.line (line).getValue (i), many.line (line).getValue (i), 1e-9) << line << " bar " << i;
     ASSERT_EQ (many.evaluate ("X:MA(C,20)-MA(O,20);Y:MA(C,20);"), 0);
-    EXPECT_NEAR (many.line (0).getValue (8000), many.line (1).getValue (8000) - [&] { double sum = 0; for (int i = 7981; i <= 8000; ++i) sum += bars[static_cast<size_t> (i)].open; return sum / 20; }(), 1e-9);
+    const double meanOpen = [&]
+    {
+        double sum = 0;
+        for (int i = 7981; i <= 8000; ++i)
+            sum += bars[static_cast<size_t> (i)].open;
+        return sum / 20;
+    }();
+    EXPECT_NEAR (many.line (0).getValue (8000), many.line (1).getValue (8000) - meanOpen, 1e-9);
 }

@@ -29,11 +29,14 @@ TEST_F (LimitUpPanels, APushKeepsTheOtherRowsAndEveryPanelGetsIt)
     first.requestStockList();
     second->requestStockList();
     ASSERT_TRUE (waitUntil ([&] { return holds (first, "SH600952") && holds (*second, "SH600952"); }));
-    EXPECT_EQ (std::ranges::find (first.getStocks(), juce::String ("SH600952"), &LimitUp_StockRecord::stockCode)->combat, juce::String::fromUTF8 ("3连板"));
+    EXPECT_EQ (std::ranges::find (first.getStocks(), juce::String ("SH600952"), &LimitUp_StockRecord::stockCode)->combat,
+               juce::String::fromUTF8 ("3连板"));
 
     // Two pushes before the message thread takes either.
-    control ("push ztzb '{\"code\":1103,\"data\":{\"success\":true,\"nodePath\":\"/\",\"nodeContent\":\"{\\\"1\\\":{\\\"rowNum\\\":901,\\\"stockCode\\\":\\\"SH600001\\\"}}\"}}'");
-    control ("push ztzb '{\"code\":1103,\"data\":{\"success\":true,\"nodePath\":\"/\",\"nodeContent\":\"{\\\"1\\\":{\\\"rowNum\\\":902,\\\"stockCode\\\":\\\"SH600004\\\"}}\"}}'");
+    control ("push ztzb '{\"code\":1103,\"data\":{\"success\":true,\"nodePath\":\"/\","
+             "\"nodeContent\":\"{\\\"1\\\":{\\\"rowNum\\\":901,\\\"stockCode\\\":\\\"SH600001\\\"}}\"}}'");
+    control ("push ztzb '{\"code\":1103,\"data\":{\"success\":true,\"nodePath\":\"/\","
+             "\"nodeContent\":\"{\\\"1\\\":{\\\"rowNum\\\":902,\\\"stockCode\\\":\\\"SH600004\\\"}}\"}}'");
     second = nullptr;
     ASSERT_TRUE (waitUntil ([&] { return holds (first, "SH600001") && holds (first, "SH600004"); }));
     EXPECT_EQ (first.getStocks().front().rowNum, 902);
@@ -62,7 +65,13 @@ TEST_F (LimitUpPanels, RowsOfTheDayBeforeGoAlsoWhenTheOpeningWasMissed)
 {
     LimitUp_InfoData data;
     data.requestStockList();
-    const auto isOfDay = [&] (int day) { return ! data.getStocks().empty() && std::ranges::all_of (data.getStocks(), [&] (const auto& stock) { return juce::Time (stock.tradeDateTime * 1000).getDayOfMonth() == day; }); };
+    const auto isOfDay = [&] (int day)
+    {
+        return ! data.getStocks().empty() && std::ranges::all_of (data.getStocks(), [&] (const auto& stock)
+        {
+            return juce::Time (stock.tradeDateTime * 1000).getDayOfMonth() == day;
+        });
+    };
     const auto newDay = TradeCalendar_Mgr::getInstance()->dayBegan.keep ([&] { data.askAgain(); });       // as the page does
     control ("clock '2024-05-13 14:58:00'");
     ASSERT_TRUE (waitUntil ([&] { return isOfDay (13); }));
@@ -79,7 +88,8 @@ TEST_F (LimitUpPanels, TheListComesBackWithItsPlaceAndMark)
     list.getViewport()->setViewPosition (0, 35);
     list.getModel()->listBoxItemClicked (2, makeMouseEvent (list, {}, {}, juce::ModifierKeys::leftButtonModifier));
 
-    const auto back = PanelFactory::getInstance()->create ({ .componentName = "Limitup", .pageParams = [state = left->getPageState()] { return state; } });
+    const auto back = PanelFactory::getInstance()->create ({ .componentName = "Limitup",
+                                                             .pageParams = [state = left->getPageState()] { return state; } });
     back->setSize (400, 80);
     auto& same = getChild<juce::ListBox> (*back);
     EXPECT_TRUE (waitUntil ([&] { return same.getSelectedRow() == 2; }));
@@ -93,7 +103,10 @@ TEST_F (LimitUpPanels, TheMarkFollowsItsSector)
     LimitUp_InfoData data;
     data.requestBlockList();
     ASSERT_TRUE (waitUntil ([&] { return table.getSelectedRow() == 0; }));
-    const auto countCommands = [&] { return std::ranges::count_if (frame.commands, [] (const auto& command) { return command.getFunctionNo() == 200; }); };
+    const auto countCommands = [&]
+    {
+        return std::ranges::count_if (frame.commands, [] (const auto& command) { return command.getFunctionNo() == 200; });
+    };
     ASSERT_TRUE (waitUntil ([&] { return countCommands() == 1; }));
 
     table.selectRow (3);
@@ -127,7 +140,8 @@ TEST_F (LimitUpPanels, TheMarkFollowsItsSector)
     const auto left = frame.commands.back().getText ("Code");
     table.keyPressed (juce::KeyPress (juce::KeyPress::returnKey));
     EXPECT_TRUE (waitUntil ([&] { return frame.commands.back().getFunctionNo() == 201; })) << "Return opens it, too";
-    const auto again = PanelFactory::getInstance()->create ({ .componentName = "LimitUpBlockAnalysis", .pageParams = [state = panel->getPageState()] { return state; } });
+    const auto again = PanelFactory::getInstance()->create ({ .componentName = "LimitUpBlockAnalysis",
+                                                              .pageParams = [state = panel->getPageState()] { return state; } });
     EXPECT_EQ (again->getPageState()["Sector"].toString(), left) << "also when it is left again at once";
     ASSERT_TRUE (waitUntil ([&] { return countCommands() == 5; }));
     EXPECT_EQ (frame.commands.back().getText ("Code"), left) << "the page comes back with it";
@@ -135,5 +149,6 @@ TEST_F (LimitUpPanels, TheMarkFollowsItsSector)
     const auto state = panel->getPageState();
     control ("clock nextday");
     const auto early = PanelFactory::getInstance()->create ({ .componentName = "LimitUpBlockAnalysis", .pageParams = [state] { return state; } });
-    EXPECT_TRUE (waitUntil ([&] { return early->getPageState()["Sector"].toString().isEmpty(); })) << "a day without sectors yet begins with its first one";
+    EXPECT_TRUE (waitUntil ([&] { return early->getPageState()["Sector"].toString().isEmpty(); }))
+        << "a day without sectors yet begins with its first one";
 }

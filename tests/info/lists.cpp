@@ -107,7 +107,8 @@ TEST_F (NewsLists, NewRowsLeaveTheReaderWhereHeWas)
 
 TEST_F (NewsLists, EmptyPanelsSayThatTheirDataCouldNotBeHad)
 {
-    const struct { const char *panel, *call; } cases[] { { "GongGaoList", "dvex::QZdata_getGongGao" }, { "Limitup", "ztzb::get" }, { "LimitUpBlockAnalysis", "ztzb::getList" } };
+    const struct { const char *panel, *call; } cases[] { { "GongGaoList", "dvex::QZdata_getGongGao" }, { "Limitup", "ztzb::get" },
+                                                         { "LimitUpBlockAnalysis", "ztzb::getList" } };
     for (const auto& [name, call] : cases)
     {
         control (std::string ("next ") + call + " fail times=50");

@@ -20,7 +20,8 @@ TEST_F (LiveRooms, EachLevelHasItsOwn)
     auto panel = makePanel ("LiveStudio");
     auto& overlay = getChild<MengcengComponent> (*panel);
     // Level 1 comes between 32 and 64, which share a room.
-    for (const auto& [level, state] : { std::pair { 16, State::notBegun }, { 32, State::uploading }, { 1, State::live }, { 64, State::uploading }, { 128, State::recorded } })
+    for (const auto& [level, state] : { std::pair { 16, State::notBegun }, { 32, State::uploading }, { 1, State::live },
+                                        { 64, State::uploading }, { 128, State::recorded } })
     {
         CUserMgr::getInstance()->signIn ({ .userName = "user" + juce::String (level), .level = level });
         panel->onLoginChanged();

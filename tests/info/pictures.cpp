@@ -72,7 +72,8 @@ TEST_F (Pictures, DamageIsNoticedAndHarmless)
     juce::MemoryOutputStream png, jpeg, gif;
     juce::PNGImageFormat().writeImageToStream (image, png);
     juce::JPEGImageFormat().writeImageToStream (image, jpeg);
-    juce::Base64::convertFromBase64 (gif, "R0lGODlhGAAQAPAAAGZmZpmZmSH5BAAAAAAALAAAAAAYABAAAAImjI8Jy5yPmoRUNgqtw0oD3mlg5I2H95kBqq6lysKvGdPziOYTVQAAOw==");
+    juce::Base64::convertFromBase64 (gif, "R0lGODlhGAAQAPAAAGZmZpmZmSH5BAAAAAAALAAAAAAYABAAAAImjI8Jy5yP"
+                                          "moRUNgqtw0oD3mlg5I2H95kBqq6lysKvGdPziOYTVQAAOw==");
     for (const auto* stream : { &png, &jpeg, &gif })
     {
         auto content = stream->getMemoryBlock();
@@ -99,7 +100,8 @@ TEST_F (Pictures, CanBeAsLargeAsAScreen)
         gif << "GIF89a";
         gif.writeShort (static_cast<short> (width));
         gif.writeShort (static_cast<short> (height));
-        juce::Base64::convertFromBase64 (gif, "8AAAZmZmmZmZLAAAAAAYABAAAAImjI8Jy5yPmoRUNgqtw0oD3mlg5I2H95kBqq6lysKvGdPziOYTVQAAOw==");     // one small frame
+        juce::Base64::convertFromBase64 (gif, "8AAAZmZmmZmZLAAAAAAYABAAAAImjI8Jy5yP"
+                                              "moRUNgqtw0oD3mlg5I2H95kBqq6lysKvGdPziOYTVQAAOw==");     // one small frame
         for (const auto* stream : { &png, &jpeg, &gif })
             EXPECT_EQ (readWebImage (stream->getData(), stream->getDataSize()).isValid(), isRead) << width << ' ' << stream->getDataSize();
     }
@@ -108,7 +110,8 @@ TEST_F (Pictures, CanBeAsLargeAsAScreen)
 TEST_F (Pictures, APngMayHaveSixteenBitsForEachColourButNoEndlessText)
 {
     juce::MemoryOutputStream png;                        // 3 x 3 points, interlaced
-    juce::Base64::convertFromBase64 (png, "iVBORw0KGgoAAAANSUhEUgAAAAMAAAADEAIAAAH+3c49AAAAKElEQVR42h2IQQEAABDBFlUU0UQ7x2MGNDbJioqdPJH2SVtUbOmZPA9nWhaBLa76RgAAAABJRU5ErkJggg==");
+    juce::Base64::convertFromBase64 (png, "iVBORw0KGgoAAAANSUhEUgAAAAMAAAADEAIAAAH+3c49AAAAKElEQVR42h2IQQEAABDB"
+                                          "FlUU0UQ7x2MGNDbJioqdPJH2SVtUbOmZPA9nWhaBLa76RgAAAABJRU5ErkJggg==");
     const auto image = readWebImage (png.getData(), png.getDataSize());
     for (int y = 0; y < 3; ++y)
         for (int x = 0; x < 3; ++x)
@@ -118,7 +121,8 @@ TEST_F (Pictures, APngMayHaveSixteenBitsForEachColourButNoEndlessText)
         }
 
     juce::MemoryOutputStream linear;                     // 0x40, 0x80 and 0xc0 of the light, as its gAMA says
-    juce::Base64::convertFromBase64 (linear, "iVBORw0KGgoAAAANSUhEUgAAAAIAAAACCAIAAAD91JpzAAAABGdBTUEAAYagMeiWXwAAABBJREFUeJxjcGg4AEQMEAoAKA4GAUM6Y9oAAAAASUVORK5CYII=");
+    juce::Base64::convertFromBase64 (linear, "iVBORw0KGgoAAAANSUhEUgAAAAIAAAACCAIAAAD91JpzAAAABGdBTUEAAYagMeiW"
+                                             "XwAAABBJREFUeJxjcGg4AEQMEAoAKA4GAUM6Y9oAAAAASUVORK5CYII=");
     EXPECT_EQ (readWebImage (linear.getData(), linear.getDataSize()).getPixelAt (0, 0), juce::Colour (0xff88bae0));
 
     const auto getMostMemory = [] { rusage usage {}; getrusage (RUSAGE_SELF, &usage); return usage.ru_maxrss; };      // kilobytes

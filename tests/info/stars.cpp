@@ -11,7 +11,8 @@ class HotSpots : public InfoTest
 protected:
     void show (const char* block, const char* code, int64_t time = 0)
     {
-        CComponentMgr::getInstance()->postToComponent (ComponentCommand (200).from ("BlockList").to ("StarsGraph").set ("BlockPath", block).set ("Code", code)
+        CComponentMgr::getInstance()->postToComponent (ComponentCommand (200).from ("BlockList").to ("StarsGraph")
+                                                           .set ("BlockPath", block).set ("Code", code)
                                                            .set ("Time", static_cast<juce::int64> (time)));
     }
     const char* concepts = ConceptsBlock.utf8();
@@ -51,7 +52,8 @@ TEST_F (HotSpots, TheHighestBubbleIsTheStrongestSectorAndAClickAsksForIt)
     v1::stBlock list;
     ASSERT_TRUE (v1::QZdata_GetBlockInfo (concepts, list));
     const Received<IBlockSort::SortEntity> best;
-    IBlockSort::get_once ({ .blockId = concepts, .count = 1 }, [best] (const auto& answer, Status) { best.add (IBlockSort::to_entity (answer).at (0)); });
+    IBlockSort::get_once ({ .blockId = concepts, .count = 1 },
+                          [best] (const auto& answer, Status) { best.add (IBlockSort::to_entity (answer).at (0)); });
     ASSERT_TRUE (best.waitFor (1));
     const juce::String code = best.items()[0].code;
 

@@ -129,7 +129,11 @@ TEST_F (Minutes, RecordAtATime)
 {
     data.setCodeForDate ("SH600000", 20240509);
     ASSERT_TRUE (waitUntil ([&] { return countMinutes (data) == 241; }));
-    const auto timeAt = [&] (int hhmm) { const auto* record = data.getRecordAt (makeBeijingTime (20240509, hhmm)); return record != nullptr ? getBeijingTimeOfDay (record->time) : 0; };
+    const auto timeAt = [&] (int hhmm)
+    {
+        const auto* record = data.getRecordAt (makeBeijingTime (20240509, hhmm));
+        return record != nullptr ? getBeijingTimeOfDay (record->time) : 0;
+    };
     EXPECT_EQ (timeAt (1000), 1000);
     EXPECT_EQ (timeAt (1215), 1130) << "in the lunch break";
     EXPECT_EQ (timeAt (1600), 0);
@@ -244,7 +248,8 @@ TEST_F (Minutes, NoTwoLinesOfAQuietDayHaveTheSamePrice)
     const auto folder = juce::File::getCurrentWorkingDirectory().getChildFile ("market/bars");
     folder.createDirectory();
     for (const auto& day : quietDays)
-        folder.getChildFile (juce::String (day.code) + ".csv").replaceWithText (juce::String ("date,open,high,low,close,volume,amount\n") + day.history);
+        folder.getChildFile (juce::String (day.code) + ".csv")
+            .replaceWithText (juce::String ("date,open,high,low,close,volume,amount\n") + day.history);
     dvx_fini();
     startMarket();
 

@@ -59,7 +59,8 @@ TEST_F (IndicatorRights, FiguresGoWithTheRight)
     EXPECT_FALSE (chart.isBreakthroughOn());
     signIn (64);
     EXPECT_TRUE (waitUntil ([&] { return countVisiblePanes (chart) == 2 && chart.isBreakthroughOn(); }));
-    EXPECT_EQ (std::ranges::count_if (getChild<SecondBlock> (chart).getChildren(), &juce::Component::isVisible), 3) << "title, figures and axis, but no notice over them";
+    EXPECT_EQ (std::ranges::count_if (getChild<SecondBlock> (chart).getChildren(), &juce::Component::isVisible), 3)
+        << "title, figures and axis, but no notice over them";
 
     control ("right 10117=listed");
     EXPECT_TRUE (waitUntil ([&] { return countVisiblePanes (chart) == 1; }));

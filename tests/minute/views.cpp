@@ -53,8 +53,11 @@ TEST_F (MinuteViews, FollowsAListAndLeavesNothingBehind)
     press (*chart, juce::KeyPress::rightKey);
     EXPECT_EQ (getBeijingDate (chart->getCrossHairTime()), 20240509) << "the day whose K-line was opened";
     auto& volumes = getChild<MinuteIndicatorBaseView> (getChild<SecondBlock> (*chart));
-    EXPECT_TRUE (waitUntil ([&] { return volumes.createComponentSnapshot (volumes.getLocalBounds()).getPixelAt (volumes.getWidth() - 1, volumes.getHeight() - 2).getSaturation() > 0.5f; }))
-        << "the bar of 15:00";
+    EXPECT_TRUE (waitUntil ([&]
+    {
+        return volumes.createComponentSnapshot (volumes.getLocalBounds())
+                   .getPixelAt (volumes.getWidth() - 1, volumes.getHeight() - 2).getSaturation() > 0.5f;
+    })) << "the bar of 15:00";
 
     PanelFactory::getInstance()->add ("Probe", [] (const PanelContext& context) { return std::make_unique<Probe> (context); });
     BaseContent part;
@@ -70,7 +73,8 @@ TEST_F (MinuteViews, FollowsAListAndLeavesNothingBehind)
 TEST_F (MinuteViews, KeysStepDaysSecuritiesAndMinutes)
 {
     auto chart = makeChart();
-    chart->postToSelf (ComponentCommand (HubCommand::stockChosen).set ("Code", "SH600000").set ("StockList", juce::Array<juce::var> { "SZ000001", "SH600000" }));
+    chart->postToSelf (ComponentCommand (HubCommand::stockChosen)
+                           .set ("Code", "SH600000").set ("StockList", juce::Array<juce::var> { "SZ000001", "SH600000" }));
     ASSERT_TRUE (showsLine (*chart));
     press (*chart, juce::KeyPress::downKey);
     press (*chart, juce::KeyPress::downKey);             // before the first day has come

@@ -37,8 +37,8 @@ TEST_F (Dialogs, GroupsChangeOnlyWhenConfirmed)
     const auto select = [&] (int row)
     {
         const auto position = juce::Point<float> (20.0f, 20.0f + 31.0f * (float) row);
-        panel.mouseDown ({ juce::Desktop::getInstance().getMainMouseSource(), position, juce::ModifierKeys::leftButtonModifier, 0, 0, 0, 0, 0, &panel, &panel,
-                           juce::Time(), position, juce::Time(), 1, false });
+        panel.mouseDown ({ juce::Desktop::getInstance().getMainMouseSource(), position, juce::ModifierKeys::leftButtonModifier,
+                           0, 0, 0, 0, 0, &panel, &panel, juce::Time(), position, juce::Time(), 1, false });
     };
     const auto rename = [&] (int row, const juce::String& name)
     {
@@ -123,7 +123,8 @@ TEST_F (Dialogs, BatchCountsItsTicks)
     manager().addStocks (codes, own);
     panel.setStocks (codes, {}, own);
     auto& list = getChild<juce::ListBox> (panel);
-    for (const auto& [row, inSeries] : { std::pair (3, 1), { 3, 2 }, { 4, 3 }, { 4, 4 }, { 5, 1 }, { 6, 1 }, { 6, 1 } })          // the wheel brings another row under the mouse
+    // The wheel brings another row under the mouse
+    for (const auto& [row, inSeries] : { std::pair (3, 1), { 3, 2 }, { 4, 3 }, { 4, 4 }, { 5, 1 }, { 6, 1 }, { 6, 1 } })
         list.getModel()->listBoxItemClicked (row, { juce::Desktop::getInstance().getMainMouseSource(), {}, juce::ModifierKeys::leftButtonModifier,
                                                     0, 0, 0, 0, 0, &list, &list, {}, {}, {}, inSeries, false });
     EXPECT_EQ (panel.getTitle(), "代码批量操作[3/25]"_s);
@@ -197,7 +198,8 @@ TEST_F (Dialogs, TheNextCodeIsTypedOverTheFormerOne)
 
 TEST_F (Dialogs, AFileIsChosenWithoutLeavingTheRunFolder)
 {
-    const auto here = juce::File::getCurrentWorkingDirectory(), list = here.getChildFile ("my list.txt"), zenity = here.getChildFile ("programs/zenity");
+    const auto here = juce::File::getCurrentWorkingDirectory(), list = here.getChildFile ("my list.txt"),
+               zenity = here.getChildFile ("programs/zenity");
     list.replaceWithText ("600000\n000001");
     zenity.create();
     zenity.replaceWithText ("#!/bin/sh\necho '" + list.getFullPathName() + "'\n", false, false, "\n");      // in place of the desktop's dialog

@@ -263,5 +263,6 @@ TEST (JoinedChanges, KeepWhatBothSidesDid)
         { "", "A", "A,B", "A,B" } };
     const auto list = [] (const char* text) { return juce::StringArray::fromTokens (text, ",", {}); };
     for (const auto& c : cases)
-        EXPECT_EQ (joinChanges (list (c.before), list (c.here), list (c.there)).joinIntoString (","), c.result) << c.before << " | " << c.here << " | " << c.there;
+        EXPECT_EQ (joinChanges (list (c.before), list (c.here), list (c.there)).joinIntoString (","), c.result)
+            << c.before << " | " << c.here << " | " << c.there;
 }

@@ -109,7 +109,8 @@ TEST_F (Search, ListFollowsTheTypedTextAndItsKeys)
 
 TEST_F (Search, TodaysPicksAreMarkedUnderTheMouse)
 {
-    keyboardspirit list { { .historyKind = 4, .background = juce::Colours::white, .text = juce::Colours::black, .clickableHistory = true, .markHistory = false } };
+    keyboardspirit list { { .historyKind = 4, .background = juce::Colours::white, .text = juce::Colours::black,
+                            .clickableHistory = true, .markHistory = false } };
     list.setHelpText ({});
     list.setSize (200, 200);
     list.addToDesktop (0);
@@ -121,11 +122,15 @@ TEST_F (Search, TodaysPicksAreMarkedUnderTheMouse)
     EXPECT_TRUE (list.isVisible());
 
     auto& rows = *list.getChildComponent (0);
-    const auto getGround = [&] (int row) { return list.createComponentSnapshot (list.getLocalBounds()).getPixelAt (4, rows.getY() + 24 * row + 2).toString(); };
+    const auto getGround = [&] (int row)
+    {
+        return list.createComponentSnapshot (list.getLocalBounds()).getPixelAt (4, rows.getY() + 24 * row + 2).toString();
+    };
     const auto plain = getGround (1);
     const auto moveToSecond = [&] (float x)
     {
-        list.getPeer()->handleMouseEvent (juce::MouseInputSource::InputSourceType::mouse, { x, (float) rows.getY() + 30 }, {}, 0, 0, juce::Time::currentTimeMillis());
+        list.getPeer()->handleMouseEvent (juce::MouseInputSource::InputSourceType::mouse, { x, (float) rows.getY() + 30 }, {},
+                                          0, 0, juce::Time::currentTimeMillis());
     };
     moveToSecond (20);
     EXPECT_EQ (getGround (0), plain);

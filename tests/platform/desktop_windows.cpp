@@ -24,7 +24,8 @@ TEST (DesktopWindows, AMaximisedWindowHasNoSmallestSizeAlsoWhenTheManagerWasSlow
     auto* display = platform::getDisplay();
     const auto supported = XInternAtom (display, "_NET_SUPPORTED", False);
     const auto maximised = XInternAtom (display, "_NET_WM_STATE_MAXIMIZED_HORZ", False);
-    XChangeProperty (display, DefaultRootWindow (display), supported, XA_ATOM, 32, PropModeReplace, reinterpret_cast<const unsigned char*> (&maximised), 1);
+    XChangeProperty (display, DefaultRootWindow (display), supported, XA_ATOM, 32, PropModeReplace,
+                     reinterpret_cast<const unsigned char*> (&maximised), 1);
     {
         const platform::DesktopWindows windows;
         juce::DocumentWindow window ("window", juce::Colours::white, 0, true);
@@ -66,7 +67,8 @@ TEST (DesktopWindows, TheMouseEntersWhereItIsOnTheScreen)
         event.xcrossing.y_root = static_cast<int> (30 * scale);
         EXPECT_TRUE (waitUntil ([&]
         {
-            XSendEvent (platform::getDisplay(), event.xcrossing.window, False, NoEventMask, &event);         // again: a single one may wait for the next
+            // Again: a single one may wait for the next
+            XSendEvent (platform::getDisplay(), event.xcrossing.window, False, NoEventMask, &event);
             XFlush (platform::getDisplay());
             return window.place == juce::Point (40, 20);
         }, 5000)) << window.place.toString();
@@ -100,7 +102,8 @@ TEST (DesktopWindows, ABusyEdgeGoesOnWithTheLatestPlaceOfTheMouseAndALineWithEac
         {
             const int y = isOnEdge ? 2 : 40;
             XEvent event {};
-            event.xmotion = { .type = MotionNotify, .window = platform::getWindow (*window.getPeer()), .x = x, .y = y, .x_root = 20 + x, .y_root = 10 + y };
+            event.xmotion = { .type = MotionNotify, .window = platform::getWindow (*window.getPeer()),
+                              .x = x, .y = y, .x_root = 20 + x, .y_root = 10 + y };
             XSendEvent (platform::getDisplay(), event.xmotion.window, False, NoEventMask, &event);
         };
         const auto reach = [&] (int x)

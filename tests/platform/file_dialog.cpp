@@ -6,7 +6,8 @@
 
 TEST (FileDialog, AsksTheDesktopFromTheFolderOfTheProgram)
 {
-    const auto here = juce::File::getCurrentWorkingDirectory(), programs = here.getChildFile ("programs"), noted = here.getChildFile ("noted"), chosen = here.getChildFile ("a b.txt");
+    const auto here = juce::File::getCurrentWorkingDirectory(), programs = here.getChildFile ("programs"),
+               noted = here.getChildFile ("noted"), chosen = here.getChildFile ("a b.txt");
     programs.createDirectory();
     const auto replaceProgram = [&] (const char* name, const juce::String& lastLine)
     {
@@ -22,10 +23,15 @@ TEST (FileDialog, AsksTheDesktopFromTheFolderOfTheProgram)
     const std::vector<platform::FileKind> kinds { { "图片"_s, "*.png;*.jpg" }, { "文件"_s, "*.txt" } };
     const struct { const char* program; platform::FileQuestion question; juce::String asked; } cases[]
     {
-        { "zenity", { "打开"_s, here, kinds }, "--file-selection\n--title=打开\n--filename="_s + folder + "/\n--file-filter=图片 (*.png *.jpg) | *.png *.jpg *.PNG *.JPG\n--file-filter=文件 (*.txt) | *.txt *.TXT"_s },
-        { "zenity", { "保存"_s, chosen, {}, true }, "--file-selection\n--title=保存\n--filename="_s + folder + "/a b.txt\n--save\n--confirm-overwrite" },
-        { "kdialog", { "打开"_s, here, kinds }, "--title\n打开\n--attach\n"_s + window + "\n--getopenfilename\n" + folder + "/\n图片 (*.png *.jpg)\n文件 (*.txt)"_s },
-        { "kdialog", { "保存"_s, chosen, {}, true }, "--title\n保存\n--attach\n"_s + window + "\n--getsavefilename\n" + folder + "/a b.txt" },
+        { "zenity", { "打开"_s, here, kinds },
+          "--file-selection\n--title=打开\n--filename="_s + folder + "/\n"
+          "--file-filter=图片 (*.png *.jpg) | *.png *.jpg *.PNG *.JPG\n--file-filter=文件 (*.txt) | *.txt *.TXT"_s },
+        { "zenity", { "保存"_s, chosen, {}, true },
+          "--file-selection\n--title=保存\n--filename="_s + folder + "/a b.txt\n--save\n--confirm-overwrite" },
+        { "kdialog", { "打开"_s, here, kinds },
+          "--title\n打开\n--attach\n"_s + window + "\n--getopenfilename\n" + folder + "/\n图片 (*.png *.jpg)\n文件 (*.txt)"_s },
+        { "kdialog", { "保存"_s, chosen, {}, true },
+          "--title\n保存\n--attach\n"_s + window + "\n--getsavefilename\n" + folder + "/a b.txt" },
     };
     for (const auto& [program, question, asked] : cases)
     {
@@ -51,7 +57,11 @@ TEST (FileDialog, AsksTheDesktopFromTheFolderOfTheProgram)
     chosen.create();
     juce::File answer;
     dialog = std::make_unique<platform::FileDialog> (opener, cases[0].question, [&] (const juce::File& file) { answer = file; });
-    const auto findName = [] { return dynamic_cast<juce::TextEditor*> (juce::KeyboardFocusTraverser().getDefaultComponent (juce::Component::getCurrentlyModalComponent())); };
+    const auto findName = []
+    {
+        return dynamic_cast<juce::TextEditor*> (juce::KeyboardFocusTraverser()
+                                                    .getDefaultComponent (juce::Component::getCurrentlyModalComponent()));
+    };
     ASSERT_NE (findName(), nullptr);
     findName()->keyPressed (juce::KeyPress (juce::KeyPress::escapeKey));
     EXPECT_TRUE (waitUntil ([] { return juce::Component::getCurrentlyModalComponent() == nullptr; }));

@@ -59,7 +59,8 @@ private:
             XChangeProperty (display, question.requestor, question.property, question.target, 8, PropModeReplace,
                              reinterpret_cast<const unsigned char*> (answer.c_str()), (int) answer.size() + 1);
             XEvent reply {};
-            reply.xselection = { SelectionNotify, 0, False, display, question.requestor, question.selection, question.target, question.property, question.time };
+            reply.xselection = { SelectionNotify, 0, False, display, question.requestor,
+                                 question.selection, question.target, question.property, question.time };
             XSendEvent (display, question.requestor, False, NoEventMask, &reply);
             XFlush (display);
             isReached = question.target == transport;
@@ -105,7 +106,8 @@ public:
     static inline std::atomic<int> contexts = 0;         // each remembers whether Chinese is typed
 
 private:
-    static void answer (xcb_im_t* method, xcb_im_client_t*, xcb_im_input_context_t* context, const xcb_im_packet_header_fr_t* question, void*, void* event, void*)
+    static void answer (xcb_im_t* method, xcb_im_client_t*, xcb_im_input_context_t* context,
+                        const xcb_im_packet_header_fr_t* question, void*, void* event, void*)
     {
         contexts += question->major_opcode == XCB_XIM_CREATE_IC ? 1 : 0;
         if (question->major_opcode != XCB_XIM_FORWARD_EVENT)
@@ -295,7 +297,9 @@ TEST (InputMethod, TypesSignsThatTakeADeadKeyAlsoIntoPasswords)
     };
     setKey (0, XK_dead_diaeresis);
     setKey (1, XK_dead_acute);
-    for (const auto key : std::initializer_list<KeySym> { XK_dead_diaeresis, XK_space, XK_dead_acute, XK_space, XK_dead_acute, XK_e, XK_dead_acute, XK_t, XK_dead_acute, XK_BackSpace, XK_e })
+    for (const auto key : std::initializer_list<KeySym> { XK_dead_diaeresis, XK_space, XK_dead_acute, XK_space,
+                                                          XK_dead_acute, XK_e, XK_dead_acute, XK_t,
+                                                          XK_dead_acute, XK_BackSpace, XK_e })
         window.type (key);
     EXPECT_TRUE (waitUntil ([&] { return window.editor.getText() == "\"'éte"_s; })) << window.editor.getText();
     setKey (0, NoSymbol);

@@ -13,7 +13,8 @@
 
 TEST (Paths, namesFromOutsideStayOneName)
 {
-    const std::pair<const char*, const char*> cases[] { { "demo16", "demo16" }, { "../x", ".._x" }, { "a\\b/c\n", "a_b_c_" }, { "..", "" }, { ".", "" }, { "", "" } };
+    const std::pair<const char*, const char*> cases[] { { "demo16", "demo16" }, { "../x", ".._x" }, { "a\\b/c\n", "a_b_c_" },
+                                                        { "..", "" }, { ".", "" }, { "", "" } };
     for (const auto& [text, name] : cases)
         EXPECT_EQ (platform::toFileName (text), juce::String (name)) << text;
     EXPECT_EQ (platform::toFileName ("张三"_s), "张三"_s);

@@ -12,7 +12,8 @@
 
 namespace
 {
-st_condition makeCondition (const juce::String& name, const juce::String& keyWord, Comparison comparison, double first, double second = 0, int decimals = 2, double unit = 1)
+st_condition makeCondition (const juce::String& name, const juce::String& keyWord, Comparison comparison,
+                            double first, double second = 0, int decimals = 2, double unit = 1)
 {
     st_condition condition;
     condition.name = name;
@@ -56,7 +57,8 @@ TEST (Conditions, EqualIsWhatIsShownAsTheNumber)
     const auto finds = [] (double number, double value, int decimals = 2, double unit = 1)
     {
         const juce::String text (makeFilterText ({ makeCondition ("", "EPS", Comparison::equal, number, 0, decimals, unit) }, true));
-        return value > text.fromFirstOccurrenceOf (">", false, false).getDoubleValue() && value < text.fromFirstOccurrenceOf ("<", false, false).getDoubleValue();
+        return value > text.fromFirstOccurrenceOf (">", false, false).getDoubleValue()
+            && value < text.fromFirstOccurrenceOf ("<", false, false).getDoubleValue();
     };
     EXPECT_TRUE (finds (0.9, 0.895) && ! finds (0.89, 0.895)) << "shown as 0.90";
     EXPECT_TRUE (finds (-0.09, -0.085) && ! finds (-0.08, -0.085)) << "shown as -0.09";
@@ -132,7 +134,8 @@ struct Selections : ListTest
 
     Selections()
     {
-        for (int i = 0; const auto& condition : { makeCondition ("00净资产收益率"_s, "ROE", Comparison::above, 3), makeCondition ("01每股收益"_s, "EPS", Comparison::equal, eps) })
+        for (int i = 0; const auto& condition : { makeCondition ("00净资产收益率"_s, "ROE", Comparison::above, 3),
+                                                  makeCondition ("01每股收益"_s, "EPS", Comparison::equal, eps) })
         {
             select_stock_combine_condition entry { .conditions = { condition } };
             entry.name = juce::String (i++) + "#" + condition.name.substring (2);
@@ -153,7 +156,8 @@ struct Selections : ListTest
         juce::var panels (new juce::DynamicObject), opened (new juce::DynamicObject);
         panels.getDynamicObject()->setProperty ("BasicSelectStock", state);
         opened.getDynamicObject()->setProperty ("Panels", panels);
-        auto page = std::make_unique<CBasicSelectStock> (PanelContext { .componentName = "BasicSelectStock", .pageParams = [opened] { return opened; } }, store);
+        auto page = std::make_unique<CBasicSelectStock> (PanelContext { .componentName = "BasicSelectStock",
+                                                                        .pageParams = [opened] { return opened; } }, store);
         page->setSize (720, 660);
         return page;
     }
@@ -213,7 +217,8 @@ TEST_F (Selections, ACutNameIsToldWhileTheMouseMovesOnIt)
     {
         x = x == 20 ? 21 : 20;                           // the mouse never rests
         juce::Desktop::setMousePosition (panel.localPointToGlobal (juce::Point (x, y)));
-        panel.getPeer()->handleMouseEvent (juce::MouseInputSource::InputSourceType::mouse, juce::Point (x, y).toFloat(), {}, 0, 0, juce::Time::currentTimeMillis());
+        panel.getPeer()->handleMouseEvent (juce::MouseInputSource::InputSourceType::mouse, juce::Point (x, y).toFloat(), {},
+                                           0, 0, juce::Time::currentTimeMillis());
         const auto& desktop = juce::Desktop::getInstance();
         for (int i = 0; i < desktop.getNumComponents(); ++i)
             if (dynamic_cast<CTipBar*> (desktop.getComponent (i)) != nullptr)
@@ -478,14 +483,16 @@ TEST_F (Selections, TheBoxOfAConditionStandsBesideItsRow)
         time += 2000;                                    // no double click
         juce::Desktop::setMousePosition (panel.localPointToGlobal (row));
         for (const int held : { 1, 0 })
-            panel.getPeer()->handleMouseEvent (juce::MouseInputSource::InputSourceType::mouse, row.toFloat(), held != 0 ? juce::ModifierKeys::leftButtonModifier : 0, 0, 0, time);
+            panel.getPeer()->handleMouseEvent (juce::MouseInputSource::InputSourceType::mouse, row.toFloat(),
+                                               held != 0 ? juce::ModifierKeys::leftButtonModifier : 0, 0, 0, time);
         return juce::ModalComponentManager::getInstance()->getModalComponent (0);
     };
     const auto* box = click();
     ASSERT_NE (box, nullptr);
     EXPECT_NEAR (box->getScreenY() + box->getHeight() / 5, panel.localPointToGlobal (row).y, 10);
     click();
-    EXPECT_TRUE (waitUntil ([] { return juce::ModalComponentManager::getInstance()->getNumModalComponents() == 0; })) << "as a click on what opened it does";
+    EXPECT_TRUE (waitUntil ([] { return juce::ModalComponentManager::getInstance()->getNumModalComponents() == 0; }))
+        << "as a click on what opened it does";
 }
 
 TEST_F (Selections, ReturnOpensTheMarkedCondition)

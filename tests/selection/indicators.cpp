@@ -37,7 +37,10 @@ juce::StringArray newCalls (const juce::String& beginning)
 TEST_F (Indicators, AChoiceOfFundsAsksOnce)
 {
     newCalls ({});
-    auto page = makePanel<CFundsRevealed> (R"({"ShowFundsTop":true,"siderBar":{"current":0,"FUNCLIST":[{"id":"qzp_lh","title":"a","function":"longhu"},{"id":"qzp_zl","title":"b","function":"zhuli"},{"id":"qzp_gg","title":"c","function":"gaoguan"}]}})");
+    auto page = makePanel<CFundsRevealed> (R"({"ShowFundsTop":true,"siderBar":{"current":0,"FUNCLIST":[)"
+                                           R"({"id":"qzp_lh","title":"a","function":"longhu"},)"
+                                           R"({"id":"qzp_zl","title":"b","function":"zhuli"},)"
+                                           R"({"id":"qzp_gg","title":"c","function":"gaoguan"}]}})");
     const auto asked = [] { return newCalls ("qzxg::QZdata_get").size(); };
     EXPECT_EQ (asked(), 4) << "when it opens";
 
@@ -92,7 +95,10 @@ TEST_F (Indicators, PicksStandAsTheyAreSent)
     CFormulaSelectStock again { PanelContext { .componentName = "Again", .pageParams = [state] { return state; } } };
     again.applyLayoutParams (juce::JSON::parse (settings));
     EXPECT_EQ (orderOf (again), 199) << "as it was left";
-    const auto placeOf = [] (CFormulaSelectStock& indicators) { return static_cast<int> (getChild<CSelectStockResult> (indicators).getView().getListState()["Row"]); };
+    const auto placeOf = [] (CFormulaSelectStock& indicators)
+    {
+        return static_cast<int> (getChild<CSelectStockResult> (indicators).getView().getListState()["Row"]);
+    };
     EXPECT_EQ (placeOf (again), 7);
     getChild<CSelectStockCondition> (again).onConfirm();
     EXPECT_EQ (placeOf (again), 0) << "another selection, before the former one was there";

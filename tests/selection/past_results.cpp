@@ -91,5 +91,6 @@ TEST_F (PastResults, OnlyAConfirmedRangeCounts)
 
 TEST (LastResult, WritesOneLineAShare)
 {
-    EXPECT_EQ (CLastSelectStockResult::writeRows ({ { "万科A", "SZ000002", "2020/08/03" }, { "浦发银行", "SH600000" } }), "万科A  ,SZ000002,2020/08/03\r\n浦发银行,SH600000\r\n"_s);
+    EXPECT_EQ (CLastSelectStockResult::writeRows ({ { "万科A", "SZ000002", "2020/08/03" }, { "浦发银行", "SH600000" } }),
+               "万科A  ,SZ000002,2020/08/03\r\n浦发银行,SH600000\r\n"_s);
 }

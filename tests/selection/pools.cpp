@@ -21,7 +21,8 @@ class Pools : public ListTest
 protected:
     static std::unique_ptr<PoolPage> makePage (Pool pool, const juce::var& state = {})
     {
-        auto page = std::make_unique<PoolPage> (PanelContext { .componentName = "Page", .pageParams = [state] { return state; } }, findPoolStyle (pool));
+        auto page = std::make_unique<PoolPage> (PanelContext { .componentName = "Page", .pageParams = [state] { return state; } },
+                                                findPoolStyle (pool));
         page->setVisible (true);
         page->setSize (1280, 768);
         page->applyLayoutParams (juce::JSON::parse ("{}"));
@@ -29,7 +30,8 @@ protected:
     }
     static CQuotationViewWithResult& viewOf (juce::Component& page) { return getChild<CSelectStockResult> (page).getView(); }
     static int countRows (juce::Component& page) { return viewOf (page).getModel().getNumRows(); }
-    static void answerNext (CQuotationViewBase& view, size_t count, const char* call = "lrcl::getResult")    // with `count` shares, the marked one among them
+    // With `count` shares, the marked one among them
+    static void answerNext (CQuotationViewBase& view, size_t count, const char* call = "lrcl::getResult")
     {
         juce::StringArray items { "{\"marketCode\":\"" + view.getStockCode() + "\"}" };
         for (const auto& row : view.getModel().getAllRows())
@@ -140,7 +142,9 @@ TEST_F (Pools, AShareThatKeepsItsPlaceGetsItsNewFigures)
 TEST_F (Pools, TagsSayWhyAShareWasChosen)
 {
     const auto file = juce::File::getCurrentWorkingDirectory().getChildFile ("next.json");
-    file.replaceWithText (R"({"code":200,"data":{"list":[{"marketCode":"SH600000","flag":13},{"marketCode":"SZ000001","flag":"5"},{"marketCode":"SZ000002","flag":2},{"marketCode":"SH600519","flag":0}]}})");
+    file.replaceWithText (R"({"code":200,"data":{"list":[)"
+                          R"({"marketCode":"SH600000","flag":13},{"marketCode":"SZ000001","flag":"5"},)"
+                          R"({"marketCode":"SZ000002","flag":2},{"marketCode":"SH600519","flag":0}]}})");
     control ("next qzxg::QZdata_getCeLueXuanGu json=" + file.getFullPathName().toStdString());
     auto page = makePage (Pool::choice);
     ASSERT_TRUE (waitUntil ([&] { return countRows (*page) == 4; }));
@@ -163,7 +167,8 @@ TEST_F (Pools, PapersOfOneDayStandWithTheNewestFirst)
 {
     const auto file = juce::File::getCurrentWorkingDirectory().getChildFile ("next.json");
     file.replaceWithText (R"({"code":200,"data":{"list":[{"market_code":"SH600000","research_create_timestamp":1715302800000},
-                              {"market_code":"SH600519","research_create_timestamp":1715320800000},{"market_code":"SZ000001","research_create_timestamp":1715310000000}]}})");
+                              {"market_code":"SH600519","research_create_timestamp":1715320800000},)"
+                          R"({"market_code":"SZ000001","research_create_timestamp":1715310000000}]}})");
     control ("next qzxg::QZdata_getCeLueXuanGu json=" + file.getFullPathName().toStdString());
     auto page = makePage (Pool::research);
     auto& view = viewOf (*page);
@@ -203,7 +208,10 @@ TEST_F (Pools, EachTargetPoolComesBackAsItWasLeft)
         page->applyLayoutParams (juce::JSON::parse ("{}"));
         return page;
     };
-    auto page = make (juce::JSON::parse (juce::String::fromUTF8 (R"({"curType":3,"selFormula":[{"type":3,"formula":"趋势共振","overlay":["资金增持"],"reportDate":"2024-05-08"},{"type":4,"formula":"放量上攻","overlay":[]}]})")));
+    auto page = make (juce::JSON::parse (juce::String::fromUTF8 (R"({"curType":3,"selFormula":[)"
+                                                                 R"({"type":3,"formula":"趋势共振",)"
+                                                                 R"("overlay":["资金增持"],"reportDate":"2024-05-08"},)"
+                                                                 R"({"type":4,"formula":"放量上攻","overlay":[]}]})")));
     ASSERT_TRUE (waitUntil ([&] { return ! getChild<Loading_Component> (getChild<CSelectStockResult> (*page)).isVisible(); }));
     const auto state = page->getPageState();
     EXPECT_EQ (juce::JSON::toString (make (state)->getPageState()), juce::JSON::toString (state));
@@ -212,7 +220,8 @@ TEST_F (Pools, EachTargetPoolComesBackAsItWasLeft)
     EXPECT_EQ (state["selFormula"][0]["overlay"][0].toString(), "资金增持"_s);
     EXPECT_EQ (state["selFormula"][1]["formula"].toString(), "放量上攻"_s);
     page->setSize (1920, 768);
-    EXPECT_EQ (juce::JSON::toString (getChild<CSelectStockResult> (*page).getView().getListState()["Widths"], true), "{}") << "the titles of papers take the room that is left, whatever it is";
+    EXPECT_EQ (juce::JSON::toString (getChild<CSelectStockResult> (*page).getView().getListState()["Widths"], true), "{}")
+        << "the titles of papers take the room that is left, whatever it is";
     page->setSize (1280, 768);
 
     auto& conditions = getChild<CSelectStockCondition> (*page);
@@ -224,7 +233,10 @@ TEST_F (Pools, EachTargetPoolComesBackAsItWasLeft)
 
     // Open while the skin changes, its buttons look like those of a page that opens then.
     ASSERT_TRUE (juce::File (DATA_FOLDER).getChildFile ("res").copyDirectoryTo (juce::File::getCurrentWorkingDirectory().getChildFile ("res")));
-    const auto groundOfButton = [] (juce::Component& shown) { return shown.createComponentSnapshot ({ 120, 8, 100, 34 }).getPixelAt (5, 5).toString(); };
+    const auto groundOfButton = [] (juce::Component& shown)
+    {
+        return shown.createComponentSnapshot ({ 120, 8, 100, 34 }).getPixelAt (5, 5).toString();
+    };
     for (const auto skin : { Skin::white, Skin::black })
     {
         CLookAndFeelMgr::getInstance()->setStyle (skin);

@@ -32,8 +32,10 @@ TEST_F (Results, TheFileHasTheSelectionBeforeTheOneOnShow)
     page.addToDesktop (0);
     page.setVisible (true);
     page.addAndMakeVisible (*list);
-    EXPECT_TRUE (list->getView().isParentOf (list->createKeyboardFocusTraverser()->getDefaultComponent (list.get()))) << "after a click there, Return would save";
-    EXPECT_NO_THROW (getChild<juce::Button> (*list, [] (auto& button) { return button.getButtonText() == "保存"_s; }).onClick()) << "asks for a group, though there is nothing to save yet";
+    EXPECT_TRUE (list->getView().isParentOf (list->createKeyboardFocusTraverser()->getDefaultComponent (list.get())))
+        << "after a click there, Return would save";
+    EXPECT_NO_THROW (getChild<juce::Button> (*list, [] (auto& button) { return button.getButtonText() == "保存"_s; }).onClick())
+        << "asks for a group, though there is nothing to save yet";
     EXPECT_THAT (file.loadFileAsString().toStdString(), testing::MatchesRegex ("浦发银行,SH600000,[0-9/]*\r\r\n平安银行,SZ000001,[0-9/]*\r\r\n"));
     tell (ComponentCommand (214).set ("failed", true));
     EXPECT_EQ (list->getView().getModel().getNumRows(), 2) << "the former result is back";
@@ -54,7 +56,8 @@ TEST_F (Results, AResultComesBackInItsOrderWithItsShare)
     const auto found = ComponentCommand (214).set ("codes", juce::StringArray { "SZ000001", "SH600000", "SH600519" });
     const auto comeBack = [&] (const CSelectStockResult& list)
     {
-        auto again = std::make_unique<CSelectStockResult> (PanelContext { .componentName = "SelectStockResult", .pageParams = [state = list.getPageState()] { return state; } });
+        auto again = std::make_unique<CSelectStockResult> (PanelContext {
+            .componentName = "SelectStockResult", .pageParams = [state = list.getPageState()] { return state; } });
         again->setVisible (true);
         again->setSize (1280, 800);
         tell (*again, ComponentCommand (213).set ("comesBack", true));

@@ -42,7 +42,8 @@ public:
     void SetUp() override
     {
         juce::ChildProcess build;
-        build.start (juce::StringArray { "cmake", "-DFROM=" DATA_FOLDER, "-DTO=" + fileInRunFolder ({}).getFullPathName(), "-P", DATA_FOLDER "/lay_out.cmake" });
+        build.start (juce::StringArray { "cmake", "-DFROM=" DATA_FOLDER, "-DTO=" + fileInRunFolder ({}).getFullPathName(),
+                                         "-P", DATA_FOLDER "/lay_out.cmake" });
         build.readAllProcessOutput();
         fileInRunFolder ("dvex.ini").replaceWithText ("[market]\nstart=2024-05-10 10:30:00\n[net]\ndelay=1-3\n[ctl]\non=1\n");
         dvx_init ("");

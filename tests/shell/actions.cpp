@@ -89,7 +89,8 @@ protected:
         {
             const auto& command = mainContent.commands.front();
             const auto view = command.get ("extend")["DetailType"].toString(), period = command.get ("extend")["Period"].toString();
-            return juce::StringArray { juce::String (command.getFunctionNo()), command.getText ("Page"), command.getText ("Code"), command.getText ("SourceLinkage"), view, period }
+            return juce::StringArray { juce::String (command.getFunctionNo()), command.getText ("Page"), command.getText ("Code"),
+                                       command.getText ("SourceLinkage"), view, period }
                 .joinIntoString (" ").replace ("  ", " ").trimEnd();
         }
         if (host.getCurrentFile() == "home.json")
@@ -113,7 +114,8 @@ TEST_F (Actions, TypedShortcutsOpenTheirPages)
         { "05", "201 stock_detail.json SH600000 0" }, { "10", "201 stock_detail.json SH600000 2" }, { "06", "201 mystock.json 自选股" },
         { "1", "ranklist.json qz_1_sec_8" }, { "7", "ranklist.json SZI00131" }, { "8", "" }, { "0", "" }, { "1x", "" }, { "", "" },
         { "60", "increase_ranks.json qz_1_sec_8" }, { "66", "increase_ranks.json SZI00131" }, { "67", "" },
-        { "80", "rank_9.json qz_1_sec_8" }, { "84", "rank_9.json SZI00132" }, { "85", "" }, { "802", "rank_9.json SZI00052" }, { "803", "rank_9.json SZI00131" },
+        { "80", "rank_9.json qz_1_sec_8" }, { "84", "rank_9.json SZI00132" }, { "85", "" },
+        { "802", "rank_9.json SZI00052" }, { "803", "rank_9.json SZI00131" },
         { "615", "block_rank.json " }, { "998", "hushen_list.json qz_1_sec_7" }, { "999", "hushen_list.json qz_1_sec_6" },
         { "K", "201 stock_detail.json SH600000 1" }, { "95", "201 stock_detail.json SH600000 1 4" }, { "99", "" },
     };
@@ -121,7 +123,8 @@ TEST_F (Actions, TypedShortcutsOpenTheirPages)
         EXPECT_EQ (resultOf ([&, code = code] { actions.runFunctionKey (code); }), juce::String::fromUTF8 (expected)) << code;
 
     for (const auto& key : FunctionKeys)
-        EXPECT_NE (resultOf ([&] { actions.runFunctionKey (key.code); }), juce::String()) << key.code.toStdString() << ": offered, but without effect";
+        EXPECT_NE (resultOf ([&] { actions.runFunctionKey (key.code); }), juce::String())
+            << key.code.toStdString() << ": offered, but without effect";
 }
 
 TEST_F (Actions, KeysGoToTheSearchFieldThePageAndTheFrameInThisOrder)
@@ -129,8 +132,9 @@ TEST_F (Actions, KeysGoToTheSearchFieldThePageAndTheFrameInThisOrder)
     using Key = juce::KeyPress;
     const std::pair<int, const char*> cases[]
     {
-        { Key::F1Key, "201 stock_detail.json SH600000 3" }, { Key::F2Key, "201 stock_detail.json SH600000 4" }, { Key::F3Key, "201 stock_detail.json SH000001 0" },
-        { Key::F4Key, "201 stock_detail.json SZ399001 0" }, { Key::F5Key, "201 stock_detail.json SH600000 0" }, { Key::returnKey, "201 stock_detail.json SH600000 0" },
+        { Key::F1Key, "201 stock_detail.json SH600000 3" }, { Key::F2Key, "201 stock_detail.json SH600000 4" },
+        { Key::F3Key, "201 stock_detail.json SH000001 0" }, { Key::F4Key, "201 stock_detail.json SZ399001 0" },
+        { Key::F5Key, "201 stock_detail.json SH600000 0" }, { Key::returnKey, "201 stock_detail.json SH600000 0" },
         { Key::F6Key, "201 mystock.json 自选股" }, { Key::F10Key, "201 stock_detail.json SH600000 2" }, { Key::F7Key, "" },
     };
     for (const auto& [key, expected] : cases)
@@ -141,7 +145,11 @@ TEST_F (Actions, KeysGoToTheSearchFieldThePageAndTheFrameInThisOrder)
     EXPECT_TRUE (actions.keyPressed (Key ('6', {}, '6')));
     EXPECT_TRUE (panel.keys.empty()) << "typed digits belong to the search field";
     panel.takesKeys = true;
-    EXPECT_EQ (resultOf ([&] { dynamic_cast<Probe*> (host.getMainPanel())->takesKeys = true; actions.keyPressed (Key (Key::F3Key)); }), juce::String());
+    EXPECT_EQ (resultOf ([&]
+    {
+        dynamic_cast<Probe*> (host.getMainPanel())->takesKeys = true;
+        actions.keyPressed (Key (Key::F3Key));
+    }), juce::String());
 
     ASSERT_EQ (resultOf ([&] { actions.runFunctionKey ("1"); }), "ranklist.json qz_1_sec_8");
     EXPECT_TRUE (actions.keyPressed (Key (Key::escapeKey)));
@@ -189,9 +197,13 @@ TEST_F (Actions, ADiagnosisBeginsWithAShareWhateverIsOnShow)
 {
     writePage ("diagnose_stock");
     auto& getStocks = getWatchLists().getGroupStocks;
-    const juce::ScopedValueSetter<std::decay_t<decltype (getStocks)>> watched (getStocks, [] (const GroupName&) { return juce::StringArray { "SZ399001", "SZ000002", "SH600000" }; });
+    const juce::ScopedValueSetter<std::decay_t<decltype (getStocks)>> watched (getStocks, [] (const GroupName&)
+    {
+        return juce::StringArray { "SZ399001", "SZ000002", "SH600000" };
+    });
     const juce::String sector ("QZ881105"), member (findBlock (sector).members.at (0));
-    for (const auto& [shown, expected] : { std::pair<juce::String, juce::String> { "SH600519", "SH600519" }, { "SH000001", "SZ000002" }, { "", "SZ000002" }, { sector, member } })
+    for (const auto& [shown, expected] : { std::pair<juce::String, juce::String> { "SH600519", "SH600519" },
+                                           { "SH000001", "SZ000002" }, { "", "SZ000002" }, { sector, member } })
     {
         host.openPage ({ .file = "home.json", .params = { .code = shown } });
         runMessageLoop (5);

@@ -167,7 +167,8 @@ TEST (PageFiles, SidebarEntriesOpenPagesBesideTheirFrame)
                 if (frame.name == "FundsRevealed")       // shows its three entries itself
                     continue;
                 ASSERT_TRUE (readPages().contains (function)) << page << ": no page " << function;
-                EXPECT_EQ (findRow (PageFileTitles, &stPageFileTitle::page, function + ".json")->owner, page + ".json") << function << ": whose right it needs";
+                EXPECT_EQ (findRow (PageFileTitles, &stPageFileTitle::page, function + ".json")->owner, page + ".json")
+                    << function << ": whose right it needs";
 
                 auto names = frame.names;
                 for (const auto& leaf : getLeaves (function))

@@ -63,7 +63,8 @@ juce::StringArray someFiles (int count)
 {
     juce::StringArray files, titles;
     for (const auto& row : PageFileTitles)
-        if (const juce::String file = row.page; getPageType (file) == PageType::ordinary && ! isHomePage (file) && titles.addIfNotAlreadyThere (row.title) && files.size() < count)
+        if (const juce::String file = row.page; getPageType (file) == PageType::ordinary && ! isHomePage (file)
+                                                && titles.addIfNotAlreadyThere (row.title) && files.size() < count)
             files.add (file.upToFirstOccurrenceOf (".", false, false));
     return files;
 }

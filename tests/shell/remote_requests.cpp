@@ -64,7 +64,8 @@ TEST_F (ShellTest, RequestsDuringAQuestionGoToTheRightUser)
 {
     const auto signIn = [] (const juce::String& level)
     {
-        changeUser ({ .userName = "demo" + level, .userId = "100" + level, .phone = "199000000" + level, .loginType = LoginType::password, .level = level.getIntValue() });
+        changeUser ({ .userName = "demo" + level, .userId = "100" + level, .phone = "199000000" + level,
+                      .loginType = LoginType::password, .level = level.getIntValue() });
     };
     signIn ("16");
     bool present = false;

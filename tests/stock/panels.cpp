@@ -92,7 +92,8 @@ protected:
     {
         openStockDetail (view, code);
         runMessageLoop (30);
-        waitUntil ([this] { return area->getContent().findActiveComponent()->getStockCode().isNotEmpty(); });            // the first of a kind takes longer
+        // The first of a kind takes longer
+        waitUntil ([this] { return area->getContent().findActiveComponent()->getStockCode().isNotEmpty(); });
     }
 
     Frame frame { PanelContext { .componentName = "MAINCOMPONENT" } };
@@ -304,7 +305,8 @@ TEST_F (StockPanels, TradesGoOnAfterALostConnection)
         volume += tick.volume;
     const auto shown = library_test::parsed (library_test::control ("show SH600000").output);
     EXPECT_GT (volume, 0);
-    EXPECT_NEAR (static_cast<double> (volume), static_cast<double> (shown["quote"]["volume"]), static_cast<double> (volume) * 0.001) << "none missing";
+    EXPECT_NEAR (static_cast<double> (volume), static_cast<double> (shown["quote"]["volume"]), static_cast<double> (volume) * 0.001)
+        << "none missing";
 }
 
 TEST_F (StockPanels, ShareCapitalIsTheSecuritysOwn)

@@ -23,5 +23,6 @@ inline juce::String passwordOf (const juce::String& phone)
 {
     const auto samples = platform::fileInRunFolder ("market/accounts/samples.txt");
     EXPECT_TRUE (waitUntil ([&] { return samples.loadFileAsString().contains (phone); }));
-    return samples.loadFileAsString().fromFirstOccurrenceOf (phone, true, false).upToFirstOccurrenceOf ("\n", false, false).fromLastOccurrenceOf (" ", false, false);
+    return samples.loadFileAsString().fromFirstOccurrenceOf (phone, true, false)
+               .upToFirstOccurrenceOf ("\n", false, false).fromLastOccurrenceOf (" ", false, false);
 }

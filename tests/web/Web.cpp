@@ -69,7 +69,8 @@ void writeWebPage (const juce::String& path, const juce::String& script)
 
 void signInUser()
 {
-    CUserMgr::getInstance()->signIn ({ .userName = "demo", .userId = "10016", .token = "secret-token", .loginType = LoginType::password, .level = 16 });
+    CUserMgr::getInstance()->signIn ({ .userName = "demo", .userId = "10016", .token = "secret-token",
+                                       .loginType = LoginType::password, .level = 16 });
 }
 
 ShownBrowser::ShownBrowser()

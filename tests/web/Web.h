@@ -20,7 +20,8 @@ public:
 
     bool hasSaid (const juce::String& text) const { return texts.contains (text); }
     bool hasTitle (const juce::String& title) const { return hasSaid ("messageId=setBrowserTitle@;" + title + ";"); }
-    bool waitForTitle (const juce::String& title) { return waitUntil ([&] { return hasTitle (title); }, 90'000); }     // a busy machine takes half a minute to start a host
+    // A busy machine takes half a minute to start a host
+    bool waitForTitle (const juce::String& title) { return waitUntil ([&] { return hasTitle (title); }, 90'000); }
 
     std::unique_ptr<CCefBrowser> browser;
     juce::StringArray texts;

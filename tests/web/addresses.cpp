@@ -41,12 +41,17 @@ TEST (Addresses, APageIsTrustedForItsRealAddress)
     const host::TrustedPlaces places ("web.tarnwick.test,real.example:8080", folder.getFullPathName().toStdString());
     const auto file = [&] (const char* name) { return "file://" + folder.getFullPathName().toStdString() + "/" + name; };
 
-    for (const auto& own : std::vector<std::string> { "https://web.tarnwick.test/a", "tarnwick://web.tarnwick.test/a", "HTTP://WEB.tarnwick.test:81", "https://real.example:8080/", file ("own.html?a=b"),
-                                                      file ("%6fwn.html") })
+    for (const auto& own : std::vector<std::string> { "https://web.tarnwick.test/a", "tarnwick://web.tarnwick.test/a",
+                                                      "HTTP://WEB.tarnwick.test:81", "https://real.example:8080/",
+                                                      file ("own.html?a=b"), file ("%6fwn.html") })
         EXPECT_TRUE (places.isTrusted (own)) << own;
-    for (const auto& other : std::vector<std::string> { "https://evil.example/", "https://web.tarnwick.test.evil.example/", "https://web.tarnwick.test@evil.example/", "https://evil.example\\@web.tarnwick.test/",
-                                                        "about:blank", "about:srcdoc", "data:text/html,x", "", "ftp://web.tarnwick.test/", "tarnwick://real.example/", file ("../other.html"), file ("link.html"),
-                                                        file ("missing.html"), "file:///etc/passwd", "file://web.tarnwick.test/etc/passwd" })
+    for (const auto& other : std::vector<std::string> { "https://evil.example/", "https://web.tarnwick.test.evil.example/",
+                                                        "https://web.tarnwick.test@evil.example/",
+                                                        "https://evil.example\\@web.tarnwick.test/",
+                                                        "about:blank", "about:srcdoc", "data:text/html,x", "",
+                                                        "ftp://web.tarnwick.test/", "tarnwick://real.example/",
+                                                        file ("../other.html"), file ("link.html"), file ("missing.html"),
+                                                        "file:///etc/passwd", "file://web.tarnwick.test/etc/passwd" })
         EXPECT_FALSE (places.isTrusted (other)) << other;
 
     EXPECT_EQ (host::toInside ("http://web.tarnwick.test:80/a?b#c"), "tarnwick://web.tarnwick.test/a?b#c");
@@ -72,7 +77,11 @@ TEST (KeptTexts, SurviveWhateverTheyHoldAndWhoeverWritesBesides)
     EXPECT_TRUE (host::keepText (file, "user 1", "key\n", odd));
     std::vector<std::thread> writers;
     for (int i = 0; i < 8; ++i)
-        writers.emplace_back ([&, i] { for (int k = 0; k < 10; ++k) host::keepText (file, "writer" + std::to_string (i), std::to_string (k), "text"); });
+        writers.emplace_back ([&, i]
+        {
+            for (int k = 0; k < 10; ++k)
+                host::keepText (file, "writer" + std::to_string (i), std::to_string (k), "text");
+        });
     for (auto& writer : writers)
         writer.join();
 

@@ -55,8 +55,9 @@ private:
         const juce::ScopedLock lock (mutex);
         asked.add (path);
         const auto text = path == "/call" ? "HTTP/1.0 302 Found\r\nLocation: " + juce::String (programLink) + "\r\nConnection: close\r\n\r\n"
-                        : path == "/silent" ? "HTTP/1.0 200 OK\r\nContent-Type: text/html\r\nContent-Security-Policy: sandbox\r\nConnection: close\r\n\r\n<iframe src='"
-                                                  + juce::String (programLink) + "'></iframe>"
+                        : path == "/silent" ? "HTTP/1.0 200 OK\r\nContent-Type: text/html\r\n"
+                                              "Content-Security-Policy: sandbox\r\nConnection: close\r\n\r\n"
+                                              "<iframe src='" + juce::String (programLink) + "'></iframe>"
                         : answer;
         client.write (text.toRawUTF8(), static_cast<int> (text.getNumBytesAsUTF8()));
     }
@@ -76,19 +77,23 @@ const char* const askAll = "const ask = client => Object.keys (client).map (name
                            "const held = frame.contentWindow.qzClient;"
                            "Object.assign (document.createElement ('a'), { href: 'http://a.example/', target: '_blank' }).click();"
                            "setTimeout (() => location.href = 'software://newsInfo/http://a.example/', 200);"
-                           "setTimeout (() => { frame.onload = () => location.href = '/' + [...new Set ([...answers, ...ask (held)])].join ('-'); frame.src = 'tarnwick://web.tarnwick.test/quiet' }, 600)";
+                           "setTimeout (() => { "
+                           "frame.onload = () => location.href = '/' + [...new Set ([...answers, ...ask (held)])].join ('-'); "
+                           "frame.src = 'tarnwick://web.tarnwick.test/quiet' }, 600)";
 
 std::vector<int> hostsOf (uint32_t browserId)
 {
     std::vector<int> processes;
     for (const auto& folder : juce::File ("/proc").findChildFiles (juce::File::findDirectories, false))
-        if (const auto line = folder.getChildFile ("cmdline").loadFileAsString(); folder.getFileName().containsOnly ("0123456789") && line.contains ("QZ_Browser"))
+        if (const auto line = folder.getChildFile ("cmdline").loadFileAsString();
+            folder.getFileName().containsOnly ("0123456789") && line.contains ("QZ_Browser"))
             if (folder.getChildFile ("cwd").getLinkedTarget() == juce::File::getCurrentWorkingDirectory())
             {
                 // Arguments are divided by zero bytes, which end the text above.
                 juce::MemoryBlock whole;
                 folder.getChildFile ("cmdline").loadFileAsData (whole);
-                if (std::string (static_cast<const char*> (whole.getData()), whole.getSize()).find ("--msgWindowID=" + std::to_string (browserId / 10 * 10)) != std::string::npos)
+                if (std::string (static_cast<const char*> (whole.getData()), whole.getSize())
+                        .find ("--msgWindowID=" + std::to_string (browserId / 10 * 10)) != std::string::npos)
                     processes.push_back (folder.getFileName().getIntValue());
             }
     return processes;
@@ -107,10 +112,15 @@ int pageProcessOf (int host)
 TEST (Host, PagesOfTheLibraryKnowTheUserAtOnce)
 {
     signInUser();
-    writeWebPage ("web.tarnwick.test/user.html", "RegisterFunc ('pushKData');"
-                                                 "qzClient.setBrowserTitle ([qzClient.getToken(), qzClient.getUserId(), qzClient.isLogin(), qzClient.inMyStock ('SH600000'), qzClient.getChannel()].join());"
-                                                 "qzClient.toPage ('home.json', 5); qzClient.toGraphWithStocks ('a;b', ['SZ000001', 'SH600519']); qzClient.toHistoryIncome (1.5); qzClient.toLHRanks (1e10);"
-                                                 "window.pushKData = text => qzClient.setBrowserTitle (text)");
+    writeWebPage ("web.tarnwick.test/user.html",
+                  "RegisterFunc ('pushKData');"
+                  "qzClient.setBrowserTitle ([qzClient.getToken(), qzClient.getUserId(), qzClient.isLogin(), "
+                  "qzClient.inMyStock ('SH600000'), qzClient.getChannel()].join());"
+                  "qzClient.toPage ('home.json', 5); "
+                  "qzClient.toGraphWithStocks ('a;b', ['SZ000001', 'SH600519']); "
+                  "qzClient.toHistoryIncome (1.5); "
+                  "qzClient.toLHRanks (1e10);"
+                  "window.pushKData = text => qzClient.setBrowserTitle (text)");
     ShownBrowser shown;
     shown.browser->launchHost();
     shown.browser->sendUserInfo (buildUserInfoText());
@@ -118,7 +128,9 @@ TEST (Host, PagesOfTheLibraryKnowTheUserAtOnce)
     shown.browser->loadURL ("https://web.tarnwick.test/user");
     ASSERT_TRUE (shown.waitForTitle ("secret-token,10016,true,true,497")) << shown.texts.joinIntoString ("\n");
     EXPECT_TRUE (waitUntil ([&] { return shown.hasSaid ("OnLoadEnd"); }));
-    for (const auto* text : { "OnLoadStart", "messageId=toPage@;home.json;5;", "messageId=toGraphWithStocks@;a\\;b;SZ000001@SH600519;", "messageId=toHistoryIncome@;1.5000;", "messageId=toLHRanks@;10000000000;" })
+    for (const auto* text : { "OnLoadStart", "messageId=toPage@;home.json;5;",
+                              "messageId=toGraphWithStocks@;a\\;b;SZ000001@SH600519;",
+                              "messageId=toHistoryIncome@;1.5000;", "messageId=toLHRanks@;10000000000;" })
         EXPECT_TRUE (shown.hasSaid (text)) << text;
 
     shown.browser->sendKData ("\"'\\\n</script>");
@@ -132,7 +144,9 @@ TEST (Host, AnOpenPageHasTheUsersRenewedTokenAndRights)
     signInUser();
     juce::Component main;
     CWebComponentMgr::getInstance()->setParent (main);
-    writeWebPage ("web.tarnwick.test/token.html", "setInterval (() => qzClient.setBrowserTitle (qzClient.getToken() + (JSON.parse (qzClient.getUserInfo()).permissions || []).length), 100)");
+    writeWebPage ("web.tarnwick.test/token.html",
+                  "setInterval (() => qzClient.setBrowserTitle (qzClient.getToken() "
+                  "+ (JSON.parse (qzClient.getUserInfo()).permissions || []).length), 100)");
     ShownBrowser shown;
     shown.browser->launchHost();
     shown.browser->sendUserInfo (buildUserInfoText());
@@ -153,7 +167,9 @@ TEST (Host, OtherPagesLearnNothingOfTheUserAndAskForNothing)
     {
         const StrangeServer server (askAll);
         writeWebPage ("web.tarnwick.test/quiet.html", {});
-        writeWebPage ("web.tarnwick.test/frame.html", "document.body.append (Object.assign (document.createElement ('iframe'), { src: '" + server.getAddress() + "' }))");
+        writeWebPage ("web.tarnwick.test/frame.html",
+                      "document.body.append (Object.assign (document.createElement ('iframe'), "
+                      "{ src: '" + server.getAddress() + "' }))");
         ShownBrowser shown;
         shown.browser->launchHost();
         shown.browser->sendUserInfo (buildUserInfoText());
@@ -168,7 +184,9 @@ TEST (Host, OtherPagesLearnNothingOfTheUserAndAskForNothing)
 TEST (Host, AFrameThatAPageOfOthersLeadsToOneOfOursKnowsNothingBeforeThatComes)
 {
     signInUser();
-    const StrangeServer server ("const frame = Object.assign (document.createElement ('iframe'), { src: 'tarnwick://web.tarnwick.test/' }); document.body.append (frame);"
+    const StrangeServer server ("const frame = Object.assign (document.createElement ('iframe'), "
+                                "{ src: 'tarnwick://web.tarnwick.test/' }); "
+                                "document.body.append (frame);"
                                 "setTimeout (() => location.href = '/knows' + frame.contentWindow.qzClient.getToken(), 300)");
     library_test::control ("next dvex::QZdata_get delay=1000");
     ShownBrowser shown;
@@ -194,7 +212,8 @@ TEST (Host, AServerOfOthersThatAPageLeadsToAsksForNothing)
     const StrangeServer server ({});
     const auto address = server.getAddress();
     for (const auto& [path, script] : { std::pair ("call", "location.href = '" + address + "call'"),
-                                        { "silent", "document.body.append (Object.assign (document.createElement ('iframe'), { src: '" + address + "silent' }))" } })
+                                        { "silent", "document.body.append (Object.assign (document.createElement ('iframe'), "
+                                                    "{ src: '" + address + "silent' }))" } })
     {
         writeWebPage ("web.tarnwick.test/lead.html", script);
         ShownBrowser shown;
@@ -206,7 +225,9 @@ TEST (Host, AServerOfOthersThatAPageLeadsToAsksForNothing)
 
 TEST (Host, APageHasTheSizeOfTheProgramWhateverTheDesktopsIs)
 {
-    writeWebPage ("web.tarnwick.test/size.html", "const tell = () => qzClient.setBrowserTitle (String (innerWidth)); addEventListener ('resize', tell); tell()");
+    writeWebPage ("web.tarnwick.test/size.html",
+                  "const tell = () => qzClient.setBrowserTitle (String (innerWidth)); "
+                  "addEventListener ('resize', tell); tell()");
     setenv ("GDK_SCALE", "2", 1);
     juce::Desktop::getInstance().setGlobalScaleFactor (1.5f);
     {
@@ -275,8 +296,10 @@ TEST (Host, WhatIsNoPageNeitherOpensNorRunsInsideOne)
     writeWebPage ("web.tarnwick.test/own.html", "qzClient.setBrowserTitle ('own')");
     fileInRunFolder ("private.html").replaceWithText ("<script>qzClient.setBrowserTitle ('read')</script>");
     ShownBrowser shown;
-    for (const auto& address : { "file://" + fileInRunFolder ("private.html").getFullPathName(), juce::String ("qzLoadString=<script>qzClient.setBrowserTitle ('read')</script>"),
-                                 juce::String ("javascript:qzClient.setBrowserTitle ('read')"), juce::String ("JavaScript://web.tarnwick.test/%0aqzClient.setBrowserTitle ('read')"),
+    for (const auto& address : { "file://" + fileInRunFolder ("private.html").getFullPathName(),
+                                 juce::String ("qzLoadString=<script>qzClient.setBrowserTitle ('read')</script>"),
+                                 juce::String ("javascript:qzClient.setBrowserTitle ('read')"),
+                                 juce::String ("JavaScript://web.tarnwick.test/%0aqzClient.setBrowserTitle ('read')"),
                                  juce::String ("data:text/html,<script>qzClient.setBrowserTitle ('read')</script>") })
     {
         shown.browser->loadURL ("https://web.tarnwick.test/own");
@@ -375,7 +398,8 @@ TEST (Host, NoPageStaysWhenTheProgramLeavesIt)
     constexpr int noticed = 4000;                        // ms, after which the engine has seen that the page hangs
     const struct { const char* script; int time; bool hidden; } cases[]
     {
-        { hangs, 500, true }, { hangs, noticed, true }, { hangs, 500, false }, { "onbeforeunload = event => event.preventDefault()", 500, true }, { "for (;;) alert ('still here')", 500, true },
+        { hangs, 500, true }, { hangs, noticed, true }, { hangs, 500, false },
+        { "onbeforeunload = event => event.preventDefault()", 500, true }, { "for (;;) alert ('still here')", 500, true },
         { "setTimeout (() => { const end = Date.now() + 1000; while (Date.now() < end); alert ('late') }, 100)", 500, false },
     };
     for (const auto& [script, time, hidden] : cases)
@@ -426,10 +450,14 @@ TEST (Host, TheWayBackLeadsFromAnyPageToThePlaceInTheList)
     const StrangeServer asking ("alert ('still here')");
     juce::StreamingSocket silent;
     ASSERT_TRUE (silent.createListener (0, "127.0.0.1"));
-    writeWebPage ("web.tarnwick.test/list.html", "window.pushKData = address => location.href = address; setTimeout (() => document.body.style.height = '5000px', 300);"
-                                                 "onscroll = () => scrollY == 700 && qzClient.setBrowserTitle ('there')");
+    writeWebPage ("web.tarnwick.test/list.html",
+                  "window.pushKData = address => location.href = address; "
+                  "setTimeout (() => document.body.style.height = '5000px', 300);"
+                  "onscroll = () => scrollY == 700 && qzClient.setBrowserTitle ('there')");
     writeWebPage ("web.tarnwick.test/hangs.html", "setTimeout (() => { while (true); }, 100)");
-    writeWebPage ("web.tarnwick.test/loads.html", "document.body.append (Object.assign (new Image, { src: 'http://127.0.0.1:" + juce::String (silent.getBoundPort()) + "/' }))");
+    writeWebPage ("web.tarnwick.test/loads.html",
+                  "document.body.append (Object.assign (new Image, "
+                  "{ src: 'http://127.0.0.1:" + juce::String (silent.getBoundPort()) + "/' }))");
     const auto screen = platform::openDisplay ("", false);
     ASSERT_NE (screen, nullptr);
     const auto onItsWay = "http://127.0.0.1:" + juce::String (silent.getBoundPort()) + "/";
@@ -453,15 +481,23 @@ TEST (Host, TheWayBackLeadsFromAnyPageToThePlaceInTheList)
         EXPECT_TRUE (shown.waitForTitle ("there")) << address;
         EXPECT_FALSE (shown.hasSaid ("juceBack")) << address;
         const auto centre = shown.browser->getScreenBounds().getCentre();
-        const auto showsList = [&] { screen->refresh(); return (screen->getPixels()[centre.y * screen->getRowLength() + centre.x] & 0xffffff) == 0x1d1f23; };
+        const auto showsList = [&]
+        {
+            screen->refresh();
+            return (screen->getPixels()[centre.y * screen->getRowLength() + centre.x] & 0xffffff) == 0x1d1f23;
+        };
         EXPECT_TRUE (waitUntil (showsList)) << address;
     }
 }
 
 TEST (Host, APageOpensAtItsOwnPlaceWhenTheFormerOneWasJustScrolled)
 {
-    writeWebPage ("web.tarnwick.test/former.html", "document.body.style.height = '5000px'; window.pushKData = () => { scrollTo (0, 900); qzClient.setBrowserTitle ('scrolled') }");
-    writeWebPage ("web.tarnwick.test/next.html", "document.body.style.height = '5000px'; setTimeout (() => qzClient.setBrowserTitle ('at ' + scrollY), 500)");
+    writeWebPage ("web.tarnwick.test/former.html",
+                  "document.body.style.height = '5000px'; "
+                  "window.pushKData = () => { scrollTo (0, 900); qzClient.setBrowserTitle ('scrolled') }");
+    writeWebPage ("web.tarnwick.test/next.html",
+                  "document.body.style.height = '5000px'; "
+                  "setTimeout (() => qzClient.setBrowserTitle ('at ' + scrollY), 500)");
     ShownBrowser shown;
     shown.browser->loadURL ("https://web.tarnwick.test/former");
     ASSERT_TRUE (waitUntil ([&] { return shown.hasSaid ("OnLoadEnd"); }));
@@ -477,9 +513,14 @@ TEST (Host, APageThatStillLoadsStaysWhereItIsBeingRead)
 {
     juce::StreamingSocket silent;
     ASSERT_TRUE (silent.createListener (0, "127.0.0.1"));
-    writeWebPage ("web.tarnwick.test/loads.html", "document.body.style.height = '5000px'; document.body.append (Object.assign (new Image, { src: 'http://127.0.0.1:" + juce::String (silent.getBoundPort()) + "/' }));"
-                                                  "let last = 0; onscroll = () => { if (scrollY < last) qzClient.setBrowserTitle ('back'); last = scrollY };"
-                                                  "setTimeout (() => scrollTo (0, 300), 300); setTimeout (() => { qzClient.setBrowserTitle ('reads'); setInterval (() => scrollBy (0, 10), 30) }, 900)");
+    writeWebPage ("web.tarnwick.test/loads.html",
+                  "document.body.style.height = '5000px'; "
+                  "document.body.append (Object.assign (new Image, "
+                  "{ src: 'http://127.0.0.1:" + juce::String (silent.getBoundPort()) + "/' }));"
+                  "let last = 0; "
+                  "onscroll = () => { if (scrollY < last) qzClient.setBrowserTitle ('back'); last = scrollY };"
+                  "setTimeout (() => scrollTo (0, 300), 300); "
+                  "setTimeout (() => { qzClient.setBrowserTitle ('reads'); setInterval (() => scrollBy (0, 10), 30) }, 900)");
     ShownBrowser shown;
     shown.browser->loadURL ("https://web.tarnwick.test/loads");
     ASSERT_TRUE (shown.waitForTitle ("reads"));
@@ -496,10 +537,14 @@ TEST (Host, TheWayBackGoesThroughThePlacesOfAPageThatStillLoads)
     juce::StreamingSocket silent;
     ASSERT_TRUE (silent.createListener (0, "127.0.0.1"));
     // As with a user's click: of links that a page follows by itself while it loads, the browser keeps the last place only.
-    const juce::String script ("window.pushKData = address => { if (! address.includes ('#')) return location.href = address; history.pushState (null, '', address); onhashchange() };"
+    const juce::String script ("window.pushKData = address => { "
+                               "if (! address.includes ('#')) return location.href = address; "
+                               "history.pushState (null, '', address); onhashchange() };"
                                "(onhashchange = () => qzClient.setBrowserTitle (location.pathname + location.hash))();");
     writeWebPage ("web.tarnwick.test/list.html", script);
-    writeWebPage ("web.tarnwick.test/loads.html", script + "document.body.append (Object.assign (new Image, { src: 'http://127.0.0.1:" + juce::String (silent.getBoundPort()) + "/' }))");
+    writeWebPage ("web.tarnwick.test/loads.html",
+                  script + "document.body.append (Object.assign (new Image, "
+                           "{ src: 'http://127.0.0.1:" + juce::String (silent.getBoundPort()) + "/' }))");
     ShownBrowser shown;
     shown.browser->loadURL ("https://web.tarnwick.test/list");
     ASSERT_TRUE (shown.waitForTitle ("/list"));
@@ -543,8 +588,10 @@ TEST (Host, APageThatOpensHasItsGroundAtOnce)
 // The engine throws away its picture of a page whose window hasn't the keyboard. What a menu or dialog uncovers there could then stay black.
 TEST (Host, PagesKeepTheirPictureAsIfTheyHadTheKeyboard)
 {
-    writeWebPage ("web.tarnwick.test/kept.html", "document.body.innerHTML = '<style>::selection { color: lime } ::selection:window-inactive { color: red }</style>';"
-                                                 "qzClient.setBrowserTitle (getComputedStyle (document.body, '::selection').color)");
+    writeWebPage ("web.tarnwick.test/kept.html",
+                  "document.body.innerHTML = '<style>::selection { color: lime } "
+                  "::selection:window-inactive { color: red }</style>';"
+                  "qzClient.setBrowserTitle (getComputedStyle (document.body, '::selection').color)");
     ShownBrowser shown;
     shown.browser->loadURL ("https://web.tarnwick.test/kept");
     EXPECT_TRUE (shown.waitForTitle ("rgb(0, 255, 0)"));
@@ -576,7 +623,9 @@ TEST (Host, MayGoWhileItsLastWordsWait)
 
 TEST (Host, APageHearsThatItsWindowCloses)
 {
-    writeWebPage ("web.tarnwick.test/closes.html", "viewportOnClose = () => qzClient.addTextWithKey ('user', 'state', 'closed'); qzClient.setBrowserTitle ('open')");
+    writeWebPage ("web.tarnwick.test/closes.html",
+                  "viewportOnClose = () => qzClient.addTextWithKey ('user', 'state', 'closed'); "
+                  "qzClient.setBrowserTitle ('open')");
     auto& window = *WebDialog::getInstance();
     window.showUrl ("https://web.tarnwick.test/closes");
     ASSERT_TRUE (waitUntil ([&] { return window.getName() == "open"; }));
@@ -587,8 +636,11 @@ TEST (Host, APageHearsThatItsWindowCloses)
 
 TEST (Host, WhatWasCopiedOutlivesItsPage)
 {
-    writeWebPage ("web.tarnwick.test/article.html", "document.body.innerText = '“浦发银行”\\n\\n5% = \"x;y\"'; getSelection().selectAllChildren (document.body);"
-                                                    "window.pushKData = text => { getSelection().empty(); qzClient.setBrowserTitle (text) }; qzClient.setBrowserTitle ('there')"_s);
+    writeWebPage ("web.tarnwick.test/article.html",
+                  "document.body.innerText = '“浦发银行”\\n\\n5% = \"x;y\"'; "
+                  "getSelection().selectAllChildren (document.body);"
+                  "window.pushKData = text => { getSelection().empty(); qzClient.setBrowserTitle (text) }; "
+                  "qzClient.setBrowserTitle ('there')"_s);
     const auto text = "“浦发银行”\n\n5% = \"x;y\""_s;
     for (const auto& last : { text, juce::String ("copied in the program after that") })
     {
@@ -617,8 +669,10 @@ TEST (Host, WhatWasCopiedOutlivesItsPage)
 
 TEST (Host, APageIsMovedByKeysAndComesBackToItsPlace)
 {
-    writeWebPage ("web.tarnwick.test/long.html", "let keys = 0; onkeydown = () => ++keys; onkeyup = event => qzClient.setBrowserTitle (event.key + keys);"
-                                                 "setTimeout (() => document.body.style.height = '5000px', 300); onscroll = () => scrollY == 700 && qzClient.setBrowserTitle ('there')");
+    writeWebPage ("web.tarnwick.test/long.html",
+                  "let keys = 0; onkeydown = () => ++keys; onkeyup = event => qzClient.setBrowserTitle (event.key + keys);"
+                  "setTimeout (() => document.body.style.height = '5000px', 300); "
+                  "onscroll = () => scrollY == 700 && qzClient.setBrowserTitle ('there')");
     ShownBrowser shown;
     shown.browser->setPlace (700);
     shown.browser->loadURL ("https://web.tarnwick.test/long");

@@ -29,7 +29,8 @@ TEST (Manual, ItsLinksAndPicturesAreThereAndWhatIsTypedIsFound)
             if (/^[A-Z]/.test (search ('卖出')))
                 lost.push ('EXITLONG stands before the chapters that speak of selling')
             search ('drawicon')
-            qzClient.setBrowserTitle (lost.join() || page.querySelector ('nav a.on').firstChild.textContent + ' ' + page.querySelector ('h3 mark').textContent)
+            qzClient.setBrowserTitle (lost.join() || page.querySelector ('nav a.on').firstChild.textContent)"
+            R"( + ' ' + page.querySelector ('h3 mark').textContent)
         }, 50))"_s);
     ShownBrowser shown;
     shown.browser->loadURL ("https://web.tarnwick.test/reader");

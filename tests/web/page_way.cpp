@@ -94,9 +94,20 @@ private:
             switch (kind)
             {
                 case Order::tell:        text += what; break;
-                case Order::load:        text += "load " + toName (what); pending = what; goesBackBy = 0; break;
-                case Order::loadAgain:   text += "reload"; pending = shown; break;
-                case Order::goBack:      goesBackBy = number; pending = history[static_cast<size_t> (number)]; text += "go to " + toName (pending); break;
+                case Order::load:
+                    text += "load " + toName (what);
+                    pending = what;
+                    goesBackBy = 0;
+                    break;
+                case Order::loadAgain:
+                    text += "reload";
+                    pending = shown;
+                    break;
+                case Order::goBack:
+                    goesBackBy = number;
+                    pending = history[static_cast<size_t> (number)];
+                    text += "go to " + toName (pending);
+                    break;
                 case Order::goBackAgain: text += "go there again"; break;
                 case Order::endPage:     text += "end"; break;
                 case Order::scroll:      text += "scroll " + std::to_string (number); break;
@@ -125,12 +136,17 @@ TEST (PageWay, LeadsToTheWantedPageWhateverHappensMeanwhile)
     const std::pair<const char*, std::string> courses[]
     {
         { "asked again before the first page has begun, and twice in a row while the next one is on its way",
-          "open first > load first, qzPlace=0; again > load first; began > OnLoadStart; again > load first; began > OnLoadStart; appeared first > OnLoadShown; ended > OnLoadEnd, scroll 0; "
-          "open next > load next, qzPlace=0; began > OnLoadStart; again > load next; again > load next; ended; began > OnLoadStart; ended; again > load next; began > OnLoadStart; appeared next > OnLoadShown; ended > OnLoadEnd, scroll 0" },
-        { "an address that the engine writes with other signs", "open a%62 > load a%62, qzPlace=0; began > OnLoadStart; appeared ab > OnLoadShown; ended > OnLoadEnd" },
+          "open first > load first, qzPlace=0; again > load first; began > OnLoadStart; again > load first; "
+          "began > OnLoadStart; appeared first > OnLoadShown; ended > OnLoadEnd, scroll 0; "
+          "open next > load next, qzPlace=0; began > OnLoadStart; again > load next; again > load next; ended; "
+          "began > OnLoadStart; ended; again > load next; "
+          "began > OnLoadStart; appeared next > OnLoadShown; ended > OnLoadEnd, scroll 0" },
+        { "an address that the engine writes with other signs",
+          "open a%62 > load a%62, qzPlace=0; began > OnLoadStart; appeared ab > OnLoadShown; ended > OnLoadEnd" },
         { "back while a page hangs or asks something",
           openList + readList + openArticle + "heldup; back > go to list; back; heldup > end, go there again; heldup; " + returnToList },
-        { "a page that hangs is loaded again", openList + "again > reload; heldup > end, load list; began > OnLoadStart; appeared list > OnLoadShown" },
+        { "a page that hangs is loaded again",
+          openList + "again > reload; heldup > end, load list; began > OnLoadStart; appeared list > OnLoadShown" },
         { "a link chosen while the former page still loads",
           "open list > load list, qzPlace=0; began > OnLoadStart; appeared list > OnLoadShown; scrolled list > qzPlace=700; "
           "began; appeared article > OnLoadShown; ended > OnLoadEnd; back > go to list; " + returnToList },
@@ -138,37 +154,50 @@ TEST (PageWay, LeadsToTheWantedPageWhateverHappensMeanwhile)
           openList + readList + "began > OnLoadStart; back > go to list; " + returnToList + "back > juceBack" },
         { "an error, its link, and back",
           openList + readList + "began > OnLoadStart; failed article > load error, OnLoadError; ended; began; appeared error; ended; "
-          "again > load article; began > OnLoadStart; appeared article > OnLoadShown; ended > OnLoadEnd, scroll 0; back > go to list; " + returnToList },
+          "again > load article; began > OnLoadStart; appeared article > OnLoadShown; ended > OnLoadEnd, scroll 0; "
+          "back > go to list; " + returnToList },
         { "back from an error that doesn't show yet",
           openList + readList + "began > OnLoadStart; failed article > load error, OnLoadError; back > go to list; " + returnToList },
         { "a page of others that leads elsewhere, and back to the place in the list",
-          openList + readList + "began > OnLoadStart; appeared others1 > OnLoadShown; began; appeared others2 > OnLoadShown; began; back > end, go to list; " + returnToList },
+          openList + readList + "began > OnLoadStart; appeared others1 > OnLoadShown; began; appeared others2 > OnLoadShown; "
+                                "began; back > end, go to list; " + returnToList },
         { "another page while one of ours has a frame of others, or has just led to one of theirs",
           openList + "frame others; open next > end, load next, qzPlace=0; began > OnLoadStart; appeared next > OnLoadShown; ended > OnLoadEnd; "
           "open list > load list, qzPlace=0; appeared others > end, load list; began > OnLoadStart; appeared list > OnLoadShown" },
         { "back to a place within the same page, and from there",
-          openList + openArticle + "moved article#a; moved article#b; back > go to article#a; stayed; back > go to article; stayed; back > go to list" },
+          openList + openArticle + "moved article#a; moved article#b; back > go to article#a; stayed; "
+                                   "back > go to article; stayed; back > go to list" },
         { "the process ends once, and twice within a minute",
-          openList + readList + "broke > load list; " + returnToList + "broke > load error, OnLoadError; minute; again > load list; " + returnToList + "minute; broke > load list" },
-        { "the process ends while the next page is on its way", openList + "open next > load next, qzPlace=0; began > OnLoadStart; broke > load next" },
+          openList + readList + "broke > load list; " + returnToList
+              + "broke > load error, OnLoadError; minute; again > load list; " + returnToList + "minute; broke > load list" },
+        { "the process ends while the next page is on its way",
+          openList + "open next > load next, qzPlace=0; began > OnLoadStart; broke > load next" },
         { "a new day begins in a list and in an article", openList + readList + "day > reload; " + returnToList + openArticle + "day" },
         { "an error of the page before comes late",
-          openList + "began > OnLoadStart; open next > load next, qzPlace=0; failed article; began > OnLoadStart; failed next > load error, OnLoadError" },
-        { "no page any more", openList + "open blank > load blank, qzPlace=0; began; appeared blank; ended; broke; open list > load list, qzPlace=0" },
+          openList + "began > OnLoadStart; open next > load next, qzPlace=0; failed article; "
+                     "began > OnLoadStart; failed next > load error, OnLoadError" },
+        { "no page any more",
+          openList + "open blank > load blank, qzPlace=0; began; appeared blank; ended; broke; open list > load list, qzPlace=0" },
         { "a page of others that comes just as the program leaves",
           openList + "began > OnLoadStart; open blank > load blank, qzPlace=0; appeared others > end, load blank; began; appeared blank; ended" },
         { "the page that is being left leads elsewhere at the last moment, and the wanted one doesn't come by that",
-          openList + "open next > load next, qzPlace=0; began > OnLoadStart; refused > load next; began > OnLoadStart; appeared article > load next; ended; began > OnLoadStart; failed other > load next; "
-          "began > OnLoadStart; appeared next > OnLoadShown; ended > OnLoadEnd" },
+          openList + "open next > load next, qzPlace=0; began > OnLoadStart; refused > load next; "
+                     "began > OnLoadStart; appeared article > load next; ended; began > OnLoadStart; failed other > load next; "
+                     "began > OnLoadStart; appeared next > OnLoadShown; ended > OnLoadEnd" },
         { "a page wanted while the blank one comes",
-          openList + "open blank > load blank, qzPlace=0; open next > load next, qzPlace=0; began > OnLoadStart; appeared blank; ended; again > load next; began > OnLoadStart; appeared next > OnLoadShown" },
+          openList + "open blank > load blank, qzPlace=0; open next > load next, qzPlace=0; "
+                     "began > OnLoadStart; appeared blank; ended; again > load next; "
+                     "began > OnLoadStart; appeared next > OnLoadShown" },
         { "back and back again, two articles deep",
-          openList + openArticle + "began > OnLoadStart; appeared second > OnLoadShown; back > go to article; began > OnLoadStart; back > go to list" },
+          openList + openArticle + "began > OnLoadStart; appeared second > OnLoadShown; back > go to article; "
+                                   "began > OnLoadStart; back > go to list" },
         { "back to a page whose address is the beginning of the next one's, and from a place in it",
           "open list? > load list?, qzPlace=0; began > OnLoadStart; appeared list? > OnLoadShown; ended > OnLoadEnd; "
           "began > OnLoadStart; appeared list?code=1 > OnLoadShown; ended > OnLoadEnd; back > go to list?; "
           "began > OnLoadStart; appeared list? > OnLoadShown; ended > OnLoadEnd, scroll 0; moved list?#a; back > juceBack" },
-        { "an address that leads to a file", openList + "open file > load file, qzPlace=0; began > OnLoadStart; refused > load file; ended; began > OnLoadStart; refused > OnLoadEnd; ended" },
+        { "an address that leads to a file",
+          openList + "open file > load file, qzPlace=0; began > OnLoadStart; refused > load file; ended; "
+                     "began > OnLoadStart; refused > OnLoadEnd; ended" },
         { "a page that opens further down",
           "place 700; open list > load list, qzPlace=700; began > OnLoadStart; appeared list > OnLoadShown; ended > OnLoadEnd, scroll 700" },
     };

@@ -79,7 +79,9 @@ TEST (Panel, ARefusedPageComesByItselfAndDailyFiguresFollowTheDay)
 
 TEST (Panel, NewsOfTheWatchListComesWithItsFirstShare)
 {
-    writeWebPage ("web.tarnwick.test/open.html", "sessionStorage.loads = Number (sessionStorage.loads || 0) + 1; qzClient.setBrowserTitle (sessionStorage.loads + new URLSearchParams (location.search).get ('codes'))");
+    writeWebPage ("web.tarnwick.test/open.html",
+                  "sessionStorage.loads = Number (sessionStorage.loads || 0) + 1; "
+                  "qzClient.setBrowserTitle (sessionStorage.loads + new URLSearchParams (location.search).get ('codes'))");
     juce::StringArray codes;
     const juce::ScopedValueSetter lists (getWatchLists().getGroupStocks, std::function ([&] (const GroupName&) { return codes; }));
     PageWindow window;
@@ -103,9 +105,12 @@ TEST (Panel, ListsLeftOpenFollowTheExchange)
     library_test::control ("clock nextday");             // before the first trade, also when this test runs alone
     for (const auto* list : { "ranking ('gg_new')", "endlessArticles ({ kind: 'flash' })" })
     {
-        writeWebPage ("web.tarnwick.test/open.html", "const later = setTimeout; window.setTimeout = (call, time) => later (call, time / 20)</script><script src=\"/common.js\"></script><script>" + juce::String (list)
-                                                     + "; let first; setInterval (() => { const text = document.querySelector ('td:nth-child(3), li')?.innerText;"
-                                                       "if (text != first) client.setBrowserTitle (first ? 'newer' : 'filled'); first = text }, 50)");
+        writeWebPage ("web.tarnwick.test/open.html",
+                      "const later = setTimeout; window.setTimeout = (call, time) => later (call, time / 20)</script>"
+                      "<script src=\"/common.js\"></script><script>" + juce::String (list) + "; "
+                      "let first; "
+                      "setInterval (() => { const text = document.querySelector ('td:nth-child(3), li')?.innerText;"
+                      "if (text != first) client.setBrowserTitle (first ? 'newer' : 'filled'); first = text }, 50)");
         ShownBrowser shown;
         shown.browser->loadURL ("https://web.tarnwick.test/open");
         ASSERT_TRUE (shown.waitForTitle ("filled")) << list;
@@ -135,8 +140,12 @@ TEST (Panel, NoPageHasAFunctionNamedLikeASharedOne)
 
 TEST (Panel, AShareThatIsPassedByIsNotFollowed)
 {
-    writeWebPage ("web.tarnwick.test/open.html", "</script><script src=\"/common.js\"></script><script>const pane = detailPane (code => new Promise (done => setTimeout (() => done ([livePrice (code)]), 100)));"
-                                                 "show (pane); pane.tell ('SH600000', 0); pane.tell ('SH600519', 0).then (() => client.setBrowserTitle ([...quoteFollowers].filter (([, followers]) => followers.size).map (([code]) => code).join()))");
+    writeWebPage ("web.tarnwick.test/open.html",
+                  "</script><script src=\"/common.js\"></script><script>"
+                  "const pane = detailPane (code => new Promise (done => setTimeout (() => done ([livePrice (code)]), 100)));"
+                  "show (pane); pane.tell ('SH600000', 0); "
+                  "pane.tell ('SH600519', 0).then (() => client.setBrowserTitle ([...quoteFollowers]"
+                  ".filter (([, followers]) => followers.size).map (([code]) => code).join()))");
     ShownBrowser shown;
     shown.browser->loadURL ("https://web.tarnwick.test/open");
     EXPECT_TRUE (shown.waitForTitle ("SH600519")) << shown.texts.joinIntoString ("\n");
@@ -179,16 +188,24 @@ TEST (Panel, ReturnAndArrowKeysAreForAPageThatMarksAShareOrADay)
     panel.setSize (600, 400);
     panel.setUrlTemplate ("#addr#/open#takesReturn#");
     ASSERT_TRUE (waitUntil ([&] { return panel.getPageTitle() == "ready"; }, 20000));
-    for (const auto& [code, name] : { std::pair (juce::KeyPress::returnKey, "Enter"), { juce::KeyPress::leftKey, "ArrowLeft" }, { juce::KeyPress::rightKey, "ArrowRight" } })
+    for (const auto& [code, name] : { std::pair (juce::KeyPress::returnKey, "Enter"), { juce::KeyPress::leftKey, "ArrowLeft" },
+                                      { juce::KeyPress::rightKey, "ArrowRight" } })
         EXPECT_TRUE (waitUntil ([&] { return panel.keyPressed (juce::KeyPress (code)) && panel.getPageTitle() == name; })) << name;
 }
 
 TEST (Panel, ARankingThatWasEmptyAtFirstShowsAShareBesideItOnceItHasSome)
 {
-    writeWebPage ("web.tarnwick.test/open.html", "const later = setTimeout; window.setTimeout = (call, time) => later (call, time / 20)</script><script src=\"/common.js\"></script>"
-                                                 "<script>const real = figures; let answers = 0; figures = async (name, fields) => { const data = await real (name, fields); return name == 'rank' && ! answers++ ? { ...data, rows: [] } : data };"
-                                                 "ranking ('jz_pool'); const shown = new Set(); setInterval (() => { shown.add (document.querySelector ('.detail h1') ? 'a share' : document.querySelector ('td.empty') ? 'nothing' : '');"
-                                                 "client.setBrowserTitle ([...shown].filter (text => text).join (', then ')) }, 20)");
+    writeWebPage ("web.tarnwick.test/open.html",
+                  "const later = setTimeout; window.setTimeout = (call, time) => later (call, time / 20)</script>"
+                  "<script src=\"/common.js\"></script>"
+                  "<script>const real = figures; let answers = 0; "
+                  "figures = async (name, fields) => { const data = await real (name, fields); "
+                  "return name == 'rank' && ! answers++ ? { ...data, rows: [] } : data };"
+                  "ranking ('jz_pool'); "
+                  "const shown = new Set(); "
+                  "setInterval (() => { shown.add (document.querySelector ('.detail h1') ? 'a share' "
+                  ": document.querySelector ('td.empty') ? 'nothing' : '');"
+                  "client.setBrowserTitle ([...shown].filter (text => text).join (', then ')) }, 20)");
     PageWindow window;
     Web_Component panel ({ .componentName = "WebBrowser" });
     window.addAndMakeVisible (panel);
@@ -201,10 +218,17 @@ TEST (Panel, AListThatIsReadOnLaterGoesOnWhereItEnded)
 {
     for (const auto* kind : { "concepts", "notice" })    // some ten new articles a day, and more than are loaded at once
     {
-        writeWebPage ("web.tarnwick.test/open.html", "</script><script src=\"/common.js\"></script><script>let read, begun; endlessArticles ({ kind: '" + juce::String (kind) + "' }); setInterval (() =>"
-                                                     "{ const lines = [...document.querySelectorAll ('li')].map (line => line.innerText); if (lines.length && ! read) scrollTo (0, read = 1); if (scrollY <= 1) begun = lines.length;"
-                                                     "const times = lines.map (line => line.slice (0, 11)), goesOn = lines.length == new Set (lines).size && times.join() == times.sort().reverse().join();"
-                                                     "client.setBrowserTitle (lines.length == begun ? String (scrollY) : goesOn ? 'goes on' : 'begins again') }, 50)");
+        writeWebPage ("web.tarnwick.test/open.html",
+                      "</script><script src=\"/common.js\"></script><script>let read, begun; "
+                      "endlessArticles ({ kind: '" + juce::String (kind) + "' }); "
+                      "setInterval (() =>"
+                      "{ const lines = [...document.querySelectorAll ('li')].map (line => line.innerText); "
+                      "if (lines.length && ! read) scrollTo (0, read = 1); "
+                      "if (scrollY <= 1) begun = lines.length;"
+                      "const times = lines.map (line => line.slice (0, 11)), "
+                      "goesOn = lines.length == new Set (lines).size && times.join() == times.sort().reverse().join();"
+                      "client.setBrowserTitle (lines.length == begun ? String (scrollY) "
+                      ": goesOn ? 'goes on' : 'begins again') }, 50)");
         ShownBrowser shown;
         shown.browser->loadURL ("https://web.tarnwick.test/open");
         ASSERT_TRUE (shown.waitForTitle ("1"));
@@ -216,19 +240,26 @@ TEST (Panel, AListThatIsReadOnLaterGoesOnWhereItEnded)
 
 TEST (Panel, LinksAndTilesAreReachedByTabAndOpenedByReturn)
 {
-    writeWebPage ("web.tarnwick.test/open.html", "</script><script src=\"/common.js\"></script><script>let opened; show (html`<a onclick=${() => location.reload()}>link</a>"
-                                                 "<div onclick=${() => opened = 'opened'}>tile</div>`); onKeys ({ ArrowDown: () => {} }); setInterval (() => client.setBrowserTitle (opened || document.querySelector (':focus')?.innerText || 'none'), 50)");
+    writeWebPage ("web.tarnwick.test/open.html",
+                  "</script><script src=\"/common.js\"></script><script>let opened; "
+                  "show (html`<a onclick=${() => location.reload()}>link</a>"
+                  "<div onclick=${() => opened = 'opened'}>tile</div>`); "
+                  "onKeys ({ ArrowDown: () => {} }); "
+                  "setInterval (() => client.setBrowserTitle (opened "
+                  "|| document.querySelector (':focus')?.innerText || 'none'), 50)");
     PageWindow window;
     Web_Component panel ({ .componentName = "WebBrowser" });
     window.addAndMakeVisible (panel);
     panel.setSize (600, 400);
     panel.setUrlTemplate ("#addr#/open");
     ASSERT_TRUE (waitUntil ([&] { return panel.getPageTitle() == "none"; }, 90'000));
-    const juce::KeyPress tab (juce::KeyPress::tabKey), back (juce::KeyPress::tabKey, juce::ModifierKeys::shiftModifier, 0), enter (juce::KeyPress::returnKey);
+    const juce::KeyPress tab (juce::KeyPress::tabKey), back (juce::KeyPress::tabKey, juce::ModifierKeys::shiftModifier, 0),
+                         enter (juce::KeyPress::returnKey);
     EXPECT_FALSE (panel.keyPressed (tab)) << "meant for a list beside the page";
     panel.grabKeyboardFocus();
     EXPECT_FALSE (panel.keyPressed (enter)) << "opens no link yet";
-    for (const auto& [key, title] : { std::pair (tab, "link"), { tab, "tile" }, { tab, "none" }, { tab, "link" }, { back, "none" }, { back, "tile" } })
+    for (const auto& [key, title] : { std::pair (tab, "link"), { tab, "tile" }, { tab, "none" },
+                                      { tab, "link" }, { back, "none" }, { back, "tile" } })
     {
         EXPECT_TRUE (panel.keyPressed (key));
         ASSERT_TRUE (waitUntil ([&] { return panel.getPageTitle() == title; })) << title;
@@ -255,8 +286,10 @@ TEST (Panel, LinksAndTilesAreReachedByTabAndOpenedByReturn)
 
 TEST (Panel, WhatHardlyMovedNeitherRoseNorFell)
 {
-    writeWebPage ("web.tarnwick.test/open.html", "</script><script src=\"/common.js\"></script><script>client.setBrowserTitle ([0.003, -0.003, 0.01].map (moved).join() + ' '"
-                                                 "+ distribution (Array (11).fill (7), { first: -9, width: 2 }).settings.read (5).innerText)");
+    writeWebPage ("web.tarnwick.test/open.html",
+                  "</script><script src=\"/common.js\"></script><script>"
+                  "client.setBrowserTitle ([0.003, -0.003, 0.01].map (moved).join() + ' '"
+                  "+ distribution (Array (11).fill (7), { first: -9, width: 2 }).settings.read (5).innerText)");
     ShownBrowser shown;
     shown.browser->loadURL ("https://web.tarnwick.test/open");
     EXPECT_TRUE (shown.waitForTitle ("持平,持平,上涨0.01% 涨跌1%以内：7只"_s)) << shown.texts.joinIntoString ("\n");
@@ -264,14 +297,20 @@ TEST (Panel, WhatHardlyMovedNeitherRoseNorFell)
 
 TEST (Panel, KeysMoveTheMarkOfARankingAsInOtherLists)
 {
-    writeWebPage ("web.tarnwick.test/open.html", "</script><script src=\"/common.js\"></script><script>ranking ('jz_pool'); setInterval (() => client.setBrowserTitle (String ([...document.querySelectorAll ('tbody tr.open')].findIndex (row => row.matches ('.chosen')))), 50);"
-                                                 "onkeyup = ({ key }) => { if (key != 's') return; scrollTo (0, 2000); document.querySelector ('th').click();"
-                                                 "client.setBrowserTitle ('sorted, ' + Math.round (document.querySelector ('table').getBoundingClientRect().top)) }");
+    writeWebPage ("web.tarnwick.test/open.html",
+                  "</script><script src=\"/common.js\"></script><script>ranking ('jz_pool'); "
+                  "setInterval (() => client.setBrowserTitle (String ([...document.querySelectorAll ('tbody tr.open')]"
+                  ".findIndex (row => row.matches ('.chosen')))), 50);"
+                  "onkeyup = ({ key }) => { if (key != 's') return; "
+                  "scrollTo (0, 2000); document.querySelector ('th').click();"
+                  "client.setBrowserTitle ('sorted, ' "
+                  "+ Math.round (document.querySelector ('table').getBoundingClientRect().top)) }");
     ShownBrowser shown;
     shown.browser->setSize (1200, 400);
     shown.browser->loadURL ("https://web.tarnwick.test/open");
     ASSERT_TRUE (shown.waitForTitle ("0"));
-    for (const auto& [symbol, place] : { std::pair (0xff56, "13"), { 0xff57, "99" }, { 0xff55, "86" }, { 0xff50, "0" } })        // Page Down, End, Page Up, Home
+    // Page Down, End, Page Up, Home
+    for (const auto& [symbol, place] : { std::pair (0xff56, "13"), { 0xff57, "99" }, { 0xff55, "86" }, { 0xff50, "0" } })
     {
         shown.browser->pressKey (symbol);
         EXPECT_TRUE (shown.waitForTitle (place)) << place;
@@ -282,10 +321,14 @@ TEST (Panel, KeysMoveTheMarkOfARankingAsInOtherLists)
 
 TEST (Panel, TheChosenOrderOfARankingComesBackToItsUserOnly)
 {
-    writeWebPage ("web.tarnwick.test/open.html", "</script><script src=\"/common.js\"></script><script>ranking (query.get ('kind')); let said; setInterval (() =>"
-                                                 "{ const codes = [...document.querySelectorAll ('td:first-child')].map (cell => cell.innerText); if (! codes.length || said) return;"
-                                                 "if (query.get ('user') == 0 && client.getUserId() == '10016' && ! sessionStorage.chosen) sessionStorage.chosen = ! document.querySelector ('th').click();"
-                                                 "else client.setBrowserTitle (said = codes.join() == codes.sort().join() ? 'by code' : 'its own') }, 50)");
+    writeWebPage ("web.tarnwick.test/open.html",
+                  "</script><script src=\"/common.js\"></script><script>ranking (query.get ('kind')); let said; "
+                  "setInterval (() =>"
+                  "{ const codes = [...document.querySelectorAll ('td:first-child')].map (cell => cell.innerText); "
+                  "if (! codes.length || said) return;"
+                  "if (query.get ('user') == 0 && client.getUserId() == '10016' && ! sessionStorage.chosen) "
+                  "sessionStorage.chosen = ! document.querySelector ('th').click();"
+                  "else client.setBrowserTitle (said = codes.join() == codes.sort().join() ? 'by code' : 'its own') }, 50)");
     PageWindow window;
     juce::var left;
     const auto open = [&] (const char* address)
@@ -297,7 +340,11 @@ TEST (Panel, TheChosenOrderOfARankingComesBackToItsUserOnly)
         EXPECT_TRUE (waitUntil ([&] { return panel->getPageTitle().isNotEmpty(); }, 90'000));
         return panel;
     };
-    const auto signInAnother = [] { CUserMgr::getInstance()->signIn ({ .userName = "another", .userId = "10017", .token = "token", .loginType = LoginType::password, .level = 16 }); };
+    const auto signInAnother = []
+    {
+        CUserMgr::getInstance()->signIn ({ .userName = "another", .userId = "10017", .token = "token",
+                                           .loginType = LoginType::password, .level = 16 });
+    };
 
     signInUser();
     auto panel = open ("#addr#/open?kind=sd_reports&user=0");
@@ -318,9 +365,11 @@ TEST (Panel, TheChosenOrderOfARankingComesBackToItsUserOnly)
 TEST (Panel, TheCalendarComesBackToADayOfAnotherMonth)
 {
     writeWebPage ("web.tarnwick.test/reader.html", R"(
-        const frame = Object.assign (document.createElement ('iframe'), { src: '/invest?kind=calendar&state=' + encodeURIComponent ('{"calendar":{"date":"2024-04-30"}}') })
+        const frame = Object.assign (document.createElement ('iframe'), { src: '/invest?kind=calendar&state=')"
+        R"( + encodeURIComponent ('{"calendar":{"date":"2024-04-30"}}') })
         document.body.append (frame)
-        setInterval (() => qzClient.setBrowserTitle ([...frame.contentDocument.querySelectorAll ('h1')].map (title => { title.normalize(); return title.firstChild.data }).join()), 100))");
+        setInterval (() => qzClient.setBrowserTitle ([...frame.contentDocument.querySelectorAll ('h1')])"
+        R"(.map (title => { title.normalize(); return title.firstChild.data }).join()), 100))");
     ShownBrowser shown;
     shown.browser->loadURL ("https://web.tarnwick.test/reader");
     EXPECT_TRUE (shown.waitForTitle ("2024年4月,4月30日"_s));
@@ -339,8 +388,10 @@ TEST (Panel, TheListOfPapersComesBackWhereItWasScrolledTo)
 
 TEST (Panel, AnArticleComesBackWithItsListBehindIt)
 {
-    writeWebPage ("web.tarnwick.test/open.html", "</script><script src=\"/common.js\"></script><script>addEventListener ('pageshow', event =>"
-                                                 "event.persisted || performance.navigation.type ? client.setBrowserTitle ('list') : query.get ('user') == 0 && setTimeout (() => go ('/article')))");
+    writeWebPage ("web.tarnwick.test/open.html",
+                  "</script><script src=\"/common.js\"></script><script>addEventListener ('pageshow', event =>"
+                  "event.persisted || performance.navigation.type ? client.setBrowserTitle ('list') "
+                  ": query.get ('user') == 0 && setTimeout (() => go ('/article')))");
     writeWebPage ("web.tarnwick.test/article.html", "</script><script src=\"/common.js\"></script><script>client.setBrowserTitle ('article')");
     PageWindow window;
     juce::var left;

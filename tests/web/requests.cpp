@@ -48,9 +48,11 @@ TEST_F (Requests, BecomeCommands)
 {
     const std::pair<const char*, const char*> cases[]
     {
-        { "messageId=toPage@;home.json;SH600000;", "201 home.json SH600000" }, { "messageId=toPage@;teacher_selector.json;3;", "201 teacher_selector.json SH600000 3" },
+        { "messageId=toPage@;home.json;SH600000;", "201 home.json SH600000" },
+        { "messageId=toPage@;teacher_selector.json;3;", "201 teacher_selector.json SH600000 3" },
         { "messageId=toTimePage2@;SH600000;SZ000001@SH600519;", "201 stock_detail.json SH600000 SZ000001,SH600519 0" },
-        { "messageId=toKPage@;SH600000;", "201 stock_detail.json SH600000 SH600000 1" }, { "messageId=toF10Page@;SH600000;", "201 stock_detail.json SH600000 2" },
+        { "messageId=toKPage@;SH600000;", "201 stock_detail.json SH600000 SH600000 1" },
+        { "messageId=toF10Page@;SH600000;", "201 stock_detail.json SH600000 2" },
         { "messageId=toLHRanks@;2;", "201 lh_yztp.json SH600000" }, { "messageId=toLHRanks@;7;", "" }, { "messageId=toLHRanks@;-1;", "" },
         { "messageId=toPageWithURL@;https://a.example/x\\;y?a b|c!;a \\\\ b;1;", "202 web_blank2.json https://a.example/x;y?a b|c! a \\ b" },
         { "messageId=unReadNotice@;3;", "223 1 3" }, { "messageId=updatePersonalInfo@;new name;;;", "222 new name" },
@@ -89,7 +91,8 @@ TEST_F (Requests, PagesOpenTheChooserOfBlocks)
 TEST_F (Requests, WindowsFitTheScreenWhateverSizeAPageAsksFor)
 {
     const auto& window = *WebDialog::getInstance();
-    const std::pair<const char*, juce::Rectangle<int>> cases[] { { "30000;30000", platform::getWorkArea().withZeroOrigin() }, { "-5;0", { 100, 100 } }, { "640;480", { 640, 480 } } };
+    const std::pair<const char*, juce::Rectangle<int>> cases[] { { "30000;30000", platform::getWorkArea().withZeroOrigin() },
+                                                                 { "-5;0", { 100, 100 } }, { "640;480", { 640, 480 } } };
     for (const auto& [size, expected] : cases)
     {
         page.handlePageRequest ("messageId=toPopupWindow2@;t;https://web.tarnwick.test/x;" + juce::String (size) + ";2;");
@@ -163,7 +166,10 @@ TEST (Notices, ShowExactlyTheCharactersThatWereSent)
 TEST (Notices, AreForTheUserTheyCameFor)
 {
     fileInRunFolder ("agreement.json").replaceWithText (R"({"code":200,"message":{"is_sign":true}})");
-    const auto signIn = [] (const juce::String& name) { changeUser ({ .userName = name, .phone = "19900000016", .token = name, .loginType = LoginType::password, .level = 16 }); };
+    const auto signIn = [] (const juce::String& name)
+    {
+        changeUser ({ .userName = name, .phone = "19900000016", .token = name, .loginType = LoginType::password, .level = 16 });
+    };
     PushedNotices notices;
     int unread = 0;
     notices.onUnread = [&] { ++unread; };

@@ -92,7 +92,8 @@ TEST (CallOutBox, AClickOnWhatOpenedItClosesItAlsoWhenTheHandMoves)
         time += 2000;                                    // no double click
         for (const auto& [x, held] : { std::pair (20.0f, 1), { 21.0f, 1 }, { 21.0f, 0 } })
         {
-            button.getPeer()->handleMouseEvent (juce::MouseInputSource::InputSourceType::mouse, { x, 20 }, held != 0 ? juce::ModifierKeys::leftButtonModifier : 0, 0, 0, time);
+            button.getPeer()->handleMouseEvent (juce::MouseInputSource::InputSourceType::mouse, { x, 20 },
+                                                held != 0 ? juce::ModifierKeys::leftButtonModifier : 0, 0, 0, time);
             runMessageLoop (20);
         }
     };

@@ -72,7 +72,8 @@ TEST (TextEditors, ADragMarksWhatItPassedAlsoWhenItEndsBesideTheLine)
     {
         const auto send = [&] (float x, float y, int button)
         {
-            editor.getPeer()->handleMouseEvent (juce::MouseInputSource::InputSourceType::mouse, { x, y }, button, 0, 0, juce::Time::currentTimeMillis());
+            editor.getPeer()->handleMouseEvent (juce::MouseInputSource::InputSourceType::mouse, { x, y }, button, 0, 0,
+                                                juce::Time::currentTimeMillis());
         };
         send (190, 20, juce::ModifierKeys::leftButtonModifier);
         send (-20, endY, juce::ModifierKeys::leftButtonModifier);
@@ -83,7 +84,8 @@ TEST (TextEditors, ADragMarksWhatItPassedAlsoWhenItEndsBesideTheLine)
 
 TEST (TextEditors, ArrowKeysLeadFromMarkedTextToItsEnds)
 {
-    const struct { juce::Range<int> marked; int key, place; } cases[] { { { 0, 6 }, juce::KeyPress::rightKey, 6 }, { { 0, 6 }, juce::KeyPress::leftKey, 0 },
+    const struct { juce::Range<int> marked; int key, place; } cases[] {
+        { { 0, 6 }, juce::KeyPress::rightKey, 6 }, { { 0, 6 }, juce::KeyPress::leftKey, 0 },
         { { 2, 4 }, juce::KeyPress::rightKey, 4 }, { { 2, 4 }, juce::KeyPress::leftKey, 2 }, { { 3, 3 }, juce::KeyPress::rightKey, 4 } };
     CCustomTextEditor editor;
     editor.setText ("600000");
@@ -137,7 +139,10 @@ TEST (PageNumberBar, ReportsValidPagesOnce)
     EXPECT_THAT (pages, ElementsAre (1, 5));
 
     auto& editor = getChild<juce::TextEditor> (bar);
-    const auto find = [&] (const juce::String& text) -> juce::Button& { return getChild<juce::Button> (bar, [&] (auto& button) { return button.getName() == text; }); };
+    const auto find = [&] (const juce::String& text) -> juce::Button&
+    {
+        return getChild<juce::Button> (bar, [&] (auto& button) { return button.getName() == text; });
+    };
     auto& jump = find ("跳转"_s);
     editor.setText ("99");
     jump.onClick();

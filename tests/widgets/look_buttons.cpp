@@ -193,7 +193,8 @@ TEST_F (LookButtons, EachOfSeveralDoubleClicksCountsButNoThirdClick)
         int done = 0;
     };
     const platform::DesktopWindows windows;
-    for (const auto& [gap, pause] : { std::pair (120, 120), { 240, 370 }, { 120, 580 } })    // milliseconds within a double click, and to the next one
+    // Milliseconds within a double click, and to the next one
+    for (const auto& [gap, pause] : { std::pair (120, 120), { 240, 370 }, { 120, 580 } })
     {
         Part part;
         part.setSize (60, 20);

@@ -60,7 +60,8 @@ TEST_F (LookFonts, CharactersStandWhereTheToolkitFillsTheirOutlines)
                 g.drawSingleLineText ("自选股 MACD 35.07"_s, 7, 40);
                 return image;
             };
-            const auto expected = draw (juce::Colours::black, true), dark = draw (juce::Colours::black, false), light = draw (juce::Colours::white, false);
+            const auto expected = draw (juce::Colours::black, true), dark = draw (juce::Colours::black, false),
+                       light = draw (juce::Colours::white, false);
             const auto onBlack = draw (juce::Colours::white, false, juce::Image::RGB);
             float ink = 0, difference = 0, strengthened = 0;
             for (int x = 0; x < 400; ++x)

@@ -41,7 +41,8 @@ juce::Image paintWindow (juce::Component& content, float scale, bool byToolkit =
 {
     const auto area = (juce::Rectangle<int> (310, 210) * scale).withTrimmedLeft (from.x).withTrimmedTop (from.y);
     juce::Image image (juce::Image::ARGB, area.getWidth(), area.getHeight(), true, juce::SoftwareImageType());
-    const auto renderer = byToolkit ? std::make_unique<juce::LowLevelGraphicsSoftwareRenderer> (image) : makeRenderer (image, -from, image.getBounds());
+    const auto renderer = byToolkit ? std::make_unique<juce::LowLevelGraphicsSoftwareRenderer> (image)
+                                    : makeRenderer (image, -from, image.getBounds());
     juce::Graphics g (*renderer);
     g.addTransform (juce::AffineTransform::scale (scale));
     juce::Component window;
@@ -227,7 +228,8 @@ TEST (KeptPicture, IsWhatItsComponentWouldPaint)
                     const float light = lightOf (expected.getPixelAt (x, y));
                     ASSERT_NEAR (lightOf (first.getPixelAt (x, y)), light, 0.01f) << x << ", " << y << " at scale " << scale;
                     ASSERT_NEAR (lightOf (again.getPixelAt (x, y)), light, 0.01f) << x << ", " << y << " at scale " << scale;
-                    ASSERT_TRUE (x < 11 || y < 11 || std::abs (lightOf (part.getPixelAt (x - 11, y - 11)) - light) < 0.01f) << x << ", " << y << " at scale " << scale;
+                    ASSERT_TRUE (x < 11 || y < 11 || std::abs (lightOf (part.getPixelAt (x - 11, y - 11)) - light) < 0.01f)
+                        << x << ", " << y << " at scale " << scale;
                 }
         }
 }

@@ -252,7 +252,8 @@ TEST_F (TableFixture, EscapeGivesUpADrag)
     view.setRowDragEnabled (true);
     const auto keys = view.getColumnKeys().joinIntoString (" ");
     const int edge = view.getCellBounds (0, 3).getRight();
-    const struct { juce::Point<int> from, to; } drags[] { { { 180, 10 }, { 90, 10 } }, { { edge, 10 }, { edge + 25, 10 } }, { cell (2, 2), cell (6, 2) } };
+    const struct { juce::Point<int> from, to; } drags[] { { { 180, 10 }, { 90, 10 } }, { { edge, 10 }, { edge + 25, 10 } },
+                                                          { cell (2, 2), cell (6, 2) } };
     for (const auto& [from, to] : drags)
     {
         auto& area = *findAt (table, from);
@@ -379,7 +380,8 @@ TEST_F (TableFixture, FrozenColumnsStayWhileTheOthersScroll)
 {
     view.setScrollBarMode (3);
     const auto name = view.getCellBounds (0, 3), change = view.getCellBounds (0, 4);
-    view.mouseWheelMove (makeMouseEvent (view, {}, {}, shift), { .deltaX = 0, .deltaY = -0.2f, .isReversed = false, .isSmooth = false, .isInertial = false });
+    view.mouseWheelMove (makeMouseEvent (view, {}, {}, shift),
+                         { .deltaX = 0, .deltaY = -0.2f, .isReversed = false, .isSmooth = false, .isInertial = false });
     EXPECT_EQ (view.getCellBounds (0, 3), name);
     EXPECT_LT (view.getCellBounds (0, 4).getX(), change.getX());
 

@@ -42,7 +42,8 @@ TEST (TreeList, RowsFollowTheNodesAndOneGroupIsOpen)
     EXPECT_EQ (tree.getSelectedText(), "A1");
 
     const auto now = juce::Time::getCurrentTime();
-    const juce::MouseEvent click { juce::Desktop::getInstance().getMainMouseSource(), {}, juce::ModifierKeys::leftButtonModifier, 0, 0, 0, 0, 0, &tree, &tree, now, {}, now, 1, false };
+    const juce::MouseEvent click { juce::Desktop::getInstance().getMainMouseSource(), {}, juce::ModifierKeys::leftButtonModifier,
+                                   0, 0, 0, 0, 0, &tree, &tree, now, {}, now, 1, false };
     tree.getRootItem()->getSubItem (1)->itemClicked (click);
     EXPECT_FALSE (isOpen (tree, 0));
     EXPECT_TRUE (isOpen (tree, 1));
@@ -93,7 +94,8 @@ TEST (TreeList, TheEntryUnderTheMouseLightsUp)
     const auto rightOfText = [&] { return tree.createComponentSnapshot (tree.getLocalBounds()).getPixelAt (250, inside); };
     const auto move = [&] (int y)
     {
-        tree.getPeer()->handleMouseEvent (juce::MouseInputSource::InputSourceType::mouse, juce::Point (100, y).toFloat(), {}, 0, 0, juce::Time::currentTimeMillis());
+        tree.getPeer()->handleMouseEvent (juce::MouseInputSource::InputSourceType::mouse, juce::Point (100, y).toFloat(), {}, 0, 0,
+                                          juce::Time::currentTimeMillis());
     };
     const auto dark = rightOfText();
     for (const bool isWanted : { false, true })

@@ -154,7 +154,10 @@ TEST_F (FormulaEditor, KeepsTheNewestOfEachParameter)
             texts.add (row.name + juce::String (formatParamValue (row.defaultValue)));
         return texts.joinIntoString (" ");
     };
-    const auto typeInto = [&editor] (int cell, const char* text) { dynamic_cast<juce::TextEditor&> (*editor.getParamTable().getChildComponent (cell)).setText (text); };
+    const auto typeInto = [&editor] (int cell, const char* text)
+    {
+        dynamic_cast<juce::TextEditor&> (*editor.getParamTable().getChildComponent (cell)).setText (text);
+    };
     EXPECT_EQ (values(), "N20 Q7");
 
     editor.getDocument().replaceAllContent ("INPUT:N(20,2,300),Q(3,1,9);\nA:MA(C,N+Q);");

@@ -137,7 +137,11 @@ TEST_F (FormulaManager, HasStopsForTabOnlyWhereOneSeesThem)
         EXPECT_TRUE (window.getLocalBounds().intersects (window.getLocalArea (stop, stop->getLocalBounds()))) << typeid (*stop).name();
 
     window.selectFormula ("MACD", formulaLevel);         // its note comes in, and can be read with the keys
-    const auto isNote = [] (const juce::Component* stop) { const auto* text = dynamic_cast<const juce::TextEditor*> (stop); return text != nullptr && text->isReadOnly(); };
+    const auto isNote = [] (const juce::Component* stop)
+    {
+        const auto* text = dynamic_cast<const juce::TextEditor*> (stop);
+        return text != nullptr && text->isReadOnly();
+    };
     EXPECT_TRUE (std::ranges::any_of (getStops(), isNote));
 }
 

@@ -82,7 +82,9 @@ TEST (Source, CompletesWords)
     // The explanation of the word under the mouse makes room for them. The toolkit reports the resting mouse again after a key.
     editor.document.replaceAllContent ("MA(");
     editor.code.moveCaretToEnd (false);
-    const auto isExplained = [&editor, event = makeMouseEvent (editor.code, editor.code.getCharacterArea ({ editor.document, 0, 1 }).getCentre(), {}, {})]
+    const auto isExplained = [&editor, event = makeMouseEvent (editor.code,
+                                                               editor.code.getCharacterArea ({ editor.document, 0, 1 }).getCentre(),
+                                                               {}, {})]
     {
         editor.code.mouseMove (event);
         const auto& children = editor.getChildren();
@@ -96,8 +98,9 @@ TEST (Source, CompletesWords)
 TEST (Source, ExplainsWords)
 {
     const struct { const char* line; int index; const char* word; } cases[] {
-        { "A:c;", 2, "CLOSE" }, { "XMA(C,5)", 1, nullptr }, { "AB12MA", 4, nullptr }, { "(12MA", 3, "MA" }, { "12MA", 2, "MA" }, { "IIF(", 0, "IF" }, { "IF C THEN", 6, nullptr },
-        { "LINETHICK3", 2, "LINETHICK" }, { "LINETHICK3", 9, nullptr }, { "A[1]", 1, "[]" }, { "C", 1, nullptr } };
+        { "A:c;", 2, "CLOSE" }, { "XMA(C,5)", 1, nullptr }, { "AB12MA", 4, nullptr }, { "(12MA", 3, "MA" }, { "12MA", 2, "MA" },
+        { "IIF(", 0, "IF" }, { "IF C THEN", 6, nullptr }, { "LINETHICK3", 2, "LINETHICK" }, { "LINETHICK3", 9, nullptr },
+        { "A[1]", 1, "[]" }, { "C", 1, nullptr } };
     for (const auto& [line, index, expected] : cases)
     {
         juce::Range<int> place;
@@ -130,7 +133,8 @@ TEST (Source, IsMarkedBeyondTheScreenByTheWheel)
     Editor editor;
     editor.document.replaceAllContent (juce::String::repeatedString ("C;\n", 60));
     editor.code.moveCaretTo ({ editor.document, 0, 0 }, false);
-    const auto event = makeMouseEvent (editor.code, editor.code.getCharacterArea ({ editor.document, 2, 1 }).getCentre(), {}, juce::ModifierKeys::leftButtonModifier);
+    const auto event = makeMouseEvent (editor.code, editor.code.getCharacterArea ({ editor.document, 2, 1 }).getCentre(), {},
+                                       juce::ModifierKeys::leftButtonModifier);
     editor.code.mouseDown (event);
     editor.code.mouseWheelMove (event, { 0.0f, -1.0f, false, false, false });
     editor.code.mouseDrag (event);                       // the toolkit reports the resting mouse after each step
@@ -209,7 +213,11 @@ TEST (SearchBox, SaysThatNothingWasFoundUntilTheUserGoesOn)
     window.addToDesktop (0);
     window.setVisible (true);
     const auto& children = window.getChildren();
-    const auto isSaid = [&children] { return std::any_of (children.begin(), children.end(), [] (auto* child) { return dynamic_cast<juce::Label*> (child) != nullptr && child->isVisible(); }); };
+    const auto isSaid = [&children]
+    {
+        return std::any_of (children.begin(), children.end(),
+                            [] (auto* child) { return dynamic_cast<juce::Label*> (child) != nullptr && child->isVisible(); });
+    };
     auto& button = dynamic_cast<juce::Button&> (*box.getChildComponent (1));
 
     ASSERT_TRUE (waitUntil ([&button]
@@ -229,7 +237,8 @@ TEST (SearchBox, SaysThatNothingWasFoundUntilTheUserGoesOn)
     box.getEditor().setText ("m");
     ASSERT_TRUE (waitUntil ([&window] { return window.getComponentAt (20, 60) != &window; }));
     for (const int buttons : { (int) juce::ModifierKeys::leftButtonModifier, 0 })
-        window.getPeer()->handleMouseEvent (juce::MouseInputSource::InputSourceType::mouse, { 20, 60 }, buttons, 0, 0, juce::Time::currentTimeMillis());
+        window.getPeer()->handleMouseEvent (juce::MouseInputSource::InputSourceType::mouse, { 20, 60 }, buttons, 0, 0,
+                                            juce::Time::currentTimeMillis());
     EXPECT_TRUE (box.getEditor().hasKeyboardFocus (false));
 
     juce::String chosen;

@@ -101,7 +101,8 @@ TEST_F (Combined, AClickOnATabGivesTheKeyboardToItsPanelButChartsLeaveItToTheirL
     const auto panels = twoPanels.replace ("Probe_", "List_");
     const auto clickTab = [&] (const juce::String& text)
     {
-        clickOnScreen (getChild<juce::Button> (*getChild<CombineComponent> (*page).tabBar, [&] (auto& button) { return button.getButtonText() == text; }));
+        clickOnScreen (getChild<juce::Button> (*getChild<CombineComponent> (*page).tabBar,
+                                               [&] (auto& button) { return button.getButtonText() == text; }));
     };
 
     build (panels).addToDesktop (0);
@@ -113,7 +114,8 @@ TEST_F (Combined, AClickOnATabGivesTheKeyboardToItsPanelButChartsLeaveItToTheirL
     EXPECT_TRUE (probe ("List_a").hasKeyboardFocus (false));
 
     const juce::String list = R"({"CONTENTNAME":"List","FOCUSKEYBOARD":true,"Archive":{"mainModule":true}})";
-    const auto charts = panels.replaceFirstOccurrenceOf ("{", R"({"LINKAGE":[{"funcno":200,"byComponentName":["List"]}],)").replaceFirstOccurrenceOf (R"("mainModule":true,)", "");
+    const auto charts = panels.replaceFirstOccurrenceOf ("{", R"({"LINKAGE":[{"funcno":200,"byComponentName":["List"]}],)")
+                            .replaceFirstOccurrenceOf (R"("mainModule":true,)", "");
     build (R"({"RESIZEBAR":1,"HIGHTPERCENT":0.5,"FIRSTCOMPONENT":)" + list + R"(,"SECONDCOMPONENT":)" + charts + "}").addToDesktop (0);
     ASSERT_TRUE (waitUntil ([&] { probe ("List").takeKeyboard(); return probe ("List").hasKeyboardFocus (false); }));
     for (const auto& tab : { "乙"_s, "乙"_s, "甲"_s })
@@ -166,9 +168,12 @@ TEST_F (Combined, OpensOnTheListThatThePageAsksFor)
 
 TEST_F (Combined, FollowsTheKindOfSecurity)
 {
-    build (R"({"RESIZEBAR":0,"WIDTHPERCENT":0.5,"FIRSTCOMPONENT":{"CONTENTNAME":"Probe_main"},"SECONDCOMPONENT":{"CONTENTNAME":"CombineComponent","Archive":{
+    build (
+        R"({"RESIZEBAR":0,"WIDTHPERCENT":0.5,"FIRSTCOMPONENT":{"CONTENTNAME":"Probe_main"},)"
+        R"("SECONDCOMPONENT":{"CONTENTNAME":"CombineComponent","Archive":{
         "mainModule":true,"AssociateWithStock":[{"typeStock":0,"ContentName":"Probe_index","Archive":{}},{"typeStock":0,"ContentName":"Probe_no"},
-        {"typeStock":1,"ContentName":"CombineComponent","Archive":{"CombineContent":[{"ContentName":"Probe_stock"}]}},{"typeStock":2,"ContentName":""}]}}})");
+        {"typeStock":1,"ContentName":"CombineComponent","Archive":{"CombineContent":[{"ContentName":"Probe_stock"}]}},)"
+        R"({"typeStock":2,"ContentName":""}]}}})");
     const auto show = [&] (const juce::String& code)
     {
         combination().handleMessage (CallsMessage (ComponentCommand (200).set ("Code", code).toJson()));
@@ -196,9 +201,11 @@ TEST_F (Combined, AnalysisPanelShowsItsThreeParts)
     auto& factory = *PanelFactory::getInstance();
     for (const auto* kind : { "LiteQuotationComponent", "WebBrowser" })
         factory.add (kind, [] (const PanelContext& context) { return std::make_unique<Probe> (context); });
-    build (R"({"RESIZEBAR":0,"RESIZEDCOMPONENT":2,"FIRSTCOMPONENT":{},"SECONDCOMPONENT":{"CONTENTNAME":"AnalysisComponent","Archive":{
-        "mainModule":true,"url":"#addr#/home","MenuTabBar":{"current":"c","item":[{"id":"a","text":"自选股"},{"id":"b","text":"最近浏览"},{"id":"c","text":"专家分析"}]}}}})"_s,
-           {}, juce::JSON::parse (R"({"ex_URL":"#addr#/other"})"));
+    build (
+        R"({"RESIZEBAR":0,"RESIZEDCOMPONENT":2,"FIRSTCOMPONENT":{},"SECONDCOMPONENT":{"CONTENTNAME":"AnalysisComponent","Archive":{
+        "mainModule":true,"url":"#addr#/home","MenuTabBar":{"current":"c","item":[)"
+        R"({"id":"a","text":"自选股"},{"id":"b","text":"最近浏览"},{"id":"c","text":"专家分析"}]}}}})"_s,
+        {}, juce::JSON::parse (R"({"ex_URL":"#addr#/other"})"));
     EXPECT_EQ (probe ("WebBrowser").settings["url"].toString(), "#addr#/other");
     EXPECT_EQ (placeOf ("WebBrowser").getWidth(), 269);
     for (const bool visible : { false, true })

@@ -8,7 +8,8 @@ namespace
 {
 juce::String split (const juce::String& keys, const juce::String& first = {}, const juce::String& second = {})
 {
-    return "{" + keys + ",\"FIRSTCOMPONENT\":{\"CONTENTNAME\":\"Probe_1\"" + first + "},\"SECONDCOMPONENT\":{\"CONTENTNAME\":\"Probe_2\"" + second + "}}";
+    return "{" + keys + ",\"FIRSTCOMPONENT\":{\"CONTENTNAME\":\"Probe_1\"" + first + "},"
+                        "\"SECONDCOMPONENT\":{\"CONTENTNAME\":\"Probe_2\"" + second + "}}";
 }
 
 const juce::String foldable = R"("RESIZEBAR":0,"RESIZEDCOMPONENT":2,"EXTENDBUTTONTYPE":4,"Archive":{"ArchiveName":"side","extendButton":true})";

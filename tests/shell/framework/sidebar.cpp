@@ -82,7 +82,8 @@ TEST_F (SidebarTest, OpensPagesWithoutAnOwner)
 
 TEST (JsonTabBar, PlacesItsEntriesAtEachEdge)
 {
-    const auto objects = juce::String (R"("objects":[{"id":"1","name":"a"},{"name":"b","childs":[{"name":"c"},{"name":"d"}]},{"name":"e"},{"name":"f"},{"name":"g"},{"name":"h"}]})");
+    const auto objects = juce::String (R"("objects":[{"id":"1","name":"a"},{"name":"b","childs":[{"name":"c"},{"name":"d"}]},)"
+                                       R"({"name":"e"},{"name":"f"},{"name":"g"},{"name":"h"}]})");
     const auto place = [&] (const juce::String& keys, int entry)
     {
         TabBarControl bar { juce::String() };

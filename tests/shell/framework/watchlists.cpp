@@ -9,7 +9,9 @@ TEST (NeighbourStock, StepsThroughTheGroupThenTheListThenTheMarket)
     dvx_init ("");
     getWatchLists().getGroupStocks = [] (const GroupName& group)
     {
-        return group.text == "mine" ? juce::StringArray { "SH600000", "SZ000001", "SH600004" } : group.text == "single" ? juce::StringArray { "SH600000" } : juce::StringArray();
+        return group.text == "mine"   ? juce::StringArray { "SH600000", "SZ000001", "SH600004" }
+             : group.text == "single" ? juce::StringArray { "SH600000" }
+                                      : juce::StringArray();
     };
     getWatchLists().getGroups = [] { return std::vector { GroupName ("mine"), GroupName ("single"), GroupName ("emptied") }; };
 
