@@ -35,7 +35,8 @@ class WindowPicture
 {
 public:
     WindowPicture (int width, int height)
-        : image (juce::Image::ARGB, juce::roundToInt ((float) width * scale), juce::roundToInt ((float) height * scale), true, juce::SoftwareImageType()) {}
+        : image (juce::Image::ARGB, juce::roundToInt ((float) width * scale), juce::roundToInt ((float) height * scale),
+                 true, juce::SoftwareImageType()) {}
 
     void paint (juce::Component& content, const juce::RectangleList<int>& parts)
     {

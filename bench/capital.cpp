@@ -35,7 +35,8 @@ int main (int argc, char** argv)
             page = std::make_unique<CFundFlowListComplex> (context);
         page->setVisible (true);
         page->setSize (1280, 40 + 26 + 30 * 26 + 3);
-        page->applyLayoutParams (juce::JSON::parse (R"({"mainModule":true,"defaultBlock":"HS_A","sortTitleId":)" + juce::String (kind == "margin" ? 514 : 1000) + "}"));
+        page->applyLayoutParams (juce::JSON::parse (R"({"mainModule":true,"defaultBlock":"HS_A","sortTitleId":)"
+                                                    + juce::String (kind == "margin" ? 514 : 1000) + "}"));
         measureLive (*page, kind, argc > 2 ? std::atoi (argv[2]) : 60);
     }
     CLookAndFeelMgr::deleteInstance();

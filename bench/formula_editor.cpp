@@ -13,7 +13,8 @@ juce::String makeSource()
 {
     juce::StringArray lines;
     for (int i = 0; i < numLines; ++i)
-        lines.add ("A" + juce::String (i) + ":=IF(CROSS(C,MA(CLOSE,5))," + juce::String (i) + ".5,REF(HIGH,1)*2); // " + (i % 5 == 0 ? "均线"_s : juce::String ("average")));
+        lines.add ("A" + juce::String (i) + ":=IF(CROSS(C,MA(CLOSE,5))," + juce::String (i) + ".5,REF(HIGH,1)*2); // "
+                   + (i % 5 == 0 ? "均线"_s : juce::String ("average")));
     return lines.joinIntoString ("\n");
 }
 

@@ -309,13 +309,17 @@ void wholeMarket (benchmark::State& state)
 
 int main (int argc, char** argv)
 {
-    const std::pair<const char*, void (*) (benchmark::State&)> hands[] { { "MA", byHand<hand::ma> }, { "EMA", byHand<hand::ema> },
-        { "MACD", byHand<hand::macd> }, { "KDJ", byHand<hand::kdj> }, { "RSI", byHand<hand::rsi> }, { "BOLL", byHand<hand::boll> }, { "RELATE", byHand<hand::relate> },
-        { "OBV", byColumns<columns::obv> }, { "ROC", byColumns<columns::roc> }, { "WMA", byColumns<columns::wma> }, { "STDDEV", byColumns<columns::deviation> } };
+    const std::pair<const char*, void (*) (benchmark::State&)> hands[] {
+        { "MA", byHand<hand::ma> }, { "EMA", byHand<hand::ema> }, { "MACD", byHand<hand::macd> }, { "KDJ", byHand<hand::kdj> },
+        { "RSI", byHand<hand::rsi> }, { "BOLL", byHand<hand::boll> }, { "RELATE", byHand<hand::relate> },
+        { "OBV", byColumns<columns::obv> }, { "ROC", byColumns<columns::roc> }, { "WMA", byColumns<columns::wma> },
+        { "STDDEV", byColumns<columns::deviation> } };
     for (size_t i = 0; i < std::size (indicators); ++i)
     {
-        benchmark::RegisterBenchmark ((std::string (indicators[i].name) + "/by hand").c_str(), hands[i].second)->Unit (benchmark::kMillisecond);
-        benchmark::RegisterBenchmark ((std::string (indicators[i].name) + "/formula").c_str(), byFormula, indicators[i])->Unit (benchmark::kMillisecond);
+        benchmark::RegisterBenchmark ((std::string (indicators[i].name) + "/by hand").c_str(), hands[i].second)
+            ->Unit (benchmark::kMillisecond);
+        benchmark::RegisterBenchmark ((std::string (indicators[i].name) + "/formula").c_str(), byFormula, indicators[i])
+            ->Unit (benchmark::kMillisecond);
     }
     benchmark::RegisterBenchmark ("MACD/5000 securities, threads", wholeMarket)->Arg (1)->Arg (8)->Unit (benchmark::kMillisecond)->UseRealTime();
     benchmark::Initialize (&argc, argv);

@@ -22,7 +22,8 @@ int main (int argc, char** argv)
         const auto panel = PanelFactory::getInstance()->create ({ .componentName = "StarsGraph" });
         panel->setSize (1180, 560);
         panel->setVisible (true);
-        CComponentMgr::getInstance()->postToComponent (ComponentCommand (HubCommand::stockChosen).to ("StarsGraph").set ("BlockPath", juce::String (ConceptsBlock)));
+        CComponentMgr::getInstance()->postToComponent (ComponentCommand (HubCommand::stockChosen).to ("StarsGraph")
+                                                           .set ("BlockPath", juce::String (ConceptsBlock)));
         juce::MessageManager::getInstance()->runDispatchLoopUntil (3000);        // names and the first ranking
 
         Screen screen (*panel);

@@ -90,7 +90,8 @@ void draw (Chart& chart, const DrawingTool& tool, size_t number)
 void step (Chart& chart)
 {
     std::vector<double> times;
-    for (const char* code : { "SZ000001", "SH600519", "SH000001", "SZ000002", "SH600036", "SZ300059", "SH603944", "SH688100", "SZ399001", "SH600000" })
+    for (const char* code : { "SZ000001", "SH600519", "SH000001", "SZ000002", "SH600036",
+                              "SZ300059", "SH603944", "SH688100", "SZ399001", "SH600000" })
     {
         auto& history = *CK_HistoryDataMgr::getInstance();
         history.askAhead ({ code }, dayBars);

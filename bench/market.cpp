@@ -81,7 +81,10 @@ BENCHMARK_REGISTER_F (Running, sortOfAllShares)->Unit (benchmark::kMillisecond)-
 void filterOnce()
 {
     Waiter waiter;
-    filter::QZdata_f10Filter ("", { "qz_1_sec_8" }, { "ROE>3 and GrossMargin>30 and DebtRatio<50 and NewPrice>5 and IncomeRatio>0 and IncomeRatio<60" }, {}, [&] (auto&&...) { waiter.done(); });
+    filter::QZdata_f10Filter ("", { "qz_1_sec_8" },
+                              { "ROE>3 and GrossMargin>30 and DebtRatio<50 "
+                                "and NewPrice>5 and IncomeRatio>0 and IncomeRatio<60" },
+                              {}, [&] (auto&&...) { waiter.done(); });
     waiter.wait();
 }
 
@@ -227,9 +230,12 @@ void exchangeFirstBars (benchmark::State& state, const char* code)
         state.ResumeTiming();
     }
 }
-BENCHMARK_CAPTURE (exchangeFirstBars, wholeMarket, "SH000001")->Unit (benchmark::kMillisecond)->Iterations (5)->MeasureProcessCPUTime()->UseRealTime();
-BENCHMARK_CAPTURE (exchangeFirstBars, largeIndex, "SH000300")->Unit (benchmark::kMillisecond)->Iterations (5)->MeasureProcessCPUTime()->UseRealTime();
-BENCHMARK_CAPTURE (exchangeFirstBars, growthIndex, "SZ399006")->Unit (benchmark::kMillisecond)->Iterations (5)->MeasureProcessCPUTime()->UseRealTime();
+BENCHMARK_CAPTURE (exchangeFirstBars, wholeMarket, "SH000001")
+    ->Unit (benchmark::kMillisecond)->Iterations (5)->MeasureProcessCPUTime()->UseRealTime();
+BENCHMARK_CAPTURE (exchangeFirstBars, largeIndex, "SH000300")
+    ->Unit (benchmark::kMillisecond)->Iterations (5)->MeasureProcessCPUTime()->UseRealTime();
+BENCHMARK_CAPTURE (exchangeFirstBars, growthIndex, "SZ399006")
+    ->Unit (benchmark::kMillisecond)->Iterations (5)->MeasureProcessCPUTime()->UseRealTime();
 
 }
 

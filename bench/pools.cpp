@@ -23,7 +23,10 @@ double getCost (const Ask& ask)
     return now() - start;
 }
 
-Ask strategy (qzxg::ZiJinType type) { return [=] (JsonCallback callback) { qzxg::QZdata_getCeLueXuanGu (type, { .signal = "" }, std::move (callback)); }; }
+Ask strategy (qzxg::ZiJinType type)
+{
+    return [=] (JsonCallback callback) { qzxg::QZdata_getCeLueXuanGu (type, { .signal = "" }, std::move (callback)); };
+}
 
 // 历史表现 of the latest month, its first answer
 template <typename Call> Ask past (const Call& call)
@@ -40,12 +43,15 @@ int main()
         { "margin trading", [] (JsonCallback callback) { lrcl::getResult ("", std::move (callback)); } },
         { "northbound", [] (JsonCallback callback) { bxzj::getYouXuan ("", std::move (callback)); } },
         { "holdings", [] (JsonCallback callback) { jgcc::getResult (jgcc::PositionType::publicFunds, "", std::move (callback)); } },
-        { "research", strategy (research) }, { "white horse", strategy (whiteHorse) }, { "forecast", strategy (forecast) }, { "basic", strategy (basic) },
-        { "combined", strategy (combined) }, { "technical", strategy (technical) }, { "funds", strategy (funds) }, { "choice", strategy (choice) },
-        { "main force", strategy (mainForce) },
-        { "past signals", past ([] (auto... rest) { qzxg::QZdata_getLiShiZhanJi ("趋势共振", rest...); }) }, { "past contested", past ([] (auto... rest) { qzxg::QZdata_get20Intersection (rest...); }) },
-        { "past seats", past ([] (auto... rest) { qzxg::QZdata_get20CeLueXuanGu (seats, "基础", rest...); }) }, { "past combination", past ([] (auto... rest) { yjsd::getHistoryResult (yjsd::TypeGroup (1), rest...); }) },
-        { "past northbound", past ([] (auto... rest) { bxzj::getHistoryResult (rest...); }) }, { "past margin", past ([] (auto... rest) { lrcl::getHistoryResult (rest...); }) },
+        { "research", strategy (research) }, { "white horse", strategy (whiteHorse) }, { "forecast", strategy (forecast) },
+        { "basic", strategy (basic) }, { "combined", strategy (combined) }, { "technical", strategy (technical) },
+        { "funds", strategy (funds) }, { "choice", strategy (choice) }, { "main force", strategy (mainForce) },
+        { "past signals", past ([] (auto... rest) { qzxg::QZdata_getLiShiZhanJi ("趋势共振", rest...); }) },
+        { "past contested", past ([] (auto... rest) { qzxg::QZdata_get20Intersection (rest...); }) },
+        { "past seats", past ([] (auto... rest) { qzxg::QZdata_get20CeLueXuanGu (seats, "基础", rest...); }) },
+        { "past combination", past ([] (auto... rest) { yjsd::getHistoryResult (yjsd::TypeGroup (1), rest...); }) },
+        { "past northbound", past ([] (auto... rest) { bxzj::getHistoryResult (rest...); }) },
+        { "past margin", past ([] (auto... rest) { lrcl::getHistoryResult (rest...); }) },
     };
     dvx_init ("[market]\nstart=2024-05-10 10:30:00\n[net]\ndelay=0\n");
     std::printf ("%-16s %8s %8s\n", "", "first", "again");

@@ -23,7 +23,11 @@ constexpr auto measured = 5s;
 
 double processorTime() { return static_cast<double> (std::clock()) / CLOCKS_PER_SEC; }
 
-void report (const char* side, double since) { std::printf ("  %-8s %5.1f %%\n", side, 100.0 * (processorTime() - since) / std::chrono::duration<double> (measured).count()); }
+void report (const char* side, double since)
+{
+    std::printf ("  %-8s %5.1f %%\n", side,
+                 100.0 * (processorTime() - since) / std::chrono::duration<double> (measured).count());
+}
 
 pid_t inChild (void (*work) (int), int argument)
 {
@@ -77,7 +81,8 @@ int main()
         std::printf ("%s\n", name);
         const auto painter = places >= 0 ? inChild (paint, places) : 0;
         const auto watcher = inChild ([] (int argument) { std::this_thread::sleep_for (300ms); watch (argument); }, 0);
-        auto server = platform::ScreenServer::start ({ .path = door, .password = "secret12", .open = [] { return platform::openDisplay ({}, false); } });
+        auto server = platform::ScreenServer::start ({ .path = door, .password = "secret12",
+                                                       .open = [] { return platform::openDisplay ({}, false); } });
         if (server == nullptr)
             return std::fputs ("There is no display\n", stderr), 1;
         std::this_thread::sleep_for (1300ms);

@@ -30,8 +30,9 @@ int main (int argc, char** argv)
         };
         const auto print = [&] (const char* name)
         {
-            std::printf ("%-14s %5.2f %% of a core, %d frames, longest %.2f ms\n", name, (getSeconds (CLOCK_THREAD_CPUTIME_ID) - before) / seconds * 100, screen.figures.numFrames,
-                         screen.figures.longestFrame * 1000);
+            std::printf ("%-14s %5.2f %% of a core, %d frames, longest %.2f ms\n", name,
+                         (getSeconds (CLOCK_THREAD_CPUTIME_ID) - before) / seconds * 100,
+                         screen.figures.numFrames, screen.figures.longestFrame * 1000);
         };
         constexpr int warmUp = 15000;                    // headlines fill the bar
         juce::Timer::callAfterDelay (warmUp, [&] { begin (false); });

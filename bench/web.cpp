@@ -70,7 +70,8 @@ int64_t kilobytesOf (int process)
     for (const auto& line : juce::StringArray::fromLines (textOf ("/proc/" + juce::String (process) + "/smaps_rollup")))
         if (line.startsWith ("Pss:"))
             sum += line.retainCharacters ("0123456789").getLargeIntValue();
-    for (const auto& child : juce::StringArray::fromTokens (textOf ("/proc/" + juce::String (process) + "/task/" + juce::String (process) + "/children"), false))
+    const auto children = textOf ("/proc/" + juce::String (process) + "/task/" + juce::String (process) + "/children");
+    for (const auto& child : juce::StringArray::fromTokens (children, false))
         if (child.isNotEmpty())
             sum += kilobytesOf (child.getIntValue());
     return sum;
@@ -107,10 +108,12 @@ int main()
         const auto served = askForPage (server, path);
         file.replaceWithData (served.data(), served.size());
         juce::ChildProcess bare;
-        bare.start (juce::StringArray { platform::runFolder().getChildFile ("bench_bare_page").getFullPathName(), "file://" + file.getFullPathName() });
+        bare.start (juce::StringArray { platform::runFolder().getChildFile ("bench_bare_page").getFullPathName(),
+                                        "file://" + file.getFullPathName() });
         juce::MessageManager::getInstance()->runDispatchLoopUntil (4000);
         int64_t host = 0, window = 0;
-        for (const auto& child : juce::StringArray::fromTokens (textOf ("/proc/self/task/" + juce::File ("/proc/self").getLinkedTarget().getFileName() + "/children"), false))
+        const auto children = textOf ("/proc/self/task/" + juce::File ("/proc/self").getLinkedTarget().getFileName() + "/children");
+        for (const auto& child : juce::StringArray::fromTokens (children, false))
             if (child.isNotEmpty())
                 (textOf ("/proc/" + child + "/comm").startsWith ("QZ_Browser") ? host : window) += kilobytesOf (child.getIntValue());
         std::printf ("memory of a host: %.0f MB, of a bare window: %.0f MB\n", (double) host / 1024, (double) window / 1024);

@@ -58,7 +58,9 @@ std::string toInside (const std::string& text)
 {
     const auto address = parseAddress (text);
     const bool web = address.scheme == "http" || address.scheme == "https";
-    return web && isLibraryHost (address.host) ? std::string (libraryScheme) + "://" + address.host + (address.rest.starts_with ('/') ? "" : "/") + address.rest : text;
+    return web && isLibraryHost (address.host)
+         ? std::string (libraryScheme) + "://" + address.host + (address.rest.starts_with ('/') ? "" : "/") + address.rest
+         : text;
 }
 
 std::string toOutside (const std::string& text)

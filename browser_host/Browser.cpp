@@ -40,7 +40,8 @@ WebKitWebContext* makeContext()
 {
     auto* context = webkit_web_context_new_ephemeral();  // nothing that the engine keeps stays on the disk
     webkit_web_context_set_cache_model (context, WEBKIT_CACHE_MODEL_DOCUMENT_VIEWER);
-    g_signal_connect (context, "download-started", G_CALLBACK (+[] (WebKitWebContext*, WebKitDownload* download) { webkit_download_cancel (download); }), nullptr);
+    g_signal_connect (context, "download-started", G_CALLBACK (+[] (WebKitWebContext*, WebKitDownload* download)
+                      { webkit_download_cancel (download); }), nullptr);
     return context;
 }
 
@@ -62,7 +63,8 @@ WebKitWebView* makeView (WebKitWebContext* context)
 GtkWidget* makeWindow (WebKitWebView* view)
 {
     auto* window = gtk_plug_new (0);
-    g_signal_connect (window, "delete-event", G_CALLBACK (+[]() -> gboolean { return TRUE; }), nullptr); // the program takes it out of one window and puts it into another
+    // The program takes it out of one window and puts it into another.
+    g_signal_connect (window, "delete-event", G_CALLBACK (+[]() -> gboolean { return TRUE; }), nullptr);
     gtk_container_add (GTK_CONTAINER (window), GTK_WIDGET (view));
     gtk_window_set_default_size (GTK_WINDOW (window), 1920, 1080);           // what it grows by later is black until the page paints it
     gtk_widget_grab_focus (GTK_WIDGET (view));           // else the first Tab only leads into the page
@@ -142,7 +144,8 @@ void Browser::obey (const std::string& text)
         { "qzKData=",       [] (Browser& self, const std::string& value) { self.runInPage ("pushKData", value); } },
         { "qzStyle=",       [] (Browser& self, const std::string& value) { self.setStyle (value); } },
         { "qzShown=",       [] (Browser& self, const std::string& value) { webkit_web_view_set_is_muted (self.view, value != "1"); } },
-        { "qzPress=",       [] (Browser& self, const std::string& value) { self.keys.press (toNumber (value), value.ends_with ('+') ? GDK_SHIFT_MASK : 0); } },
+        { "qzPress=",       [] (Browser& self, const std::string& value)
+                            { self.keys.press (toNumber (value), value.ends_with ('+') ? GDK_SHIFT_MASK : 0); } },
         { "qzUnmarkLink",   [] (Browser& self, const std::string&) { self.keys.showFocus (false); } },
         { "qzCopy",         [] (Browser& self, const std::string&) { self.copy(); } },
         { "qzFilmInFront",  [] (Browser& self, const std::string&) { self.film.comeForward(); } },
@@ -179,7 +182,8 @@ void Browser::setStyle (const std::string& name)
 // By the engine's own command, a copy of nothing would empty the clipboard.
 void Browser::copy()
 {
-    webkit_web_view_evaluate_javascript (view, "getSelection().type == 'Range' && document.execCommand ('copy')", -1, ownWorld, nullptr, nullptr, nullptr, nullptr);
+    webkit_web_view_evaluate_javascript (view, "getSelection().type == 'Range' && document.execCommand ('copy')", -1, ownWorld,
+                                         nullptr, nullptr, nullptr, nullptr);
 }
 
 void Browser::close()
@@ -202,7 +206,8 @@ void Browser::tellPages (const char* name, const std::string& value)
     if (value.empty())
         return;
     told[name] = value;
-    webkit_web_view_send_message_to_page (view, webkit_user_message_new (dataMessage, g_variant_new ("(ss)", name, value.c_str())), nullptr, nullptr, nullptr);
+    webkit_web_view_send_message_to_page (view, webkit_user_message_new (dataMessage, g_variant_new ("(ss)", name, value.c_str())),
+                                          nullptr, nullptr, nullptr);
 }
 
 //======================================================================================================================
@@ -221,7 +226,8 @@ void Browser::carryOut (const Order& order)
     {
         case Order::tell:        return program.tell (order.text);
         case Order::load:
-            return order.content.empty() ? webkit_web_view_load_uri (view, order.text.c_str()) : webkit_web_view_load_html (view, order.content.c_str(), order.text.c_str());
+            return order.content.empty() ? webkit_web_view_load_uri (view, order.text.c_str())
+                                         : webkit_web_view_load_html (view, order.content.c_str(), order.text.c_str());
         case Order::loadAgain:   return webkit_web_view_reload (view);
         case Order::goBack:
             g_set_object (&wentBackTo, webkit_back_forward_list_get_nth_item (webkit_web_view_get_back_forward_list (view), -order.number));
@@ -258,15 +264,17 @@ void Browser::endPage()
 // Lists get their content after the load, so the page has to grow to the place first.
 void Browser::scrollTo (int pixels)
 {
-    const auto script = "(place => { let tries = 30; const go = () => { scrollTo (0, place); if (scrollY + 1 < place && --tries) setTimeout (go, 100) }; if (place) go () }) ("
-                        + std::to_string (pixels) + ")";
+    const auto script = "(place => { let tries = 30;"
+                        " const go = () => { scrollTo (0, place); if (scrollY + 1 < place && --tries) setTimeout (go, 100) };"
+                        " if (place) go () }) (" + std::to_string (pixels) + ")";
     webkit_web_view_evaluate_javascript (view, script.c_str(), -1, ownWorld, nullptr, nullptr, nullptr, nullptr);
 }
 
 // The page changes its colours in its place, so an article stays open. One that can't is loaded again with another address.
 void Browser::giveStyleToPage()
 {
-    const auto script = "(name => { if (typeof setStyle == 'function') return setStyle (name); const other = location.href.replace (/([?&]style=)(black|white)/, '$1' + name);"
+    const auto script = "(name => { if (typeof setStyle == 'function') return setStyle (name);"
+                        " const other = location.href.replace (/([?&]style=)(black|white)/, '$1' + name);"
                         "if (other != location.href) location.replace (other) }) (" + scriptLiteral (settings.style) + ")";
     webkit_web_view_evaluate_javascript (view, script.c_str(), -1, nullptr, nullptr, nullptr, nullptr, nullptr);
 }
@@ -296,8 +304,10 @@ void Browser::watchEngine()
     auto* manager = webkit_web_view_get_user_content_manager (view);
     connect<&Browser::pageScrolled> (manager, "script-message-received::place", this);
     webkit_user_content_manager_register_script_message_handler_in_world (manager, "place", ownWorld);
-    auto* script = webkit_user_script_new_for_world ("let later; addEventListener ('scroll', () => { clearTimeout (later); later = setTimeout (() => webkit.messageHandlers.place.postMessage (Math.round (scrollY) + ' ' + location.href), 100) })",
-                                                     WEBKIT_USER_CONTENT_INJECT_TOP_FRAME, WEBKIT_USER_SCRIPT_INJECT_AT_DOCUMENT_START, ownWorld, nullptr, nullptr);
+    auto* script = webkit_user_script_new_for_world (
+        "let later; addEventListener ('scroll', () => { clearTimeout (later);"
+        " later = setTimeout (() => webkit.messageHandlers.place.postMessage (Math.round (scrollY) + ' ' + location.href), 100) })",
+        WEBKIT_USER_CONTENT_INJECT_TOP_FRAME, WEBKIT_USER_SCRIPT_INJECT_AT_DOCUMENT_START, ownWorld, nullptr, nullptr);
     webkit_user_content_manager_add_script (manager, script);
     webkit_user_script_unref (script);
 }
@@ -310,8 +320,9 @@ void Browser::pageProcessStarts()
     g_variant_builder_init (&data, G_VARIANT_TYPE ("a{ss}"));
     for (const auto& [name, value] : told)
         g_variant_builder_add (&data, "{ss}", name.c_str(), value.c_str());
-    webkit_web_context_set_web_extensions_initialization_user_data (context, g_variant_new ("(sssa{ss})", settings.hosts.c_str(), (settings.folder + "/Page/html").c_str(),
-        (settings.folder + "/wb_storage.bin").c_str(), &data));
+    webkit_web_context_set_web_extensions_initialization_user_data (context,
+        g_variant_new ("(sssa{ss})", settings.hosts.c_str(), (settings.folder + "/Page/html").c_str(),
+                       (settings.folder + "/wb_storage.bin").c_str(), &data));
 }
 
 bool Browser::decide (WebKitPolicyDecision* decision, WebKitPolicyDecisionType type)
@@ -319,7 +330,8 @@ bool Browser::decide (WebKitPolicyDecision* decision, WebKitPolicyDecisionType t
     if (type == WEBKIT_POLICY_DECISION_TYPE_RESPONSE)
     {
         auto* response = WEBKIT_RESPONSE_POLICY_DECISION (decision);
-        way.answered (webkit_uri_response_get_uri (webkit_response_policy_decision_get_response (response)), ! webkit_response_policy_decision_is_main_frame_main_resource (response));
+        way.answered (webkit_uri_response_get_uri (webkit_response_policy_decision_get_response (response)),
+                      ! webkit_response_policy_decision_is_main_frame_main_resource (response));
         return false;
     }
 
@@ -328,7 +340,8 @@ bool Browser::decide (WebKitPolicyDecision* decision, WebKitPolicyDecisionType t
     if (decideOnLink (address, action, type == WEBKIT_POLICY_DECISION_TYPE_NEW_WINDOW_ACTION))
     {
         // Films of trusted pages may start by themselves with sound, all others only without.
-        auto* policies = webkit_website_policies_new_with_policies ("autoplay", trusted.isTrusted (address) ? WEBKIT_AUTOPLAY_ALLOW : WEBKIT_AUTOPLAY_ALLOW_WITHOUT_SOUND, nullptr);
+        auto* policies = webkit_website_policies_new_with_policies ("autoplay",
+            trusted.isTrusted (address) ? WEBKIT_AUTOPLAY_ALLOW : WEBKIT_AUTOPLAY_ALLOW_WITHOUT_SOUND, nullptr);
         webkit_policy_decision_use_with_policies (decision, policies);
         g_object_unref (policies);
     }
@@ -421,7 +434,10 @@ void Browser::checkPageOnShow()
     if (! webkit_web_view_is_loading (view))
         return;
     bool isHeldUp = ! webkit_web_view_get_is_web_process_responsive (view);
-    gtk_container_forall (GTK_CONTAINER (view), [] (GtkWidget* part, gpointer found) { *static_cast<bool*> (found) |= isQuestion (part); }, &isHeldUp);
+    gtk_container_forall (GTK_CONTAINER (view), [] (GtkWidget* part, gpointer found)
+    {
+        *static_cast<bool*> (found) |= isQuestion (part);
+    }, &isHeldUp);
     if (isHeldUp)
         carryOut (way.heldUp());
 }

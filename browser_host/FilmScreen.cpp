@@ -9,7 +9,8 @@
 
 namespace host
 {
-FilmScreen::FilmScreen (WebKitWebView* pageView, GtkWidget* pageWindow, Program& mainProgram) : view (pageView), window (pageWindow), program (mainProgram)
+FilmScreen::FilmScreen (WebKitWebView* pageView, GtkWidget* pageWindow, Program& mainProgram)
+    : view (pageView), window (pageWindow), program (mainProgram)
 {
     connect<&FilmScreen::open> (view, "enter-fullscreen", this);
     keepInFrontAfterClicks (GTK_WIDGET (view));
@@ -18,10 +19,11 @@ FilmScreen::FilmScreen (WebKitWebView* pageView, GtkWidget* pageWindow, Program&
     // The first script: on a busy machine, both clicks of a double click may come before the film fills the screen, see isRestOfDoubleClick.
     // The second one: when the knob of a playing film is dragged to the end, the engine never finishes that, and the next click on the
     // time line would leave the knob there.
-    auto* script = webkit_user_script_new_for_world ("let before; addEventListener ('click', event => { const film = document.webkitFullscreenElement;"
-                                                     "if (event.detail > 1 && film != before) event.stopImmediatePropagation(); else before = film }, true);"
-                                                     "addEventListener ('ended', event => { if (event.target.seeking) event.target.currentTime -= 0.1 }, true)",
-                                                     WEBKIT_USER_CONTENT_INJECT_TOP_FRAME, WEBKIT_USER_SCRIPT_INJECT_AT_DOCUMENT_START, "film", nullptr, nullptr);
+    auto* script = webkit_user_script_new_for_world (
+        "let before; addEventListener ('click', event => { const film = document.webkitFullscreenElement;"
+        "if (event.detail > 1 && film != before) event.stopImmediatePropagation(); else before = film }, true);"
+        "addEventListener ('ended', event => { if (event.target.seeking) event.target.currentTime -= 0.1 }, true)",
+        WEBKIT_USER_CONTENT_INJECT_TOP_FRAME, WEBKIT_USER_SCRIPT_INJECT_AT_DOCUMENT_START, "film", nullptr, nullptr);
     webkit_user_content_manager_add_script (webkit_web_view_get_user_content_manager (view), script);
     webkit_user_script_unref (script);
 }
@@ -47,7 +49,8 @@ bool FilmScreen::open()
     // As large as it will be: on a busy machine, the engine takes seconds to follow a new size while its accelerated painting begins.
     GdkRectangle place;
     int x, y;
-    gdk_window_get_origin (gtk_widget_get_window (window), &x, &y);              // the page's window lies inside another program's, so its own place is 0, 0
+    // The page's window lies inside another program's, so its own place is 0, 0.
+    gdk_window_get_origin (gtk_widget_get_window (window), &x, &y);
     gdk_monitor_get_geometry (gdk_display_get_monitor_at_point (gtk_widget_get_display (window), x, y), &place);
     gtk_window_set_default_size (GTK_WINDOW (screen), place.width, place.height);
     gtk_window_move (GTK_WINDOW (screen), place.x, place.y);
@@ -98,7 +101,8 @@ void FilmScreen::leave()
 {
     if (screen == nullptr)
         return;
-    const auto* script = "(film => { if (film?.pause) { const wasPaused = film.paused; film.pause(); if (! wasPaused) film.play() } }) (document.webkitFullscreenElement);"
+    const auto* script = "(film => { if (film?.pause) { const wasPaused = film.paused; film.pause();"
+                         " if (! wasPaused) film.play() } }) (document.webkitFullscreenElement);"
                          "document.webkitExitFullscreen()";
     webkit_web_view_evaluate_javascript (view, script, -1, "film", nullptr, nullptr, nullptr, nullptr);
     callLater<&FilmScreen::close> (this);
@@ -143,7 +147,8 @@ void FilmScreen::close()
     webkit_web_view_evaluate_javascript (view, "0", -1, nullptr, nullptr, nullptr, [] (GObject* page, GAsyncResult*, gpointer self)
     {
         if (! static_cast<FilmScreen*> (self)->isOpen())         // else the film fills the screen again
-            webkit_settings_set_hardware_acceleration_policy (webkit_web_view_get_settings (WEBKIT_WEB_VIEW (page)), WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
+            webkit_settings_set_hardware_acceleration_policy (webkit_web_view_get_settings (WEBKIT_WEB_VIEW (page)),
+                                                              WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
     }, this);
 }
 
@@ -176,8 +181,8 @@ static bool hasBegunInProgram (const GdkEventButton& press, guint longest)
 {
     guchar* data = nullptr;
     gint size = 0;
-    gdk_property_get (gdk_get_default_root_window(), gdk_atom_intern_static_string (platform::pressProperty), GDK_NONE, 0, 12, FALSE, nullptr, nullptr,
-                      &size, &data);
+    gdk_property_get (gdk_get_default_root_window(), gdk_atom_intern_static_string (platform::pressProperty),
+                      GDK_NONE, 0, 12, FALSE, nullptr, nullptr, &size, &data);
     const auto* first = reinterpret_cast<const long*> (data);
     const bool hasBegun = size == sizeof (long[3]) && press.time - static_cast<guint32> (first[0]) < longest
                           && std::abs (press.x_root - first[1]) < 8 && std::abs (press.y_root - first[2]) < 8;

@@ -16,7 +16,8 @@ public:
     ~FilmScreen();
 
     bool isOpen() const { return screen != nullptr; }
-    void comeForward();                                  // some window managers would leave the keyboard to the program, where Escape closes its window
+    // Some window managers would leave the keyboard to the program, where Escape closes its window.
+    void comeForward();
     void windowInFront();                                // the page's own, for which the film may have to leave the screen
     void close();                                        // the page is back in its place
     bool isRestOfDoubleClick (const GdkEventButton& press);

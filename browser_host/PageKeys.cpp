@@ -5,7 +5,8 @@
 
 namespace host
 {
-PageKeys::PageKeys (WebKitWebView* pageView, GtkWidget* pageWindow, Program& mainProgram) : view (pageView), window (pageWindow), program (mainProgram)
+PageKeys::PageKeys (WebKitWebView* pageView, GtkWidget* pageWindow, Program& mainProgram)
+    : view (pageView), window (pageWindow), program (mainProgram)
 {
     connect<&PageKeys::pressed> (window, "key-press-event", this);
     connect<&PageKeys::clicked> (view, "button-release-event", this);
@@ -67,11 +68,13 @@ bool PageKeys::clicked (GdkEvent*)
 // use up the click that lets a film fill the screen.
 void PageKeys::askForKeys()
 {
-    webkit_web_view_send_message_to_page (view, webkit_user_message_new (typingMessage, nullptr), nullptr, [] (GObject* source, GAsyncResult* result, gpointer self)
+    webkit_web_view_send_message_to_page (view, webkit_user_message_new (typingMessage, nullptr), nullptr,
+                                          [] (GObject* source, GAsyncResult* result, gpointer self)
     {
         if (auto* answer = webkit_web_view_send_message_to_page_finish (WEBKIT_WEB_VIEW (source), result, nullptr))
         {
-            static_cast<PageKeys*> (self)->program.tell (g_variant_get_boolean (webkit_user_message_get_parameters (answer)) ? "qzTyping" : "qzClicked");
+            static_cast<PageKeys*> (self)->program.tell (g_variant_get_boolean (webkit_user_message_get_parameters (answer))
+                                                         ? "qzTyping" : "qzClicked");
             g_object_unref (answer);
         }
     }, this);

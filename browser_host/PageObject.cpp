@@ -74,7 +74,8 @@ std::string textOf (JSCValue* value)
         const double number = jsc_value_to_double (value);
         char text[400];
         const bool whole = std::isfinite (number) && std::floor (number) == number && std::abs (number) < 9007199254740992.0;
-        return { text, std::to_chars (text, std::end (text), number, std::chars_format::fixed, whole ? 0 : 4).ptr };     // with a point, in any country
+        // With a point, in any country.
+        return { text, std::to_chars (text, std::end (text), number, std::chars_format::fixed, whole ? 0 : 4).ptr };
     }
     return jsc_value_is_string (value) ? taken (jsc_value_to_string (value)) : std::string();
 }
@@ -151,8 +152,9 @@ bool forward (const Call& call, GPtrArray* arguments)
     std::string text;
     for (guint i = 0; i < arguments->len; ++i)
         text += argumentOf (static_cast<JSCValue*> (arguments->pdata[i])) + ";";
-    webkit_web_page_send_message_to_view (page, webkit_user_message_new (host::callMessage, g_variant_new ("(ss)", call.function->name, text.c_str())),
-                                          nullptr, nullptr, nullptr);
+    webkit_web_page_send_message_to_view (page,
+        webkit_user_message_new (host::callMessage, g_variant_new ("(ss)", call.function->name, text.c_str())),
+        nullptr, nullptr, nullptr);
     return true;
 }
 
@@ -188,12 +190,14 @@ void windowCleared (WebKitScriptWorld* world, WebKitWebPage* page, WebKitFrame* 
         jsc_value_object_set_property (object.get(), function.name, value.get());
     }
     jsc_context_set_value (context.get(), "qzClient", object.get());
-    const ScriptValue registration (jsc_context_evaluate (context.get(), "RegisterFunc = () => true", -1));    // pages may call it, nothing comes of it
+    // Pages may call it, nothing comes of it.
+    const ScriptValue registration (jsc_context_evaluate (context.get(), "RegisterFunc = () => true", -1));
 }
 
 bool canType (WebKitWebPage* page)
 {
-    constexpr const char* script = "(e => !! e && (e.isContentEditable || ['INPUT', 'TEXTAREA', 'SELECT', 'IFRAME'].includes (e.tagName))) (document.activeElement)";
+    constexpr const char* script = "(e => !! e && (e.isContentEditable"
+                                   " || ['INPUT', 'TEXTAREA', 'SELECT', 'IFRAME'].includes (e.tagName))) (document.activeElement)";
     G_GNUC_BEGIN_IGNORE_DEPRECATIONS                     // nothing else leads from a page to its frame
     const std::unique_ptr<JSCContext, Unref<JSCContext>> context (webkit_frame_get_js_context (webkit_web_page_get_main_frame (page)));
     G_GNUC_END_IGNORE_DEPRECATIONS
@@ -216,7 +220,10 @@ gboolean messageArrived (WebKitWebPage* page, WebKitUserMessage* message, gpoint
     return TRUE;
 }
 
-void pageCreated (WebKitWebExtension*, WebKitWebPage* page, gpointer) { g_signal_connect (page, "user-message-received", G_CALLBACK (messageArrived), nullptr); }
+void pageCreated (WebKitWebExtension*, WebKitWebPage* page, gpointer)
+{
+    g_signal_connect (page, "user-message-received", G_CALLBACK (messageArrived), nullptr);
+}
 }
 
 extern "C" G_MODULE_EXPORT void webkit_web_extension_initialize_with_user_data (WebKitWebExtension* itsExtension, GVariant* start)

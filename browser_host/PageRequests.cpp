@@ -67,7 +67,8 @@ void PageRequests::answer (WebKitURISchemeRequest* request, const std::string& b
     auto* bytes = g_bytes_new (body.data(), body.size());
     auto* stream = g_memory_input_stream_new_from_bytes (bytes);
     const auto path = parseAddress (webkit_uri_scheme_request_get_uri (request)).rest;
-    webkit_uri_scheme_request_finish (request, stream, static_cast<gint64> (body.size()), contentTypeOf (path.substr (0, path.find_first_of ("?#")), body));
+    webkit_uri_scheme_request_finish (request, stream, static_cast<gint64> (body.size()),
+                                      contentTypeOf (path.substr (0, path.find_first_of ("?#")), body));
     g_object_unref (stream);
     g_bytes_unref (bytes);
 }

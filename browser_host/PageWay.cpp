@@ -45,7 +45,7 @@ Orders PageWay::loadAgain (const std::string& named)
     opensAtPlace = true;
     if (! isOnItsWay())
         want (getPresent (named));
-    if (state == State::complete && onShow == Owner::program)                            // else the engine would take the page before the one on its way
+    if (state == State::complete && onShow == Owner::program)    // else the engine would take the page before the one on its way
         wanted.order = { Order::loadAgain };
     return bring();
 }

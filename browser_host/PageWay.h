@@ -48,14 +48,16 @@ public:
     void   answered (const std::string& address, bool isFrame);                          // a server, with the next page or a frame of the one on show
     Orders began();
     Orders appeared (const std::string& address);
-    Orders refused();                                    // what was on its way doesn't come: it is a file, for instance, or the page on show has led elsewhere
+    // What was on its way doesn't come: it is a file, for instance, or the page on show has led elsewhere.
+    Orders refused();
     Orders ended (const std::string& address);           // nothing loads any more
     Orders failedToLoad (const std::string& address);
     Orders heldUp();                                     // a page loads, and the one on show hangs or asks something
     Orders processEnded (const std::string& named, int64_t seconds);                     // seconds: of any clock
     Orders scrolled (const std::string& address, int pixels);
 
-    bool showsOthers() const { return onShow == Owner::others || onShow == Owner::unknown; }             // a page, or a frame in it, that isn't the program's
+    // A page, or a frame in it, that isn't the program's.
+    bool showsOthers() const { return onShow == Owner::others || onShow == Owner::unknown; }
 
 private:
     enum class State
@@ -81,7 +83,8 @@ private:
     State state = State::starting;
     Owner onShow = Owner::nobody, next = Owner::nobody;  // of the page on show, and of the one on its way
     std::string base, baseContent;                       // the last page that the program asked for
-    struct { std::string address; Order order; std::string instead {}; } wanted;         // the page asked for or gone back to last, what brings it, and which one came instead
+    // The page asked for or gone back to last, what brings it, and which one came instead.
+    struct { std::string address; Order order; std::string instead {}; } wanted;
     std::string leftAddress;                             // where the reader was when he went back
     std::map<std::string, int> places;                   // by address: how far down the reader was
     int nextPlace = 0;

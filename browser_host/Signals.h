@@ -16,7 +16,10 @@ void connectTo (gpointer sender, const char* signal, Owner* owner, Result (Owner
     g_signal_connect (sender, signal, G_CALLBACK (+[] (gpointer, Arguments... arguments, gpointer self) -> Returned
                       { return (static_cast<Owner*> (self)->*function) (arguments...); }), owner);
 }
-template <auto function, typename Owner> void connect (gpointer sender, const char* signal, Owner* owner) { connectTo<function> (sender, signal, owner, function); }
+template <auto function, typename Owner> void connect (gpointer sender, const char* signal, Owner* owner)
+{
+    connectTo<function> (sender, signal, owner, function);
+}
 
 // As soon as nothing else waits to be done.
 template <auto function, typename Owner> void callLater (Owner* owner)

@@ -117,7 +117,10 @@ void onCrash (int number, siginfo_t* information, void*)
 void removeOldRecords (const juce::File& folder)
 {
     auto records = folder.findChildFiles (juce::File::findFiles, false, "dump_*.dmp");
-    std::sort (records.begin(), records.end(), [] (const auto& a, const auto& b) { return a.getLastModificationTime() > b.getLastModificationTime(); });
+    std::sort (records.begin(), records.end(), [] (const auto& a, const auto& b)
+    {
+        return a.getLastModificationTime() > b.getLastModificationTime();
+    });
     for (int i = recordsKept; i < records.size(); ++i)
         records.getReference (i).deleteFile();
 }

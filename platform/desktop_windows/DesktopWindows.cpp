@@ -205,7 +205,8 @@ struct DesktopWindows::Watch
         if (event.type != MotionNotify)
             return false;
         const auto* part = juce::Desktop::getInstance().getMainMouseSource().getComponentUnderMouse();
-        const bool isEdge = dynamic_cast<const juce::ResizableBorderComponent*> (part) != nullptr || dynamic_cast<const juce::ResizableCornerComponent*> (part) != nullptr;
+        const bool isEdge = dynamic_cast<const juce::ResizableBorderComponent*> (part) != nullptr
+                            || dynamic_cast<const juce::ResizableCornerComponent*> (part) != nullptr;
         if (! isEdge || XEventsQueued (display, QueuedAfterReading) == 0)
             return false;
         XEvent next;
@@ -315,8 +316,9 @@ struct DesktopWindows::Watch
             tellPlaceOfMouse (event->xcrossing);
         if (event->type == MotionNotify && (event->xmotion.state & Button1Mask) != 0)
             tellPlaceOfMouse (event->xmotion);
+        // Release 9 of the toolkit leaves out what is older than its last move, also when that was held back.
         if (event->type == ConfigureNotify)
-            event->xany.serial = NextRequest (display);  // release 9 of the toolkit leaves out what is older than its last move, also when that was held back
+            event->xany.serial = NextRequest (display);
         if (instance->keys.isPressedAlready (*event) || instance->clicks.isIgnored (*event) || isOutdated (display, *event))
             *event = {};                                 // nobody handles that
         return result;
@@ -403,7 +405,8 @@ struct DesktopWindows::Watch
         WindowKeys::foundIn (*window);
     } };
 
-    Replaced<juce::X11Symbols::XSendEvent> sendEvent { table.xSendEvent, [] (::Display* display, Window window, Bool propagate, long mask, XEvent* event)
+    Replaced<juce::X11Symbols::XSendEvent> sendEvent { table.xSendEvent,
+                                                       [] (::Display* display, Window window, Bool propagate, long mask, XEvent* event)
     {
         return instance->mayAsk (*event) ? XSendEvent (display, window, propagate, mask, event) : 1;
     } };

@@ -32,7 +32,8 @@ public:
     static void keepUncovered (juce::Component& window); // by the program's other windows, also when they are clicked
     static void pageClicked (const juce::Component& page, juce::uint32 time);    // a web page in one of the windows, whose clicks aren't heard here
     static void pageShown (const juce::Component& page);                         // in a window that may have the keyboard
-    static void letFilmCover (const juce::Component& page, bool isRunning);      // while a film of the page fills the screen, its window isn't kept on top
+    // While a film of the page fills the screen, its window isn't kept on top.
+    static void letFilmCover (const juce::Component& page, bool isRunning);
     static void ignoreRestOfDoubleClick();               // after a click that has done all, or has brought something else under the mouse
     static bool isOpen (const juce::Component& component);       // its window is on the screen; isVisible() is true a moment earlier
 

@@ -43,7 +43,9 @@ static bool isWaiting (juce::ComponentPeer& peer) { return peer.getComponent().i
 // What waits for an answer, and what can be neither minimised nor maximised: a maximised one would hide its owner, which stays below it.
 static bool isDialog (juce::ComponentPeer& peer)
 {
-    return isWaiting (peer) || (peer.getStyleFlags() & (juce::ComponentPeer::windowHasMinimiseButton | juce::ComponentPeer::windowHasMaximiseButton)) == 0;
+    return isWaiting (peer)
+           || (peer.getStyleFlags()
+               & (juce::ComponentPeer::windowHasMinimiseButton | juce::ComponentPeer::windowHasMaximiseButton)) == 0;
 }
 
 bool DialogOwners::isMinimisedWithOwner (Window window)
@@ -76,7 +78,9 @@ Window DialogOwners::findOwner (juce::ComponentPeer& dialog)
         if (peer == nullptr || ! isManaged (*peer) || isMinimised (getWindow (*peer)))
             continue;
         const bool isUncovered = &peer->getComponent() == uncovered;
-        if (isWaiting (dialog) || ! isDialog (*peer) || ((isWaiting (*peer) || isUncovered) && getWindow (*peer) == getLastUsed()) || (isUncovered && wouldHide (*peer, dialog)))
+        if (isWaiting (dialog) || ! isDialog (*peer)
+            || ((isWaiting (*peer) || isUncovered) && getWindow (*peer) == getLastUsed())
+            || (isUncovered && wouldHide (*peer, dialog)))
             if (! belongsTo (getWindow (*peer), getWindow (dialog)))
                 return findForemost (getWindow (*peer));
     }
@@ -124,7 +128,8 @@ void DialogOwners::update()
             continue;
         const auto window = getWindow (*peer), owner = getOwner (window);
         auto* ownerPeer = findPeer (owner);
-        if (ownerPeer != nullptr && ownerPeer->getComponent().isVisible() && (isDialog (*ownerPeer) || ! isMinimised (owner) || ! isMinimised (window)))
+        if (ownerPeer != nullptr && ownerPeer->getComponent().isVisible()
+            && (isDialog (*ownerPeer) || ! isMinimised (owner) || ! isMinimised (window)))
             continue;                                    // when only the owner is minimised, the dialog is about to follow
         if (const auto other = findOwner (*peer); other != 0)
         {

@@ -24,7 +24,8 @@ static void moveToMiddle (Window window, Window owner)
     int x = 0, y = 0;
     Window child {};
     if (XGetWindowAttributes (getDisplay(), window, &inner) == 0 || XGetWindowAttributes (getDisplay(), owner, &outer) == 0
-        || ! XTranslateCoordinates (getDisplay(), owner, outer.root, (outer.width - inner.width) / 2, (outer.height - inner.height) / 2, &x, &y, &child))
+        || ! XTranslateCoordinates (getDisplay(), owner, outer.root,
+                                    (outer.width - inner.width) / 2, (outer.height - inner.height) / 2, &x, &y, &child))
         return;
     const int right = WidthOfScreen (outer.screen) - inner.width - inner.x, bottom = HeightOfScreen (outer.screen) - inner.height - inner.y;
     XMoveWindow (getDisplay(), window, std::max (0, std::min (x, right)), std::max (0, std::min (y, bottom)));

@@ -38,7 +38,8 @@ static double getPixelsPerUnit (juce::Rectangle<double> free)
     const auto root = DefaultRootWindow (getDisplay());
     const auto size = getNumbers (root, "_NET_DESKTOP_GEOMETRY", XA_CARDINAL);
     XWindowAttributes pixels;
-    if (size.size() < 2 || size[0] == 0 || free.getRight() > size[0] || free.getBottom() > size[1] || XGetWindowAttributes (getDisplay(), root, &pixels) == 0)
+    if (size.size() < 2 || size[0] == 0 || free.getRight() > size[0] || free.getBottom() > size[1]
+        || XGetWindowAttributes (getDisplay(), root, &pixels) == 0)
         return 1;
     return std::max (1.0, pixels.width / static_cast<double> (size[0]));         // a desktop may also be larger than the screens
 }

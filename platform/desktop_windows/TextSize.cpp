@@ -40,7 +40,8 @@ void followTextSize (int smallestWidth, int smallestHeight)
     juce::X11Symbols::getInstance()->xRRGetScreenResources = [] (::Display*, Window) -> XRRScreenResources* { return nullptr; };
     findScreens();
 
-    double scale = std::max (1, readSetting ("Gdk/WindowScalingFactor")) * readTextDpi() / plainDpi + 0.125;            // half a quarter, since it is rounded down below
+    // 0.125: half a quarter, since it is rounded down below.
+    double scale = std::max (1, readSetting ("Gdk/WindowScalingFactor")) * readTextDpi() / plainDpi + 0.125;
     for (const auto& screen : desktop.getDisplays().displays)                    // the window may go to each
     {
         const auto size = screen.totalArea.toDouble();

@@ -162,7 +162,9 @@ bool WindowKeys::isPressedAlready (const XEvent& event)
     const auto* editor = dynamic_cast<const juce::TextEditor*> (focused);
     const bool isText = dynamic_cast<const juce::TextInputTarget*> (focused) != nullptr;
     const bool hasOneLine = editor != nullptr && ! editor->getReturnKeyStartsNewLine();
-    const bool presses = symbol == XK_space || symbol == XK_Delete || symbol == XK_KP_Delete ? ! isText : (symbol == XK_Return || symbol == XK_KP_Enter) && (! isText || hasOneLine);
+    const bool presses = symbol == XK_space || symbol == XK_Delete || symbol == XK_KP_Delete
+                       ? ! isText
+                       : (symbol == XK_Return || symbol == XK_KP_Enter) && (! isText || hasOneLine);
     if (! presses && symbol != XK_Escape)
     {
         char character = 0;

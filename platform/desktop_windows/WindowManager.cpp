@@ -63,7 +63,8 @@ std::vector<unsigned long> getNumbers (Window window, const char* property, Atom
     int format = 0;
     unsigned long count = 0, left = 0;
     unsigned char* data = nullptr;
-    XGetWindowProperty (getDisplay(), window, getAtom (property), 0, 1000, False, type, &foundType, &format, &count, &left, &data);       // the toolkit gets other answers
+    // The toolkit gets other answers.
+    XGetWindowProperty (getDisplay(), window, getAtom (property), 0, 1000, False, type, &foundType, &format, &count, &left, &data);
     const auto* first = reinterpret_cast<const unsigned long*> (data);
     std::vector<unsigned long> numbers (first, first + (data != nullptr ? count : 0));
     if (data != nullptr)
@@ -100,8 +101,10 @@ void setOwner (Window window, Window owner)
     else
         XDeleteProperty (getDisplay(), window, XA_WM_TRANSIENT_FOR);
     const auto* own = findPeer (window);
-    const bool canBeMaximised = own != nullptr && (own->getStyleFlags() & juce::ComponentPeer::windowHasMaximiseButton) != 0;    // GNOME refuses that to dialogs
-    setAtoms (window, "_NET_WM_WINDOW_TYPE", { getAtom (owner != 0 && ! canBeMaximised ? "_NET_WM_WINDOW_TYPE_DIALOG" : "_NET_WM_WINDOW_TYPE_NORMAL") });
+    // GNOME refuses to maximise dialogs.
+    const bool canBeMaximised = own != nullptr && (own->getStyleFlags() & juce::ComponentPeer::windowHasMaximiseButton) != 0;
+    setAtoms (window, "_NET_WM_WINDOW_TYPE",
+              { getAtom (owner != 0 && ! canBeMaximised ? "_NET_WM_WINDOW_TYPE_DIALOG" : "_NET_WM_WINDOW_TYPE_NORMAL") });
 
     auto last = window;
     while (const auto next = getOwner (last))
@@ -156,7 +159,8 @@ void setLastUse (Window window, Time time)
 {
     const auto property = getAtom ("_NET_WM_USER_TIME");
     const auto active = getNumbers (DefaultRootWindow (getDisplay()), "_NET_ACTIVE_WINDOW", XA_WINDOW);
-    const bool isElsewhere = ! active.empty() && getMapState (active[0]) == IsViewable && findPeer (active[0]) == nullptr && findPeer (getOwner (active[0])) == nullptr;
+    const bool isElsewhere = ! active.empty() && getMapState (active[0]) == IsViewable
+                             && findPeer (active[0]) == nullptr && findPeer (getOwner (active[0])) == nullptr;
     if (isElsewhere && time != CurrentTime)
         XChangeProperty (getDisplay(), window, property, XA_CARDINAL, 32, PropModeReplace, reinterpret_cast<const unsigned char*> (&time), 1);
     else

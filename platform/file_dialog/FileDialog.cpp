@@ -37,8 +37,8 @@ juce::StringArray makeCommand (const juce::Component& opener, const FileQuestion
         juce::StringArray kinds;
         for (const auto& kind : question.kinds)
             kinds.add (describe (kind));
-        return { "kdialog", "--title", question.title, "--attach", window, question.toSave ? "--getsavefilename" : "--getopenfilename", getStart (question),
-                 kinds.joinIntoString ("\n") };
+        return { "kdialog", "--title", question.title, "--attach", window,
+                 question.toSave ? "--getsavefilename" : "--getopenfilename", getStart (question), kinds.joinIntoString ("\n") };
     }
     if (! hasZenity)
         return {};

@@ -13,7 +13,9 @@ static XIC openContext (Window window)
     const Utf8Locale locale;
     XSetLocaleModifiers ("@im=none");                    // not the one that the desktop names
     auto* method = XOpenIM (getDisplay(), nullptr, nullptr, nullptr);
-    return method == nullptr ? nullptr : XCreateIC (method, XNInputStyle, XIMPreeditNothing | XIMStatusNothing, XNClientWindow, window, XNFocusWindow, window, nullptr);
+    return method == nullptr ? nullptr
+                             : XCreateIC (method, XNInputStyle, XIMPreeditNothing | XIMStatusNothing,
+                                          XNClientWindow, window, XNFocusWindow, window, nullptr);
 }
 
 std::optional<juce::String> DeadKeys::take (const XEvent& press)

@@ -332,7 +332,8 @@ struct InputMethod::Bridge : private juce::Timer
         if (context != nullptr)
             return;
         const Utf8Locale locale;
-        context = contexts[window] = XCreateIC (method, XNInputStyle, XIMPreeditNothing | XIMStatusNothing, XNClientWindow, window, XNFocusWindow, window, nullptr);
+        context = contexts[window] = XCreateIC (method, XNInputStyle, XIMPreeditNothing | XIMStatusNothing,
+                                                XNClientWindow, window, XNFocusWindow, window, nullptr);
     }
 
     // Called before each key, too: the timer waits until all events that have come are handled.

@@ -18,7 +18,8 @@ void platform::cutOutOfPage (unsigned long pageWindow, const std::vector<WindowP
     // The shape outlasts changes of size, so it begins with more than any screen holds.
     std::vector<XRectangle> holes;
     for (const auto& part : parts)
-        holes.push_back ({ static_cast<short> (part.x), static_cast<short> (part.y), static_cast<unsigned short> (part.width), static_cast<unsigned short> (part.height) });
+        holes.push_back ({ static_cast<short> (part.x), static_cast<short> (part.y),
+                           static_cast<unsigned short> (part.width), static_cast<unsigned short> (part.height) });
     if (holes.empty())
     {
         XShapeCombineMask (display, place, ShapeBounding, 0, 0, 0, ShapeSet);

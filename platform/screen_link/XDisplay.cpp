@@ -102,7 +102,8 @@ private:
         XRenderPictureAttributes withContent {};
         withContent.subwindow_mode = IncludeInferiors;
         const auto source = XRenderCreatePicture (display, window, format, CPSubwindowMode, &withContent);
-        XRenderComposite (display, PictOpOver, source, 0, picture, 0, 0, 0, 0, place.x, place.y, static_cast<unsigned> (place.width), static_cast<unsigned> (place.height));
+        XRenderComposite (display, PictOpOver, source, 0, picture, 0, 0, 0, 0, place.x, place.y,
+                          static_cast<unsigned> (place.width), static_cast<unsigned> (place.height));
         XRenderFreePicture (display, source);
     }
 
@@ -132,7 +133,8 @@ public:
     bool start()
     {
         int error = 0, major = 0, minor = 0;
-        if (! XShmQueryExtension (display) || ! XDamageQueryExtension (display, &damageEvent, &error) || ! XFixesQueryExtension (display, &fixesEvent, &error)
+        if (! XShmQueryExtension (display) || ! XDamageQueryExtension (display, &damageEvent, &error)
+            || ! XFixesQueryExtension (display, &fixesEvent, &error)
             || (control && ! XTestQueryExtension (display, &error, &error, &major, &minor)))
             return false;
         XFixesSelectCursorInput (display, root, XFixesDisplayCursorNotifyMask);
@@ -257,7 +259,8 @@ public:
 
         // A character that needs Shift on this keyboard gets it, also when it needs none on the visitor's.
         const bool shiftHeld = heldKeys.count (XK_Shift_L) + heldKeys.count (XK_Shift_R) > 0;
-        key.withShift = ! shiftHeld && XkbKeycodeToKeysym (display, key.code, 0, 0) != symbol && XkbKeycodeToKeysym (display, key.code, 0, 1) == symbol;
+        key.withShift = ! shiftHeld && XkbKeycodeToKeysym (display, key.code, 0, 0) != symbol
+                        && XkbKeycodeToKeysym (display, key.code, 0, 1) == symbol;
         if (key.withShift)
             XTestFakeKeyEvent (display, XKeysymToKeycode (display, XK_Shift_L), True, 0);
         XTestFakeKeyEvent (display, key.code, True, 0);
@@ -322,8 +325,8 @@ private:
     {
         width = newWidth, height = newHeight;
         const int screen = DefaultScreen (display);
-        image = XShmCreateImage (display, DefaultVisual (display, screen), static_cast<unsigned> (DefaultDepth (display, screen)), ZPixmap, nullptr, &memory,
-                                 static_cast<unsigned> (width), static_cast<unsigned> (height));
+        image = XShmCreateImage (display, DefaultVisual (display, screen), static_cast<unsigned> (DefaultDepth (display, screen)),
+                                 ZPixmap, nullptr, &memory, static_cast<unsigned> (width), static_cast<unsigned> (height));
         if (image == nullptr || image->bits_per_pixel != 32)
             return false;
         memory.shmid = shmget (IPC_PRIVATE, static_cast<size_t> (image->bytes_per_line) * static_cast<size_t> (height), IPC_CREAT | 0600);
@@ -354,7 +357,11 @@ private:
         const auto rowSize = static_cast<size_t> (image->bytes_per_line);
         const std::vector<char> former (memory.shmaddr, memory.shmaddr + rowSize * static_cast<size_t> (height));
         XShmGetImage (display, windows->paint(), image, 0, 0, AllPlanes);
-        const auto isSame = [&] (int row) { return std::memcmp (&former[rowSize * static_cast<size_t> (row)], memory.shmaddr + rowSize * static_cast<size_t> (row), rowSize) == 0; };
+        const auto isSame = [&] (int row)
+        {
+            return std::memcmp (&former[rowSize * static_cast<size_t> (row)],
+                                memory.shmaddr + rowSize * static_cast<size_t> (row), rowSize) == 0;
+        };
         int top = 0, bottom = height;
         while (top < bottom && isSame (top))
             ++top;

@@ -19,7 +19,8 @@ static auto findEngine()
     return function;
 }
 
-RecognitionResult recognizeText (const juce::File& picture, const juce::File& languageFolder, const std::function<bool()>& isCancelled, juce::String& text)
+RecognitionResult recognizeText (const juce::File& picture, const juce::File& languageFolder,
+                                 const std::function<bool()>& isCancelled, juce::String& text)
 {
     const auto recognize = findEngine();
     if (recognize == nullptr)

@@ -10,5 +10,6 @@ namespace platform
 enum class RecognitionResult { done, unreadable, unavailable, cancelled };       // unavailable: no engine or no language data
 
 // Takes seconds: for threads of their own. `languageFolder` holds chi_sim.traineddata.
-RecognitionResult recognizeText (const juce::File& picture, const juce::File& languageFolder, const std::function<bool()>& isCancelled, juce::String& text);
+RecognitionResult recognizeText (const juce::File& picture, const juce::File& languageFolder,
+                                 const std::function<bool()>& isCancelled, juce::String& text);
 }

@@ -13,7 +13,8 @@ WorkbookResult readWorkbook (const juce::File& file, juce::String& text)
     text = {};
     if (! file.hasReadAccess())
         return WorkbookResult::locked;
-    const auto reader = HostProcess::start (fileInRunFolder ("read_workbook").getFullPathName().toStdString(), { file.getFullPathName().toStdString() });
+    const auto reader = HostProcess::start (fileInRunFolder ("read_workbook").getFullPathName().toStdString(),
+                                            { file.getFullPathName().toStdString() });
     if (reader == nullptr)
         return WorkbookResult::damaged;
 

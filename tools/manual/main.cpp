@@ -9,7 +9,9 @@
 namespace
 {
 // What readers search for when they mean these functions.
-const std::map<std::string_view, std::string_view> otherNames { { "MA", "均线" }, { "EMA", "均线 指数平均" }, { "HHV", "新高" }, { "LLV", "新低" }, { "REF", "昨天 前一天" }, { "CROSS", "金叉 死叉 突破" } };
+const std::map<std::string_view, std::string_view> otherNames {
+    { "MA", "均线" }, { "EMA", "均线 指数平均" }, { "HHV", "新高" }, { "LLV", "新低" },
+    { "REF", "昨天 前一天" }, { "CROSS", "金叉 死叉 突破" } };
 
 std::string replaced (std::string text, std::string_view from, std::string_view to)
 {
@@ -43,7 +45,8 @@ std::string functionList()
         const auto alias = function.alias.empty() ? "" : "，可写作 " + escaped (function.alias);
         const auto other = otherNames.find (function.name);
         const auto also = other != otherNames.end() ? " data-also=\"" + std::string (other->second) + "\"" : "";
-        categories[function.category] += "<h3" + also + ">" + escaped (function.name) + "<span>" + escaped (function.chineseName) + alias + "</span></h3><p>" + help + "</p>\n";
+        categories[function.category] += "<h3" + also + ">" + escaped (function.name)
+                                         + "<span>" + escaped (function.chineseName) + alias + "</span></h3><p>" + help + "</p>\n";
     }
     std::string page;
     for (const auto& [category, functions] : categories)

@@ -141,8 +141,9 @@ Drawings controlDrawings()
         { "closed hand",
           [] (Canvas& c)
           {
-              constexpr auto hand = "M4.5 9.5 V7 Q4.5 5.5 6 5.5 Q7 5.5 7.25 6.25 Q7.5 4.5 9 4.5 Q10.25 4.5 10.5 5.75 Q11 4.75 12.25 5 Q13.25 5.25 13.5 6.5 "
-                                    "Q14 5.75 15 6 Q16.25 6.25 16.25 8 V11.5 Q16 14.5 14.5 16.5 H7.75 Q5.5 14.5 3.75 12 Q2.75 10 4.5 9.5 Z";
+              constexpr auto hand = "M4.5 9.5 V7 Q4.5 5.5 6 5.5 Q7 5.5 7.25 6.25 Q7.5 4.5 9 4.5 Q10.25 4.5 10.5 5.75 "
+                                    "Q11 4.75 12.25 5 Q13.25 5.25 13.5 6.5 Q14 5.75 15 6 Q16.25 6.25 16.25 8 V11.5 "
+                                    "Q16 14.5 14.5 16.5 H7.75 Q5.5 14.5 3.75 12 Q2.75 10 4.5 9.5 Z";
               c.fill (hand, juce::Colours::white);
               c.line (hand, juce::Colours::black, 1.25f);
               c.line ("M7.25 6.25 V8.75 M10.5 5.75 V8.75 M13.5 6.5 V8.75", juce::Colours::black, 1);

@@ -15,15 +15,17 @@ struct Icon { int tool; const char* keyPoints; float scale = 10; };
 
 constexpr Icon icons[]
 {
-    { 2, "8 16 16 8" }, { 1, "6 18 18 6" }, { 3, "5 19 19 5", 2 }, { 4, "6 18 13 11" }, { 7, "12 12" }, { 8, "12 12" }, { 5, "5 15 15 5 15 14" },
-    { 6, "6 18 18 6 16 14" }, { 52, "6 18 17 8" }, { 53, "5 19 19 5" }, { 54, "5 19 13 11" }, { 55, "5 19 19 5" }, { 56, "4 20 18 11", 3 },
-    { 57, "4 4 18 13", 3 }, { 58, "4 19 9 6" }, { 59, "4 20 7 15" }, { 60, "4 20 6 16" }, { 61, "4 5 7 13" }, { 62, "4 19 8 6" }, { 9, "19 17 12 8" },
-    { 10, "12 18 20 12" }, { 11, "12 8 16 12" }, { 12, "12 18 12 9" }, { 13, "5 19 18 6" }, { 14, "5 18 12 6 19 16" }, { 15, "4 12 8 6" },
-    { 16, "12 12 14 12" }, { 18, "12 5 12 19" }, { 19, "5 14 19 14" }, { 20, "5 19 19 5" }, { 21, "8 5 8 19" }, { 23, "6 5 18 19" }, { 17, "5 19 9 9 13 14" },
-    { 25, "6 18 16 13" }, { 26, "4 6 12 12" }, { 37, "5 12 9 12" }, { 38, "5 12 7 12" }, { 39, "5 12 8 12 13 12" }, { 40, "5 17 9 6" }, { 41, "5 12", 5 },
-    { 42, "6 12 18 12" }, { 43, "5 12 11 7 18 10" }, { 44, "7 12 13 12" }, { 45, "12 18 18 6" }, { 29, "5 7 19 17" }, { 30, "5 7 19 17" }, { 31, "8 17 16 7" },
-    { 32, "5 18 12 5 19 18" }, { 33, "8 6 19 6 15 18" }, { 63, "5 19 19 5" }, { 64, "5 19 19 5" }, { 65, "5 19 19 5" }, { 66, "4 12 11 5 11 19" },
-    { 67, "5 14 19 5 19 14" }, { 68, "5 14 14 5 18 12" }, { 69, "9 12 13 8" },
+    { 2, "8 16 16 8" }, { 1, "6 18 18 6" }, { 3, "5 19 19 5", 2 }, { 4, "6 18 13 11" }, { 7, "12 12" }, { 8, "12 12" },
+    { 5, "5 15 15 5 15 14" }, { 6, "6 18 18 6 16 14" }, { 52, "6 18 17 8" }, { 53, "5 19 19 5" }, { 54, "5 19 13 11" },
+    { 55, "5 19 19 5" }, { 56, "4 20 18 11", 3 }, { 57, "4 4 18 13", 3 }, { 58, "4 19 9 6" }, { 59, "4 20 7 15" },
+    { 60, "4 20 6 16" }, { 61, "4 5 7 13" }, { 62, "4 19 8 6" }, { 9, "19 17 12 8" }, { 10, "12 18 20 12" }, { 11, "12 8 16 12" },
+    { 12, "12 18 12 9" }, { 13, "5 19 18 6" }, { 14, "5 18 12 6 19 16" }, { 15, "4 12 8 6" }, { 16, "12 12 14 12" },
+    { 18, "12 5 12 19" }, { 19, "5 14 19 14" }, { 20, "5 19 19 5" }, { 21, "8 5 8 19" }, { 23, "6 5 18 19" },
+    { 17, "5 19 9 9 13 14" }, { 25, "6 18 16 13" }, { 26, "4 6 12 12" }, { 37, "5 12 9 12" }, { 38, "5 12 7 12" },
+    { 39, "5 12 8 12 13 12" }, { 40, "5 17 9 6" }, { 41, "5 12", 5 }, { 42, "6 12 18 12" }, { 43, "5 12 11 7 18 10" },
+    { 44, "7 12 13 12" }, { 45, "12 18 18 6" }, { 29, "5 7 19 17" }, { 30, "5 7 19 17" }, { 31, "8 17 16 7" },
+    { 32, "5 18 12 5 19 18" }, { 33, "8 6 19 6 15 18" }, { 63, "5 19 19 5" }, { 64, "5 19 19 5" }, { 65, "5 19 19 5" },
+    { 66, "4 12 11 5 11 19" }, { 67, "5 14 19 5 19 14" }, { 68, "5 14 14 5 18 12" }, { 69, "9 12 13 8" },
 };
 
 struct Glyph { const char* lines; const char* thin = ""; };
@@ -48,8 +50,10 @@ std::vector<_KLINEDATA> barsBetween (float size, float step, float from, float t
         if (x >= from - step && x <= to + step)
         {
             const float y = (falls ? x : size - x) + size * 0.25f * std::sin (x / size * 17), reach = size * 0.05f;
-            bars.push_back ({ .open = size - y, .high = size - y + reach, .low = size - y - reach, .close = size - y, .time = static_cast<int64_t> (x), .openPoint = { x, y },
-                              .highPoint = { x, y - reach }, .lowPoint = { x, y + reach }, .closePoint = { x, y } });
+            bars.push_back ({ .open = size - y, .high = size - y + reach, .low = size - y - reach, .close = size - y,
+                              .time = static_cast<int64_t> (x),
+                              .openPoint = { x, y }, .highPoint = { x, y - reach },
+                              .lowPoint = { x, y + reach }, .closePoint = { x, y } });
         }
     return bars;
 }
@@ -57,9 +61,11 @@ std::vector<_KLINEDATA> barsBetween (float size, float step, float from, float t
 Figure figureOf (const Icon& icon, std::vector<KeyPoint>& points)
 {
     const float size = (side - 2 * air) * icon.scale, step = size / 20;
-    const FigureChart chart { .width = size, .height = size, .barStep = step, .yOfPrice = [size] (const KeyPoint&, double price) { return size - static_cast<float> (price); },
+    const FigureChart chart { .width = size, .height = size, .barStep = step,
+                              .yOfPrice = [size] (const KeyPoint&, double price) { return size - static_cast<float> (price); },
                               .priceAt = [size] (Point place) { return size - place.y; },
-                              .barsBetween = [&] (Point from, Point to) { return barsBetween (size, step, from.x, to.x, points.front().y < points.back().y); } };
+                              .barsBetween = [&] (Point from, Point to)
+                              { return barsBetween (size, step, from.x, to.x, points.front().y < points.back().y); } };
     const auto places = juce::StringArray::fromTokens (icon.keyPoints, false);
     for (int i = 0; i + 1 < places.size(); i += 2)
     {
@@ -105,7 +111,10 @@ void draw (Canvas& c, const Icon& icon)
                 isOpen = true;
             }
         }
-        const auto crowded = std::ranges::count_if (own, [&] (Point place) { return std::ranges::any_of (drawn, [&] (Point other) { return place.getDistanceFrom (other) < tightest; }); });
+        const auto crowded = std::ranges::count_if (own, [&] (Point place)
+        {
+            return std::ranges::any_of (drawn, [&] (Point other) { return place.getDistanceFrom (other) < tightest; });
+        });
         if (own.empty() || (piece.fill == Figure::Fill::none && crowded * 2 > static_cast<std::ptrdiff_t> (own.size())))
             continue;
         c.graphics().setColour (colour);
@@ -125,7 +134,8 @@ void toolStrip (Canvas& c)
     const auto& entries = getPaletteEntries();
     const auto colour = c.state == PictureState::over ? c.accent() : c.choose (0xffa0a7b9, 0xff505050);
     for (const auto& entry : entries)
-        c.transformed (juce::AffineTransform::translation (static_cast<float> (entry.picture * side), 0), [&, number = static_cast<size_t> (entry.picture)]
+        c.transformed (juce::AffineTransform::translation (static_cast<float> (entry.picture * side), 0),
+                       [&, number = static_cast<size_t> (entry.picture)]
         {
             const auto* tool = findTool (entry.id);
             if (entry.id == riseMark)

@@ -35,12 +35,17 @@ constexpr unsigned quietTime = 150, longestLoad = 15000; // milliseconds
 
 // The program's side of a page: quotes are real, everything else is printed.
 constexpr const char* client = R"(
-    const answers = { getMyStocks: () => '%s', getUserInfo: () => '{}', getUserId: () => '', getToken: () => '', inMyStock: code => '%s'.includes (code), isLogin: () => false,
-                      getTextWithKey: () => '', getBrowserInfoWithUser: () => '', requestKData: () => {}, setStateWithBack: () => {}, cancelQuotation: () => {},
+    const answers = { getMyStocks: () => '%s', getUserInfo: () => '{}', getUserId: () => '', getToken: () => '',
+                      inMyStock: code => '%s'.includes (code), isLogin: () => false,
+                      getTextWithKey: () => '', getBrowserInfoWithUser: () => '',
+                      requestKData: () => {}, setStateWithBack: () => {}, cancelQuotation: () => {},
                       registerQuotation: code => webkit.messageHandlers.quotation.postMessage (code) }
-    window.qzClient = new Proxy (answers, { get: (known, name) => known[name] || ((...values) => { webkit.messageHandlers.call.postMessage ([name, ...values].join (' ')) }) })
-    addEventListener ('error', event => webkit.messageHandlers.call.postMessage ('ERROR ' + event.message + ' at line ' + event.lineno))
-    addEventListener ('unhandledrejection', event => webkit.messageHandlers.call.postMessage ('ERROR ' + event.reason + ' ' + (event.reason && event.reason.stack || ''))))";
+    window.qzClient = new Proxy (answers, { get: (known, name) => known[name]
+        || ((...values) => { webkit.messageHandlers.call.postMessage ([name, ...values].join (' ')) }) })
+    addEventListener ('error', event =>
+        webkit.messageHandlers.call.postMessage ('ERROR ' + event.message + ' at line ' + event.lineno))
+    addEventListener ('unhandledrejection', event =>
+        webkit.messageHandlers.call.postMessage ('ERROR ' + event.reason + ' ' + (event.reason && event.reason.stack || ''))))";
 
 void onMainThread (std::function<void()> run)
 {
@@ -64,7 +69,10 @@ public:
     void load()
     {
         auto* context = webkit_web_context_new_ephemeral();
-        webkit_web_context_register_uri_scheme (context, scheme, [] (WebKitURISchemeRequest* request, gpointer self) { static_cast<Page*> (self)->fetch (request); }, this, nullptr);
+        webkit_web_context_register_uri_scheme (context, scheme, [] (WebKitURISchemeRequest* request, gpointer self)
+        {
+            static_cast<Page*> (self)->fetch (request);
+        }, this, nullptr);
         auto* security = webkit_web_context_get_security_manager (context);
         webkit_security_manager_register_uri_scheme_as_secure (security, scheme);
         webkit_security_manager_register_uri_scheme_as_cors_enabled (security, scheme);
@@ -94,7 +102,9 @@ public:
         std::string script = client;
         for (size_t place; (place = script.find ("%s")) != std::string::npos;)
             script.replace (place, 2, stocks);
-        webkit_user_content_manager_add_script (contents, webkit_user_script_new (script.c_str(), WEBKIT_USER_CONTENT_INJECT_ALL_FRAMES, WEBKIT_USER_SCRIPT_INJECT_AT_DOCUMENT_START, nullptr, nullptr));
+        webkit_user_content_manager_add_script (contents,
+            webkit_user_script_new (script.c_str(), WEBKIT_USER_CONTENT_INJECT_ALL_FRAMES,
+                                    WEBKIT_USER_SCRIPT_INJECT_AT_DOCUMENT_START, nullptr, nullptr));
 
         view = WEBKIT_WEB_VIEW (g_object_new (WEBKIT_TYPE_WEB_VIEW, "web-context", context, "user-content-manager", contents, nullptr));
         webkit_settings_set_hardware_acceleration_policy (webkit_web_view_get_settings (view), WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
@@ -124,11 +134,13 @@ private:
         const auto slash = rest.find ('/');
         const auto path = slash == std::string::npos ? "/" : rest.substr (slash, rest.find ('#') - slash);
         const auto asked = g_get_monotonic_time();
-        dvex::QZdata_get ("https://" + rest.substr (0, slash), 443, path, [=, this] (const std::string& body, const std::string&, dvex::getter_indicator status)
+        dvex::QZdata_get ("https://" + rest.substr (0, slash), 443, path,
+                          [=, this] (const std::string& body, const std::string&, dvex::getter_indicator status)
         {
             onMainThread ([=, this]
             {
-                std::printf ("%5ld ms  %s%s\n", static_cast<long> ((g_get_monotonic_time() - asked) / 1000), path.c_str(), status == dvex::getter_indicator::data ? "" : "  FAILED");
+                std::printf ("%5ld ms  %s%s\n", static_cast<long> ((g_get_monotonic_time() - asked) / 1000), path.c_str(),
+                             status == dvex::getter_indicator::data ? "" : "  FAILED");
                 answer (request, path.substr (0, path.find ('?')), body, status == dvex::getter_indicator::data);
             });
         });
@@ -148,7 +160,11 @@ private:
         {
             auto* bytes = g_bytes_new (body.data(), body.size());
             auto* stream = g_memory_input_stream_new_from_bytes (bytes);
-            webkit_uri_scheme_request_finish (request, stream, static_cast<gint64> (body.size()), path.ends_with (".png") ? "image/png" : path.ends_with (".webm") ? "video/webm" : body.starts_with ('{') ? "application/json" : "text/html");
+            webkit_uri_scheme_request_finish (request, stream, static_cast<gint64> (body.size()),
+                                              path.ends_with (".png")    ? "image/png"
+                                              : path.ends_with (".webm") ? "video/webm"
+                                              : body.starts_with ('{')   ? "application/json"
+                                                                         : "text/html");
             g_object_unref (stream);
             g_bytes_unref (bytes);
         }
@@ -173,17 +189,26 @@ private:
                 return;
             const auto q = IFullQuoteStock::to_dyna (message);
             char script[800];
-            std::snprintf (script, sizeof (script), "window.getHQdata && getHQdata (JSON.stringify ({ StockCode: '%s', ZuiXinJia: %.17g, ZuoShouJia: %.17g, ZhangDie: %.17g, ZhangFu: %.17g, ChengJiaoLiang: %.17g,"
-                           " ChengJiaoE: %.17g, JunJia: %.17g, HuanShouLv: %.17g, LiangBi: %.17g }))", code.c_str(), q.last, q.previousClose, q.change, q.changePercent, static_cast<double> (q.volume), q.amount,
+            std::snprintf (script, sizeof (script),
+                           "window.getHQdata && getHQdata (JSON.stringify ({ StockCode: '%s', ZuiXinJia: %.17g, ZuoShouJia: %.17g,"
+                           " ZhangDie: %.17g, ZhangFu: %.17g, ChengJiaoLiang: %.17g, ChengJiaoE: %.17g,"
+                           " JunJia: %.17g, HuanShouLv: %.17g, LiangBi: %.17g }))",
+                           code.c_str(), q.last, q.previousClose,
+                           q.change, q.changePercent, static_cast<double> (q.volume), q.amount,
                            q.averagePrice, static_cast<double> (q.turnover), static_cast<double> (q.volumeRatio));
-            onMainThread ([this, text = std::string (script)] { webkit_web_view_evaluate_javascript (view, text.c_str(), -1, nullptr, nullptr, nullptr, nullptr, nullptr); });
+            onMainThread ([this, text = std::string (script)]
+            {
+                webkit_web_view_evaluate_javascript (view, text.c_str(), -1, nullptr, nullptr, nullptr, nullptr, nullptr);
+            });
         });
     }
 
     gboolean lookWhetherComplete()
     {
         const auto now = g_get_monotonic_time(), quiet = (now - lastChange) / 1000;
-        if (start == 0 || ((waiting > 0 || webkit_web_view_is_loading (view) || quiet < quietTime) && (now - std::max (start, lastStep)) / 1000 < longestLoad))
+        if (start == 0
+            || ((waiting > 0 || webkit_web_view_is_loading (view) || quiet < quietTime)
+                && (now - std::max (start, lastStep)) / 1000 < longestLoad))
             return TRUE;
         if (! told)
             std::printf ("complete after %ld ms\n", static_cast<long> ((lastChange - start) / 1000));
@@ -227,7 +252,8 @@ private:
 
     void takePicture()
     {
-        webkit_web_view_get_snapshot (view, WEBKIT_SNAPSHOT_REGION_VISIBLE, WEBKIT_SNAPSHOT_OPTIONS_NONE, nullptr, [] (GObject* itsView, GAsyncResult* result, gpointer self)
+        webkit_web_view_get_snapshot (view, WEBKIT_SNAPSHOT_REGION_VISIBLE, WEBKIT_SNAPSHOT_OPTIONS_NONE, nullptr,
+                                      [] (GObject* itsView, GAsyncResult* result, gpointer self)
         {
             if (auto* surface = webkit_web_view_get_snapshot_finish (WEBKIT_WEB_VIEW (itsView), result, nullptr))
                 cairo_surface_write_to_png (surface, static_cast<Page*> (self)->picture.c_str());
@@ -244,7 +270,8 @@ private:
 
 int usage()
 {
-    std::cerr << "usage: web_page web.tarnwick.test/strategy?kind=theme [--size 1280x800] [--style white] [--time \"2024-05-10 10:30:00\"] [--stocks SH600000,...] [--do SCRIPT]... [--wait MS] [--picture FILE]\n";
+    std::cerr << "usage: web_page web.tarnwick.test/strategy?kind=theme [--size 1280x800] [--style white]"
+                 " [--time \"2024-05-10 10:30:00\"] [--stocks SH600000,...] [--do SCRIPT]... [--wait MS] [--picture FILE]\n";
     return 1;
 }
 }

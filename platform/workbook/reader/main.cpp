@@ -40,7 +40,8 @@ bool read (const char* file, std::string& text)
     {
         unsigned rows = 0;
         unsigned short columns = 0;
-        if (freexl_select_active_worksheet (workbook, static_cast<unsigned short> (sheet)) != FREEXL_OK || freexl_worksheet_dimensions (workbook, &rows, &columns) != FREEXL_OK)
+        if (freexl_select_active_worksheet (workbook, static_cast<unsigned short> (sheet)) != FREEXL_OK
+            || freexl_worksheet_dimensions (workbook, &rows, &columns) != FREEXL_OK)
             continue;
         for (unsigned row = 0; row < rows; ++row)
             for (unsigned short column = 0; column < columns; ++column)
