@@ -25,10 +25,14 @@ for (let i = 0; i < count; ++i) {
     price = close;
 }
 const closes = bars.map(bar => bar.close), at = (values) => values.map((value, i) => ({ time: bars[i].time, value }));
-const mean = n => closes.map((_, i) => { const part = closes.slice(Math.max(0, i - n + 1), i + 1); return part.reduce((a, b) => a + b) / part.length; });
+const mean = n => closes.map((_, i) => {
+    const part = closes.slice(Math.max(0, i - n + 1), i + 1);
+    return part.reduce((a, b) => a + b) / part.length;
+});
 const chart = L.createChart(document.getElementById("chart"), { width: 1400, height: 900 });
 chart.addSeries(L.CandlestickSeries).setData(bars);
-const lines = (pane, all) => all.forEach(values => chart.addSeries(L.LineSeries, { lineWidth: 1, lastValueVisible: false, priceLineVisible: false }, pane).setData(at(values)));
+const lineStyle = { lineWidth: 1, lastValueVisible: false, priceLineVisible: false };
+const lines = (pane, all) => all.forEach(values => chart.addSeries(L.LineSeries, lineStyle, pane).setData(at(values)));
 if (panes) {
     const m5 = mean(5), m10 = mean(10), m20 = mean(20), m60 = mean(60);
     lines(0, [m5, m10, m20, m60]);
@@ -72,7 +76,8 @@ def measure_browser(panes):
     threading.Thread(target=server.serve_forever, daemon=True).start()
     with tempfile.TemporaryDirectory(ignore_cleanup_errors=True) as profile:
         browser = subprocess.Popen(["chromium", "--headless", "--no-sandbox", "--disable-gpu", "--disable-gpu-vsync", "--disable-frame-rate-limit",
-                                    "--window-size=1400,900", f"--force-device-scale-factor={os.environ.get('SCALE', 1)}", f"--user-data-dir={profile}", f"http://127.0.0.1:{server.server_port}/"],
+                                    "--window-size=1400,900", f"--force-device-scale-factor={os.environ.get('SCALE', 1)}",
+                                    f"--user-data-dir={profile}", f"http://127.0.0.1:{server.server_port}/"],
                                    stderr=subprocess.DEVNULL, stdout=subprocess.DEVNULL)
         finished = done.wait(90)
         browser.terminate()

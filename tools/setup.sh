@@ -1,7 +1,9 @@
 # Installs what the build and the tests need and is missing. Sourced by run.sh and test.sh.
 packages=(build-essential cmake ninja-build pkg-config python3
     juce-modules-source juce-tools libboost-dev libspdlog-dev libssl-dev libcurl4-openssl-dev rapidjson-dev
-    libfreetype-dev libfontconfig-dev libpng-dev libjpeg-dev libgdk-pixbuf-2.0-dev libx11-dev libxext-dev libxtst-dev libxdamage-dev libxfixes-dev libxrender-dev libvncserver-dev libxrandr-dev libxinerama-dev libxcursor-dev libasound2-dev libwebkit2gtk-4.1-dev
+    libfreetype-dev libfontconfig-dev libpng-dev libjpeg-dev libgdk-pixbuf-2.0-dev
+    libx11-dev libxext-dev libxtst-dev libxdamage-dev libxfixes-dev libxrender-dev libxrandr-dev libxinerama-dev libxcursor-dev
+    libvncserver-dev libasound2-dev libwebkit2gtk-4.1-dev
     libtesseract-dev tesseract-ocr-chi-sim libfreexl-dev
     fonts-wqy-microhei fonts-arphic-uming fonts-arphic-ukai)
 test_packages=(libgtest-dev libgmock-dev libxcb-imdkit-dev xvfb xauth openbox metacity xdotool imagemagick x11-utils x11-xserver-utils)
@@ -25,7 +27,8 @@ install_packages()
     local problem
     while problem=$("${root[@]}" env LC_ALL=C apt-get update -qq 2>&1 || true); [[ $problem == *"Could not get lock"* ]]; do sleep 2; done
     [ -z "$problem" ] || echo "$problem" >&2             # one of the machine's sources may be broken, as long as the others have all
-    "${root[@]}" env DEBIAN_FRONTEND=noninteractive apt-get install -y -qq --no-install-recommends -o DPkg::Lock::Timeout=600 "${missing[@]}" > /dev/null ||
+    "${root[@]}" env DEBIAN_FRONTEND=noninteractive \
+        apt-get install -y -qq --no-install-recommends -o DPkg::Lock::Timeout=600 "${missing[@]}" > /dev/null ||
         { echo "$advice" >&2; exit 1; }
 }
 

@@ -36,7 +36,8 @@ class Desktop:
             self._start_display(size)
         if not (keep and self.run_folder.exists()):
             shutil.rmtree(self.run_folder, ignore_errors=True)
-            shutil.copytree(program, self.run_folder, ignore=lambda folder, names: () if Path(folder).name == "system" else shutil.ignore_patterns(*USER_FILES)(folder, names))
+            is_users = shutil.ignore_patterns(*USER_FILES)
+            shutil.copytree(program, self.run_folder, ignore=lambda folder, names: () if Path(folder).name == "system" else is_users(folder, names))
         if settings:
             (self.run_folder / "dvex.ini").write_text(settings, encoding="utf-8")
         process = self.start_program(arguments)
@@ -60,8 +61,9 @@ class Desktop:
 
     def _start_display(self, size):
         read_end, write_end = os.pipe()
+        # -ardelay: ms until a held key is repeated. On a busy machine each one is held for a while.
         display = subprocess.Popen(["Xvfb", "-displayfd", str(write_end), "-screen", "0", f"{size}x24", "-nolisten", "tcp", "-noreset",
-                                    "-ardelay", "2000"],                         # ms until a held key is repeated: on a busy machine each one is held for a while
+                                    "-ardelay", "2000"],
                                    pass_fds=[write_end], stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL, start_new_session=True)
         os.close(write_end)
         with os.fdopen(read_end) as numbers:
@@ -113,7 +115,8 @@ class Desktop:
 
     @staticmethod
     def _steps(x1, y1, x2, y2, number, seconds):
-        steps = [("mousemove", round(x1 + (x2 - x1) * step / number), round(y1 + (y2 - y1) * step / number), "sleep", seconds) for step in range(1, number + 1)]
+        steps = [("mousemove", round(x1 + (x2 - x1) * step / number), round(y1 + (y2 - y1) * step / number), "sleep", seconds)
+                 for step in range(1, number + 1)]
         return [word for step in steps for word in step]
 
     def scroll(self, x, y, steps):
@@ -173,7 +176,8 @@ class Desktop:
         return self._take_picture("-crop", f"{width}x{height}+{x}+{y}", "-depth", "8", "rgb:-")
 
     def _take_picture(self, *arguments):
-        """Without -silent, each picture rings the bell. Metacity plays a sound then, and on Debian testing it hangs now and then where no sound server runs."""
+        """Without -silent, each picture rings the bell. Metacity plays a sound then, and on Debian testing it hangs now and then where no
+        sound server runs."""
         return subprocess.run(["import", "-silent", "-window", "root", *arguments], env=self.environment(), check=True, capture_output=True).stdout
 
     def colour(self, x, y):
@@ -235,7 +239,8 @@ class Desktop:
 
     def ctl(self, *arguments):
         """What dvexctl prints; an exception when it failed."""
-        result = subprocess.run([str(self.run_folder / "dvexctl"), "--dir", str(self.run_folder), *map(str, arguments)], capture_output=True, text=True)
+        command = [str(self.run_folder / "dvexctl"), "--dir", str(self.run_folder), *map(str, arguments)]
+        result = subprocess.run(command, capture_output=True, text=True)
         if result.returncode != 0:
             raise RuntimeError(result.stderr.strip() or result.stdout.strip())
         return json.loads(result.stdout) if result.stdout.strip() else None

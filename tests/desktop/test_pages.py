@@ -68,7 +68,9 @@ class Pages(ProgramCase):
         self.choose(392, 414)                            # 智能诊股
         self.expect(diagnosed, "a share with its chart")
         former = diagnosed()
-        for step in (lambda: self.desktop.key("Down"), lambda: (self.desktop.click(600, 780), self.desktop.key("Next")), lambda: self.desktop.scroll(600, 780, -1)):
+        for step in (lambda: self.desktop.key("Down"),
+                     lambda: (self.desktop.click(600, 780), self.desktop.key("Next")),
+                     lambda: self.desktop.scroll(600, 780, -1)):
             step()
             self.expect(lambda: diagnosed() - former, "the diagnosis is still that of the former share")
             former = diagnosed()

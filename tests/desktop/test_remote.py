@@ -161,7 +161,8 @@ class Remote(ProgramCase):
         self.desktop.xdotool("mousemove", "--window", window, 20, 120, "click", 1)
         self.expect_keys("other")
         now = str(int(time.monotonic() * 1000) % 2**32)  # by the clock of the display; most programs tell this with each key
-        subprocess.run(["xprop", "-id", window, "-f", "_NET_WM_USER_TIME", "32c", "-set", "_NET_WM_USER_TIME", now], env=self.desktop.environment(), check=True)
+        subprocess.run(["xprop", "-id", window, "-f", "_NET_WM_USER_TIME", "32c", "-set", "_NET_WM_USER_TIME", now],
+                       env=self.desktop.environment(), check=True)
         self.desktop.ctl("agent", "control")
         self.expect(self.question, "no question")
         time.sleep(1)

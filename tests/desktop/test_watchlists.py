@@ -145,7 +145,8 @@ class WatchLists(ProgramCase):
         self.desktop.click_in(ADD, 199, 325)
         self.expect_window("files")
         owner = ["xprop", "-name", "files", "WM_TRANSIENT_FOR"]
-        self.expect(lambda: b"window id" in subprocess.run(owner, env=self.desktop.environment(), capture_output=True).stdout, "it belongs to no window")
+        self.expect(lambda: b"window id" in subprocess.run(owner, env=self.desktop.environment(), capture_output=True).stdout,
+                    "it belongs to no window")
         self.expect(lambda: abs(self.desktop.window("files")[0] + 350 - self.width // 2) < 40, "it stays in the corner")
         files = self.desktop.window("files")
         self.desktop.ctl("elsewhere", "login")

@@ -240,7 +240,8 @@ class Windows(ProgramCase):
 
         login = self.desktop.window(LOGIN)
         x, y, width, height = self.open(SERVICE, "服务")
-        self.assertTrue(login[0] < x and login[1] < y and x + width < login[0] + login[2] and y + height < login[1] + login[3], "it fits into the login")
+        self.assertTrue(login[0] < x and login[1] < y and x + width < login[0] + login[2] and y + height < login[1] + login[3],
+                        "it fits into the login")
         time.sleep(1)
         title = self.desktop.picture(x + 60, y + 4, width - 100, 20)
         self.close("服务")
@@ -521,7 +522,7 @@ class Lessons(ProgramCase):
         self.expect_keys(recorded)
         self.expect(shows_film, "the film stands still, with its buttons over it")
         fill_screen()
-        time.sleep(0.5)                                  # a film that has only just come takes this for the rest of a double click, and stays in front
+        time.sleep(0.5)                                  # a film that has only just come takes this for the rest of a double click
         self.desktop.restore(self.desktop.find(re.escape(MAIN))[-1])             # over the film
         self.expect_keys(MAIN)
         for action, place in (("opened again", LESSONS), ("unpinned", (left + 815, top + 15))):
