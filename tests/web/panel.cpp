@@ -298,7 +298,9 @@ TEST (Panel, WhatHardlyMovedNeitherRoseNorFell)
 TEST (Panel, KeysMoveTheMarkOfARankingAsInOtherLists)
 {
     writeWebPage ("web.tarnwick.test/open.html",
-                  "</script><script src=\"/common.js\"></script><script>ranking ('jz_pool'); "
+                  "</script><script src=\"/common.js\"></script><script>"
+                  "for (let i = 0; i < 200; ++i) keep ({}); "            // as by a held key
+                  "ranking ('jz_pool'); "
                   "setInterval (() => client.setBrowserTitle (String ([...document.querySelectorAll ('tbody tr.open')]"
                   ".findIndex (row => row.matches ('.chosen')))), 50);"
                   "onkeyup = ({ key }) => { if (key != 's') return; "

@@ -42,10 +42,20 @@ function openWindow (title, path, fields)
 // ranking, and the article that was being read. On the way back from an article the page itself remembers it; an address that the terminal
 // opens afresh may still have the memory of another user.
 const left = performance.navigation.type && history.state || JSON.parse (query.get ('state')) || {}
+let nextTry
 function keep (change)
 {
-    history.replaceState (Object.assign (left, change), '')
+    Object.assign (left, change)
     client.setStateWithBack?.(JSON.stringify (left))
+    clearTimeout (nextTry)
+    try
+    {
+        history.replaceState (left, '')
+    }
+    catch                                                // the engine takes 100 changes in ten seconds, and a held key makes more
+    {
+        nextTry = setTimeout (keep, 500)
+    }
 }
 
 function go (path, fields)
