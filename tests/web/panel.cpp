@@ -305,8 +305,7 @@ TEST (Panel, KeysMoveTheMarkOfARankingAsInOtherLists)
                   ".findIndex (row => row.matches ('.chosen')))), 50);"
                   "onkeyup = ({ key }) => { if (key != 's') return; "
                   "scrollTo (0, 2000); document.querySelector ('th').click();"
-                  "client.setBrowserTitle ('sorted, ' "
-                  "+ Math.round (document.querySelector ('table').getBoundingClientRect().top)) }");
+                  "client.setBrowserTitle ('sorted, ' + (document.querySelector ('tbody tr').getBoundingClientRect().top >= 0)) }");
     ShownBrowser shown;
     shown.browser->setSize (1200, 400);
     shown.browser->loadURL ("https://web.tarnwick.test/open");
@@ -318,7 +317,7 @@ TEST (Panel, KeysMoveTheMarkOfARankingAsInOtherLists)
         EXPECT_TRUE (shown.waitForTitle (place)) << place;
     }
     shown.browser->pressKey ('s');
-    EXPECT_TRUE (shown.waitForTitle ("sorted, 0")) << "the first rows are out of sight";
+    EXPECT_TRUE (shown.waitForTitle ("sorted, true")) << "the first rows are out of sight";
 }
 
 TEST (Panel, TheChosenOrderOfARankingComesBackToItsUserOnly)
@@ -382,10 +381,18 @@ TEST (Panel, TheListOfPapersComesBackWhereItWasScrolledTo)
     writeWebPage ("web.tarnwick.test/reader.html", R"(
         const frame = Object.assign (document.createElement ('iframe'), { src: '/invest?kind=home&state=' + encodeURIComponent ('{"scrolled":60}') })
         document.body.append (frame)
-        setInterval (() => qzClient.setBrowserTitle ('at ' + frame.contentDocument.querySelector ('.papers')?.scrollTop), 100))");
+        const find = name => frame.contentDocument.querySelector (name)
+        setInterval (() => qzClient.setBrowserTitle ('at ' + find ('.papers')?.scrollTop), 100)
+        onkeyup = () =>
+        {
+            find ('.papers th').click()
+            qzClient.setBrowserTitle ('sorted, at ' + find ('.papers').scrollTop)
+        })");
     ShownBrowser shown;
     shown.browser->loadURL ("https://web.tarnwick.test/reader");
-    EXPECT_TRUE (shown.waitForTitle ("at 60"));
+    ASSERT_TRUE (shown.waitForTitle ("at 60"));
+    shown.browser->pressKey ('s');
+    EXPECT_TRUE (shown.waitForTitle ("sorted, at 0")) << "the first rows are out of sight";
 }
 
 TEST (Panel, AnArticleComesBackWithItsListBehindIt)

@@ -104,10 +104,9 @@ function table (data, { order = [], read, mark, none = '暂无数据' } = {})
             fill (place + 1)
         body.querySelector ('.chosen')?.classList.remove ('chosen')
         body.children[place].classList.add ('chosen')
-        if (place == 0)
+        if (place == 0)                                  // with what stands above the table
             scrollTo (0, 0)
-        else
-            body.children[place].scrollIntoView ({ block: 'nearest' })
+        body.children[place].scrollIntoView ({ block: 'nearest' })
         mark (row)
     }
 
@@ -181,8 +180,7 @@ function table (data, { order = [], read, mark, none = '暂无数据' } = {})
         const others = order.filter (each => each.title != title)
         order.splice (0, order.length, ...others, { title, descending })
         sort()
-        if (element.getBoundingClientRect().top < 0)     // the first rows are out of sight
-            element.scrollIntoView()
+        body.firstChild.scrollIntoView ({ block: 'nearest' })
         if (order == left.order)
             keep ({ order })
     }
