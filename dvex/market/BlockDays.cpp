@@ -117,67 +117,90 @@ void BlockDays::begin (State& state, int block, int day) const
 
 constexpr int64_t evenScale = 100000000;
 
-// The minutes from `first` to `last`. Of a single one that runs, volume and amount aren't known yet.
+// A price that stays the same in all these minutes.
+static void addLevel (MinuteSums& sums, const BlockMember& member, int price)
+{
+    for (auto& minute : sums.values)
+        for (auto& value : minute)
+            value += member.weight * price;
+    for (auto& even : sums.even)
+        even += evenScale * price / member.reference;
+}
+
+// The bars of some shares are fixed by a file: such a day is over, and all of it counts in the first minute.
+static void addFixedDay (MinuteSums& sums, const BlockMember& member, const PathView& path)
+{
+    addLevel (sums, member, path[minutesPerDay - 1].last);
+    if (sums.first > 0)
+        return;
+    int64_t lots = 0, amount = 0;
+    for (int m = 0; m < minutesPerDay; ++m)
+    {
+        lots += path[m].lots;
+        amount += path[m].amount;
+    }
+    sums.volume[0] += member.scale.shares (lots);
+    sums.amount[0] += member.scale.wholeYuan (amount);
+}
+
+static void addPrices (MinuteSums& sums, const BlockMember& member, const PathView& path)
+{
+    int price = sums.first > 0 ? path[sums.first - 1].last : member.reference;
+    SlotPrices prices;
+    for (size_t at = 0; at < sums.values.size(); ++at)
+    {
+        path.prices (sums.first + static_cast<int> (at), prices);
+        for (size_t slot = 0; slot < slotsPerMinute; ++slot)
+        {
+            if (prices[slot] != 0)
+                price = prices[slot];
+            sums.values[at][slot] += member.weight * price;
+            if (sums.running)
+                sums.even[slot] += evenScale * price / member.reference;
+        }
+        if (! sums.running)
+            sums.even[at] += evenScale * price / member.reference;
+    }
+}
+
+// Amounts are the differences of sums, so that whole yuan add up: where they aren't whole, `path` begins with the day.
+static void addVolumes (MinuteSums& sums, const BlockMember& member, const PathView& path)
+{
+    int64_t amount = 0;
+    for (int m = member.plain() ? sums.first : 0; m < sums.first; ++m)
+        amount += path[m].amount;
+    for (size_t at = 0; at < sums.values.size(); ++at)
+    {
+        const auto& minute = path[sums.first + static_cast<int> (at)];
+        const auto before = member.scale.wholeYuan (amount);
+        amount += minute.amount;
+        sums.volume[at] += member.scale.shares (minute.lots);
+        sums.amount[at] += member.scale.wholeYuan (amount) - before;
+    }
+}
+
+// The minutes from `first` to `last`, or a single one that runs.
 MinuteSums BlockDays::sumUp (const State& state, int day, int first, int last, bool running) const
 {
-    const auto count = static_cast<size_t> (last - first + 1);
-    const auto addMember = [&] (const State::Member& member, ShareDays::Part& part, MinuteSums& sums)
+    const auto addMember = [&] (const BlockMember& member, ShareDays::Part& part, MinuteSums& sums)
     {
-        // The bars of some shares are fixed by a file: their whole day counts in the first minute.
-        if (member.traded)
-            shares.minutes (directory.shares()[static_cast<size_t> (member.share)], day, member.fixed || ! member.plain() ? 0 : first,
-                            member.fixed ? minutesPerDay - 1 : last, part);
-        const auto& path = part.view;
-        int price = member.reference;
-        if (member.traded)
-            price = member.fixed ? path[minutesPerDay - 1].last : first > 0 ? path[first - 1].last : member.reference;
-
-        // Amounts are the differences of sums, so that whole yuan add up.
-        int64_t lots = 0, amount = 0;
-        for (int m = member.plain() ? first : 0; member.traded && ! member.fixed && m <= last; ++m)
-        {
-            const int64_t amountBefore = amount;
-            amount += path[m].amount;
-            if (m >= first && ! running)
-            {
-                sums.volume[static_cast<size_t> (m - first)] += member.scale.shares (path[m].lots);
-                sums.amount[static_cast<size_t> (m - first)] += member.scale.wholeYuan (amount) - member.scale.wholeYuan (amountBefore);
-            }
-        }
-        for (int m = 0; member.fixed && member.traded && first == 0 && m < minutesPerDay; ++m)
-        {
-            lots += path[m].lots;
-            amount += path[m].amount;
-        }
+        const auto& share = directory.shares()[static_cast<size_t> (member.share)];
+        if (! member.traded)
+            return addLevel (sums, member, member.reference);
         if (member.fixed)
         {
-            sums.volume[0] += member.scale.shares (lots);
-            sums.amount[0] += member.scale.wholeYuan (amount);
+            shares.minutes (share, day, 0, minutesPerDay - 1, part);
+            return addFixedDay (sums, member, part.view);
         }
-
-        SlotPrices prices;
-        for (int m = first; m <= last; ++m)
-        {
-            const auto at = static_cast<size_t> (m - first);
-            if (! member.traded || member.fixed || path[m].lots == 0)
-                prices.fill (0);
-            else
-                path.prices (m, prices);
-            for (size_t i = 0; i < slotsPerMinute; ++i)
-            {
-                if (prices[i] != 0)
-                    price = prices[i];
-                sums.values[at][i] += member.weight * price;
-                if (running)
-                    sums.even[i] += evenScale * price / member.reference;
-            }
-            if (! running)
-                sums.even[at] += evenScale * price / member.reference;
-        }
+        shares.minutes (share, day, member.plain() ? first : 0, last, part);
+        addPrices (sums, member, part.view);
+        if (! running)
+            addVolumes (sums, member, part.view);
     };
 
+    const auto count = static_cast<size_t> (last - first + 1);
     const auto& members = state.members;
-    std::vector<MinuteSums> parts (members.size() * count > 20000 ? partsOfWork : 1, MinuteSums (count, running));
+    std::vector<MinuteSums> parts (members.size() * count > 20000 ? partsOfWork : 1, MinuteSums (first, count, running));
     const auto work = [&] (size_t part, size_t begin, size_t end)
     {
         ShareDays::Part buffer;
@@ -253,7 +276,7 @@ std::vector<Flows> BlockDays::flowsByMinute (int block, int day, int count) cons
         for (size_t i = 0; i < sum.size(); ++i)
             sum[i] += yuan[i];
     };
-    const auto addMember = [&] (const State::Member& member, ShareDays::Part& minutes, std::vector<Flows>& sums)
+    const auto addMember = [&] (const BlockMember& member, ShareDays::Part& minutes, std::vector<Flows>& sums)
     {
         const auto& share = directory.shares()[static_cast<size_t> (member.share)];
         if (share.isB() || ! member.traded)

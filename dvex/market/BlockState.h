@@ -14,11 +14,24 @@ inline int64_t weightOf (double circulating, const Scale& scale) { return static
 
 inline int hundredths (double points) { return static_cast<int> (std::floor (points * 100 + 0.5)); }
 
+struct BlockMember
+{
+    int     share = -1;                   // its number
+    bool    traded = false;
+    int64_t weight = 0;
+    int     reference = 0;                // the price that the day is compared with
+    Scale   scale;
+    bool    fixed = false;                // from a file
+
+    bool plain() const { return scale.steps == scale.lot; }   // its amounts count whole yuan
+};
+
 // What members add to some minutes of their block. Whole numbers, so that the order of adding doesn't matter.
 struct MinuteSums
 {
     MinuteSums() = default;
-    MinuteSums (size_t count, bool running) : values (count), even (running ? slotsPerMinute : count), volume (count), amount (count) {}
+    MinuteSums (int firstMinute, size_t count, bool isRunning)
+        : first (firstMinute), running (isRunning), values (count), even (running ? slotsPerMinute : count), volume (count), amount (count) {}
 
     void operator+= (const MinuteSums& other)
     {
@@ -33,6 +46,8 @@ struct MinuteSums
             even[i] += other.even[i];
     }
 
+    int  first = 0;
+    bool running = false;                 // a single minute: its volume and amount aren't known yet
     std::vector<std::array<int64_t, slotsPerMinute>> values;
     std::vector<int64_t> even;            // after each minute; after each slot while the minute still runs
     std::vector<int64_t> volume, amount;
@@ -50,12 +65,7 @@ struct BlockDays::State
     double close3Days = 0, close5Days = 0;
     std::atomic<int> knownDay { -1 };     // the day for which several threads have looked at all members
     unsigned outsideTrades = 0;
-    struct Member
-    {
-        int share; bool traded; int64_t weight; int reference; Scale scale; bool fixed;
-        bool plain() const { return scale.steps == scale.lot; }   // its amounts count whole yuan
-    };
-    std::vector<Member> members;
+    std::vector<BlockMember> members;
     std::vector<BlockMinute> minutes;     // that are over
     int runningMinute = -1;
     MinuteSums running;                   // the running minute up to its end
