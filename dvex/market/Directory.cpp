@@ -117,6 +117,85 @@ std::string codeText (const char* prefix, int number)
     const auto digits = std::to_string (number);
     return prefix + std::string (6 - digits.size(), '0') + digits;
 }
+
+const Special* specialOf (std::string_view code)         // null: an ordinary company
+{
+    const auto found = std::ranges::find (specials, code, &Special::code);
+    return found == std::end (specials) ? nullptr : found;
+}
+
+// The price of a share, and how many there are.
+void setSize (Share& share, const CodeRange& range, const Industry& business, Random& random)
+{
+    share.priceLevel = 13 * (0.5 + business.earnings / 50) * exponential (0.6 * random.bell());
+    // The company's place in its industry; the leaders stand far above, most of all where the state runs the business.
+    const double place = std::min (random.bell(), 2.3);
+    double value = 1e8 * business.value * range.size
+                 * exponential (place < 0 ? 0.65 * place : place * ((business.value > 120 ? 1.1 : 0.85) + 0.15 * place));
+    value = std::min (value, 2e12);                      // no company is worth more
+    if (range.board == Board::star)
+        share.priceLevel *= 1.7;
+    if (share.st)
+    {
+        share.priceLevel = 2.2 + 4 * random.unit();
+        value = std::min (0.4 * value, 6e9);
+    }
+    if (share.isB())
+        share.priceLevel = (share.shanghai ? 0.5 : 4) * exponential (0.4 * random.bell());
+    share.priceLevel = std::max (share.priceLevel, share.isB() ? 0.2 : 1.8);
+    share.total = std::max (value / share.priceLevel, 6e7);
+    share.circulating = share.total * (random.below (100) < 45 ? 1 : 0.35 + 0.6 * random.unit());
+}
+
+void setListedDay (Share& share, const CodeRange& range, Random& random)
+{
+    const int firstYear = range.firstYear + (random.below (100) < 45 ? 0 : random.below (2024 - range.firstYear));
+    if (firstYear > 2010)
+        share.listedDay = dayNumber (timeOfDate (firstYear, 1, 1))
+            + (firstYear == 2019 && range.board == Board::star ? 134 : 1) + random.below (100);
+    share.listedDay = std::min (share.listedDay, static_cast<int> (allTradingDays().size()) - 1);
+}
+
+void makeSpecial (Share& share, const Special& special)
+{
+    share.story = special.story;
+    share.isReal = special.name != nullptr;
+    share.priceLevel = special.price;
+    share.circulating = special.circulating;
+    share.total = special.circulating;
+    share.connect = special.connect;
+    share.margin = special.margin;
+    if (share.story != Story::newcomer)
+        share.listedDay = std::min (share.listedDay, share.board == Board::star || share.board == Board::chiNext ? 2400 : 0);
+}
+
+// Whether it loses money, and what analysts say about it.
+void setProspects (Share& share, const Industry& business, std::string_view code)
+{
+    // Large companies hardly ever lose money.
+    const double chance = share.st ? 0.7 : share.priceLevel * share.total > 3e10 || business.business == finance ? 0 : 0.16;
+    share.loses = share.story == Story::loss || (share.story == Story::none && unitOf (mix (share.key, 0xf1, 2)) < chance);
+    share.isForecast = share.story != Story::none || unitOf (mix (share.key, 0xd3)) >= 0.2;
+    share.hasResearch = mix (hashText (code), 3) % 3 == 0;
+    // Some of those that nobody would follow.
+    share.mayLose = chance > 0 && ! share.loses && ! share.st && ! share.isB() && ! share.isForecast && ! share.hasResearch;
+    // But where a profit may turn into a loss, everybody wants to know what analysts think.
+    share.isForecast = share.isForecast || share.mayLose;
+    share.hasResearch = share.hasResearch || share.mayLose;
+}
+
+v1::ObjInfo infoOf (const Share& share, const std::string& code, const std::string& name)
+{
+    v1::ObjInfo info;
+    info.code = code;
+    info.name = name;
+    info.shortCode = code.substr (2);
+    info.type = share.isB() ? 10 : 9;
+    info.decimals = share.isB() && share.shanghai ? 3 : 2;
+    info.connect = share.connect ? 3 : 0;
+    info.limit = share.limitPercent / 100.0;
+    return info;
+}
 } // namespace
 
 // Invented company names, each once.
@@ -174,13 +253,10 @@ void Directory::makeShares()
     for (const auto& range : codeRanges)
         for (int number = range.first; number <= range.last; ++number)
         {
-            auto code = codeText (range.prefix, number);
-            const auto special = std::find_if (std::begin (specials), std::end (specials),
-                [&] (const Special& s) { return code == s.code; });
-            const bool isSpecial = special != std::end (specials);
-
+            const auto code = codeText (range.prefix, number);
+            const auto* special = specialOf (code);
             Random random (mix (directoryKey, hashText (code)));
-            if (random.below (100) >= range.percentUsed && ! isSpecial)
+            if (random.below (100) >= range.percentUsed && special == nullptr)
                 continue;
 
             Share share;
@@ -189,69 +265,26 @@ void Directory::makeShares()
             share.board = range.board;
             share.shanghai = code[1] == 'H';
 
-            int industry = isSpecial && special->industry != nullptr ? rowOf (industries, special->industry)
+            int industry = special != nullptr && special->industry != nullptr ? rowOf (industries, special->industry)
                 : pickByWeight (industries, random);
-            while (! isSpecial && ! isListedOn (range.board, industries[static_cast<size_t> (industry)]))
+            while (special == nullptr && ! isListedOn (range.board, industries[static_cast<size_t> (industry)]))
                 industry = pickByWeight (industries, random);
             const auto& business = industries[static_cast<size_t> (industry)];
-            share.st = range.board == Board::main && (code == "SH600950" || (! isSpecial && random.below (100) < 4 && business.business != finance));
+            share.st = range.board == Board::main
+                    && (code == "SH600950" || (special == nullptr && random.below (100) < 4 && business.business != finance));
             share.limitPercent = range.board == Board::star || range.board == Board::chiNext ? 20 : share.st ? 5 : 10;
-            share.priceLevel = 13 * (0.5 + business.earnings / 50) * exponential (0.6 * random.bell());
-            // The company's place in its industry; the leaders stand far above, most of all where the state runs the business.
-            const double place = std::min (random.bell(), 2.3);
-            double value = 1e8 * business.value * range.size
-                         * exponential (place < 0 ? 0.65 * place : place * ((business.value > 120 ? 1.1 : 0.85) + 0.15 * place));
-            value = std::min (value, 2e12);                  // no company is worth more
-            if (range.board == Board::star)
-                share.priceLevel *= 1.7;
-            if (share.st)
-            {
-                share.priceLevel = 2.2 + 4 * random.unit();
-                value = std::min (0.4 * value, 6e9);
-            }
-            if (share.isB())
-                share.priceLevel = (share.shanghai ? 0.5 : 4) * exponential (0.4 * random.bell());
-            share.priceLevel = std::max (share.priceLevel, share.isB() ? 0.2 : 1.8);
-            share.total = std::max (value / share.priceLevel, 6e7);
-            share.circulating = share.total * (random.below (100) < 45 ? 1 : 0.35 + 0.6 * random.unit());
-
-            const auto& days = allTradingDays();
-            const int firstYear = range.firstYear + (random.below (100) < 45 ? 0 : random.below (2024 - range.firstYear));
-            if (firstYear > 2010)
-                share.listedDay = dayNumber (timeOfDate (firstYear, 1, 1))
-                    + (firstYear == 2019 && range.board == Board::star ? 134 : 1) + random.below (100);
-            share.listedDay = std::min (share.listedDay, static_cast<int> (days.size()) - 1);
-
+            setSize (share, range, business, random);
+            setListedDay (share, range, random);
             share.connect = ! share.isB() && ! share.st && share.size() > 4e9 && random.below (100) < 88;
             share.margin = ! share.isB() && ! share.st && random.below (100) < 72;
-            if (isSpecial)
-            {
-                share.story = special->story;
-                share.isReal = special->name != nullptr;
-                share.priceLevel = special->price;
-                share.circulating = special->circulating;
-                share.total = special->circulating;
-                share.connect = special->connect;
-                share.margin = special->margin;
-                if (share.story != Story::newcomer)
-                    share.listedDay = std::min (share.listedDay, share.board == Board::star || share.board == Board::chiNext
-                        ? 2400 : 0);
-            }
-            // Large companies hardly ever lose money.
-            const double chance = share.st ? 0.7 : share.priceLevel * share.total > 3e10 || business.business == finance ? 0 : 0.16;
-            share.loses = share.story == Story::loss || (share.story == Story::none && unitOf (mix (share.key, 0xf1, 2)) < chance);
-            share.isForecast = share.story != Story::none || unitOf (mix (share.key, 0xd3)) >= 0.2;
-            share.hasResearch = mix (hashText (code), 3) % 3 == 0;
-            // Some of those that nobody would follow.
-            share.mayLose = chance > 0 && ! share.loses && ! share.st && ! share.isB() && ! isSpecial && ! share.isForecast && ! share.hasResearch;
-            // But where a profit may turn into a loss, everybody wants to know what analysts think.
-            share.isForecast = share.isForecast || share.mayLose;
-            share.hasResearch = share.hasResearch || share.mayLose;
+            if (special != nullptr)
+                makeSpecial (share, *special);
+            setProspects (share, business, code);
             for (auto* shares : { &share.circulating, &share.total })
                 *shares = static_cast<double> (static_cast<int64_t> (*shares / 10000)) * 10000;
 
             auto name = names.make (business, random);
-            if (isSpecial && special->name != nullptr)
+            if (share.isReal)
                 name = special->name;
             const int home = homeOf (name);
             if (share.isB())
@@ -266,15 +299,7 @@ void Directory::makeShares()
                     share.region = home;
             }
 
-            v1::ObjInfo info;
-            info.code = code;
-            info.name = name;
-            info.shortCode = code.substr (2);
-            info.type = share.isB() ? 10 : 9;
-            info.decimals = share.isB() && share.shanghai ? 3 : 2;
-            info.connect = share.connect ? 3 : 0;
-            info.limit = share.limitPercent / 100.0;
-            all.push_back (std::move (info));
+            all.push_back (infoOf (share, code, name));
             share.info = &all.back();
             shareCodes.push_back (code);
             shareList.push_back (share);
