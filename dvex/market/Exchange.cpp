@@ -387,6 +387,22 @@ double Exchange::yearlyDividend (const std::string& code, int64_t time) const
     return 0;
 }
 
+// The days on which a share began to rest, or was traded again.
+static void addRests (std::vector<CompanyEvent>& list, const DailyModel& model, const Share& share, int first, int last)
+{
+    for (int day = first; day <= last; ++day)
+    {
+        int rested = day - 1 - model.latestTradingDay (share, day - 1);
+        const bool trades = model.latestTradingDay (share, day) == day;
+        if (trades == (rested == 0))                     // as the day before
+            continue;
+        while (! trades && model.latestTradingDay (share, day + rested) < day + rested)
+            ++rested;
+        const auto kind = trades ? CompanyEvent::Kind::resumption : CompanyEvent::Kind::suspension;
+        list.push_back ({ .kind = kind, .code = share.info->code, .day = midnightOf (day), .rested = rested });
+    }
+}
+
 std::vector<CompanyEvent> Exchange::events (int64_t firstDay, int64_t lastDay, std::string_view wanted) const
 {
     using Kind = CompanyEvent::Kind;
@@ -408,14 +424,7 @@ std::vector<CompanyEvent> Exchange::events (int64_t firstDay, int64_t lastDay, s
         if (listed > 0 && listed >= first && listed <= last)
             list.push_back ({ Kind::listing, code, midnightOf (listed) });
         if (inside->fixed.daysOf (code) == nullptr)
-            for (int day = std::max (first, listed + 1); day <= std::min (last, today); ++day)
-                if (int rested = day - 1 - model.latestTradingDay (share, day - 1); (rested > 0) == (model.latestTradingDay (share, day) == day))
-                {
-                    const auto kind = rested > 0 ? Kind::resumption : Kind::suspension;
-                    while (kind == Kind::suspension && model.latestTradingDay (share, day + rested) < day + rested)
-                        ++rested;
-                    list.push_back ({ .kind = kind, .code = code, .day = midnightOf (day), .rested = rested });
-                }
+            addRests (list, model, share, std::max (first, listed + 1), std::min (last, today));
         for (int year = yearOf (firstDay) - 1; year <= yearOf (lastDay) && share.story != Story::newcomer; ++year)
             for (int quarter = 1; quarter <= 4; ++quarter)
                 if (const auto day = beijingMidnight (inside->company.publishedOn (share, year, quarter)); day >= firstDay && day <= lastDay)
