@@ -135,35 +135,22 @@ void PathView::prices (int minute, SlotPrices& out) const
     out[static_cast<size_t> (slots[count - 1])] = close;
 }
 
-void PathView::trades (int minute, SlotTrades& out) const
+namespace
 {
-    if (changed != nullptr)
-        if (const auto known = changed->find (minute); known != changed->end())
-        {
-            out = known->second;
-            return;
-        }
-    SlotPrices path;
-    prices (minute, path);
-    out.fill ({});
-    const auto& m = (*this)[minute];
-
-    uint32_t weights[slotsPerMinute] {}, sum = 0, count = 0;
+// One lot for each slot with trade, and the rest by weight.
+void shareOut (uint32_t lots, const SlotPrices& path, uint64_t key, int minute, SlotTrades& out)
+{
+    int64_t weights[slotsPerMinute] {}, sum = 0, shared = lots;
     for (size_t i = 0; i < slotsPerMinute; ++i)
         if (path[i] != 0)
         {
             // Many small trades, and now and then one that is a hundred times as large.
-            const auto burst = static_cast<uint32_t> (mix (key ^ 0x10c5, static_cast<uint64_t> (minute * slotsPerMinute) + i) & 0xff);
-            weights[i] = (32 + burst % 32) << (burst / 32);
+            const auto burst = mix (key ^ 0x10c5, static_cast<uint64_t> (minute * slotsPerMinute) + i) & 0xff;
+            weights[i] = static_cast<int64_t> ((32 + burst % 32) << (burst / 32));
             sum += weights[i];
-            ++count;
+            --shared;
         }
-    if (count == 0)
-        return;
-
-    // One lot each, and the rest by weight.
-    const int64_t shared = int64_t { m.lots } - count;
-    int64_t weight = 0, placed = 0, missing = m.amount;
+    int64_t weight = 0, placed = 0;
     for (size_t i = 0; i < slotsPerMinute; ++i)
         if (path[i] != 0)
         {
@@ -172,8 +159,77 @@ void PathView::trades (int minute, SlotTrades& out) const
             out[i].price = path[i];
             out[i].lots = static_cast<uint32_t> (1 + next - placed);
             placed = next;
-            missing -= int64_t { out[i].price } * out[i].lots;
         }
+}
+
+// Up to `free` lots of a slot go at `price` instead of its own, and one at a price between. Returns what the amount still lacks.
+int64_t tradeBeside (SlotTrade& trade, int price, int64_t free, int64_t missing)
+{
+    trade.otherLots = trade.oddLots = 0;
+    const int64_t gain = price - trade.price;
+    if (missing == 0 || free <= 0 || gain == 0)
+        return missing;
+    trade.otherPrice = price;
+    trade.otherLots = static_cast<uint32_t> (std::min<int64_t> (free, missing / gain));
+    missing -= gain * trade.otherLots;
+    if (missing == 0 || trade.otherLots == free)
+        return missing;
+    trade.oddLots = 1;
+    trade.oddPrice = trade.price + static_cast<int> (missing);
+    return 0;
+}
+
+// Lots wait for the first slot at `price`, if there is one. Returns what the amount still lacks.
+int64_t postpone (SlotTrades& trades, int price, int64_t missing)
+{
+    const auto later = std::ranges::find (trades, price, &SlotTrade::price);
+    if (later == trades.end())
+        return missing;
+    for (const int parts : { 3, 1 })                     // at first only a third of each slot's lots
+        for (auto trade = trades.begin(); trade != later && missing != 0; ++trade)
+        {
+            const bool others = trade->otherLots > 0;
+            const int before = others ? trade->otherPrice : trade->price;
+            const int64_t gain = price - before, free = (others ? int64_t { trade->otherLots } : int64_t { trade->lots } - 1) / parts;
+            if (free <= 0 || gain == 0)
+                continue;
+            auto moved = static_cast<uint32_t> (std::min<int64_t> (free, missing / gain));
+            missing -= gain * moved;
+            if (missing != 0 && moved < free)
+            {
+                later->oddLots = 1;
+                later->oddPrice = before + static_cast<int> (missing);
+                missing = 0;
+                ++moved;
+            }
+            trade->lots -= moved;
+            trade->otherLots -= others ? moved : 0;
+            later->lots += moved;
+        }
+    return missing;
+}
+}
+
+void PathView::trades (int minute, SlotTrades& out) const
+{
+    if (changed != nullptr)
+        if (const auto known = changed->find (minute); known != changed->end())
+        {
+            out = known->second;
+            return;
+        }
+    out.fill ({});
+    const auto& m = (*this)[minute];
+    if (m.lots == 0)
+        return;
+    SlotPrices path;
+    prices (minute, path);
+    shareOut (m.lots, path, key, minute, out);
+    int64_t wanted = m.amount;
+    for (const auto& trade : out)
+        wanted -= int64_t { trade.price } * trade.lots;
+    if (wanted == 0)
+        return;
 
     // So that the amount comes out, some lots went at another price than the last one of their slot: at a price that the minute
     // had seen by then. If that isn't enough, lots wait for the slot that is the dearest, or the cheapest. In the last resort the
@@ -185,56 +241,16 @@ void PathView::trades (int minute, SlotTrades& out) const
         highest[i] = std::max (path[i], high);
         lowest[i] = path[i] == 0 ? low : std::min (path[i], low);
     }
-    const auto wanted = missing;
-    for (const bool lastResort : { false, true })
-    {
-        if (missing == 0)
-            break;
-        missing = wanted;
-        for (size_t i = slotsPerMinute; i-- > 0;)
-        {
-            auto& trade = out[i];
-            trade.otherLots = trade.oddLots = 0;
-            const int target = lastResort ? (missing > 0 ? m.high : m.low) : missing > 0 ? highest[i] : lowest[i];
-            const int64_t gain = target - trade.price, free = int64_t { trade.lots } - (lastResort ? 0 : 1);
-            if (missing == 0 || free <= 0 || gain == 0)
-                continue;
-            trade.otherPrice = target;
-            trade.otherLots = static_cast<uint32_t> (std::min<int64_t> (free, missing / gain));
-            missing -= gain * trade.otherLots;
-            if (missing != 0 && trade.otherLots < free)
-            {
-                trade.oddLots = 1;
-                trade.oddPrice = trade.price + static_cast<int> (missing);
-                missing = 0;
-            }
-        }
-
-        const int target = missing > 0 ? m.high : m.low;
-        const auto extreme = static_cast<size_t> (std::find (path.begin(), path.end(), target) - path.begin());
-        for (const int parts : { 3, 1 })                 // at first only a third of each slot's lots
-            for (size_t i = 0; i < extreme && extreme < path.size() && missing != 0 && ! lastResort; ++i)
-            {
-                auto& trade = out[i];
-                const bool others = trade.otherLots > 0;
-                const int price = others ? trade.otherPrice : trade.price;
-                const int64_t gain = target - price, free = (others ? int64_t { trade.otherLots } : int64_t { trade.lots } - 1) / parts;
-                if (free <= 0 || gain == 0)
-                    continue;
-                auto moved = static_cast<uint32_t> (std::min<int64_t> (free, missing / gain));
-                missing -= gain * moved;
-                if (missing != 0 && moved < free)
-                {
-                    out[extreme].oddLots = 1;
-                    out[extreme].oddPrice = price + static_cast<int> (missing);
-                    missing = 0;
-                    ++moved;
-                }
-                trade.lots -= moved;
-                trade.otherLots -= others ? moved : 0;
-                out[extreme].lots += moved;
-            }
-    }
+    auto missing = wanted;
+    for (size_t i = slotsPerMinute; i-- > 0;)
+        missing = tradeBeside (out[i], missing > 0 ? highest[i] : lowest[i], int64_t { out[i].lots } - 1, missing);
+    if (missing != 0)
+        missing = postpone (out, missing > 0 ? m.high : m.low, missing);
+    if (missing == 0)
+        return;
+    missing = wanted;
+    for (size_t i = slotsPerMinute; i-- > 0;)
+        missing = tradeBeside (out[i], missing > 0 ? m.high : m.low, out[i].lots, missing);
 }
 
 FlowCursor::FlowCursor (const Flows& day, int upperLimit, int lowerLimit) : rest (day), up (upperLimit), down (lowerLimit)
