@@ -92,11 +92,12 @@ int DayPath::findPrice (const DayBar& bar, uint64_t key, const IntradayShape& sh
     return minute == 0 ? bar.open : priceOf (bar, path[at (minute)]);
 }
 
-// A random walk from the open to the close that reaches the day's highest and lowest price, and never leaves them.
-void DayPath::draw (const DayBar& bar, uint64_t key, const IntradayShape& shape, Kind kind, Levels& path, Levels* weights)
+// A random walk that ends where it began.
+static void drawWalk (uint64_t key, const IntradayShape& shape, DayPath::Kind kind,
+                      std::array<double, minutesPerDay>& path, std::array<double, minutesPerDay>* weights)
 {
     const auto& usual = usualVolume();
-    double walk = 0, most = 1e-9, least = -1e-9;
+    double walk = 0;
     for (int m = 0; m < minutesPerDay; ++m)
     {
         const auto bits = mix (key + static_cast<uint64_t> (m) * 0x9e3779b97f4a7c15u);
@@ -106,11 +107,18 @@ void DayPath::draw (const DayBar& bar, uint64_t key, const IntradayShape& shape,
         walk += m == 0 ? 0 : step * (0.5 + 1.2 * burst);
         path[at (m)] = walk + 0.8 * shape[at (m)] + 2.6 * (static_cast<double> (bits >> 48) / 65536 - 0.5);
         if (weights != nullptr)                          // many shares together trade more evenly than one
-            (*weights)[at (m)] = usual[at (m)] * (kind == Kind::index ? 0.8 + 0.4 * burst : 0.3 + 1.6 * burst * burst);
+            (*weights)[at (m)] = usual[at (m)] * (kind == DayPath::Kind::index ? 0.8 + 0.4 * burst : 0.3 + 1.6 * burst * burst);
     }
     const double start = path[0], slope = (path[lastMinute] - start) / lastMinute;
     for (int m = 0; m < minutesPerDay; ++m)              // a loop of its own, so that the compiler does several minutes at once
         path[at (m)] -= start + slope * m;
+}
+
+// From the open to the close, so that it reaches the day's highest and lowest price, and never leaves them.
+void DayPath::draw (const DayBar& bar, uint64_t key, const IntradayShape& shape, Kind kind, Levels& path, Levels* weights)
+{
+    drawWalk (key, shape, kind, path, weights);
+    double most = 1e-9, least = -1e-9;
     for (const double value : path)
     {
         most = std::max (most, value);
@@ -290,9 +298,6 @@ void DayPath::placePrices (const DayBar& bar, const std::array<double, minutesPe
             minute.high = std::min (bar.high, std::max (before, last) + static_cast<int> (bits % static_cast<unsigned> (reach + 1)));
             minute.low = std::max (bar.low, std::min (before, last)
                                                 - static_cast<int> ((bits >> 20) % static_cast<unsigned> (reach + 1)));
-        }
-        if (minute.lots >= fewLots && ! isAuction (m))
-        {
             if (highest == 0 || minute.high > minutes[at (highest)].high)
                 highest = m;
             if (lowest == 0 || minute.low < minutes[at (lowest)].low)
