@@ -248,7 +248,9 @@ void PathView::trades (int minute, SlotTrades& out) const
         missing = postpone (out, missing > 0 ? m.high : m.low, missing);
     if (missing == 0)
         return;
-    missing = wanted;
+    missing = m.amount;                                  // lots that wait have changed what the slots' own prices make
+    for (const auto& trade : out)
+        missing -= int64_t { trade.price } * trade.lots;
     for (size_t i = slotsPerMinute; i-- > 0;)
         missing = tradeBeside (out[i], missing > 0 ? m.high : m.low, out[i].lots, missing);
 }
