@@ -34,14 +34,16 @@ constexpr bool isKnownWithoutTrade (int field)
     return field == 34 || field == 216 || field == 217 || (field >= 258 && field <= 261) || (field >= 1001 && field <= 1003);
 }
 
+const SortKey noValue { .missing = true };
+
+SortKey keyOfNumber (double value) { return { .value = value, .missing = std::isnan (value) }; }
+
 // Numbers as such, anything else (dates, names) as text.
-void readProvided (SortKey& key, const quote_data::stUserDefineItem& item)
+SortKey keyOfProvided (const quote_data::stUserDefineItem& item)
 {
     if (item.rank)
-    {
-        key.value = *item.rank;
-        return;
-    }
+        return { .value = *item.rank };
+    SortKey key;
     const auto text = item.texts.empty() ? juce::String() : item.texts.front().trim();
     const auto* const end = text.toRawUTF8() + text.getNumBytesAsUTF8();
     const auto [last, error] = std::from_chars (text.toRawUTF8(), end, key.value);
@@ -51,6 +53,38 @@ void readProvided (SortKey& key, const quote_data::stUserDefineItem& item)
         key.text = text;
     }
     key.missing = text.isEmpty() || ! std::isfinite (key.value) || key.value <= static_cast<double> (std::numeric_limits<int64_t>::min());
+    return key;
+}
+
+void orderBy (std::vector<v1::Minimal>& list, bool descending, const std::function<SortKey (const v1::Minimal& row)>& keyOf)
+{
+    std::vector<SortKey> keys;
+    keys.reserve (list.size());
+    for (const auto& row : list)
+    {
+        keys.push_back (keyOf (row));
+        keys.back().position = keys.size() - 1;
+    }
+
+    std::ranges::sort (keys, [&] (const SortKey& a, const SortKey& b)
+    {
+        if (a.missing != b.missing)
+            return b.missing;
+        if (! a.missing)
+        {
+            if (a.value != b.value)
+                return descending ? a.value > b.value : a.value < b.value;
+            if (const int texts = a.text.compare (b.text); texts != 0)
+                return descending ? texts > 0 : texts < 0;
+        }
+        return list[a.position].code < list[b.position].code;
+    });
+
+    std::vector<v1::Minimal> sorted;
+    sorted.reserve (list.size());
+    for (const auto& key : keys)
+        sorted.push_back (std::move (list[key.position]));
+    list = std::move (sorted);
 }
 }
 
@@ -271,68 +305,38 @@ void CQuotationData::orderRows (std::vector<v1::Minimal>& list, int field, bool 
 {
     if (field == givenOrder || field == byNumber)
         return;
+    if (field == byCode)
+        return orderBy (list, descending, [] (const v1::Minimal& row) { return SortKey { .text = juce::String (row.code).substring (2) }; });
+    if (field == byName)
+        return orderBy (list, descending, [] (const v1::Minimal& row)
+        {
+            return row.name.empty() ? noValue : SortKey { .text = PinYinTable::getInstance()->getInitials (juce::String (row.name)) };
+        });
 
-    const bool isFinancial = isCompanyField (field);
-    const auto column = isFinancial || isProvided (field) ? columnsOfField (field).front().key : juce::String();
-    const auto provided = isFinancial ? std::string() : column.toStdString();
-    if (isFinancial)
-        fetchFinancials (list);
-    std::vector<SortKey> keys (list.size());
-    for (size_t i = 0; i < list.size(); ++i)
+    if (isCompanyField (field))
     {
-        auto& key = keys[i];
-        const auto& row = list[i];
-        key.position = i;
-        if (field == byCode)
-            key.text = juce::String (row.code).substring (2);
-        else if (field == byName)
-        {
-            key.text = PinYinTable::getInstance()->getInitials (juce::String (row.name));
-            key.missing = row.name.empty();
-        }
-        else if (! provided.empty())
-        {
-            quote_data::stUserDefineItem item;
-            if (valueProvider (row.code, provided, item))
-                readProvided (key, item);
-            else
-                key.missing = true;
-        }
-        else if (isFinancial)
+        fetchFinancials (list);
+        return orderBy (list, descending, [this, column = columnsOfField (field).front().key] (const v1::Minimal& row)
         {
             const auto record = getFinancial (row.code);
-            key.value = record != nullptr ? getFinancialNumber (column, *record) : std::nan ("");
-            key.missing = std::isnan (key.value);
-        }
-        else if (const auto* quote = findQuote (row.code))
-        {
-            key.value = columnCategoryOfField (field) == fundFlowColumn ? fundFlowFieldValue (quote->flow, field)
-                                                                        : dynaFieldValue (quote->dyna, field);
-            key.missing = std::isnan (key.value) || (quote->dyna.last <= 0 && ! isKnownWithoutTrade (field));
-        }
-        else
-            key.missing = true;
+            return record != nullptr ? keyOfNumber (getFinancialNumber (column, *record)) : noValue;
+        });
     }
-
-    std::ranges::sort (keys, [&] (const SortKey& a, const SortKey& b)
-    {
-        if (a.missing != b.missing)
-            return b.missing;
-        if (! a.missing)
+    if (isProvided (field))
+        return orderBy (list, descending, [this, column = columnsOfField (field).front().key.toStdString()] (const v1::Minimal& row)
         {
-            if (a.value != b.value)
-                return descending ? a.value > b.value : a.value < b.value;
-            if (const int texts = a.text.compare (b.text); texts != 0)
-                return descending ? texts > 0 : texts < 0;
-        }
-        return list[a.position].code < list[b.position].code;
-    });
+            quote_data::stUserDefineItem item;
+            return valueProvider (row.code, column, item) ? keyOfProvided (item) : noValue;
+        });
 
-    std::vector<v1::Minimal> sorted;
-    sorted.reserve (list.size());
-    for (const auto& key : keys)
-        sorted.push_back (std::move (list[key.position]));
-    list = std::move (sorted);
+    const bool isFundFlow = columnCategoryOfField (field) == fundFlowColumn;
+    orderBy (list, descending, [&] (const v1::Minimal& row)
+    {
+        const auto* quote = findQuote (row.code);
+        if (quote == nullptr || (quote->dyna.last <= 0 && ! isKnownWithoutTrade (field)))
+            return noValue;
+        return keyOfNumber (isFundFlow ? fundFlowFieldValue (quote->flow, field) : dynaFieldValue (quote->dyna, field));
+    });
 }
 
 //======================================================================================================================
