@@ -36,6 +36,13 @@ private:
         Keyword word = Keyword::none;
         bool is (Keyword other) const { return kind == keyword && word == other; }
     };
+    struct Reference                                  // what stands between double quotes
+    {
+        enum : uint32_t { shifted = 1, selection = 2, trading = 4, quoteField = 64, extension = 128 };
+        ReferenceRecord record;
+        uint32_t kind = 0, code = 0;                  // code: the field or period
+        std::shared_ptr<CFormula> formula {};
+    };
 
     [[noreturn]] void fail (int code);
     void next();
@@ -65,6 +72,10 @@ private:
     int compileCall (int functionId);
     int compileOtherSecurity (int number);
     int compileReference();
+    void readQuoteField (Reference& reference);
+    void readExtension (Reference& reference);
+    void readFormulaOutput (Reference& reference);
+    std::shared_ptr<CFormula> findReferenced (const std::string& name);
     int compileReferenceArguments (const CFormula* referenced);
     void compileIndex();
     void compileArgumentVariable (int functionId);

@@ -289,84 +289,93 @@ int FuncParser::compileOtherSecurity (int number)
 // "FORMULA.OUTPUT#PERIOD", "SECURITY$FIELD" or "LIBRARY@FUNCTION", with arguments behind the closing quote.
 int FuncParser::compileReference()
 {
-    constexpr uint32_t selection = 2, trading = 4, quoteField = 64, extension = 128;
-
-    uint32_t code = 0, kind = 0;
-    ReferenceRecord reference { scanner.readReferenceName(), {} };
+    Reference reference { .record = { scanner.readReferenceName(), {} } };
+    auto& name = reference.record.name;
     next();
-    if (const auto keyword = findKeyword (toUpperAscii (reference.name));
+    if (const auto keyword = findKeyword (toUpperAscii (name));
         token.kind == Token::dot && (keyword == Keyword::explorer || keyword == Keyword::system))
     {
-        kind = keyword == Keyword::explorer ? selection : trading;
-        reference.name = scanner.readReferenceName();
+        reference.kind = keyword == Keyword::explorer ? Reference::selection : Reference::trading;
+        name = scanner.readReferenceName();
         next();
     }
-    if (reference.name.empty() || reference.name.size() > 1000)
+    if (name.empty() || name.size() > 1000)
         fail (3);
 
-    std::shared_ptr<CFormula> referenced;
     if (token.kind == Token::dollar)
-    {
-        next();
-        const int field = token.kind == Token::name ? findField (token.word) : -1;
-        if (field < 0)
-            fail (39);
-        code = static_cast<uint32_t> (field);
-        kind = quoteField;
-        next();
-    }
+        readQuoteField (reference);
     else if (token.kind == Token::at)
-    {
-        reference.output = scanner.readReferenceName();
-        if (reference.output.empty())
-            fail (35);
-        kind = extension;
-        next();
-    }
+        readExtension (reference);
     else
-    {
-        if (token.kind != Token::dot && token.kind != Token::hash && token.kind != Token::doubleHash && token.kind != Token::quote)
-            fail (3);
-        for (const auto& name : { reference.name, toUpperAscii (reference.name) })
-        {
-            if (referenced != nullptr)
-                break;
-            if (name == formula.getName())
-                fail (51);
-            if (store != nullptr)
-                referenced = store->getFormula (name);
-        }
-        if (referenced == nullptr)
-            fail (29);
-        reference.name = referenced->getName();
-        if (token.kind == Token::dot)
-        {
-            next();
-            if (token.kind != Token::name)
-                fail (3);
-            reference.output = token.word;
-            next();
-        }
-        if (token.kind == Token::hash || token.kind == Token::doubleHash)
-        {
-            kind |= token.kind == Token::doubleHash ? 1 : 0;
-            next();
-            const int period = token.kind == Token::name ? findPeriodCode (token.word) : -1;
-            if (period < 0)
-                fail (27);
-            code = static_cast<uint32_t> (period);
-            next();
-        }
-    }
+        readFormulaOutput (reference);
     expect (Token::quote, 8);
 
-    const int arguments = compileReferenceArguments (referenced.get());
+    const int arguments = compileReferenceArguments (reference.formula.get());
     const auto index = formula.references.size();
     if (index > 255 || arguments > 255)
         fail (45);
-    formula.references.push_back (reference);
-    emit ({ opReference, static_cast<uint32_t> (index) | code << 8 | static_cast<uint32_t> (arguments) << 16 | kind << 24 });
+    formula.references.push_back (reference.record);
+    emit ({ opReference, static_cast<uint32_t> (index) | reference.code << 8 | static_cast<uint32_t> (arguments) << 16 | reference.kind << 24 });
     return typeSeries;
+}
+
+void FuncParser::readQuoteField (Reference& reference)
+{
+    next();
+    const int field = token.kind == Token::name ? findField (token.word) : -1;
+    if (field < 0)
+        fail (39);
+    reference.code = static_cast<uint32_t> (field);
+    reference.kind = Reference::quoteField;
+    next();
+}
+
+void FuncParser::readExtension (Reference& reference)
+{
+    reference.record.output = scanner.readReferenceName();
+    if (reference.record.output.empty())
+        fail (35);
+    reference.kind = Reference::extension;
+    next();
+}
+
+void FuncParser::readFormulaOutput (Reference& reference)
+{
+    if (token.kind != Token::dot && token.kind != Token::hash && token.kind != Token::doubleHash && token.kind != Token::quote)
+        fail (3);
+    reference.formula = findReferenced (reference.record.name);
+    reference.record.name = reference.formula->getName();
+    if (token.kind == Token::dot)
+    {
+        next();
+        if (token.kind != Token::name)
+            fail (3);
+        reference.record.output = token.word;
+        next();
+    }
+    if (token.kind == Token::hash || token.kind == Token::doubleHash)
+    {
+        if (token.kind == Token::doubleHash)
+            reference.kind |= Reference::shifted;
+        next();
+        const int period = token.kind == Token::name ? findPeriodCode (token.word) : -1;
+        if (period < 0)
+            fail (27);
+        reference.code = static_cast<uint32_t> (period);
+        next();
+    }
+}
+
+std::shared_ptr<CFormula> FuncParser::findReferenced (const std::string& name)
+{
+    for (const auto& spelling : { name, toUpperAscii (name) })
+    {
+        if (spelling == formula.getName())
+            fail (51);
+        if (auto found = store != nullptr ? store->getFormula (spelling) : nullptr)
+            return found;
+    }
+    fail (29);
 }
 
 int FuncParser::compileReferenceArguments (const CFormula* referenced)
