@@ -49,13 +49,7 @@ int acceptOwnUser (int door)
     return -1;
 }
 
-struct Served                                            // what the library's callbacks reach through the screen
-{
-    ScreenSource& source;
-    std::atomic<int>& visitor;
-};
-
-Served& servedOf (rfbClientPtr client) { return *static_cast<Served*> (client->screen->screenData); }
+ScreenSource& sourceOf (rfbClientPtr client) { return *static_cast<ScreenSource*> (client->screen->screenData); }
 
 void setPointerShape (rfbScreenInfoPtr screen, const PointerShape& shape)
 {
@@ -86,6 +80,76 @@ void setColourOrder (rfbScreenInfoPtr screen)
 }
 
 char* pixelsOf (const ScreenSource& source) { return const_cast<char*> (reinterpret_cast<const char*> (source.getPixels())); }
+
+// Source and passwords must stay as long as the screen does.
+rfbScreenInfoPtr makeScreen (ScreenSource& source, char** passwords)
+{
+    auto* screen = rfbGetScreen (nullptr, nullptr, source.getWidth(), source.getHeight(), 8, 3, 4);
+    screen->screenData = &source;
+    screen->frameBuffer = pixelsOf (source);
+    screen->paddedWidthInBytes = source.getRowLength() * 4;
+    setColourOrder (screen);
+    screen->port = screen->ipv6port = 0;                 // no network
+    screen->autoPort = FALSE;
+    screen->permitFileTransfer = FALSE;
+    screen->deferUpdateTime = 5;
+    screen->desktopName = "screen";
+    screen->authPasswdData = passwords;
+    screen->passwordCheck = rfbCheckPasswordByList;
+    screen->ptrAddEvent = [] (int buttons, int x, int y, rfbClientPtr client)
+    {
+        sourceOf (client).movePointer (x, y, buttons);
+        rfbDefaultPtrAddEvent (buttons, x, y, client);
+    };
+    screen->kbdAddEvent = [] (rfbBool down, rfbKeySym symbol, rfbClientPtr client) { sourceOf (client).pressKey (symbol, down != 0); };
+    rfbInitServer (screen);
+    return screen;
+}
+
+void closeLine (std::atomic<int>& visitor)
+{
+    if (const int line = visitor.exchange (-1); line >= 0)
+        close (line);
+}
+
+// Waits a moment for somebody at the door. False: nobody came in.
+bool admitVisitor (rfbScreenInfoPtr screen, int door, std::atomic<int>& visitor)
+{
+    pollfd knock { door, POLLIN, 0 };
+    if (poll (&knock, 1, 50) <= 0)
+        return false;
+    const int line = acceptOwnUser (door);
+    if (line < 0)
+        return false;
+    visitor = dup (line);
+    if (rfbNewClient (screen, line) != nullptr)
+        return true;
+    closeLine (visitor);
+    return false;
+}
+
+// Takes over what has changed at the source. False: it has ended.
+bool refreshScreen (rfbScreenInfoPtr screen, ScreenSource& source)
+{
+    const int width = source.getWidth(), height = source.getHeight();
+    const auto changed = source.refresh();
+    if (source.getWidth() == 0)
+        return false;
+    if (width != source.getWidth() || height != source.getHeight())
+    {
+        rfbNewFramebuffer (screen, pixelsOf (source), source.getWidth(), source.getHeight(), 8, 3, 4);
+        screen->paddedWidthInBytes = source.getRowLength() * 4;
+        setColourOrder (screen);
+        for (auto* client = screen->clientHead; client != nullptr; client = client->next)
+            screen->setTranslateFunction (client);
+    }
+    if (changed.width > 0)
+        rfbMarkRectAsModified (screen, changed.x, changed.y, changed.x + changed.width, changed.y + changed.height);
+    if (const auto shape = source.takePointerShape())
+        setPointerShape (screen, *shape);
+    source.getPointer (screen->cursorX, screen->cursorY);
+    return true;
+}
 }
 
 std::unique_ptr<ScreenServer> ScreenServer::start (ScreenDoor door)
@@ -116,28 +180,9 @@ ScreenServer::~ScreenServer()
 
 void ScreenServer::run()
 {
-    Served served { *source, visitor };
-    auto* screen = rfbGetScreen (nullptr, nullptr, source->getWidth(), source->getHeight(), 8, 3, 4);
-    screen->screenData = &served;
-    screen->frameBuffer = pixelsOf (*source);
-    screen->paddedWidthInBytes = source->getRowLength() * 4;
-    setColourOrder (screen);
-    screen->port = screen->ipv6port = 0;                 // no network
-    screen->autoPort = FALSE;
-    screen->permitFileTransfer = FALSE;
-    screen->deferUpdateTime = 5;
-    screen->desktopName = "screen";
     auto password = door.password;
     char* passwords[] { password.data(), nullptr };
-    screen->authPasswdData = passwords;
-    screen->passwordCheck = rfbCheckPasswordByList;
-    screen->ptrAddEvent = [] (int buttons, int x, int y, rfbClientPtr client)
-    {
-        servedOf (client).source.movePointer (x, y, buttons);
-        rfbDefaultPtrAddEvent (buttons, x, y, client);
-    };
-    screen->kbdAddEvent = [] (rfbBool down, rfbKeySym symbol, rfbClientPtr client) { servedOf (client).source.pressKey (symbol, down != 0); };
-    rfbInitServer (screen);
+    auto* screen = makeScreen (*source, passwords);
 
     bool hadVisitor = false, present = false;
     const auto opened = Clock::now();
@@ -146,8 +191,7 @@ void ScreenServer::run()
         if (present && screen->clientHead == nullptr)
         {
             present = false;
-            if (const int line = visitor.exchange (-1); line >= 0)
-                close (line);
+            closeLine (visitor);
             if (hadVisitor && door.endsWithVisitor)
                 break;
         }
@@ -155,40 +199,11 @@ void ScreenServer::run()
             break;
 
         if (! present)
-        {
-            pollfd knock { doorSocket, POLLIN, 0 };
-            if (poll (&knock, 1, 50) <= 0)
-                continue;
-            const int line = acceptOwnUser (doorSocket);
-            if (line < 0)
-                continue;
-            visitor = dup (line);
-            present = rfbNewClient (screen, line) != nullptr;
-            if (! present)
-            {
-                if (const int own = visitor.exchange (-1); own >= 0)
-                    close (own);
-                continue;
-            }
-        }
-
-        const int width = source->getWidth(), height = source->getHeight();
-        const auto changed = source->refresh();
-        if (source->getWidth() == 0)
+            present = admitVisitor (screen, doorSocket, visitor);
+        if (! present)
+            continue;
+        if (! refreshScreen (screen, *source))
             break;
-        if (width != source->getWidth() || height != source->getHeight())
-        {
-            rfbNewFramebuffer (screen, pixelsOf (*source), source->getWidth(), source->getHeight(), 8, 3, 4);
-            screen->paddedWidthInBytes = source->getRowLength() * 4;
-            setColourOrder (screen);
-            for (auto* client = screen->clientHead; client != nullptr; client = client->next)
-                screen->setTranslateFunction (client);
-        }
-        if (changed.width > 0)
-            rfbMarkRectAsModified (screen, changed.x, changed.y, changed.x + changed.width, changed.y + changed.height);
-        if (const auto shape = source->takePointerShape())
-            setPointerShape (screen, *shape);
-        source->getPointer (screen->cursorX, screen->cursorY);
         rfbProcessEvents (screen, 16000);
 
         // Whoever doesn't know the password is no visitor.
@@ -204,8 +219,7 @@ void ScreenServer::run()
     rfbShutdownServer (screen, TRUE);
     rfbScreenCleanup (screen);
     source = nullptr;
-    if (const int line = visitor.exchange (-1); line >= 0)
-        close (line);
+    closeLine (visitor);
     close (doorSocket);
     unlink (door.path.c_str());
     if (! closing && door.onEnd)
