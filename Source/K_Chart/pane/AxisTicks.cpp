@@ -67,54 +67,65 @@ juce::Range<double> roundOutwards (juce::Range<double> range)
     return { rounded (range.getStart(), false), rounded (range.getEnd(), true) };
 }
 
-std::vector<std::pair<float, double>> computeTickValues (const ValueScale& scale, juce::Rectangle<int> area, bool unitAtBottom)
+namespace
 {
-    std::vector<std::pair<float, double>> ticks;
-    const double span = scale.maximum - scale.minimum, height = area.getHeight();
-    if (! scale.isValid() || height < labelDistance)
-        return ticks;
+using TickValues = std::vector<std::pair<float, double>>;
 
-    const auto stepFor = [] (double hundredths) { return hundredths < 1 ? 1 : roundStep (hundredths); };
-    double step = std::min (stepFor (200 * span / std::floor (height / labelDistance)), stepFor ((span + 1) * 50)) / 100;
-    const auto add = [&] (double value)
-    {
-        if (std::abs (value) < 0.00005)
-            value = 0;
-        ticks.emplace_back (scale.getY (value), value);
-        return ticks.size() < maximumTicks;
-    };
+bool addTick (TickValues& ticks, const ValueScale& scale, double value)          // false: there are enough
+{
+    if (std::abs (value) < 0.00005)
+        value = 0;
+    ticks.emplace_back (scale.getY (value), value);
+    return ticks.size() < maximumTicks;
+}
 
-    if (scale.minimum < 0 && scale.maximum > 0)
-    {
-        while (span / step > height / tickDistance)
-            step *= 2;
-        const double furthest = std::max (scale.maximum, -scale.minimum), secondDigit = powerBelow (furthest);
-        for (const double digit : { 10 * secondDigit, std::max (secondDigit, 0.01) })
-            if (const double rounded = digit * std::floor (furthest / digit);
-                step > furthest && rounded >= 0.01 && scale.height * rounded / span > 1.5 * labelDistance)
-                step = rounded;                          // else only the 0 would have a label
-        for (double value = 0; value <= scale.maximum && add (value);)
-            value += step;
-        for (double value = -step; value >= scale.minimum && add (value);)
-            value -= step;
-        return ticks;
-    }
+TickValues computeAroundZero (const ValueScale& scale, double step)
+{
+    const double span = scale.maximum - scale.minimum;
+    const double furthest = std::max (scale.maximum, -scale.minimum), secondDigit = powerBelow (furthest);
+    for (const double digit : { 10 * secondDigit, std::max (secondDigit, 0.01) })
+        if (const double rounded = digit * std::floor (furthest / digit);
+            step > furthest && rounded >= 0.01 && scale.height * rounded / span > 1.5 * labelDistance)
+            step = rounded;                              // else only the 0 would have a label
 
-    while (span / step > height / tickDistance)
-        step *= 2;
+    TickValues ticks;
+    for (double value = 0; value <= scale.maximum && addTick (ticks, scale, value);)
+        value += step;
+    for (double value = -step; value >= scale.minimum && addTick (ticks, scale, value);)
+        value -= step;
+    return ticks;
+}
+
+TickValues computeFromTop (const ValueScale& scale, double step, bool unitAtBottom)
+{
+    TickValues ticks;
     const float bottom = scale.top + scale.height;
-    if (unitAtBottom && getUnit ({ scale.minimum, scale.maximum }) > 1)
+    const bool marked = unitAtBottom && getUnit ({ scale.minimum, scale.maximum }) > 1;
+    if (marked)
         ticks.emplace_back (bottom, 0);
-    const bool marked = ! ticks.empty();
     for (int i = 0; i < maximumTicks; ++i)
     {
         const double value = scale.maximum - i * step;   // multiplied, so that no rounding errors add up
         if (value < scale.minimum - step * 0.0001)
             break;
         if (! marked || bottom - scale.getY (value) > 1.5 * labelDistance)             // the lowest label stands above its line
-            add (value);
+            addTick (ticks, scale, value);
     }
     return ticks;
+}
+}
+
+std::vector<std::pair<float, double>> computeTickValues (const ValueScale& scale, juce::Rectangle<int> area, bool unitAtBottom)
+{
+    const double span = scale.maximum - scale.minimum, height = area.getHeight();
+    if (! scale.isValid() || height < labelDistance)
+        return {};
+
+    const auto stepFor = [] (double hundredths) { return hundredths < 1 ? 1 : roundStep (hundredths); };
+    double step = std::min (stepFor (200 * span / std::floor (height / labelDistance)), stepFor ((span + 1) * 50)) / 100;
+    while (span / step > height / tickDistance)
+        step *= 2;
+    return scale.minimum < 0 && scale.maximum > 0 ? computeAroundZero (scale, step) : computeFromTop (scale, step, unitAtBottom);
 }
 
 std::vector<AxisTick> makeValueTicks (const ValueScale& linearScale, juce::Rectangle<int> area, AxisSettings settings)
