@@ -2,6 +2,25 @@
 
 #include <dvex/lookups.h>
 
+namespace
+{
+void include (ValueRange& range, const QZFormulaLine& line)
+{
+    for (const double value : line.values)
+        if (value != 0 && value != -DBL_MAX)
+            range.include (value);
+    if (line.kind == QZFormulaLine::volumeBars && ! line.values.empty())
+        range.min = std::min (range.min, 0.0);
+}
+
+void include (ValueRange& range, const QZFormulaDraw& draw)
+{
+    for (size_t i = 0; i < draw.values.size(); ++i)
+        if (draw.values[i] > 0.00001)
+            range.include (draw.prices[i]);
+}
+}
+
 MinFormulaData::MinFormulaData (const Min_Data& minuteData, bool isInPricePane) : data (minuteData), inPricePane (isInPricePane) {}
 
 bool MinFormulaData::setFormula (const juce::String& newName)
@@ -66,21 +85,11 @@ std::vector<v1::HisQuote> MinFormulaData::getBars (const Min_Data::Minutes& minu
 void MinFormulaData::updateRange()
 {
     for (const auto& [date, day] : results)
-        for (const auto& output : day.outputs)
-        {
-            if (output.line != nullptr)
-            {
-                for (const double value : output.line->values)
-                    if (value != 0 && value != -DBL_MAX)
-                        range.include (value);
-                if (output.line->kind == QZFormulaLine::volumeBars && ! output.line->values.empty())
-                    range.min = std::min (range.min, 0.0);
-            }
-            else if (output.draw != nullptr)
-                for (size_t i = 0; i < output.draw->values.size(); ++i)
-                    if (output.draw->values[i] > 0.00001)
-                        range.include (output.draw->prices[i]);
-        }
+        for (const auto& [line, draw] : day.outputs)
+            if (line != nullptr)
+                include (range, *line);
+            else if (draw != nullptr)
+                include (range, *draw);
     if (inPricePane && range.isSet())
         range = range.evenAround (name == "DKX" ? 0.0 : data.getPreviousClose());
 }
