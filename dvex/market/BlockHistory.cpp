@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <limits>
 #include <utility>
 
 #include "BlockState.h"
@@ -174,16 +173,70 @@ std::vector<BlockDay> BlockDays::compute (int block, int first, int last, int pr
     return days;
 }
 
+namespace
+{
+// What a member did on a day that is over.
+struct MemberDay
+{
+    std::shared_ptr<const DayPath> path;  // null: it wasn't traded
+    int64_t weight = 0;
+    int     previousClose = 0;
+    double  paid = 0;                     // Capital::paid, by weight
+
+    bool tradedIn (int minute) const { return path != nullptr && (*path)[minute].lots > 0; }
+    int  priceBefore (int minute) const { return path != nullptr ? (*path)[minute - 1].last : previousClose; }
+};
+
+// Within a minute a block stays between the sums of its members' lowest and highest prices.
+struct Bounds { int64_t last = 0, high = 0, low = 0; };
+using DayBounds = std::array<Bounds, minutesPerDay>;
+
+void addBounds (DayBounds& bounds, const MemberDay& member)
+{
+    int price = member.previousClose;
+    for (int m = 0; m < minutesPerDay; ++m)
+    {
+        int high = price, low = price;
+        if (member.tradedIn (m))
+        {
+            const auto& minute = (*member.path)[m];
+            high = std::max (high, minute.high);
+            low = std::min (low, minute.low);
+            price = minute.last;
+        }
+        auto& sum = bounds[static_cast<size_t> (m)];
+        sum.high += member.weight * high;
+        sum.low += member.weight * low;
+        sum.last += member.weight * price;
+    }
+}
+
+// The value of all members slot by slot. Not for the first minute.
+std::array<int64_t, slotsPerMinute> valuesDuring (int minute, const std::vector<MemberDay>& members)
+{
+    std::array<int64_t, slotsPerMinute> values {};
+    for (const auto& member : members)
+    {
+        SlotPrices prices {};
+        if (member.tradedIn (minute))
+            member.path->view().prices (minute, prices);
+        int price = member.priceBefore (minute);
+        for (size_t slot = 0; slot < slotsPerMinute; ++slot)
+        {
+            price = prices[slot] != 0 ? prices[slot] : price;
+            values[slot] += member.weight * price;
+        }
+    }
+    return values;
+}
+} // namespace
+
 std::pair<int, int> BlockDays::rangeOf (int block, int day, int present) const
 {
-    struct Member { std::shared_ptr<const DayPath> path; int64_t weight = 0; int price = 0; double paid = 0; };
     const auto& numbers = directory.memberShares (block);
     const double size = sizeOf (block);
-    std::vector<Member> members (numbers.size());
-
-    // Within a minute the block stays between the sums of its members' lowest and highest prices.
-    struct Bounds { int64_t last = 0, high = 0, low = 0; };
-    std::vector<std::array<Bounds, minutesPerDay>> parts (partsOfWork);
+    std::vector<MemberDay> members (numbers.size());
+    std::vector<DayBounds> parts (partsOfWork);
     inParts (numbers.size(), [&] (size_t part, size_t first, size_t last)
     {
         for (size_t i = first; i < last; ++i)
@@ -191,56 +244,29 @@ std::pair<int, int> BlockDays::rangeOf (int block, int day, int present) const
             const auto& share = directory.shares()[static_cast<size_t> (numbers[i])];
             const auto capital = model.capital (share, day);
             const auto bar = memberDays (share, day, day, present).front();
-            auto& member = members[i];
-            member.paid = capital.paid * (share.size() / size);
-            member.weight = weightOf (std::floor (share.circulating * capital.shares), bar.scale);
-            member.price = bar.previousClose;
-            member.path = shares.path (share, bar);
-            int price = member.price;
-            for (size_t m = 0; m < minutesPerDay; ++m)
-            {
-                const auto* minute = member.path != nullptr && (*member.path)[static_cast<int> (m)].lots > 0
-                                   ? &(*member.path)[static_cast<int> (m)]
-                                   : nullptr;
-                auto& bounds = parts[part][m];
-                bounds.high += member.weight * std::max (price, minute != nullptr ? minute->high : price);
-                bounds.low += member.weight * std::min (price, minute != nullptr ? minute->low : price);
-                price = minute != nullptr ? minute->last : price;
-                bounds.last += member.weight * price;
-            }
+            members[i] = { shares.path (share, bar), weightOf (std::floor (share.circulating * capital.shares), bar.scale),
+                           bar.previousClose, capital.paid * (share.size() / size) };
+            addBounds (parts[part], members[i]);
         }
     });
     auto& bounds = parts[0];
-    int64_t highest = 0, lowest = std::numeric_limits<int64_t>::max();
-    for (size_t m = 0; m < minutesPerDay; ++m)
-    {
-        for (size_t part = 1; part < parts.size(); ++part)
+    for (size_t part = 1; part < parts.size(); ++part)
+        for (size_t m = 0; m < minutesPerDay; ++m)
             bounds[m] = { bounds[m].last + parts[part][m].last, bounds[m].high + parts[part][m].high, bounds[m].low + parts[part][m].low };
-        highest = std::max (highest, bounds[m].last);
-        lowest = std::min (lowest, bounds[m].last);
+
+    int64_t highest = std::ranges::max (bounds, {}, &Bounds::last).last;
+    int64_t lowest = std::ranges::min (bounds, {}, &Bounds::last).last;
+    // Only minutes that may go beyond these are looked at slot by slot. The auction has one price.
+    for (int m = 1; m < minutesPerDay; ++m)
+    {
+        const auto& minute = bounds[static_cast<size_t> (m)];
+        if (minute.high <= highest && minute.low >= lowest)
+            continue;
+        const auto values = valuesDuring (m, members);
+        highest = std::max (highest, std::ranges::max (values));
+        lowest = std::min (lowest, std::ranges::min (values));
     }
 
-    // Only minutes that may go beyond `highest` or `lowest` are looked at slot by slot. The auction has one price.
-    for (int m = 1; m < minutesPerDay; ++m)
-        if (const auto& minute = bounds[static_cast<size_t> (m)]; minute.high > highest || minute.low < lowest)
-        {
-            std::array<int64_t, slotsPerMinute> values {};
-            SlotPrices prices;
-            for (const auto& [path, weight, before, paid] : members)
-            {
-                prices.fill (0);
-                int price = path != nullptr ? (*path)[m - 1].last : before;
-                if (path != nullptr && (*path)[m].lots > 0)
-                    path->view().prices (m, prices);
-                for (size_t slot = 0; slot < slotsPerMinute; ++slot)
-                {
-                    price = prices[slot] != 0 ? prices[slot] : price;
-                    values[slot] += weight * price;
-                }
-            }
-            highest = std::max (highest, *std::ranges::max_element (values));
-            lowest = std::min (lowest, *std::ranges::min_element (values));
-        }
     double paid = 0;
     for (const auto& member : members)
         paid += member.paid;
