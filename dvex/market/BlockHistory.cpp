@@ -52,15 +52,35 @@ struct BlockDays::Sums
             volume[i] += other.volume[i];
             amount[i] += other.amount[i];
             paid[i] += other.paid[i];
-            for (size_t k = 0; k < flows[i].size(); ++k)
-                flows[i][k] += other.flows[i][k];
+            addTo (flows[i], other.flows[i]);
         }
+        paidBefore += other.paidBefore;
+    }
+
+    void addLevel (size_t day, const DayBar& bar, double capital)
+    {
+        const double close = capital * bar.scale.price (bar.traded ? bar.close : bar.previousClose);
+        value[day] += close;
+        open[day] += bar.traded ? capital * bar.scale.price (bar.open) : close;
+    }
+
+    void addTrades (size_t day, const DayBar& bar)
+    {
+        volume[day] += bar.scale.shares (bar.lots);
+        amount[day] += bar.scale.wholeYuan (bar.amount);
+    }
+
+    static void addTo (Flows& sum, const Flows& more)
+    {
+        for (size_t i = 0; i < sum.size(); ++i)
+            sum[i] += more[i];
     }
 
     std::vector<double>  value, open;     // circulating value at the close; at the open
     std::vector<int64_t> volume, amount;
     std::vector<Flows>   flows;
     std::vector<double>  paid;            // dividends of that day as parts of the price, by weight
+    double paidBefore = 0;                // Capital::paid on the day before the first, by weight
 };
 
 // One bar for each day. On a day without one, a share counts as if it was suspended: at its last close, or, before its first day, at the
@@ -88,67 +108,61 @@ std::vector<DayBar> BlockDays::memberDays (const Share& share, int first, int la
     return days;
 }
 
+// Highest and lowest points that are likely, until somebody wants to see the true ones.
+static void guessRange (DayBar& bar, Random random, bool large)
+{
+    const double reach = (large ? 0.006 : 0.010) * (0.3 + random.unit());
+    bar.high = hundredths (std::max (bar.open, bar.close) * (1 + reach * random.unit()) / 100);
+    bar.low = hundredths (std::min (bar.open, bar.close) * (1 - reach * random.unit()) / 100);
+}
+
 std::vector<BlockDay> BlockDays::compute (int block, int first, int last, int present, bool levelsOnly) const
 {
     const auto& members = directory.memberShares (block);
     const auto count = static_cast<size_t> (last - first + 1);
     const double size = sizeOf (block);
-
-    // Always the same parts in the same order, whatever number of threads works on them.
-    constexpr size_t partSize = 700;
-    const auto sumUp = [&] (size_t part, Sums& sums, double& paidBefore)
+    const auto addMember = [&] (Sums& sums, const Share& share)
     {
-        for (size_t m = part * partSize; m < std::min (members.size(), (part + 1) * partSize); ++m)
+        const double weight = share.size() / size;
+        const auto before = model.capital (share, first - 1);
+        sums.paidBefore += weight * before.paid;
+        double capital = share.circulating * before.shares;
+        const auto events = model.exRights (share, first, last);
+        auto event = events.begin();
+        for (const auto& bar : memberDays (share, first, last, present, levelsOnly ? DailyModel::Whole::none : DailyModel::Whole::all))
         {
-            const auto& share = directory.shares()[static_cast<size_t> (members[m])];
-            const auto capitalBefore = model.capital (share, first - 1);
-            const auto events = model.exRights (share, first, last);
-            auto event = events.begin();
-            double capital = share.circulating * capitalBefore.shares;
-            const double weight = share.size() / size;
-            paidBefore += weight * capitalBefore.paid;
-
-            for (const auto& bar : memberDays (share, first, last, present, levelsOnly ? DailyModel::Whole::none : DailyModel::Whole::all))
+            const auto day = static_cast<size_t> (bar.day - first);
+            for (; event != events.end() && event->day <= bar.day; ++event)
             {
-                const auto at = static_cast<size_t> (bar.day - first);
-                for (; event != events.end() && event->day <= bar.day; ++event)
-                {
-                    capital *= 1 + event->bonusTenths / 10.0;
-                    sums.paid[at] += weight * event->yield;
-                }
-                const double value = capital * bar.scale.price (bar.traded ? bar.close : bar.previousClose);
-                sums.value[at] += value;
-                sums.open[at] += bar.traded ? capital * bar.scale.price (bar.open) : value;
-                if (! bar.traded || levelsOnly)
-                    continue;
-                sums.volume[at] += bar.scale.shares (bar.lots);
-                sums.amount[at] += bar.scale.wholeYuan (bar.amount);
-                if (! share.isB() && bar.day > present - flowDays)
-                {
-                    const auto flows = model.flowsOf (share, bar);
-                    const auto yuan = partOf (flows, bar.scale.wholeYuan (bar.amount), bar.amount);
-                    for (size_t k = 0; k < yuan.size(); ++k)
-                        sums.flows[at][k] += yuan[k];
-                }
+                capital *= 1 + event->bonusTenths / 10.0;
+                sums.paid[day] += weight * event->yield;
             }
+            sums.addLevel (day, bar, capital);
+            if (! bar.traded || levelsOnly)
+                continue;
+            sums.addTrades (day, bar);
+            if (! share.isB() && bar.day > present - flowDays)
+                Sums::addTo (sums.flows[day], partOf (model.flowsOf (share, bar), bar.scale.wholeYuan (bar.amount), bar.amount));
         }
     };
 
-    const size_t parts = (members.size() + partSize - 1) / partSize;
-    std::vector<std::pair<Sums, double>> results (parts, { Sums (count), 0 });
-    runAtOnce (parts, [&] (size_t part) { sumUp (part, results[part].first, results[part].second); });
-    Sums sums (count);
-    double paid = 0;
-    for (const auto& result : results)
+    // Always the same parts in the same order, whatever number of threads works on them.
+    constexpr size_t partSize = 700;
+    std::vector<Sums> parts ((members.size() + partSize - 1) / partSize, Sums (count));
+    runAtOnce (parts.size(), [&] (size_t part)
     {
-        sums += result.first;
-        paid += result.second;
-    }
+        for (size_t m = part * partSize; m < std::min (members.size(), (part + 1) * partSize); ++m)
+            addMember (parts[part], directory.shares()[static_cast<size_t> (members[m])]);
+    });
+    Sums sums (count);
+    for (const auto& part : parts)
+        sums += part;
 
     const double base = baseOf (block) / size;
-    const bool large = members.size() > 40;
-    std::vector<BlockDay> days (count);
+    const auto key = model.mixed (hashText (directory.block (block).code));
+    double paid = sums.paidBefore;
     int before = 0;
+    std::vector<BlockDay> days (count);
     for (size_t i = 0; i < count; ++i)
     {
         paid += sums.paid[i];
@@ -161,10 +175,7 @@ std::vector<BlockDay> BlockDays::compute (int block, int first, int last, int pr
         bar.open = hundredths (sums.open[i] * factor);
         bar.previousClose = before != 0 ? before : bar.open;
         before = bar.close;
-        Random random (mix (model.mixed (hashText (directory.block (block).code)), 0x41, static_cast<uint64_t> (bar.day)));
-        const double reach = (large ? 0.006 : 0.010) * (0.3 + random.unit());
-        bar.high = hundredths (std::max (bar.open, bar.close) * (1 + reach * random.unit()) / 100);
-        bar.low = hundredths (std::min (bar.open, bar.close) * (1 - reach * random.unit()) / 100);
+        guessRange (bar, Random (mix (key, 0x41, static_cast<uint64_t> (bar.day))), members.size() > 40);
         bar.lots = sums.volume[i] / 100;
         bar.amount = sums.amount[i];
         day.flows = sums.flows[i];
