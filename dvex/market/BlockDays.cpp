@@ -355,6 +355,21 @@ std::vector<BlockMinute> BlockDays::minutes (int block, int day, Progress progre
     return result;
 }
 
+// What all members are worth at some moments of the day.
+struct BlockValues { int64_t now = 0, open = 0, minuteAgo = 0, threeMinutesAgo = 0, fiveMinutesAgo = 0; };
+
+static void addValues (BlockValues& sum, const DayFacts& facts, const ShareMoment& member)
+{
+    const auto weight = weightOf (facts);
+    const int price = member.opened ? member.last : facts.bar.previousClose;
+    const bool moves = member.opened && ! facts.fixed;
+    sum.now += weight * price;
+    sum.open += weight * (moves ? member.open : price);
+    sum.minuteAgo += weight * (moves ? member.minuteAgo : price);
+    sum.threeMinutesAgo += weight * (moves ? member.threeMinutesAgo : price);
+    sum.fiveMinutesAgo += weight * (moves ? member.fiveMinutesAgo : price);
+}
+
 // What a member adds to the figures of its block, traded or not.
 static void addFigures (BlockMoment& sum, const DayFacts& facts, int price)
 {
@@ -427,6 +442,31 @@ static void setFixedDay (BlockMoment& moment, const std::vector<DayBar>& bars)
         moment.usualVolumePerMinute += static_cast<double> (bars[bars.size() - 1 - days].lots) / static_cast<double> (count) / (minutesPerDay - 1);
 }
 
+BlockValues BlockDays::addMembers (BlockMoment& sum, int block, int day, Progress progress, unsigned parts) const
+{
+    BlockValues values;
+    double best = -1e9;
+    DayFacts facts;
+    for (const int number : directory.memberShares (block))
+    {
+        const auto& share = directory.shares()[static_cast<size_t> (number)];
+        const auto member = shares.moment (share, day, progress, parts, &facts);
+        if (facts.bar.previousClose == 0)
+            continue;
+        addValues (values, facts, member);
+        addFigures (sum, facts, member.opened ? member.last : facts.bar.previousClose);
+        if (! member.opened)
+            continue;
+        addTrades (sum, facts, member, ! share.isB() && (parts & ShareDays::flows) != 0);
+        if (const double change = static_cast<double> (member.last) / facts.bar.previousClose; change > best)
+        {
+            best = change;
+            sum.leader = number;
+        }
+    }
+    return values;
+}
+
 std::shared_ptr<const BlockMoment> BlockDays::moment (int block, int day, Progress progress, unsigned parts, bool wide) const
 {
     auto& state = states[block];
@@ -439,12 +479,11 @@ std::shared_ptr<const BlockMoment> BlockDays::moment (int block, int day, Progre
 
     // The first look at a day has to get to know each member: if there are many, several threads share that work.
     const auto& members = directory.memberShares (block);
-    const auto memberAt = [&] (size_t i) -> const Share& { return directory.shares()[static_cast<size_t> (members[i])]; };
     if (members.size() > 500 && state.knownDay.exchange (day) != day)
         inParts (members.size(), [&] (size_t, size_t first, size_t last)
                  {
                      for (size_t i = first; i < last; ++i)
-                         shares.moment (memberAt (i), day, progress, parts);
+                         shares.moment (directory.shares()[static_cast<size_t> (members[i])], day, progress, parts);
                  });
     {
         std::lock_guard lock (state.mutex);
@@ -454,33 +493,8 @@ std::shared_ptr<const BlockMoment> BlockDays::moment (int block, int day, Progre
 
     auto moment = std::make_shared<BlockMoment>();
     auto& b = *moment;
-    double best = -1e9;
-    int64_t value = 0;
-    std::array<int64_t, 4> earlier {};    // at the open; one, three and five minutes ago
-    DayFacts facts;
-    for (const int number : members)
-    {
-        const auto& share = directory.shares()[static_cast<size_t> (number)];
-        const auto m = shares.moment (share, day, progress, parts, &facts);
-        if (facts.bar.previousClose == 0)
-            continue;
-        const int price = m.opened ? m.last : facts.bar.previousClose;
-        const auto weight = weightOf (facts);
-        value += weight * price;
-        const std::array<int, 4> then { m.open, m.minuteAgo, m.threeMinutesAgo, m.fiveMinutesAgo };
-        for (size_t i = 0; i < then.size(); ++i)
-            earlier[i] += weight * (m.opened && ! facts.fixed ? then[i] : price);
-        addFigures (b, facts, price);
-        if (! m.opened)
-            continue;
-        addTrades (b, facts, m, ! share.isB() && (parts & ShareDays::flows) != 0);
-        if (const double change = static_cast<double> (m.last) / facts.bar.previousClose; change > best)
-        {
-            best = change;
-            b.leader = number;
-        }
-    }
-    b.circulatingValue = static_cast<double> (value) / weightSteps;
+    const auto values = addMembers (b, block, day, progress, parts);
+    b.circulatingValue = static_cast<double> (values.now) / weightSteps;
 
     std::vector<BlockMinute> path;
     if (wide && b.opened)
@@ -492,11 +506,11 @@ std::shared_ptr<const BlockMoment> BlockDays::moment (int block, int day, Progre
     b.close5Days = state.close5Days;
     if (b.opened)
     {
-        b.last = state.pointsOf (value);
-        b.open = state.pointsOf (earlier[0]);
-        b.minuteAgo = state.pointsOf (earlier[1]);
-        b.threeMinutesAgo = state.pointsOf (earlier[2]);
-        b.fiveMinutesAgo = state.pointsOf (earlier[3]);
+        b.last = state.pointsOf (values.now);
+        b.open = state.pointsOf (values.open);
+        b.minuteAgo = state.pointsOf (values.minuteAgo);
+        b.threeMinutesAgo = state.pointsOf (values.threeMinutesAgo);
+        b.fiveMinutesAgo = state.pointsOf (values.fiveMinutesAgo);
         const auto midnight = midnightOf (day);
         b.lastTime = progress.slots > 0 ? slotTime (midnight, progress.minute, progress.slots)
             : slotTime (midnight, progress.minute - 1, slotsPerMinute);

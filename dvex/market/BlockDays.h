@@ -44,6 +44,7 @@ struct FullDay
 };
 
 struct MinuteSums;
+struct BlockValues;
 
 struct BlockDay
 {
@@ -92,6 +93,7 @@ private:
     std::shared_ptr<const Past> pastOf (int day) const;
     void   begin (State& state, int block, int day) const;
     MinuteSums  sumUp (const State& state, int day, int first, int last, bool running) const;
+    BlockValues addMembers (BlockMoment& sum, int block, int day, Progress progress, unsigned parts) const;
     std::vector<BlockDay> compute (int block, int first, int last, int present, bool levelsOnly = false) const;
     std::vector<DayBar> memberDays (const Share& share, int first, int last, int present, DailyModel::Whole whole = DailyModel::Whole::all) const;
     std::pair<int, int> rangeOf (int block, int day, int present) const;        // highest and lowest points of a day that is over
