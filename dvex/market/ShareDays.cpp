@@ -239,6 +239,60 @@ void ShareDays::minutes (const Share& share, int day, int first, int last, Part&
     out.view = { out.buffer.data(), std::max (0, first - 1), state.pathKey, nullptr };
 }
 
+// What a share was worth at the end of an earlier day. `days` and `events` reach up to today, whose capital is given.
+static DayFacts::Past worthOn (int then, const Share& share, const std::vector<DayBar>& days, const std::vector<ExRights>& events,
+                               DailyModel::Capital capital)
+{
+    for (const auto& event : events)
+        if (event.day > then)
+        {
+            capital.shares /= 1 + event.bonusTenths / 10.0;
+            capital.paid -= event.yield;
+        }
+    const auto* bar = &days.front();
+    for (const auto& each : days)
+        if (each.day <= then)
+            bar = &each;
+    const int price = bar->day <= then && bar->traded ? bar->close : bar->previousClose;
+    return { share.circulating * capital.shares * bar->scale.price (price), capital.paid };
+}
+
+// Closes, volumes and money flows of the days before the last of `days`. Flows count days of the market, closes and lotsPerMinute
+// those on which the share traded.
+void ShareDays::lookBack (DayFacts& facts, const Share& share, const std::vector<DayBar>& days) const
+{
+    double factor = facts.bar.exFactor;                  // carries closes to today's terms
+    double lots = 0;
+    int traded = 0;
+    for (size_t i = days.size() - 1; i-- > 0;)
+    {
+        const auto& bar = days[i];
+        const double close = bar.close * factor;
+        factor *= bar.exFactor;
+        if (! bar.traded)
+            continue;
+
+        ++traded;
+        if (traded == 3)
+            facts.close3Days = close;
+        if (traded == 5)
+            facts.close5Days = close;
+        if (traded <= 5)
+            lots += static_cast<double> (bar.lots);
+
+        const int ago = facts.bar.day - bar.day;
+        if (ago <= 5)
+            facts.lots5Days += static_cast<double> (bar.lots);
+        if (share.isB() || ago > 9)
+            continue;
+        const auto net = bar.scale.wholeYuan (mainNetOf (model.flowsOf (share, bar)));
+        facts.net9Days += net;
+        facts.net4Days += ago <= 4 ? net : 0;
+        facts.net2Days += ago <= 2 ? net : 0;
+    }
+    facts.lotsPerMinute = traded > 0 ? lots / std::min (traded, 5) / (minutesPerDay - 1) : 0;
+}
+
 void ShareDays::begin (State& state, const Share& share, int day) const
 {
     auto& facts = state.facts = {};
@@ -251,13 +305,12 @@ void ShareDays::begin (State& state, const Share& share, int day) const
     auto days = model.days (share, facts.fixed ? 0 : day - 9, day);
     if (! facts.fixed && std::ranges::count (days, false, &DayBar::traded) > 4)          // a suspension; five days with trade are needed before today
         days = model.days (share, day - 40, day);
-    const auto time = midnightOf (day);
     const auto capital = model.capital (share, day);
     facts.circulating = std::floor (share.circulating * capital.shares);
     facts.total = std::floor (share.total * capital.shares);
     facts.paid = capital.paid;
     if (! share.isB())
-        if (const auto report = company.latestReport (share, time); report.quarter > 0)
+        if (const auto report = company.latestReport (share, midnightOf (day)); report.quarter > 0)
         {
             facts.profit = report.profitOfFourQuarters;
             facts.equity = report.equity;
@@ -266,63 +319,14 @@ void ShareDays::begin (State& state, const Share& share, int day) const
         return;
 
     facts.bar = days.back();
+    const auto events = model.exRights (share, day - 4, day);
+    for (size_t i = 0; i < facts.past.size(); ++i)
+        facts.past[i] = worthOn (day - 1 - 2 * static_cast<int> (i), share, days, events, capital);
+    lookBack (facts, share, days);
+
     state.key = mix (model.mixed (share.key), 0x71, static_cast<uint64_t> (facts.bar.day));
     if (const auto settled = model.settled (share, facts.bar.day); settled != nullptr)
         state.settled = settled->path;
-
-    const auto events = model.exRights (share, day - 4, day);
-    for (size_t i = 0; i < facts.past.size(); ++i)
-    {
-        const int then = day - 1 - 2 * static_cast<int> (i);
-        auto before = capital;
-        for (const auto& event : events)
-            if (event.day > then)
-            {
-                before.shares /= 1 + event.bonusTenths / 10.0;
-                before.paid -= event.yield;
-            }
-        const auto* bar = &days.front();
-        for (const auto& each : days)
-            if (each.day <= then)
-                bar = &each;
-        const int price = bar->day <= then && bar->traded ? bar->close : bar->previousClose;
-        facts.past[i] = { share.circulating * before.shares * bar->scale.price (price), before.paid };
-    }
-
-    // Backwards over the days before; closes are carried to today's terms. Money flows count days of the market, prices and
-    // volumes those on which the share traded.
-    double factor = facts.bar.exFactor;
-    int passed = 0, counted = 0;
-    double lots = 0;
-    for (size_t i = days.size() - 1; i-- > 0;)
-    {
-        const auto& bar = days[i];
-        if (bar.traded)
-        {
-            ++passed;
-            if (passed == 3)
-                facts.close3Days = bar.close * factor;
-            if (passed == 5)
-                facts.close5Days = bar.close * factor;
-            const int ago = facts.bar.day - bar.day;
-            if (ago <= 5)
-                facts.lots5Days += static_cast<double> (bar.lots);
-            if (! share.isB() && ago <= 9)
-            {
-                const auto net = bar.scale.wholeYuan (mainNetOf (model.flowsOf (share, bar)));
-                facts.net9Days += net;
-                facts.net4Days += ago <= 4 ? net : 0;
-                facts.net2Days += ago <= 2 ? net : 0;
-            }
-            if (passed <= 5)
-            {
-                lots += static_cast<double> (bar.lots);
-                ++counted;
-            }
-        }
-        factor *= bar.exFactor;
-    }
-    facts.lotsPerMinute = counted > 0 ? lots / counted / (minutesPerDay - 1) : 0;
     state.flows = flowCursor (share, facts.bar);
     state.flowMinute = 0;
 }

@@ -79,6 +79,7 @@ private:
     uint64_t pathKey (const Share& share, int day) const;
     PathView viewOf (State& state, const Share& share, int first, int last, std::optional<DayPath>& scratch) const;
     void   begin (State& state, const Share& share, int day) const;
+    void   lookBack (DayFacts& facts, const Share& share, const std::vector<DayBar>& days) const;
     void   findEarlierTrade (State& state, const Share& share) const;
 
     const Directory& directory;
