@@ -203,79 +203,77 @@ void Charts::fillPastBlockMinutes (const v1::ObjInfo& info, const BlockDay& day,
     }
 }
 
-MinuteDay Charts::minutes (const v1::ObjInfo& info, const Present& present, int day) const
+MinuteDay Charts::shareMinutes (const Share& share, const Present& present, int day) const
 {
-    MinuteDay result;
-    if (day > present.day || day <= present.day - minuteDaysKept || (day == present.day && present.progress.minute == 0))
-        return result;
-
     auto at = present;
-    if (day < present.day)
+    DayBar bar;
+    if (day == present.day)
     {
-        at.progress = wholeDay;
-        at.afterHoursMinutes = afterHoursMinutes;
-    }
-    auto& minutes = result.minutes;
-    minutes.reserve (minutesPerDay + afterHoursMinutes);
-    double previousClose = 0;
-    if (const auto* share = directory.findShare (info.code))
-    {
-        DayBar bar;
-        std::shared_ptr<const DayPath> path;
-        if (const auto facts = day == present.day ? shares.facts (*share, day) : DayFacts(); facts.bar.traded)
-        {
-            bar = facts.bar;
-            path = shares.path (*share, bar);
-            if (facts.fixed)
-                at.progress = wholeDay;
-        }
-        else if (day < present.day)
-        {
-            const auto bars = model.days (*share, day, day);
-            if (bars.empty() || ! bars[0].traded)
-                return result;
-            bar = bars[0];
-            path = shares.path (*share, bar);
-        }
-        if (path == nullptr)
-            return result;
-        previousClose = bar.scale.price (bar.previousClose);
-        day = bar.day;
-        fillShareMinutes (*share, bar, *path, at, minutes);
+        const auto facts = shares.facts (share, day);
+        bar = facts.bar;
+        if (facts.fixed)
+            at.progress = wholeDay;
     }
     else
     {
-        const int block = directory.findBlock (info.code);
-        if (day == present.day && blocks.fileOf (block) == nullptr)
-        {
-            const auto today = presentMinutes (block, present);
-            previousClose = today.end->previousClose / 100.0;
-            fillBlockMinutes (info, today, present.midnight, minutes);
-        }
-        else
-        {
-            const auto days = blocks.days (block, blocks.fileOf (block) != nullptr ? 0 : day, present.day, { day, day });
-            const auto found = std::find_if (days.begin(), days.end(),
-                [&] (const BlockDay& d) { return d.bar.day == day || (day == present.day && &d == &days.back()); });
-            if (found == days.end() || ! found->bar.traded)
-                return result;
-            previousClose = found->bar.scale.price (found->bar.previousClose);
-            day = found->bar.day;
-            if (const auto full = blocks.fileOf (block) != nullptr ? nullptr : blocks.fullDay (block, day, present.day))
-                fillBlockMinutes (info, *full, midnightOf (day), minutes);
-            else
-                fillPastBlockMinutes (info, *found, minutes);
-        }
+        if (const auto bars = model.days (share, day, day); ! bars.empty())
+            bar = bars[0];
+        at.progress = wholeDay;
+        at.afterHoursMinutes = afterHoursMinutes;
     }
-    result.head = { info.code, midnightOf (day), previousClose };
-    for (auto& minute : minutes)
+
+    MinuteDay result;
+    if (const auto path = shares.path (share, bar))
+    {
+        result.head = { share.info->code, midnightOf (bar.day), bar.scale.price (bar.previousClose) };
+        result.minutes.reserve (minutesPerDay + afterHoursMinutes);
+        fillShareMinutes (share, bar, *path, at, result.minutes);
+    }
+    return result;
+}
+
+MinuteDay Charts::blockMinutes (const v1::ObjInfo& info, const Present& present, int day) const
+{
+    MinuteDay result;
+    const int block = directory.findBlock (info.code);
+    const bool fromFile = blocks.fileOf (block) != nullptr;
+    if (day == present.day && ! fromFile)
+    {
+        const auto today = presentMinutes (block, present);
+        result.head = { info.code, present.midnight, today.end->previousClose / 100.0 };
+        fillBlockMinutes (info, today, present.midnight, result.minutes);
+        return result;
+    }
+
+    const auto days = blocks.days (block, fromFile ? 0 : day, present.day, { day, day });
+    auto found = std::ranges::find (days, day, [] (const BlockDay& d) { return d.bar.day; });
+    if (found == days.end() && day == present.day && ! days.empty())                     // the last day of a file stays the present one
+        --found;
+    if (found == days.end() || ! found->bar.traded)
+        return result;
+    const auto& bar = found->bar;
+    result.head = { info.code, midnightOf (bar.day), bar.scale.price (bar.previousClose) };
+    if (const auto full = fromFile ? nullptr : blocks.fullDay (block, bar.day, present.day))
+        fillBlockMinutes (info, *full, midnightOf (bar.day), result.minutes);
+    else
+        fillPastBlockMinutes (info, *found, result.minutes);
+    return result;
+}
+
+MinuteDay Charts::minutes (const v1::ObjInfo& info, const Present& present, int day) const
+{
+    if (day > present.day || day <= present.day - minuteDaysKept || (day == present.day && present.progress.minute == 0))
+        return {};
+    const auto* share = directory.findShare (info.code);
+    auto result = share != nullptr ? shareMinutes (*share, present, day) : blockMinutes (info, present, day);
+    for (auto& minute : result.minutes)
     {
         minute.code = info.code;
         minute.name = info.name;
-        minute.previousClose = previousClose;
+        minute.previousClose = result.head.previousClose;
     }
     if (isMainIndex (info.code))
-        fillTrend (minutes);
+        fillTrend (result.minutes);
     return result;
 }
 

@@ -27,6 +27,8 @@ private:
         size_t count, int64_t before, const Adjuster& adjuster) const;
     void fillShareMinutes (const Share& share, const DayBar& bar, const DayPath& path, const Present& present,
         std::vector<v1::HisQuote>& out) const;
+    MinuteDay shareMinutes (const Share& share, const Present& present, int day) const;
+    MinuteDay blockMinutes (const v1::ObjInfo& info, const Present& present, int day) const;
     FullDay presentMinutes (int block, const Present& present) const;
     void fillBlockMinutes (const v1::ObjInfo& info, const FullDay& day, int64_t midnight, std::vector<v1::HisQuote>& out) const;
     void fillPastBlockMinutes (const v1::ObjInfo& info, const BlockDay& day, std::vector<v1::HisQuote>& out) const;
