@@ -49,7 +49,9 @@ TEST (PaneLayoutTest, keepsWhatTheUserDraggedUntilAPaneComesOrGoes)
     EXPECT_EQ (layout.getPanes (area), before);
 }
 
-TEST (BarFigures, showSizesShortAndMissingValuesAsDashes)
+using BarFigures = ChartTest;
+
+TEST_F (BarFigures, showSizesShortAndMissingValuesAsDashes)
 {
     v1::HisQuote bar;
     bar.time = 1672848000;                               // Thursday, 5 January 2023
@@ -73,6 +75,7 @@ TEST (BarFigures, showSizesShortAndMissingValuesAsDashes)
     EXPECT_EQ (textOf (figures, "成交量"_s), "123.5万"_s);
     EXPECT_EQ (textOf (figures, "成交额"_s), "2.50万亿"_s);
     EXPECT_EQ (textOf (figures, "涨  幅"_s), "10.00%");
+    EXPECT_EQ (textOf (figures, "换  手"_s), "28.71%") << "of 430 million shares";
     EXPECT_EQ (figures.size(), 12u);
     EXPECT_EQ (describeBar (bar, index, false).size(), 9u);
     EXPECT_EQ (describeBarTime (bar.time, dayBars), "2023/01/05,四"_s);
@@ -80,6 +83,24 @@ TEST (BarFigures, showSizesShortAndMissingValuesAsDashes)
     bar.previousClose = 0.0;
     EXPECT_EQ (textOf (describeBar (bar, share, false), "涨  幅"_s), "--");
     EXPECT_EQ (textOf (describeBar (bar, share, false), "振  幅"_s), "--");
+}
+
+TEST (RangeStatistics, CountFromTheCloseBeforeTheFirstBar)
+{
+    // Adjusted prices, half of those that were paid. The last bar is above the day before, but below its own start.
+    const std::vector<v1::HisQuote> bars {
+        { .open = 11, .high = 12, .low = 10.5, .close = 11.5, .volume = 100'000, .amount = 2.2e6, .averagePrice = 11, .previousClose = 10,
+          .superLargeIn = 400'000, .superLargeOut = 150'000, .largeIn = 100'000, .largeOut = 50'000 },
+        { .open = 11.5, .high = 13, .low = 11, .close = 11.5, .volume = 300'000, .amount = 7.2e6, .averagePrice = 12, .previousClose = 11.5,
+          .superLargeIn = 50'000, .superLargeOut = 250'000, .largeIn = 50'000, .largeOut = 50'000 },
+        { .open = 12.5, .high = 12.5, .low = 11.8, .close = 12, .volume = 100'000, .amount = 2.4e6, .averagePrice = 12, .previousClose = 11.5 } };
+    QZ_KStatistics dialog;
+    dialog.show (bars, { .code = "SH600000" });
+    juce::StringArray figures;
+    for (const auto& entry : dialog.getEntries())
+        figures.add (entry.title.removeCharacters (" ") + entry.text);
+    EXPECT_EQ (figures.joinIntoString (" "), "起始价:11.00 终止价:12.00 最高价:13.00 最低价:10.50 均价:11.80 振幅:25.00% 涨跌值:2.00 涨跌幅:20.00% 金额:1180.00万 总手:5000 "
+                                             "平线:1 阴线:1 阳线:1 阶段资金净额:10.00万 资金流入期数:1 资金流出期数:1 资金流入合计:60.00万 资金流出合计:-50.00万"_s);
 }
 
 class KChartTest : public ChartTest
@@ -117,8 +138,6 @@ TEST_F (KChartTest, averageOfARangeLiesWithinItsPrices)
     const auto range = computeRange ({ bars.begin() + 100, bars.begin() + 120 }, chart->getData().getSecurity());
     EXPECT_GT (range.average, range.lowest);
     EXPECT_LT (range.average, range.highest);
-    EXPECT_EQ (range.rising + range.falling + range.flat, 20);
-    EXPECT_EQ (range.inflowBars + range.outflowBars, range.withFlows);
 }
 
 TEST_F (KChartTest, isTheNextDayAsItWasLeft)

@@ -23,17 +23,18 @@ enum class RangeMove { startEarlier, startLater, endEarlier, endLater };
 class QZ_KStatistics final : public juce::Component
 {
 public:
+    struct Entry { juce::String title, text; juce::Colour colour; };
+
     QZ_KStatistics();
 
     void show (const std::vector<v1::HisQuote>& bars, const v1::ObjInfo& security);        // without bars nothing changes
+    const std::vector<Entry>& getEntries() const { return entries; }
     std::function<void (RangeMove move)> onMove;
 
     void paint (juce::Graphics&) override;
     void resized() override;
 
 private:
-    struct Entry { juce::String title, text; juce::Colour colour; };
-
     juce::String startDate, endDate, count;
     std::vector<Entry> entries;                          // two per row
     std::vector<std::unique_ptr<juce::Button>> arrows;   // in the order of RangeMove
