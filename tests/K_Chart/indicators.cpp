@@ -126,9 +126,11 @@ TEST_F (IndicatorTest, growthBuildsOnTheNewestReportOfAYear)
 {
     const juce::TemporaryFile answer;
     answer.getFile().replaceWithText (R"({"nianbao":[{"sj":"2022-12-31","dt":"2023-08-20","zysr":100,"jlr":200},)"
-                                      R"({"sj":"2022-12-31","dt":"2023-04-20","zysr":1,"jlr":1}],)"
+                                      R"({"sj":"2022-12-31","dt":"2023-04-20","zysr":1,"jlr":1},)"
+                                      R"({"sj":"2021-12-31","dt":"2022-04-20","zysr":100,"jlr":-200}],)"
                                       R"("yuce":[{"sj":"2022-12-31","dt":"2024-05-08","zysr":110,"jlr":300},)"
-                                      R"({"sj":"2022-12-31","dt":"2024-05-09","zysr":90,"jlr":-300}]})");
+                                      R"({"sj":"2022-12-31","dt":"2024-05-09","zysr":90,"jlr":-300},)"
+                                      R"({"sj":"2021-12-31","dt":"2024-05-10","zysr":100,"jlr":-50}]})");
     control ("next dvex::QZdata_getForecastData json=" + answer.getFile().getFullPathName().toStdString());
     CK_Data bars;
     open (bars, "SH600000");
@@ -141,6 +143,7 @@ TEST_F (IndicatorTest, growthBuildsOnTheNewestReportOfAYear)
     EXPECT_DOUBLE_EQ (growth.profit.values[(size_t) growth.profit.firstValid], 50);
     EXPECT_DOUBLE_EQ (growth.income.values[(size_t) growth.income.firstValid + 1], -10);
     EXPECT_EQ (growth.profit.values[(size_t) growth.profit.firstValid + 1], invalidValue) << "a profit turns into a loss by no percentage";
+    EXPECT_DOUBLE_EQ (growth.profit.values[(size_t) growth.profit.firstValid + 2], 75) << "a smaller loss is a rise";
 }
 
 TEST_F (IndicatorTest, neverShowsTheFormerSecuritysFigures)
