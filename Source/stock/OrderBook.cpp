@@ -29,16 +29,25 @@ void drawSide (juce::Graphics& g, const juce::String& side, juce::Rectangle<floa
 }
 }
 
-std::vector<OrderLevel> getOrderLevels (const v1::FiveOrder& orders)
+std::vector<OrderLevel> getOrderLevels (const v1::FiveOrder& orders, const v1::ObjInfo& security)
 {
     constexpr int levelsPerSide = 5;
     static constexpr ConstantText offers[] { "卖一", "卖二", "卖三", "卖四", "卖五" }, bids[] { "买一", "买二", "买三", "买四", "买五" };
+    const int sharesPerHand = std::max (1, security.volUnit);
     std::vector<OrderLevel> levels;
     for (int i = levelsPerSide - 1; i >= 0; --i)
-        levels.push_back ({ offers[i], orders.ask[i], orders.askVolume[i] });
+        levels.push_back ({ offers[i], orders.ask[i], orders.askVolume[i] / sharesPerHand });
     for (int i = 0; i < levelsPerSide; ++i)
-        levels.push_back ({ bids[i], orders.bid[i], orders.bidVolume[i] });
+        levels.push_back ({ bids[i], orders.bid[i], orders.bidVolume[i] / sharesPerHand });
     return levels;
+}
+
+std::pair<juce::String, juce::String> getOrderBalance (const v1::FiveOrder& orders, const v1::ObjInfo& security)
+{
+    const int decimals = security.decimals < 0 ? 2 : security.decimals;
+    const double hands = orders.orderDifference / std::max (1, security.volUnit);
+    const juce::String sign (hands > 0 ? "+" : "");
+    return { sign + formatFixed (orders.orderRatio, decimals) + "%", sign + formatAmount (hands, decimals) };
 }
 
 void CStockInfoFive::paint (juce::Graphics& g)
@@ -66,27 +75,25 @@ void CStockInfoFive::paint (juce::Graphics& g)
 
 void CStockInfoFive::drawBalance (juce::Graphics& g, juce::Rectangle<float> area, const v1::FiveOrder& orders) const
 {
-    const auto draw = [&] (const juce::String& label, double value, const juce::String& text, juce::Rectangle<float> place)
+    const auto draw = [&] (const juce::String& label, const juce::String& text, juce::Rectangle<float> place)
     {
         place = drawLabel (g, label, place);
         const bool missing = data.isBlank();
-        g.setColour (getSkinColour (missing ? labelColour : signColour (value, labelColour)));
-        drawText (g, missing ? getMissingText() : (value > 0 ? "+" : "") + text, place, juce::Justification::centred);
+        g.setColour (getSkinColour (missing ? labelColour : signColour (orders.orderDifference, labelColour)));
+        drawText (g, missing ? getMissingText() : text, place, juce::Justification::centred);
     };
 
-    const int decimals = data.getDecimals();
-    const double hands = orders.orderDifference / std::max (1, data.getSecurity().volUnit);
-    draw ("委比:"_s, orders.orderRatio, formatFixed (orders.orderRatio, decimals) + "%", area.removeFromLeft (area.getWidth() / 2));
-    draw ("委差:"_s, hands, formatAmount (hands, decimals), area);
+    const auto [ratio, difference] = getOrderBalance (orders, data.getSecurity());
+    draw ("委比:"_s, ratio, area.removeFromLeft (area.getWidth() / 2));
+    draw ("委差:"_s, difference, area);
 }
 
 void CStockInfoFive::drawLevels (juce::Graphics& g, juce::Rectangle<float> area, const v1::FiveOrder& orders) const
 {
-    const auto levels = getOrderLevels (orders);
+    const auto levels = getOrderLevels (orders, data.getSecurity());
     const auto height = area.getHeight() / static_cast<float> (levels.size());
-    for (const auto& [name, price, shares] : levels)
+    for (const auto& [name, price, hands] : levels)
     {
-        const auto volume = data.toHands (shares);
         auto row = drawLabel (g, name, area.removeFromTop (height));
         if (price > 0 && ! data.isBlank())
             g.setColour (getSkinColour (signColour (price - orders.previousClose, flatColour)));
@@ -95,6 +102,6 @@ void CStockInfoFive::drawLevels (juce::Graphics& g, juce::Rectangle<float> area,
             drawText (g, known && ! data.isBlank() ? text : getMissingText(), place, juce::Justification::centredRight);
         };
         show (formatFixed (price, data.getDecimals()), price > 0, row.removeFromLeft (row.getWidth() / 2));
-        show (juce::String (volume), volume != 0, row);
+        show (juce::String (hands), hands != 0, row);
     }
 }

@@ -25,7 +25,6 @@ public:
     v1::FiveOrder getFiveOrder() const;
     const v1::ObjInfo& getSecurity() const { return security; }
     int getDecimals() const { return security.decimals < 0 ? 2 : security.decimals; }
-    int64_t toHands (int64_t shares) const { return shares / std::max (1, security.volUnit); }
     bool isTimeToClear() const { return timeToClear; }                           // new day, nothing traded yet
     bool isBlank() const { return timeToClear || ! quote; }                      // no figures to show: zeros would be wrong ones
 

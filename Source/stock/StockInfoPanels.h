@@ -41,10 +41,14 @@ struct OrderLevel
 {
     juce::String name;
     double price;                                        // 0: no order
-    int64_t volume;                                      // shares
+    int64_t hands;
 };
 
-std::vector<OrderLevel> getOrderLevels (const v1::FiveOrder& orders);            // from the highest offer down to the lowest bid
+// From the highest offer down to the lowest bid.
+std::vector<OrderLevel> getOrderLevels (const v1::FiveOrder& orders, const v1::ObjInfo& security);
+
+// 委比, and 委差 in hands.
+std::pair<juce::String, juce::String> getOrderBalance (const v1::FiveOrder& orders, const v1::ObjInfo& security);
 
 // Five levels a side, with the balance of all orders above.
 class CStockInfoFive : public StockInfoPanel

@@ -25,6 +25,13 @@ v1::Dyna makeQuote()
     quote.volume = 1234;
     quote.tradeCount = 20000;
     quote.sharesPerTrade = 1234;
+    quote.averagePrice = 9.8;
+    quote.limitUp = 11;
+    quote.limitDown = 9;
+    quote.turnover = 1.234;
+    quote.volumeRatio = 0.85;
+    quote.totalValue = 2.5e12;
+    quote.circulatingValue = 1.5e10;
     return quote;
 }
 }
@@ -37,6 +44,11 @@ TEST (Figures, Values)
         { "最新", [] (auto&) {}, "10.50", Tone::rise },
         { "最新", [] (auto& q) { q.last = 0; }, "一" },
         { "昨收", [] (auto&) {}, "10.00" },
+        { "均价", [] (auto&) {}, "9.80", Tone::fall },
+        { "涨停", [] (auto&) {}, "11.00", Tone::rise },
+        { "跌停", [] (auto&) {}, "9.00", Tone::fall },
+        { "换手", [] (auto&) {}, "1.23%" },
+        { "量比", [] (auto&) {}, "0.85" },
         { "今开", [] (auto& q) { q.open = 10.2; }, "10.20", Tone::rise },
         { "最低", [] (auto& q) { q.low = 9.99; }, "9.99", Tone::fall },
         { "涨跌", [] (auto&) {}, "+0.50", Tone::rise },
@@ -54,7 +66,8 @@ TEST (Figures, Values)
         { "外盘", [] (auto& q) { q.outer = 3000000; }, "3.00万", Tone::rise },
         { "内盘", [] (auto& q) { q.inner = std::nan (""); }, "一" },
         { "市盈率(动)", [] (auto& q) { q.pe = -12.345; }, "-12.35" },
-        { "总市值", [] (auto& q) { q.totalValue = 2.5e12; }, "2.50万亿", Tone::amount },
+        { "总市值", [] (auto&) {}, "2.50万亿", Tone::amount },
+        { "流通市值", [] (auto&) {}, "150.00亿", Tone::amount },
         { "盘后手", [] (auto& q) { q.afterHoursVolume = 500; }, "5" },
         { "盘后额", [] (auto&) {}, "一" },
         { "上涨家数", [] (auto& q) { q.rising = 31; }, "31" },
@@ -74,13 +87,15 @@ TEST (Figures, Values)
     EXPECT_EQ (getStockFigure ("最新"_s, makeQuote(), {}, true).text, "一"_s);
 }
 
-TEST (Figures, PricesOfTheOrderBookFallFromTheFifthOfferToTheFifthBid)
+TEST (Figures, TheOrderBookCountsHandsAndFallsFromTheFifthOfferToTheFifthBid)
 {
+    const v1::FiveOrder orders { .bid = { 15, 14, 13, 12, 11 }, .ask = { 16, 17, 18, 19, 20 }, .bidVolume = { 900, 800, 700, 600, 500 },
+                                 .askVolume = { 100, 200, 300, 400, 500 }, .orderRatio = 40, .orderDifference = 2000 };
     juce::StringArray rows;
-    for (const auto& [name, price, volume] : getOrderLevels ({ .bid = { 15, 14, 13, 12, 11 }, .ask = { 16, 17, 18, 19, 20 },
-                                                               .bidVolume = { 5, 4, 3, 2, 1 }, .askVolume = { 6, 7, 8, 9, 10 } }))
-        rows.add (name + juce::String (price, 0) + ":" + juce::String (volume));
-    EXPECT_EQ (rows.joinIntoString (" "), "卖五20:10 卖四19:9 卖三18:8 卖二17:7 卖一16:6 买一15:5 买二14:4 买三13:3 买四12:2 买五11:1"_s);
+    for (const auto& [name, price, hands] : getOrderLevels (orders, {}))
+        rows.add (name + juce::String (price, 0) + ":" + juce::String (hands));
+    EXPECT_EQ (rows.joinIntoString (" "), "卖五20:5 卖四19:4 卖三18:3 卖二17:2 卖一16:1 买一15:9 买二14:8 买三13:7 买四12:6 买五11:5"_s);
+    EXPECT_EQ (getOrderBalance (orders, {}), std::pair (juce::String ("+40.00%"), juce::String ("+20")));
 }
 
 TEST (Figures, CompanyFigures)
