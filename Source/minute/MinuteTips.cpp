@@ -11,7 +11,7 @@ constexpr int boxWidth = 60, rowHeight = 18, margin = 3;
 constexpr int sharesPerLot = 100;
 }
 
-MinuteTips::MinuteTips (const Min_Data& minuteData) : data (minuteData)
+MinuteTips::MinuteTips (const Min_Data& minuteData) : data (minuteData), font (makeYaHeiFont (16.0f))
 {
     setOpaque (true);
     setAlwaysOnTop (true);
@@ -30,7 +30,7 @@ void MinuteTips::update (int64_t time)
     repaint();
 }
 
-std::vector<MinuteTips::Row> MinuteTips::makeRows (const juce::Font& font) const
+std::vector<MinuteTips::Row> MinuteTips::getRows() const
 {
     using namespace skin::minute;
     const double close = data.getPreviousClose(), change = minute.price - close;
@@ -66,7 +66,6 @@ std::vector<MinuteTips::Row> MinuteTips::makeRows (const juce::Font& font) const
 
 void MinuteTips::paint (juce::Graphics& g)
 {
-    const auto font = makeYaHeiFont (16.0f);
     g.fillAll (findColour (skin::minute::labelFill));
     g.setColour (findColour (skin::minute::labelBorder));
     g.drawRect (getLocalBounds());
@@ -75,7 +74,7 @@ void MinuteTips::paint (juce::Graphics& g)
 
     g.setFont (font);
     auto area = getLocalBounds().reduced (0, margin);
-    for (const auto& [text, colourId] : makeRows (font))
+    for (const auto& [text, colourId] : getRows())
     {
         g.setColour (findColour (colourId));
         drawText (g, text, area.removeFromTop (rowHeight), juce::Justification::centred);

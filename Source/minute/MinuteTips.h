@@ -6,9 +6,12 @@
 class MinuteTips final : public juce::Component
 {
 public:
+    struct Row { juce::String text {}; int colourId = 0; };
+
     explicit MinuteTips (const Min_Data& data);
 
     void update (int64_t time);                          // -1: the latest
+    std::vector<Row> getRows() const;                    // a caption and its figure by turns, below the time
     void place (juce::Rectangle<int> chart);             // in a corner, or where the user put it
 
     void paint (juce::Graphics&) override;
@@ -16,10 +19,8 @@ public:
     void mouseDrag (const juce::MouseEvent&) override;
 
 private:
-    struct Row { juce::String text {}; int colourId = 0; };
-    std::vector<Row> makeRows (const juce::Font& font) const;
-
     const Min_Data& data;
+    const juce::Font font;
     v1::HisQuote minute;
     juce::ComponentBoundsConstrainer constrainer;
     juce::ComponentDragger dragger;

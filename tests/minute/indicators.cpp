@@ -131,8 +131,11 @@ TEST (MinuteIndicators, breakthrough)
     };
     EXPECT_THAT (marks(), ElementsAre());                // no marks without the security's figures
 
-    indicator->valueGetter = [] (const std::string& key) { return key == "PreClose" ? 10.0 : key == "CirculateEquityA" ? 1e8 : 0.0; };
+    double previousClose = 10;
+    indicator->valueGetter = [&] (const std::string& key) { return key == "PreClose" ? previousClose : key == "CirculateEquityA" ? 1e8 : 0.0; };
     EXPECT_THAT (marks(), ElementsAre ("★一冲 60", "★双冲 100"));
+    previousClose = 9.63;
+    EXPECT_THAT (marks(), ElementsAre ("★一冲 60")) << "the second leap leads more than 6 % up";
 
     indicator->bars.resize (2);
     EXPECT_TRUE (indicator->compute().empty());

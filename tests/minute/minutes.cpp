@@ -2,6 +2,7 @@
 #include "Chart.h"
 
 #include "QZ_Common/BeijingTime.h"
+#include "minute/MinuteTips.h"
 #include "minute/PaneAxes.h"
 
 using testing::ElementsAre;
@@ -140,7 +141,7 @@ TEST_F (Minutes, RecordAtATime)
     EXPECT_EQ (getBeijingTimeOfDay (data.getRecordAt (-1)->time), 1500);
 }
 
-TEST_F (Minutes, BreakthroughsOfTheDay)
+TEST_F (Minutes, FiguresAndBreakthroughsOfADay)
 {
     const auto file = juce::File::getCurrentWorkingDirectory().getChildFile ("market/bars/SZ000001-20240509.csv");
     file.create();
@@ -166,6 +167,17 @@ TEST_F (Minutes, BreakthroughsOfTheDay)
 
     data.setCodeForDate ("SZ000001", 20240509);
     ASSERT_TRUE (waitUntil ([&] { return countMinutes (data) == 241; }));
+    MinuteTips tips (data);
+    tips.update (makeBeijingTime (20240509, 1030));
+    juce::StringArray figures;
+    for (const auto& row : tips.getRows())
+        figures.add (row.text);
+    EXPECT_EQ (figures.joinIntoString (" "), "10:30 价位 16.05 均价 15.77 涨跌 0.31 涨幅 1.97% 成交量 100.00万 成交额 16.05亿"_s) << "after a close of 15.74";
+    MinFormulaData average (data, true);
+    average.setFormula ("AVERAGE");
+    average.compute();
+    EXPECT_NEAR (average.valuesAt (makeBeijingTime (20240509, 1030)).at (0).value, 15.773, 0.001);
+
     const auto findMarks = [this]
     {
         MinFormulaData breakthroughs (data, true);
