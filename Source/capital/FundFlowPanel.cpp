@@ -51,6 +51,12 @@ juce::String formatFlowPart (const v1::FundFlow& flow, int part)
     return formatAmount (amount) + " { " + formatFixed (total > 0 ? amount / total * 100 : 0, 2) + "% }";
 }
 
+std::array<FlowPart, 3> getMainFlows (const v1::FundFlow& flow)
+{
+    return { { { "主力流入"_s, (double) flow.mainIn }, { "主力流出"_s, (double) flow.mainOut },
+               { flow.mainNet >= 0 ? "主力净流入"_s : "主力净流出"_s, std::abs ((double) flow.mainNet) } } };
+}
+
 //======================================================================================================================
 void pieComponent::setFlow (const v1::FundFlow& flow)
 {
@@ -132,22 +138,22 @@ void TipFundComponent::paint (juce::Graphics& g)
 {
     const int unit = getHeight() / 7;
     auto area = getLocalBounds().reduced (0, unit);
-    const auto drawFigure = [&] (const juce::String& caption, int64_t amount, int colourId)
+    const auto drawFigure = [&] (const FlowPart& figure, int colourId)
     {
+        const auto& [caption, amount] = figure;
         auto row = area.removeFromTop (unit).withTrimmedLeft (margin);
         g.setFont (figureFont());
         g.setColour (getSkinColour (skin::window::flat));
         drawText (g, caption, row, juce::Justification::centredLeft);
         g.setColour (getSkinColour (colourId));
         if (flow)
-            drawText (g, formatAmount ((double) amount), row.withTrimmedLeft (getTextWidth (figureFont(), caption) + 8),
-                      juce::Justification::centredLeft);
+            drawText (g, formatAmount (amount), row.withTrimmedLeft (getTextWidth (figureFont(), caption) + 8), juce::Justification::centredLeft);
     };
     const auto figures = flow.value_or (v1::FundFlow());
-    const bool inward = figures.mainNet >= 0;
-    drawFigure ("主力流入"_s, figures.mainIn, skin::window::rise);
-    drawFigure ("主力流出"_s, figures.mainOut, skin::window::fall);
-    drawFigure (inward ? "主力净流入"_s : "主力净流出"_s, inward ? figures.mainNet : -figures.mainNet, inward ? skin::window::rise : skin::window::fall);
+    const auto [in, out, net] = getMainFlows (figures);
+    drawFigure (in, skin::window::rise);
+    drawFigure (out, skin::window::fall);
+    drawFigure (net, figures.mainNet >= 0 ? skin::window::rise : skin::window::fall);
 
     auto box = area.removeFromBottom (std::min (2 * unit, 50)).withTrimmedLeft (margin);
     g.setColour (getSkinColour (skin::ranking::title));

@@ -8,6 +8,7 @@
 struct FlowPart { juce::String name; double amount = 0; };
 std::array<FlowPart, 8> getFlowParts (const v1::FundFlow& flow);
 juce::String formatFlowPart (const v1::FundFlow& flow, int part);                // "2.50亿 { 12.50% }"
+std::array<FlowPart, 3> getMainFlows (const v1::FundFlow& flow);                 // in, out and net: "主力净流入" or "主力净流出"
 
 class pieComponent final : public juce::Component
 {
