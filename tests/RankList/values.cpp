@@ -28,6 +28,10 @@ TEST (CellValues, QuotesInTheirNumberForms)
     quote.change = 0.125;
     quote.changePercent = 1.25;
     quote.change5Minutes = -0.0123;
+    quote.change3Days = 0.0345;
+    quote.change5Days = -0.0456;
+    quote.turnover = 2.345;
+    quote.volumeRatio = 0.85;
     quote.speed = 0.02;
     quote.volume = 999999;
     quote.lastVolume = 1000100;
@@ -44,7 +48,8 @@ TEST (CellValues, QuotesInTheirNumberForms)
         { "ZhangSu", "2.00", CellTone::rise },       { "ZongShou", "9999", CellTone::text },      { "XianShou", "1.00万", CellTone::text },
         { "ZongE", "1.23亿", CellTone::special },    { "ChengJiaoE", "1.23亿", CellTone::text },  { "ZongShiZhi", "2.50万亿", CellTone::text },
         { "LiuTongShiZhi", "1.23万", CellTone::text }, { "NeiPan", "1234", CellTone::text },      { "ZhangJiaShu", "12", CellTone::text },
-        { "WeiBi", "-5.00", CellTone::rise } };      // the order ratio takes the colour of the price
+        { "ZhangFu_3", "3.450", CellTone::rise },    { "ZhangFu_5", "-4.560", CellTone::fall },   { "HuanShouLv", "2.35", CellTone::text },
+        { "LiangBi", "0.850", CellTone::text },      { "WeiBi", "-5.00", CellTone::rise } };      // the order ratio takes the colour of the price
     for (const auto& [key, text, tone] : cases)
         expectValue (getQuoteValue (key, quote, 3), text, tone, key);
 
