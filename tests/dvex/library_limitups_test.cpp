@@ -79,13 +79,16 @@ TEST_F (LimitUpTest, areReviewedOnTheNextDay)
             closed.insert (code);
 
     ASSERT_EQ (control ("clock 2023-12-13 10:30:00").exitCode, 0);       // SZ300384 trades again, suspended since its limit-up of 4 December
-    const auto review = answerOf ([] (auto callback)
+    const auto figures = [] (const std::string& name)
     {
-        dvex::QZdata_get ("https://web.tarnwick.test", 443, "/figures/rank?kind=ztzb_review", callback);
-    });
-    for (const auto& row : rowsOf (parsed (review.text)["rows"]))
+        return parsed (answerOf ([&] (auto callback) { dvex::QZdata_get ("https://web.tarnwick.test", 443, "/figures/" + name, callback); }).text);
+    };
+    for (const auto& row : rowsOf (figures ("rank?kind=ztzb_review")["rows"]))
         reviewed.insert (row["code"].toString());
     EXPECT_EQ (reviewed, closed);
+
+    closed.erase ("SH600952");                           // an example isn't counted
+    EXPECT_EQ (figures ("summary?date=2023-12-12")["breadth"]["limitUp"], juce::var (static_cast<int> (closed.size())));
 }
 
 TEST_F (LimitUpTest, pushesWhatIsNewAndItsSectors)

@@ -300,6 +300,9 @@ TEST_F (MarketFiles, ReplaceAllDays)
     write ("SH000300.csv", "\xef\xbb\xbf" "2024-05-09,3600.1,3620.2,3590.3,3610.44,100000000,5e10\r\n"
                            "2024-05-10,3610.44,3650,3600,3640.123,120000000,6e10\r\n");      // as spreadsheets write
     write ("SZ399005.csv", "2024-05-09,6000,6010,5990,6005,0,0\n2024-05-10,6005,6030,6000,6020,0,0\n");          // an index without volume
+    write ("SZ000002.csv", "2024-04-29,10,10,10,10,9000000,9e7\n2024-04-30,10,10,10,10,500000,5e6\n2024-05-06,10,10,10,10,1000000,1e7\n"
+                           "2024-05-07,10,10,10,10,1000000,1e7\n2024-05-08,10,10,10,10,1000000,1e7\n2024-05-09,10,10,10,10,1500000,1.5e7\n"
+                           "2024-05-10,10,10,10,10,1500000,1.5e7\n");
     write ("SH600519.csv", "2024-05-09,2345.1234,2400,2300,2350.9876,3000000,7e9\n2024-05-10,2350,2420,2345,2410,3000000,7.1e9\n");
     const Exchange exchange (settings ("2024-05-10 10:30:00"));
     const auto bars = barsOf (exchange, "SH600000", 5, 500);
@@ -332,6 +335,7 @@ TEST_F (MarketFiles, ReplaceAllDays)
     EXPECT_EQ (low, 10.10);
 
     EXPECT_NEAR (exchange.moment ("SH600519").quote.limitUp, 2586.0864, 1e-4);
+    EXPECT_NEAR (exchange.moment ("SZ000002").quote.volumeRatio, 1.5, 1e-9) << "compared with five days";
 
     const auto ofIndex = barsOf (exchange, "SH000300", 5, 500);
     ASSERT_EQ (ofIndex.size(), 2u);
@@ -367,8 +371,10 @@ TEST_F (MarketFiles, KnowLimitUpsByAdjustedPrices)
     write ("SZ000001.csv", "2024-05-08,66,67,65.4,67,1000000,66000000\n"
                            "2024-05-09,67.2,73.8,67,73.8,1000000,71000000\n"
                            "2024-05-10,74,81.2,73.6,81.2,1000000,78000000\n");      // of 3.35, 3.69 and 4.06 yuan
+    write ("SH600105.csv", "2024-05-09,10,10,10,10,1000000,10000000\n2024-05-10,11,11,11,11,1000000,11000000\n");
     const Exchange exchange (settings ("2024-05-10 10:30:00"));
-    const auto events = LimitUps (exchange).today()->events;
+    const auto day = LimitUps (exchange).today();
+    const auto& events = day->events;
     for (const auto& [code, limit, days] : { std::tuple ("SH600000", 13.37, 3), std::tuple ("SZ000001", 81.2, 2) })
     {
         EXPECT_NEAR (exchange.moment (code).quote.limitUp, limit, 1e-6);
@@ -376,6 +382,9 @@ TEST_F (MarketFiles, KnowLimitUpsByAdjustedPrices)
         ASSERT_NE (event, events.end()) << code;
         EXPECT_EQ (event->daysInRow, days) << code;
     }
+    const auto& banks = day->sectors.at (exchange.industryOf ("SH600000")->code);
+    EXPECT_EQ (banks.atLimit, 3);
+    EXPECT_EQ (banks.byTrading, 2) << "SH600105 opened there";
 }
 
 TEST_F (MarketFiles, HaveNoLimitsInTheFirstDaysOfAShare)
