@@ -77,7 +77,7 @@ TEST_F (PastResults, AFailureIsToldOnceHoweverOftenItIsRepeated)
     EXPECT_TRUE (othersCome (record));
 }
 
-TEST_F (PastResults, OnlyAConfirmedRangeCounts)
+TEST_F (PastResults, OnlyAConfirmedRangeOfAMonthCounts)
 {
     CFormulaHistoryRecord record (PastResultsSource { .kind = ListKind::marginTrading });
     auto& start = getChild<CDateBar> (record);
@@ -86,7 +86,17 @@ TEST_F (PastResults, OnlyAConfirmedRangeCounts)
     start.setDay (first + boost::gregorian::days (5));
     getChild<juce::ComboBox> (record).setSelectedId (3, juce::sendNotificationSync);
     ASSERT_TRUE (waitUntil ([&] { return tableOf (record).getHeader().getColumnName (4) == "3日最高涨幅"_s; }));
-    EXPECT_EQ (callsOf ("lrcl::getHistoryResult").back()["arguments"][1], juce::String (boost::gregorian::to_iso_extended_string (first)));
+    const auto askedFrom = [] { return callsOf ("lrcl::getHistoryResult").back()["arguments"][1].toString(); };
+    EXPECT_EQ (askedFrom(), juce::String (boost::gregorian::to_iso_extended_string (first)));
+
+    getChild<CDateBar> (record, [&] (auto& bar) { return &bar != &start; }).setDay (Day (2024, 5, 9));
+    for (const int day : { 9, 8 })                       // the latter is a day too many
+    {
+        start.setDay (Day (2024, 4, day));
+        juce::MessageManager::callAsync ([] { juce::ModalComponentManager::getInstance()->cancelAllModalComponents(); });    // a refusal
+        getChild<CHvButton> (record).onClick();
+    }
+    EXPECT_EQ (askedFrom(), "2024-04-09");
 }
 
 TEST (LastResult, WritesOneLineAShare)
