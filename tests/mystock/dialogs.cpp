@@ -92,11 +92,12 @@ TEST_F (Dialogs, SharesAreNotForgottenWhereNoGroupIsChosen)
     EXPECT_EQ (dialogs, 2) << "请选择板块";
 }
 
-TEST (GroupNames, ACopiedLineLeavesNoBlank)
+TEST (GroupNames, HaveFourCharactersAndNoBlank)
 {
     juce::TextEditor field;
     field.setInputFilter (new CInputMyStockBlockFilter, true);
-    for (const auto& [copied, name] : { std::pair ("\t\u3000科技 板块\n"_s, "科技板块"_s), { "科\u200b技/板块"_s, "科技板块"_s }, { "\u3000"_s, ""_s } })
+    for (const auto& [copied, name] : { std::pair ("\t\u3000科技 板块\n"_s, "科技板块"_s), { "科\u200b技/板块"_s, "科技板块"_s }, { "\u3000"_s, ""_s },
+                                        { "新能源汽车"_s, "新能源汽"_s } })
     {
         field.setText ("新建组2"_s);
         field.selectAll();
@@ -227,4 +228,10 @@ TEST_F (Dialogs, StatisticsComeFromTheSecuritysOwnBars)
     const double won = panel.getText ("winRatio").getDoubleValue() / 100 * panel.getText ("attackTimes").getIntValue();
     EXPECT_NEAR (won, std::round (won), 0.005);
     EXPECT_EQ (ofBShare.getText ("winRatio"), "一"_s);
+
+    const auto total = panel.createComponentSnapshot ({ 0, 62, panel.getWidth(), 48 });
+    bool isRed = false;
+    for (int i = 0; i < total.getWidth() * total.getHeight(); ++i)
+        isRed |= total.getPixelAt (i % total.getWidth(), i / total.getWidth()) == juce::Colours::red;
+    EXPECT_EQ (isRed, panel.getText ("totalEarning").getDoubleValue() > 0) << "a loss is green";
 }
