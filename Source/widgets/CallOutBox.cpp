@@ -11,6 +11,56 @@ constexpr float corner = 4.0f, arrowBase = 8.0f;         // half of the arrow's 
 enum Side { right, left, below, above };
 constexpr Side sideOf (int placement) { return (Side) (std::clamp (placement, 0, 7) / 2); }
 constexpr Side opposite (Side side)   { return (Side) (side ^ 1); }
+
+// The body on one side of the target. With otherEdge it ends where the target ends, else it begins where the target begins.
+juce::Rectangle<int> placeBeside (juce::Rectangle<int> target, Side side, bool otherEdge, int distance, int width, int height)
+{
+    const int x = otherEdge ? target.getRight() - width : target.getX();
+    const int y = target.getCentreY() + (otherEdge ? height / 5 - height : -height / 5);
+    switch (side)
+    {
+        case right: return { target.getRight() + distance, y, width, height };
+        case left:  return { target.getX() - distance - width, y, width, height };
+        case below: return { x, target.getBottom() + distance, width, height };
+        case above: default: return { x, target.getY() - distance - height, width, height };
+    }
+}
+
+bool fits (juce::Rectangle<int> body, Side side, juce::Rectangle<int> room)
+{
+    switch (side)
+    {
+        case right: return body.getRight() <= room.getRight();
+        case left:  return body.getX() >= room.getX();
+        case below: return body.getBottom() <= room.getBottom();
+        case above: default: return body.getY() >= room.getY();
+    }
+}
+
+// The window holds the body and the arrow beside it.
+juce::Rectangle<int> addArrow (juce::Rectangle<int> body, Side side, int length)
+{
+    switch (side)
+    {
+        case right: return body.withLeft (body.getX() - length);
+        case left:  return body.withRight (body.getRight() + length);
+        case below: return body.withTop (body.getY() - length);
+        case above: default: return body.withBottom (body.getBottom() + length);
+    }
+}
+
+// The arrow points at the target's middle, as far as the body reaches. All places are within the window.
+juce::Point<float> findTip (juce::Rectangle<float> body, Side side, juce::Rectangle<float> window, juce::Point<float> middle)
+{
+    const auto tip = body.reduced (corner + arrowBase).getConstrainedPoint (middle);
+    switch (side)
+    {
+        case right: return { 0, tip.y };
+        case left:  return { window.getWidth(), tip.y };
+        case below: return { tip.x, 0 };
+        case above: default: return { tip.x, window.getHeight() };
+    }
+}
 }
 
 juce::Component::SafePointer<CFixDockCallOutBox> CFixDockCallOutBox::launch (std::unique_ptr<juce::Component> content, const CallOut& options)
@@ -52,62 +102,27 @@ juce::Rectangle<int> CFixDockCallOutBox::getRoom() const
 void CFixDockCallOutBox::updatePosition()
 {
     const auto room = getRoom();
-    auto target = options.target;
-    if (options.parent != nullptr)
-        target = options.parent->getLocalArea (nullptr, target);
+    const auto target = options.parent != nullptr ? options.parent->getLocalArea (nullptr, options.target) : options.target;
+    const int arrow = isOpaque() ? 0 : juce::roundToInt (arrowLength);       // without a compositor it would stand in a filled strip
 
     const int width = content->getWidth() + 2 * options.inset, height = content->getHeight() + 2 * options.inset;
-    const int arrow = isOpaque() ? 0 : juce::roundToInt (arrowLength);       // without a compositor it would stand in a filled strip
-    const int distance = arrow + juce::roundToInt (targetGap);
-    const juce::Point<int> offset = tipOffset.roundToInt();
-
-    const auto placeAt = [&] (Side side) -> juce::Rectangle<int>
+    const auto placeAt = [&] (Side side)
     {
-        const bool second = options.placement % 2 == 1;
-        if (side == right || side == left)
-        {
-            const int y = target.getCentreY() + (second ? height / 5 - height : -height / 5);
-            return { side == right ? target.getRight() + distance : target.getX() - distance - width, y, width, height };
-        }
-        const int x = second ? target.getRight() - width : target.getX();
-        return { x, side == below ? target.getBottom() + distance : target.getY() - distance - height, width, height };
+        return placeBeside (target, side, options.placement % 2 == 1, arrow + juce::roundToInt (targetGap), width, height);
     };
-    const auto fits = [&] (Side side, juce::Rectangle<int> box)
-    {
-        return side == right ? box.getRight() <= room.getRight() : side == left ? box.getX() >= room.getX()
-             : side == below ? box.getBottom() <= room.getBottom() : box.getY() >= room.getY();
-    };
-
     auto side = sideOf (options.placement);
-    if (! fits (side, placeAt (side)) && fits (opposite (side), placeAt (opposite (side))))
+    if (! fits (placeAt (side), side, room) && fits (placeAt (opposite (side)), opposite (side), room))
         side = opposite (side);
-    const auto box = (placeAt (side) + offset).constrainedWithin (room);
+    const auto body = (placeAt (side) + tipOffset.roundToInt()).constrainedWithin (room);
+    const auto bounds = addArrow (body, side, arrow);
 
-    // The window holds the body and the arrow beside it.
-    auto bounds = box;
-    if (arrow > 0)
-    {
-        if (side == right) bounds = bounds.withLeft (box.getX() - arrow);
-        if (side == left)  bounds = bounds.withRight (box.getRight() + arrow);
-        if (side == below) bounds = bounds.withTop (box.getY() - arrow);
-        if (side == above) bounds = bounds.withBottom (box.getBottom() + arrow);
-    }
-
-    frame = (box - bounds.getPosition()).toFloat().reduced (0.5f);
+    frame = (body - bounds.getPosition()).toFloat().reduced (0.5f);
     outline.clear();
     if (arrow > 0)
     {
-        // The tip points at the target's middle, as far as the body reaches.
-        const float foot = corner + arrowBase;
+        const auto window = bounds.withZeroOrigin().toFloat();
         const auto middle = (target.getCentre() - bounds.getPosition()).toFloat();
-        juce::Point<float> tip (juce::jlimit (frame.getX() + foot, juce::jmax (frame.getX() + foot, frame.getRight() - foot), middle.x),
-                                juce::jlimit (frame.getY() + foot, juce::jmax (frame.getY() + foot, frame.getBottom() - foot), middle.y));
-        if (side == right) tip.x = 0;
-        if (side == left)  tip.x = (float) bounds.getWidth();
-        if (side == below) tip.y = 0;
-        if (side == above) tip.y = (float) bounds.getHeight();
-        outline.addBubble (frame, (box - bounds.getPosition()).getUnion ({ bounds.getWidth(), bounds.getHeight() }).toFloat(),
-                           tip, corner, arrowBase);
+        outline.addBubble (frame, window, findTip (frame, side, window, middle), corner, arrowBase);
     }
     else
         outline.addRoundedRectangle (frame, corner);
