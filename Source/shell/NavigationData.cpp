@@ -40,6 +40,11 @@ template <typename Items> auto* findByName (Items& items, const juce::String& na
     return found == items.end() ? nullptr : &*found;
 }
 
+auto findByFunction (const MenuItems& items, const juce::String& function)
+{
+    return std::ranges::find (items, function, &stMenuItem::funcid);
+}
+
 MenuItems buildDefaults (int level)
 {
     MenuItems groups;
@@ -93,6 +98,19 @@ MenuItems keepFreeEntries (MenuItems groups)
                 entry->visible = false;
     }
     return groups;
+}
+
+// The entries of these functions. Those that the user got as a present are shown, and come last.
+MenuItems findEntries (const MenuItems& groups, const std::set<juce::String>& functions)
+{
+    MenuItems found;
+    for (const auto& group : groups)
+        std::ranges::copy_if (group.children, std::back_inserter (found), [&] (const auto& entry) { return functions.count (entry.funcid) > 0; });
+    for (auto& entry : found)
+        if (Function_Mgr::getInstance()->getFunction (entry.funcid).isPresent())
+            entry.visible = entry.gifted = true;
+    std::ranges::stable_partition (found, [] (const auto& entry) { return ! entry.gifted; });
+    return found;
 }
 
 bool areSame (const MenuItems& left, const MenuItems& right)
@@ -220,39 +238,25 @@ void CNavigationData::applyFunctionRights()
     for (auto& group : current)
         std::erase_if (group.children, [&] (const stMenuItem& entry) { return open.erase (entry.funcid) == 0 && entry.funcid != "0"; });
 
-    MenuItems added, presents;
-    for (const auto& group : defaults)
-        for (auto entry : group.children)
-            if (open.count (entry.funcid) > 0)
-            {
-                if (Function_Mgr::getInstance()->getFunction (entry.funcid).isPresent())
-                {
-                    entry.visible = entry.gifted = true;
-                    presents.push_back (std::move (entry));
-                }
-                else
-                {
-                    added.push_back (std::move (entry));
-                }
-            }
-
-    std::erase_if (current, [&] (const stMenuItem& group) { return group.funcid != "0" && open.count (group.funcid) == 0; });
-    if (open.count (growthFunction) > 0
-        && std::none_of (current.begin(), current.end(),
-                         [] (const stMenuItem& group) { return group.funcid == growthFunction; }))
-    {
-        const auto entry = std::find_if (defaults.begin(), defaults.end(), [] (const stMenuItem& group) { return group.funcid == growthFunction; });
-        if (const auto position = entry - defaults.begin(); entry != defaults.end() && position <= static_cast<std::ptrdiff_t> (current.size()))
-            current.insert (current.begin() + position, *entry);
-    }
-
+    const auto added = findEntries (defaults, open);
+    updateGrowthPage (open);
     const bool hasOwnChoice = loadSavedNavigation().has_value();
-    for (const auto* list : { &added, &presents })
-        for (const auto& entry : *list)
-            placeFunction (entry, ! hasOwnChoice);
+    for (const auto& entry : added)
+        placeFunction (entry, ! hasOwnChoice);
 
     assignMenuIds (current);
     baseline = stored = current;
+}
+
+// This page is a group of its own: it goes with its right, and comes back to its place in the defaults.
+void CNavigationData::updateGrowthPage (const std::set<juce::String>& open)
+{
+    std::erase_if (current, [&] (const stMenuItem& group) { return group.funcid != "0" && open.count (group.funcid) == 0; });
+    if (open.count (growthFunction) == 0 || findByFunction (current, growthFunction) != current.end())
+        return;
+    const auto page = findByFunction (defaults, growthFunction);
+    if (const auto position = page - defaults.begin(); page != defaults.end() && position <= std::ssize (current))
+        current.insert (current.begin() + position, *page);
 }
 
 void CNavigationData::placeFunction (const stMenuItem& entry, bool limitGroups)
