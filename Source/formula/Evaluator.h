@@ -167,6 +167,7 @@ private:
 
     // Drawings
     Value draw (int id, Arguments arguments);
+    void copySeries (Value& argument, CDataArray& copy);             // an invalid one leaves the copy empty
 
     // Other securities and formulas
     struct Reference

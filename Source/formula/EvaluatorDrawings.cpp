@@ -42,6 +42,16 @@ constexpr std::array<Layout, 22> layouts { {
 
 constexpr size_t maxDrawings = 1000;
 
+double getNumber (const Value& argument)
+{
+    return argument.isSeries() && argument.series != nullptr ? argument.series->getLast() : argument.number;
+}
+
+double getNumberWithin (const Value& argument, double lowest, double highest)
+{
+    return argument.isNumber() && argument.number > lowest ? std::min (argument.number, highest) : lowest;
+}
+
 }
 
 Value Evaluator::draw (int id, Arguments arguments)
@@ -63,31 +73,28 @@ Value Evaluator::draw (int id, Arguments arguments)
                 drawing->numbers[0] = -1;
             continue;
         }
+
         if (target == numberOrSeries2)
             target = argument.isSeries() ? series2 : number1;
-        if (target == icon || target == decimals)
-        {
-            const double lowest = target == icon ? 1 : 0, highest = target == icon ? 4 : 10;
-            drawing->numbers[0] = argument.isNumber() && argument.number > lowest ? std::min (argument.number, highest) : lowest;
-            continue;
-        }
-
-        if (target >= number1 && target <= number3)
-        {
-            const double number = argument.isSeries() && argument.series != nullptr ? argument.series->getLast() : argument.number;
-            drawing->numbers[static_cast<size_t> (target - number1)] = number;
-        }
-        else if (target <= series4)
-        {
-            toSeries (argument);
-            if (! argument.isValidSeries())
-                continue;
-            chargeMemory (barCount * static_cast<double> (sizeof (double)));
-            auto& series = drawing->series[static_cast<size_t> (target)];
-            series.values.assign (argument.series->values.begin(), argument.series->values.begin() + barCount);
-            series.setSize (barCount, argument.series->firstValid);
-        }
+        if (target <= series4)
+            copySeries (argument, drawing->series[static_cast<size_t> (target)]);
+        else if (target <= number3)
+            drawing->numbers[static_cast<size_t> (target - number1)] = getNumber (argument);
+        else if (target == icon)
+            drawing->numbers[0] = getNumberWithin (argument, 1, 4);
+        else if (target == decimals)
+            drawing->numbers[0] = getNumberWithin (argument, 0, 10);
     }
     drawings.push_back (std::move (drawing));
     return arguments[0];
+}
+
+void Evaluator::copySeries (Value& argument, CDataArray& copy)
+{
+    toSeries (argument);
+    if (! argument.isValidSeries())
+        return;
+    chargeMemory (barCount * static_cast<double> (sizeof (double)));
+    copy.values.assign (argument.series->values.begin(), argument.series->values.begin() + barCount);
+    copy.setSize (barCount, argument.series->firstValid);
 }
