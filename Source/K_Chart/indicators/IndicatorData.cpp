@@ -19,21 +19,22 @@ constexpr const char* hiddenMark = "QZZB";               // lines with it in the
 constexpr int numLineColours = 9;
 constexpr int stickFromZero = 3, volumeColumns = 4;      // line styles
 
-void include (juce::Range<double>& range, bool& found, double minimum, double maximum)
+using FoundRange = std::optional<juce::Range<double>>;
+
+void include (FoundRange& range, double minimum, double maximum)
 {
     if (minimum <= invalidValue || maximum >= DBL_MAX)
         return;
     const juce::Range<double> part (minimum, maximum);
-    range = found ? range.getUnionWith (part) : part;
-    found = true;
+    range = range.has_value() ? range->getUnionWith (part) : part;
 }
 
-void include (juce::Range<double>& range, bool& found, const CDataArray& series, int first, int last, bool fromZero = false)
+void include (FoundRange& range, const CDataArray& series, int first, int last, bool fromZero = false)
 {
     constexpr double anyHeight = 0.01;                   // so that columns of 0 stand at the bottom, as for an index without volume
     double minimum = invalidValue, maximum = DBL_MAX;
     if (series.getMaxMin (minimum, maximum, std::max (first, series.firstValid), std::min (last, series.size - 1)))
-        include (range, found, fromZero ? std::min (minimum, 0.0) : minimum, fromZero && maximum <= 0 ? anyHeight : maximum);
+        include (range, fromZero ? std::min (minimum, 0.0) : minimum, fromZero && maximum <= 0 ? anyHeight : maximum);
 }
 
 // Later bars show what belongs to earlier ones.
@@ -71,6 +72,21 @@ std::vector<size_t> getPriceSeries (int drawCode)
         default:
             return {};
     }
+}
+
+FoundRange findRangeOf (const CResults& outputs, int first, int last)
+{
+    FoundRange range;
+    for (const auto& [line, draw, kind] : outputs)
+        if (line != nullptr)
+        {
+            if (line->widensAxis())
+                include (range, *line->data, first, last, line->style == volumeColumns);
+        }
+        else if (draw != nullptr && draw->widensAxis())
+            for (const auto index : getPriceSeries (draw->drawCode))
+                include (range, draw->series[index], first, last);
+    return range;
 }
 }
 
@@ -231,37 +247,26 @@ void CFormula_Data::findRange()
     if (getIndicatorNotice (*this).isNotEmpty())         // a notice stands in place of the indicator's lines
         return leaveCommonRange();
 
-    bool found = false;
-    for (const auto& output : outputs)
-    {
-        if (output.line != nullptr ? ! output.line->widensAxis() : output.draw != nullptr && ! output.draw->widensAxis())
-            continue;
-        if (output.line != nullptr)
-            include (range, found, *output.line->data, first, last, output.line->style == volumeColumns);
-        else if (output.draw != nullptr)
-            for (const auto index : getPriceSeries (output.draw->drawCode))
-                include (range, found, output.draw->series[index], first, last);
-    }
+    const auto found = findRangeOf (outputs, first, last);
+    if (! found.has_value())
+        return leaveCommonRange();
 
-    if (found && security.isSciTechInno() && (isCalled ("VOL") || isCalled ("成交量") || isCalled ("AMOUNT")))
-    {
-        // Trades after the close stand on top of their column.
-        const auto* key = isCalled ("AMOUNT") ? "PanHouJinE" : "PanHouLiang";
-        double highest = 0;
-        for (int i = first; i <= last; ++i)
-            highest = std::max (highest, main.getValue (i, key));
-        range.setEnd (range.getEnd() + highest);
-    }
-
+    range = *found;
+    if (security.isSciTechInno() && (isCalled ("VOL") || isCalled ("成交量") || isCalled ("AMOUNT")))
+        addTradesAfterClose (isCalled ("AMOUNT") ? "PanHouJinE" : "PanHouLiang");
     if (common != nullptr)
-    {
-        if (found)
-            common->setSeries ({ .name = getRangeName(), .type = 1, .maximum = range.getEnd(), .minimum = range.getStart() });
-        else
-            leaveCommonRange();
-    }
-    else if (found && range.getLength() < 0.00001)       // a level line, in the middle
+        common->setSeries ({ .name = getRangeName(), .type = 1, .maximum = range.getEnd(), .minimum = range.getStart() });
+    else if (range.getLength() < 0.00001)                // a level line, in the middle
         range = range.expanded (std::max (std::abs (range.getStart()) * 0.01, 0.01));
+}
+
+// Trades after the close stand on top of their column.
+void CFormula_Data::addTradesAfterClose (const char* key)
+{
+    double highest = 0;
+    for (int i = main.getFirstIndex(); i <= main.getLastIndex(); ++i)
+        highest = std::max (highest, main.getValue (i, key));
+    range.setEnd (range.getEnd() + highest);
 }
 
 juce::Range<double> CFormula_Data::getMaxMin() const

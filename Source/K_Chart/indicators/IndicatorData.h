@@ -62,6 +62,7 @@ private:
     void onResults (const CFormula& ran, const CResults& results) override;
 
     void findRange();
+    void addTradesAfterClose (const char* key);          // to the range; key: of the bars' values
     std::string getRangeName() const;
     void leaveCommonRange();
 
