@@ -204,21 +204,11 @@ void CDrawLineTools::pressed (CDrawItem& item)
     {
         case switchLayout:
             item.setPressed (false);
-            isUpright = ! isUpright;
-            placeOnPage (getPosition());
-            resized();
-            if (brush != nullptr)
-                findItem (freeBrush)->setPressed (true);
-            placeBrushPanel();
+            turn();
             return;
 
         case hideOrShow:
-            if (brush != nullptr)
-            {
-                brush->setVisible (! item.isPressed);
-                brushPanel->setVisible (! item.isPressed);
-                findItem (freeBrush)->setPressed (! item.isPressed);
-            }
+            showBrush (! item.isPressed);
             if (target != nullptr)
                 target->onPaletteAction (id);
             return;
@@ -233,17 +223,7 @@ void CDrawLineTools::pressed (CDrawItem& item)
         case lineSettings:
             item.setPressed (false);
             if (isBrushShown())
-            {
-                if (id == lineSettings)
-                {
-                    showBrushSettings (*brush);
-                    if (brushPanel != nullptr)
-                        brushPanel->showStyle();
-                }
-                else if (askToDeleteAllLines() && brush != nullptr)
-                    brush->clearStrokes();
-                findItem (freeBrush)->setPressed (brush != nullptr);
-            }
+                openBrushDialog (id);
             else if (target != nullptr)
                 target->onPaletteAction (id);
             return;
@@ -257,6 +237,16 @@ void CDrawLineTools::pressed (CDrawItem& item)
 
         default: closeBrush(); return;                   // the chart asks for the pressed tool when the mouse goes down
     }
+}
+
+void CDrawLineTools::turn()
+{
+    isUpright = ! isUpright;
+    placeOnPage (getPosition());
+    resized();
+    if (brush != nullptr)
+        findItem (freeBrush)->setPressed (true);
+    placeBrushPanel();
 }
 
 //======================================================================================================================
@@ -284,6 +274,29 @@ void CDrawLineTools::openBrush()
 }
 
 bool CDrawLineTools::isBrushShown() const { return brush != nullptr && brush->isVisible(); }
+
+void CDrawLineTools::showBrush (bool shown)
+{
+    if (brush == nullptr)
+        return;
+    brush->setVisible (shown);
+    brushPanel->setVisible (shown);
+    findItem (freeBrush)->setPressed (shown);
+}
+
+// The brush may be closed while the dialog is open.
+void CDrawLineTools::openBrushDialog (int id)
+{
+    if (id == lineSettings)
+    {
+        showBrushSettings (*brush);
+        if (brushPanel != nullptr)
+            brushPanel->showStyle();
+    }
+    else if (askToDeleteAllLines() && brush != nullptr)
+        brush->clearStrokes();
+    findItem (freeBrush)->setPressed (brush != nullptr);
+}
 
 void CDrawLineTools::closeBrush()
 {

@@ -39,9 +39,12 @@ private:
 
     CDrawLineTools();
     void pressed (CDrawItem& item);
+    void turn();                                         // between upright and level
     CDrawItem* findItem (int id) const;
     void openBrush();
     void closeBrush();
+    void showBrush (bool shown);
+    void openBrushDialog (int id);                       // lineSettings or deleteAll, for the strokes of the brush
     void placeBrushPanel();
     void placeOnPage (juce::Point<int> position);        // the whole palette stays in sight
     bool isBrushShown() const;                           // open, and not hidden
