@@ -12,7 +12,8 @@ enum Side { right, left, below, above };
 constexpr Side sideOf (int placement) { return (Side) (std::clamp (placement, 0, 7) / 2); }
 constexpr Side opposite (Side side)   { return (Side) (side ^ 1); }
 
-// The body on one side of the target. With otherEdge it ends where the target ends, else it begins where the target begins.
+// The body on one side of the target. Below and above, it begins where the target begins, or with otherEdge ends where the target ends;
+// to the right and left, most of it lies below the target's middle, or with otherEdge above.
 juce::Rectangle<int> placeBeside (juce::Rectangle<int> target, Side side, bool otherEdge, int distance, int width, int height)
 {
     const int x = otherEdge ? target.getRight() - width : target.getX();

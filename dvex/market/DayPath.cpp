@@ -114,7 +114,7 @@ static void drawWalk (uint64_t key, const IntradayShape& shape, DayPath::Kind ki
         path[at (m)] -= start + slope * m;
 }
 
-// From the open to the close, so that it reaches the day's highest and lowest price, and never leaves them.
+// Leads the walk from the open to the close, so that it reaches the day's highest and lowest price and never goes beyond them.
 void DayPath::draw (const DayBar& bar, uint64_t key, const IntradayShape& shape, Kind kind, Levels& path, Levels* weights)
 {
     drawWalk (key, shape, kind, path, weights);

@@ -257,8 +257,8 @@ static DayFacts::Past worthOn (int then, const Share& share, const std::vector<D
     return { share.circulating * capital.shares * bar->scale.price (price), capital.paid };
 }
 
-// Closes, volumes and money flows of the days before the last of `days`. Flows count days of the market, closes and lotsPerMinute
-// those on which the share traded.
+// Closes, volumes and money flows of the days before the last of `days`. Flows and lots5Days count days of the market, closes and
+// lotsPerMinute those on which the share traded.
 void ShareDays::lookBack (DayFacts& facts, const Share& share, const std::vector<DayBar>& days) const
 {
     double factor = facts.bar.exFactor;                  // carries closes to today's terms
