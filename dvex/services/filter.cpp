@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <charconv>
 #include <cmath>
+#include <optional>
 
 #include "services/Service.h"
 
@@ -124,55 +125,69 @@ std::vector<std::string> sharesOf (const Exchange& exchange, const std::vector<s
     return codes;
 }
 
-std::vector<std::string> choose (const Exchange& exchange, std::vector<std::string> codes, const filter::Condi& condition)
+// What conditions ask of the shares of a list, each read when it is first asked for: quotes of all shares at once, company figures one by one.
+class Figures
+{
+public:
+    Figures (const Exchange& itsExchange, const std::vector<std::string>& shares)
+        : exchange (itsExchange), codes (shares), companies (shares.size()) {}
+
+    // NaN: not known.
+    double quote (int place, size_t share)               // place: in quoteFields
+    {
+        auto& values = quotes[place];
+        if (values.empty())
+            values = exchange.fieldValues (codes, quoteFields[place].field);
+        return values[share];
+    }
+
+    double valueOf (const Term& term, size_t share)
+    {
+        if (term.quote >= 0)
+            return quote (term.quote, share);
+        if (term.figure == nullptr)
+            return std::nan ("");
+        auto& company = companies[share];
+        if (! company)
+            company = exchange.financial (codes[share]);
+        return *company != nullptr ? term.figure (**company) : std::nan ("");
+    }
+
+private:
+    const Exchange& exchange;
+    const std::vector<std::string>& codes;
+    std::vector<double> quotes[std::size (quoteFields)];
+    std::vector<std::optional<std::shared_ptr<v1::Financial>>> companies;        // empty: not read yet; null: nothing published
+};
+
+std::vector<std::string> choose (const Exchange& exchange, const std::vector<std::string>& codes, const filter::Condi& condition)
 {
     const auto groups = readCondition (condition.conditionText);
-    if (groups.empty() && condition.predicates.empty())
+    const auto& predicates = condition.predicates;
+    if (groups.empty() && predicates.empty())
         return codes;
 
-    std::vector<double> quotes[std::size (quoteFields)];
-    const auto read = [&] (int place)
-    {
-        if (quotes[place].empty())
-            quotes[place] = exchange.fieldValues (codes, quoteFields[place].field);
-    };
-    bool needsFigures = false;
-    for (const auto& group : groups)
-        for (const auto& term : group)
-        {
-            needsFigures = needsFigures || term.figure != nullptr;
-            if (term.quote >= 0)
-                read (term.quote);
-        }
-    const auto isField = [] (int key) { return key >= 0 && key < static_cast<int> (std::size (quoteFields)); };
-    for (const auto& [key, predicate] : condition.predicates)
-        if (isField (key))
-            read (key);
-
+    Figures figures (exchange, codes);
     std::vector<std::string> chosen;
-    for (size_t i = 0; i < codes.size(); ++i)
+    for (size_t share = 0; share < codes.size(); ++share)
     {
-        const auto figures = needsFigures ? exchange.financial (codes[i]) : nullptr;
-        const auto holds = [&] (const Term& term)
+        const auto holds = [&] (const Term& term) { return term.holds (figures.valueOf (term, share)); };
+        const auto allHold = [&] (const Terms& terms) { return std::ranges::all_of (terms, holds); };
+        const auto accepts = [&] (const auto& predicate)
         {
-            return term.holds (term.quote >= 0                                ? quotes[term.quote][i]
-                               : term.figure != nullptr && figures != nullptr ? term.figure (*figures)
-                                                                              : std::nan (""));
+            const auto& [place, test] = predicate;
+            if (place < 0 || place >= std::ssize (quoteFields) || ! test)
+                return false;
+            const double value = figures.quote (place, share);
+            return ! std::isnan (value) && test (value);
         };
-        const auto fulfils = [&] (const auto& entry)
-        {
-            return isField (entry.first) && entry.second && ! std::isnan (quotes[entry.first][i]) && entry.second (quotes[entry.first][i]);
-        };
-        const auto textHolds = [&]
-        {
-            return std::any_of (groups.begin(), groups.end(),
-                                [&] (const Terms& terms) { return std::all_of (terms.begin(), terms.end(), holds); });
-        };
-        const auto& predicates = condition.predicates;
-        const bool accepted = condition.allSatisfy ? (groups.empty() || textHolds()) && std::all_of (predicates.begin(), predicates.end(), fulfils)
-                                                   : textHolds() || std::any_of (predicates.begin(), predicates.end(), fulfils);
-        if (accepted)
-            chosen.push_back (codes[i]);
+
+        // An empty text excludes no share, and chooses none.
+        const bool textHolds = std::ranges::any_of (groups, allHold);
+        const bool isChosen = condition.allSatisfy ? (groups.empty() || textHolds) && std::ranges::all_of (predicates, accepts)
+                                                   : textHolds || std::ranges::any_of (predicates, accepts);
+        if (isChosen)
+            chosen.push_back (codes[share]);
     }
     return chosen;
 }
