@@ -260,52 +260,60 @@ void CExtend_Valuation::take (Ratios& ratios, const juce::var& answer, const cha
     changed.call();
 }
 
-// The ratios end with the last finished day; those of later bars follow the prices.
+struct DayRatio { int64_t day; double ratio; };
+
+static int64_t dayOf (const v1::HisQuote& bar) { return getBeijingDay (bar.time); }
+
+// Without days of a suspension: they have ratios, but no bars. Before the chart's first bar nobody can tell them apart, so all are taken.
+static std::vector<DayRatio> ratiosOfTradedDays (const std::map<int64_t, double>& published, const Bars& bars)
+{
+    std::vector<DayRatio> ratios;
+    if (bars.empty())
+        return ratios;
+    for (const auto& [day, ratio] : published)
+        if (day < dayOf (bars.front()) || std::ranges::binary_search (bars, day, {}, dayOf))
+            ratios.push_back ({ day, ratio });
+    return ratios;
+}
+
+// Ratios are published after the close. On bars after the last published one, the ratio changes as the price does.
+static void followPrices (std::vector<DayRatio>& ratios, const Bars& bars)
+{
+    for (auto bar = std::ranges::upper_bound (bars, ratios.back().day, {}, dayOf); bar != bars.end(); ++bar)
+    {
+        const double former = ratios.back().ratio;
+        const double change = bar->previousClose > 0 ? (bar->close - bar->previousClose) / bar->previousClose : 0.0;
+        ratios.push_back ({ dayOf (*bar), former > invalidValue ? former * (1.0 + change) : invalidValue });
+    }
+}
+
+static double latestRatio (const std::map<int64_t, double>& published, int64_t day)
+{
+    const auto later = published.upper_bound (day);
+    return later != published.begin() ? std::prev (later)->second : invalidValue;
+}
+
 CExtend_Valuation::Series CExtend_Valuation::align (const Bars& bars) const
 {
+    auto ratios = ratiosOfTradedDays (shareRatios, bars);
+    if (ratios.empty())
+        return {};
+    const auto lastPublished = ratios.back().day;
+    followPrices (ratios, bars);
+    const auto newest = ratios.back().day;
+    if (const auto surplus = std::ssize (ratios) - days; surplus > 0)
+        ratios.erase (ratios.begin(), ratios.begin() + surplus);
+
     Series result;
-    if (shareRatios.empty() || bars.empty())
-        return result;
-
-    // A suspended share has ratios, too, but no bars for them.
-    const auto dayOf = [] (const v1::HisQuote& bar) { return getBeijingDay (bar.time); };
-    const auto hasBar = [&] (int64_t date) { return date < dayOf (bars.front()) || std::ranges::binary_search (bars, date, {}, dayOf); };
-    std::vector<int64_t> dates;
-    for (const auto& [date, ratio] : shareRatios)
-        if (hasBar (date))
-        {
-            dates.push_back (date);
-            result.share.push_back (ratio);
-        }
-    if (dates.empty())
-        return result;
-
-    size_t next = bars.size();
-    while (next > 0 && getBeijingDay (bars[next - 1].time) > dates.back())
-        --next;
-    const auto lastPublished = dates.back();
-    for (; next < bars.size(); ++next)
+    for (const auto& [day, ratio] : ratios)
     {
-        const auto& bar = bars[next];
-        const double change = bar.previousClose > 0 ? (bar.close - bar.previousClose) / bar.previousClose : 0.0;
-        dates.push_back (getBeijingDay (bar.time));
-        result.share.push_back (result.share.back() <= invalidValue ? invalidValue : result.share.back() * (1.0 + change));
+        result.share.push_back (ratio);
+        if (industryRatios.empty())
+            continue;
+        const double median = latestRatio (industryRatios, day);
+        const bool isOfToday = day == newest && day > lastPublished;             // as industryChange is
+        result.industry.push_back (isOfToday && median > invalidValue ? median * (1.0 + industryChange) : median);
     }
-
-    for (const auto date : dates)
-    {
-        const auto after = industryRatios.upper_bound (date);
-        double ratio = after == industryRatios.begin() ? invalidValue : std::prev (after)->second;
-        if (date == dates.back() && date > lastPublished && ratio > invalidValue)
-            ratio *= 1.0 + industryChange;
-        result.industry.push_back (ratio);
-    }
-    if (industryRatios.empty())
-        result.industry.clear();
-
-    for (auto* series : { &result.share, &result.industry })
-        if (series->size() > static_cast<size_t> (days))
-            series->erase (series->begin(), series->end() - days);
     return result;
 }
 
