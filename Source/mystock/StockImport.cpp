@@ -43,7 +43,38 @@ private:
     std::unordered_map<juce::String, Answer> answers;
 };
 
-bool isDigit (juce::juce_wchar c) { return c >= '0' && c <= '9'; }
+bool isDigit (juce::juce_wchar c)   { return c >= '0' && c <= '9'; }
+bool isChinese (juce::juce_wchar c) { return c >= 0x4e00 && c <= 0x9fff; }
+bool isBlank (juce::juce_wchar c)   { return c == ' ' || c == '\r' || c == '\n'; }
+
+// Both the character before a place and the one behind it are of this kind.
+bool isWithin (const std::wstring& text, size_t place, bool (*isOfKind) (juce::juce_wchar))
+{
+    return place > 0 && place < text.size() && isOfKind (text[place - 1]) && isOfKind (text[place]);
+}
+
+struct Word
+{
+    size_t end;
+    const v1::ObjInfo* security;                         // whose name or code this is as a whole
+};
+
+// Reads on for as long as some name or code begins like this.
+Word readWord (const std::wstring& text, size_t start, Lookup& lookup)
+{
+    Word word { start, nullptr };
+    juce::String candidate;
+    for (; word.end < text.size(); ++word.end)
+    {
+        candidate += juce::String::charToString (text[word.end]);
+        const auto& answer = lookup.find (candidate);
+        if (! answer.any)
+            break;
+        word.security = answer.exact ? &*answer.exact : nullptr;
+    }
+    return word;
+}
+
 juce::String getType (const juce::File& file) { return file.getFileExtension().toLowerCase(); }
 
 juce::String decode (const juce::MemoryBlock& bytes)
@@ -86,20 +117,12 @@ Result readText (const juce::File& file, juce::String& text, const IsCancelled& 
 }
 
 //======================================================================================================================
-// Reads on for as long as some name or code begins like this; what was read counts if it is a whole name or code. A number that
-// doesn't match as a whole names nothing by its beginning, and no sector is named by the end of an unknown word: a picture may show
-// a bank whose name can't be read but for 银行.
 std::vector<v1::ObjInfo> extractStocks (const juce::String& text, const IsCancelled& isCancelled)
 {
-    std::vector<juce::juce_wchar> characters;
-    for (auto c = text.getCharPointer(); ! c.isEmpty();)
-        characters.push_back (c.getAndAdvance());
-
+    const std::wstring characters (text.toWideCharPointer());
     Lookup lookup;
     std::vector<v1::ObjInfo> found;
-    const auto isBlank = [] (juce::juce_wchar c) { return c == ' ' || c == '\r' || c == '\n'; };
-    const auto isChinese = [] (juce::juce_wchar c) { return c >= 0x4e00 && c <= 0x9fff; };
-    size_t known = 0;                                    // end of the last name or code
+    size_t endOfFound = 0;                               // of the last name or code that was found
     for (size_t start = 0; start < characters.size() && ! (isCancelled && isCancelled());)
     {
         if (isBlank (characters[start]))
@@ -107,30 +130,22 @@ std::vector<v1::ObjInfo> extractStocks (const juce::String& text, const IsCancel
             ++start;
             continue;
         }
-        juce::String candidate;
-        auto end = start;                                // of the candidate
-        const Lookup::Answer* matched = nullptr;         // for the longest candidate that a name or code begins with
-        while (end < characters.size())
+        const auto [end, security] = readWord (characters, start, lookup);
+        // 6000001 doesn't name 600000.
+        const bool isCutNumber = isWithin (characters, end, isDigit);
+        // Of a bank's name in a picture, perhaps only 银行 could be read, which is a sector's name, too.
+        const bool isEndOfWord = start > endOfFound && isWithin (characters, start, isChinese);
+        if (security != nullptr && ! isCutNumber && ! (isEndOfWord && security->isIndex()))
         {
-            candidate += juce::String::charToString (characters[end]);
-            const auto& answer = lookup.find (candidate);
-            if (! answer.any)
-                break;
-            matched = &answer;
-            ++end;
+            found.push_back (*security);
+            endOfFound = end;
         }
-        const bool cutNumber = end > start && end < characters.size() && isDigit (characters[end]) && isDigit (characters[end - 1]);
-        const bool isRest = start > known && isChinese (characters[start - 1]) && isChinese (characters[start]);
-        if (matched != nullptr && matched->exact && ! cutNumber && ! (isRest && matched->exact->isIndex()))
-        {
-            found.push_back (*matched->exact);
-            known = end;
-        }
-        start = juce::jmax (end, start + 1);
+        start = std::max (end, start + 1);
     }
 
-    std::sort (found.begin(), found.end(), [] (const auto& a, const auto& b) { return a.code < b.code; });
-    found.erase (std::unique (found.begin(), found.end(), [] (const auto& a, const auto& b) { return a.code == b.code; }), found.end());
+    std::ranges::sort (found, {}, &v1::ObjInfo::code);
+    const auto repeated = std::ranges::unique (found, {}, &v1::ObjInfo::code);
+    found.erase (repeated.begin(), repeated.end());
     return found;
 }
 
