@@ -142,7 +142,7 @@ std::shared_ptr<CCellBase> QuotationCells::createExtraCell (const std::string& c
             CCellBase part;
             part.text = text;
             part.textColour = juce::Colours::white;
-            part.decoration = 2;
+            part.decoration = CCellBase::tag;
             part.tagColour = juce::Colour (tag->colour);
             tags->cells.push_back (part);
         }
@@ -154,7 +154,7 @@ std::shared_ptr<CCellBase> QuotationCells::createExtraCell (const std::string& c
     else if (columnCategoryOfKey (columnKey) == researchColumn)
     {
         if (item.tag == 1)
-            cell->decoration = value > 0 ? 3 : 0;
+            cell->decoration = value > 0 ? CCellBase::tick : CCellBase::none;
         else
         {
             cell->text = formatAmount (value, columnKey == "YuQiMeiGuShouYi" ? 4 : 2, true);

@@ -4,16 +4,14 @@
 
 namespace
 {
-enum Decoration { none = 0, dot = 1, tag = 2, tick = 3 };
-
 constexpr int padding = 4, gapBetweenCells = 4;
 constexpr int dotSize = 6, tickSize = 14, tagHeight = 18;
 constexpr float tagCorner = 3.0f;
 
 // What the decoration takes beside the text.
-constexpr int getDecorationWidth (int decoration)
+constexpr int getDecorationWidth (CCellBase::Decoration decoration)
 {
-    return decoration == dot ? dotSize + padding : decoration == tag ? 2 * padding : 0;
+    return decoration == CCellBase::dot ? dotSize + padding : decoration == CCellBase::tag ? 2 * padding : 0;
 }
 
 void drawTick (juce::Graphics& g, juce::Rectangle<float> area)

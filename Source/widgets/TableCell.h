@@ -10,6 +10,8 @@ class TextRun;
 
 struct CCellBase
 {
+    enum Decoration { none, dot, tag, tick };            // tag: a filled area behind the text; tick: instead of the text
+
     virtual ~CCellBase() = default;
     virtual void paint (juce::Graphics&, juce::Rectangle<int> area, const juce::Font&, juce::Justification) const;
 
@@ -19,7 +21,7 @@ struct CCellBase
     juce::String text;
     int value = 0;
     juce::Colour textColour, backgroundColour, borderColour, tagColour;       // transparent: not drawn
-    int decoration = 0;                                  // 0 none, 1 dot, 2 filled tag, 3 tick
+    Decoration decoration = none;
 
 protected:
     int getPreferredWidth (const juce::Font&) const;

@@ -28,13 +28,14 @@ const std::vector<stTableColumn>& getSampleColumns()
 
 juce::String withDecimals (double value) { return juce::String (value, 2); }
 
-std::shared_ptr<CCellBase> makeCell (const juce::String& text, juce::Colour colour, int decoration = 0, juce::Colour tag = {})
+std::shared_ptr<CCellBase> makeCell (const juce::String& text, juce::Colour colour, CCellBase::Decoration decoration = CCellBase::none,
+                                     juce::Colour decorationColour = {})
 {
     auto cell = std::make_shared<CCellBase>();
     cell->text = text;
     cell->textColour = colour;
     cell->decoration = decoration;
-    cell->tagColour = tag;
+    cell->tagColour = decorationColour;
     return cell;
 }
 }
@@ -91,8 +92,9 @@ void SampleTable::storeRow (int row)
         makeCell (withDecimals (security.previousClose * 1.05), price),
         makeCell (withDecimals (security.previousClose * 0.95), price),
         makeCell (withDecimals (security.previousClose), text),
-        marked ? makeCell ("涨停"_s, juce::Colours::white, 2, findColour (skin::window::rise)) : makeCell ({}, text, row % 5 == 0 ? 3 : 0),
-        makeCell (row % 3 == 0 ? "交易中"_s : "停牌"_s, text, 1, price), blocks } });
+        marked ? makeCell ("涨停"_s, juce::Colours::white, CCellBase::tag, findColour (skin::window::rise))
+               : makeCell ({}, text, row % 5 == 0 ? CCellBase::tick : CCellBase::none),
+        makeCell (row % 3 == 0 ? "交易中"_s : "停牌"_s, text, CCellBase::dot, price), blocks } });
 }
 
 void SampleTable::visibleRangeChanged (int first, int end)
