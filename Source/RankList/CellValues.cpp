@@ -11,7 +11,8 @@ namespace
 enum class Form
 {
     tradedPrice,                                         // in the security's decimals; nothing unless above 0
-    price, percent, hands, amount, count
+    price, percent, hands, amount, count,
+    preciseAmount                                        // an amount with decimals below 万, too
 };
 enum class Colouring
 {
@@ -146,6 +147,54 @@ constexpr OrderSize orderSizes[] =
     { "ZhongDan", &v1::FundFlow::medium, false }, { "XiaoDan", &v1::FundFlow::small, false },
 };
 
+struct ProvidedCell                                      // numbers that no quote has: the list's owner gives them
+{
+    ConstantText key;
+    Form form;
+    CellTone (*tone) (double);
+    int decimals = 2;
+};
+
+constexpr CellTone plain (double) { return CellTone::text; }
+constexpr CellTone special (double) { return CellTone::special; }
+
+constexpr ProvidedCell providedCells[] =
+{
+    { "JieduanZiJiLiJingE", Form::amount, toneOf },
+    { "XiWeiZiJin", Form::preciseAmount, special },
+    { "GaoGuanZijin", Form::preciseAmount, special },
+    { "ZhuLiZiJin", Form::preciseAmount, special },
+    { "HoldingAll", Form::preciseAmount, special },
+    { "ZhanLiuTongBi%", Form::preciseAmount, special },
+    { "ZengJianGuShu", Form::preciseAmount, special },
+    { "YuQiYingShou", Form::preciseAmount, special },
+    { "YuQiJingLi", Form::preciseAmount, special },
+    { "YuQiMeiGuShouYi", Form::preciseAmount, special, 4 },
+    { "YuQiShiYingLv", Form::preciseAmount, special },
+    { "MarginTradingBalance", Form::amount, plain },
+    { "MarginTradingSellAmt", Form::amount, plain },
+    { "MarginTradingPayAmt", Form::amount, plain },
+    { "NetMarginTradingSellAmt", Form::amount, toneOf },
+    { "MarginTradingSellAmtRatio", Form::percent, toneOf },
+    { "NetMarginTradingSellAmt5", Form::amount, toneOf },
+    { "NetMarginTradingSellAmt10", Form::amount, toneOf },
+    { "NetMarginTradingSellAmt20", Form::amount, toneOf },
+    { "NetMarginTradingSellAmt30", Form::amount, toneOf },
+    { "ShortSellingAmtBalance", Form::amount, plain },
+    { "ShortSellingSellVol", Form::amount, plain },
+    { "ShortSellingPaymentVol", Form::amount, plain },
+    { "NetShortSellingSellVol", Form::amount, toneOf },
+    { "ShortSellingSellVolRatio", Form::percent, toneOf },
+    { "net_buy_vol", Form::amount, toneOf },
+    { "ccass_holding", Form::amount, plain },
+    { "holding_ratio", Form::percent, plain },
+    { "holding_ratio2", Form::percent, plain },
+    { "lidu1", Form::preciseAmount, toneOf },
+    { "lidu5", Form::preciseAmount, toneOf },
+    { "lidu10", Form::preciseAmount, toneOf },
+    { "lidu20", Form::preciseAmount, toneOf },
+    { "lidu30", Form::preciseAmount, toneOf },
+};
 
 template <typename Cell, size_t size> const Cell* findCell (const Cell (&cells)[size], const juce::String& key)
 {
@@ -171,6 +220,7 @@ juce::String format (Form form, double value, int decimals)
         case Form::hands: return value <= 10000 ? formatFixed (value, 0) : formatAmount (value);
         case Form::amount: return formatAmount (value);
         case Form::count: return formatFixed (value, 0);
+        case Form::preciseAmount: return formatAmount (value, decimals, true);
     }
     return {};
 }
@@ -247,4 +297,13 @@ std::optional<CellValue> getFundFlowValue (const juce::String& columnKey, const 
     if (what == "ZongEZhanBi%" && quote.dyna.amount > 0)
         return CellValue { formatFixed (total / quote.dyna.amount * 100, 2) };
     return std::nullopt;
+}
+
+CellValue getProvidedValue (const juce::String& columnKey, const juce::String& text)
+{
+    const auto* rule = findCell (providedCells, columnKey);
+    if (rule == nullptr)
+        return { text };
+    const double value = text.getDoubleValue();
+    return { format (rule->form, value, rule->decimals), rule->tone (value) };
 }

@@ -16,6 +16,21 @@ constexpr TypeTag typeTags[] =
 {
     { "研报", 0xff77a7ff }, { "基础", 0xffff5d64 }, { "白马", 0xffff9900 }, { "预期", 0xffff2bad }, { "优选", 0xfff4ca1d }, { "", 0xffffc0cb },
 };
+
+std::shared_ptr<CCellBase> createTags (const std::vector<juce::String>& texts)
+{
+    auto tags = std::make_shared<CCellMultiText>();
+    for (const auto& text : texts)
+    {
+        const auto type = std::ranges::find_if (typeTags, [&] (const TypeTag& row) { return text.contains (juce::String::fromUTF8 (row.part)); });
+        auto& cell = tags->cells.emplace_back();
+        cell.text = text;
+        cell.textColour = juce::Colours::white;
+        cell.decoration = CCellBase::tag;
+        cell.tagColour = juce::Colour (type->colour);
+    }
+    return tags;
+}
 }
 
 void QuotationCells::loadColours (const juce::Component& owner)
@@ -48,9 +63,9 @@ std::shared_ptr<CCellBase> QuotationCells::create (const std::string& code, cons
         return nullptr;
 
     const int category = columnCategoryOfKey (columnKey);
-    if (isProvidedField (fieldOfColumn (columnKey)) || category == researchColumn)
-        if (auto extra = createExtraCell (code, columnKey))
-            return extra;
+    if (isProvidedField (fieldOfColumn (columnKey)))
+        if (auto provided = createProvidedCell (code, columnKey))
+            return provided;
 
     auto cell = std::make_shared<CCellBase>();
     cell->text = noValue;
@@ -118,66 +133,25 @@ void QuotationCells::fillBasicCell (CCellBase& cell, const std::string& code, co
         codeColourHook (fullCode, cell.textColour);
 }
 
-// Columns that the page fills itself. Null: it has nothing for this one.
-std::shared_ptr<CCellBase> QuotationCells::createExtraCell (const std::string& code, const juce::String& columnKey) const
+// Columns that the list's owner fills. Null: it has nothing for this one.
+std::shared_ptr<CCellBase> QuotationCells::createProvidedCell (const std::string& code, const juce::String& columnKey) const
 {
     quote_data::stUserDefineItem item;
     if (! data.valueProvider || ! data.valueProvider (code, columnKey.toStdString(), item) || item.texts.empty())
         return nullptr;
+    if (columnKey == "LeiXing")
+        return createTags (item.texts);
 
-    const auto& first = item.texts.front();
-    const double value = first.getDoubleValue();
+    const auto& text = item.texts.front();
     auto cell = std::make_shared<CCellBase>();
     cell->textColour = colours.text;
-
-    if (columnKey == "LeiXing")
-    {
-        auto tags = std::make_shared<CCellMultiText>();
-        for (const auto& text : item.texts)
-        {
-            const auto tag = std::ranges::find_if (typeTags, [&] (const TypeTag& candidate)
-            {
-                return text.contains (juce::String::fromUTF8 (candidate.part));
-            });
-            CCellBase part;
-            part.text = text;
-            part.textColour = juce::Colours::white;
-            part.decoration = CCellBase::tag;
-            part.tagColour = juce::Colour (tag->colour);
-            tags->cells.push_back (part);
-        }
-        return tags;
-    }
-
-    if (columnKey == "YanBaoBiaoTi" || columnKey == "YanBaoRiQi" || columnKey == "TouZiPingJi")
-        cell->text = first;
-    else if (columnCategoryOfKey (columnKey) == researchColumn)
-    {
-        if (item.tag == 1)
-            cell->decoration = value > 0 ? CCellBase::tick : CCellBase::none;
-        else
-        {
-            cell->text = formatAmount (value, columnKey == "YuQiMeiGuShouYi" ? 4 : 2, true);
-            cell->textColour = colours.special;
-        }
-    }
-    else if (columnKey.startsWith ("holding_ratio"))
-        cell->text = formatFixed (value, 2);
-    else if (columnKey.startsWith ("lidu"))
-    {
-        cell->text = formatAmount (value, 2, true);
-        cell->textColour = getColour (toneOf (value));
-    }
-    else if (columnKey.endsWith ("Ratio"))
-    {
-        cell->text = formatFixed (value, 2);
-        cell->textColour = getColour (toneOf (value));
-    }
+    if (item.tag == 1)
+        cell->decoration = text.getDoubleValue() > 0 ? CCellBase::tick : CCellBase::none;
     else
     {
-        cell->text = formatAmount (value);
-        if (columnKey.startsWith ("Net") || columnKey == "net_buy_vol" || columnKey == "JieduanZiJiLiJingE")
-            cell->textColour = getColour (toneOf (value));
+        const auto value = getProvidedValue (columnKey, text);
+        cell->text = value.text;
+        cell->textColour = getColour (value.tone);
     }
     return cell;
 }

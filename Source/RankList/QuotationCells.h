@@ -24,7 +24,7 @@ public:
 private:
     void fillBasicCell (CCellBase& cell, const std::string& code, const juce::String& columnKey, int row) const;
     std::optional<CellValue> findValue (const std::string& code, const juce::String& columnKey, int category) const;
-    std::shared_ptr<CCellBase> createExtraCell (const std::string& code, const juce::String& columnKey) const;
+    std::shared_ptr<CCellBase> createProvidedCell (const std::string& code, const juce::String& columnKey) const;
 
     struct Colours { juce::Colour rise, fall, flat, code, special, myStock, text; };
 
