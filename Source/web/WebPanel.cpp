@@ -1,5 +1,7 @@
 #include "web/WebPanel.h"
 
+#include <map>
+
 #include "QZ_Common/BeijingTime.h"
 #include "QZ_Common/Json.h"
 #include "QZ_Common/MessageThread.h"
@@ -26,6 +28,21 @@ juce::String nameOfUser()
 {
     const auto* user = CUserMgr::getInstance()->getCurrentUser();
     return user != nullptr ? user->userName : juce::String();
+}
+
+// The X symbol of a key that web pages know, alone or with Shift. 0: another key.
+int symbolOf (const juce::KeyPress& key)
+{
+    static const std::map<int, int> symbols {
+        { juce::KeyPress::downKey, 0xff54 },     { juce::KeyPress::upKey, 0xff52 },
+        { juce::KeyPress::leftKey, 0xff51 },     { juce::KeyPress::rightKey, 0xff53 },
+        { juce::KeyPress::homeKey, 0xff50 },     { juce::KeyPress::endKey, 0xff57 },
+        { juce::KeyPress::pageDownKey, 0xff56 }, { juce::KeyPress::pageUpKey, 0xff55 },
+        { juce::KeyPress::spaceKey, 0x20 },      { juce::KeyPress::tabKey, 0xff09 },
+        { juce::KeyPress::returnKey, 0xff0d } };
+    const auto found = symbols.find (key.getKeyCode());
+    const bool isKnown = found != symbols.end() && key.getModifiers().withoutFlags (juce::ModifierKeys::shiftModifier) == juce::ModifierKeys();
+    return isKnown ? found->second : 0;
 }
 }
 
@@ -254,50 +271,55 @@ juce::var Web_Component::getPageState() const
 
 bool Web_Component::keyPressed (const juce::KeyPress& key)
 {
-    const bool isAboutStock = url.contains ("#stock#") || findParentComponentOfClass<AnalysisComponent>() != nullptr;
-    if (isAboutStock && (key.isKeyCode (juce::KeyPress::pageDownKey) || key.isKeyCode (juce::KeyPress::pageUpKey)))
+    const bool isPageDown = key.isKeyCode (juce::KeyPress::pageDownKey), isPageUp = key.isKeyCode (juce::KeyPress::pageUpKey);
+    if (isAboutStock() && (isPageDown || isPageUp))
     {
         if (! isMainModule)                              // the main panel steps, and this one follows
             return false;
-        setStockCode (getNeighbourStock (params, key.isKeyCode (juce::KeyPress::pageDownKey) ? 1 : -1));
+        setStockCode (getNeighbourStock (params, isPageDown ? 1 : -1));
         return true;
     }
     if (key.isKeyCode (juce::KeyPress::escapeKey) && view.isLoaded() && ! leaving)
     {
-        escaping = true;                                 // at the web page's first address, Escape leads out of the program's page
+        escaping = true;                                 // at its first address the browser answers "juceBack": see leave()
         browser->goBack();
         return true;
     }
-    // Tab may be meant for a list beside the page, and Return opens the link that Tab has led to. In news and rankings something is always marked.
-    const bool isTab = key.isKeyCode (juce::KeyPress::tabKey), isShift = key.getModifiers() == juce::ModifierKeys (juce::ModifierKeys::shiftModifier);
-    const bool marksEntry = url.contains ("#takesReturn#") || (isMainModule && ! isAboutStock && ! keepsKeys);
-    const bool isForPage = view.isLoaded() && (isTab ? hasKeyboardFocus (false)
-                                                     : marksLink || marksEntry || ! key.isKeyCode (juce::KeyPress::returnKey));
-    for (const auto& [code, symbol] : { std::pair (juce::KeyPress::downKey, 0xff54), { juce::KeyPress::upKey, 0xff52 },
-                                        { juce::KeyPress::leftKey, 0xff51 }, { juce::KeyPress::rightKey, 0xff53 },
-                                        { juce::KeyPress::homeKey, 0xff50 }, { juce::KeyPress::endKey, 0xff57 },
-                                        { juce::KeyPress::pageDownKey, 0xff56 }, { juce::KeyPress::pageUpKey, 0xff55 },
-                                        { juce::KeyPress::spaceKey, 0x20 }, { juce::KeyPress::tabKey, 0xff09 },
-                                        { juce::KeyPress::returnKey, 0xff0d } })
-        if (isForPage && (key == juce::KeyPress (code) || (key.isKeyCode (code) && isShift)))
-        {
-            marksLink |= isTab;
-            browser->pressKey (symbol, isShift);
-            return true;
-        }
+    if (const int symbol = symbolOf (key); symbol != 0 && isForPage (key))
+    {
+        marksLink |= key.isKeyCode (juce::KeyPress::tabKey);
+        browser->pressKey (symbol, key.getModifiers().isShiftDown());
+        return true;
+    }
     if (key == juce::KeyPress ('c', juce::ModifierKeys::commandModifier, 0))
     {
         browser->copy();
         return true;
     }
-    if (! isMainModule)
-        return false;
-    if (key.isKeyCode (juce::KeyPress::returnKey) && keepsKeys)
+    if (key.isKeyCode (juce::KeyPress::returnKey) && isMainModule && keepsKeys)
     {
         browser->grabKeyboardFocus();
         return true;
     }
     return false;
+}
+
+bool Web_Component::isAboutStock() const
+{
+    return url.contains ("#stock#") || findParentComponentOfClass<AnalysisComponent>() != nullptr;
+}
+
+bool Web_Component::isForPage (const juce::KeyPress& key) const
+{
+    if (! view.isLoaded())
+        return false;
+    if (key.isKeyCode (juce::KeyPress::tabKey))          // it may be meant for a list beside the page
+        return hasKeyboardFocus (false);
+    if (! key.isKeyCode (juce::KeyPress::returnKey))
+        return true;
+    // Return opens what is marked: the link that Tab has led to, or a line. News and rankings always mark one.
+    const bool marksLine = url.contains ("#takesReturn#") || (isMainModule && ! isAboutStock() && ! keepsKeys);
+    return marksLink || marksLine;
 }
 
 void Web_Component::resized() { view.setBounds (minimizeMode == 2 ? placeTabBar().withHeight (0) : placeTabBar()); }

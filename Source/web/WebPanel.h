@@ -48,6 +48,8 @@ private:
 
     void hostMessageArrived (const HostMessage& message) override;
     void pageClicked() override;
+    bool isAboutStock() const;                           // then Page Down leads to the next one
+    bool isForPage (const juce::KeyPress& key) const;
     void showPage (bool force = false);                  // once it can be seen
     void sendUserData();
     bool showBeside (StockView chart, const juce::String& code);
