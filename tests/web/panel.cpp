@@ -299,7 +299,7 @@ TEST (Panel, KeysMoveTheMarkOfARankingAsInOtherLists)
 {
     writeWebPage ("web.tarnwick.test/open.html",
                   "</script><script src=\"/common.js\"></script><script>"
-                  "for (let i = 0; i < 200; ++i) keep ({}); "            // as by a held key
+                  "for (let i = 0; i < 200; ++i) remember ({}); "        // as by a held key
                   "ranking ('jz_pool'); "
                   "setInterval (() => client.setBrowserTitle (String ([...document.querySelectorAll ('tbody tr.open')]"
                   ".findIndex (row => row.matches ('.chosen')))), 50);"

@@ -38,38 +38,39 @@ function openWindow (title, path, fields)
     client.toPopupWindow?.(title, address (location.protocol + '//' + location.host + path, fields))
 }
 
-// A page ends when a security opens. On the way back the terminal opens its panel's first page again and gives it this: the order of a
-// ranking, and the article that was being read. On the way back from an article the page itself remembers it; an address that the terminal
-// opens afresh may still have the memory of another user.
-const left = performance.navigation.type && history.state || JSON.parse (query.get ('state')) || {}
+// What the reader finds again when he returns, such as the order of a ranking or the article that he was reading. When he steps back from an
+// article, the page's history has it. When he comes back from a security, the terminal opens the panel's first page anew and gives it this as
+// `state`: the history may be another user's then. Pages set first values themselves; `remember` also saves what the reader chooses.
+const remembered = performance.navigation.type && history.state || JSON.parse (query.get ('state')) || {}
 let nextTry
-function keep (change)
+function remember (change)
 {
-    Object.assign (left, change)
-    client.setStateWithBack?.(JSON.stringify (left))
+    Object.assign (remembered, change)
+    client.setStateWithBack?.(JSON.stringify (remembered))
     clearTimeout (nextTry)
     try
     {
-        history.replaceState (left, '')
+        history.replaceState (remembered, '')
     }
     catch                                                // the engine takes 100 changes in ten seconds, and a held key makes more
     {
-        nextTry = setTimeout (keep, 500)
+        nextTry = setTimeout (remember, 500)
     }
 }
 
 function go (path, fields)
 {
     const article = address (path, fields)
-    keep ({ article })
+    remember ({ article })
     location.href = article
 }
 
 addEventListener ('load', () =>
 {
     const { type } = performance.navigation              // 0: a new page, 1: loaded again, 2: gone back to
-    if (left.article && type == 0)                       // never to another server, nor to a script
-        setTimeout (() => location.href = location.protocol + '//' + location.host + '/' + left.article.slice (1))
-    else if (left.article || type == 2)
-        keep ({ article: null })
+    // Of the address, only what follows the server counts: a forged `state` leads neither to another server nor to a script.
+    if (remembered.article && type == 0)
+        setTimeout (() => location.href = location.protocol + '//' + location.host + '/' + remembered.article.slice (1))
+    else if (remembered.article || type == 2)
+        remember ({ article: null })
 })

@@ -6,7 +6,7 @@
 //     more (row)    what else the pane beside it shows of the chosen row
 function ranking (kind, { order: firstOrder = [], head = () => null, more } = {})
 {
-    const order = left.order = left.order || firstOrder
+    const order = remembered.order = remembered.order || firstOrder
     const summary = html`<header class="summary"></header>`
     const place = html`<div></div>`                      // of the table
     const pane = detailPane (row => glance (row.code, { reason: row.reason, ranking: kind, more: more?.(row) }))

@@ -70,8 +70,8 @@ function compareValues (a, b, descending)
 //     own          the code of a row that stands out
 //
 // A click on a title sorts; equal rows stay in the order chosen before.
-//     order        by which columns, the last one first: [{ title, descending }, …]. The reader changes it. Only left.order is there again when
-//                  he comes back: one table of a page can have it.
+//     order        by which columns, the last one first: [{ title, descending }, …]. The reader changes it. Only
+//                  remembered.order is there again when he comes back: one table of a page can have it.
 //     read (row)   opens the article that a row links to
 //     mark (row)   a click and the arrow keys choose a row, which is then shown beside the table; Return and a double click open it.
 //                  Without `mark`, each click opens.
@@ -86,7 +86,7 @@ function table (data, { order = [], read, mark, none = '暂无数据' } = {})
     let rows                                             // in their order
     let drawn                                            // so many of them: those further down follow when one comes there
 
-    const isMarked = row => mark && left.marked == row.key
+    const isMarked = row => mark && remembered.marked == row.key
 
     function open (row)
     {
@@ -98,7 +98,7 @@ function table (data, { order = [], read, mark, none = '暂无数据' } = {})
 
     function choose (row)
     {
-        keep ({ marked: row.key })
+        remember ({ marked: row.key })
         const place = rows.indexOf (row)
         if (place >= drawn)                              // to draw the rows at each step takes longer than a held key leaves
             fill (place + 1)
@@ -181,8 +181,8 @@ function table (data, { order = [], read, mark, none = '暂无数据' } = {})
         order.splice (0, order.length, ...others, { title, descending })
         sort()
         body.firstChild.scrollIntoView ({ block: 'nearest' })
-        if (order == left.order)
-            keep ({ order })
+        if (order == remembered.order)
+            remember ({ order })
     }
 
     //------------------------------------------------------------------------------------------------------------------
@@ -204,7 +204,7 @@ function table (data, { order = [], read, mark, none = '暂无数据' } = {})
     element.marked = () => rows.find (isMarked)
     element.mark = place =>
     {
-        keep ({ marked: rows[place].key })
+        remember ({ marked: rows[place].key })
         fill()
     }
     element.step = count =>
