@@ -151,49 +151,46 @@ struct ProvidedCell                                      // numbers that no quot
 {
     ConstantText key;
     Form form;
-    CellTone (*tone) (double);
+    Colouring colouring;
     int decimals = 2;
 };
 
-constexpr CellTone plain (double) { return CellTone::text; }
-constexpr CellTone special (double) { return CellTone::special; }
-
 constexpr ProvidedCell providedCells[] =
 {
-    { "JieduanZiJiLiJingE", Form::amount, toneOf },
-    { "XiWeiZiJin", Form::preciseAmount, special },
-    { "GaoGuanZijin", Form::preciseAmount, special },
-    { "ZhuLiZiJin", Form::preciseAmount, special },
-    { "HoldingAll", Form::preciseAmount, special },
-    { "ZhanLiuTongBi%", Form::preciseAmount, special },
-    { "ZengJianGuShu", Form::preciseAmount, special },
-    { "YuQiYingShou", Form::preciseAmount, special },
-    { "YuQiJingLi", Form::preciseAmount, special },
-    { "YuQiMeiGuShouYi", Form::preciseAmount, special, 4 },
-    { "YuQiShiYingLv", Form::preciseAmount, special },
-    { "MarginTradingBalance", Form::amount, plain },
-    { "MarginTradingSellAmt", Form::amount, plain },
-    { "MarginTradingPayAmt", Form::amount, plain },
-    { "NetMarginTradingSellAmt", Form::amount, toneOf },
-    { "MarginTradingSellAmtRatio", Form::percent, toneOf },
-    { "NetMarginTradingSellAmt5", Form::amount, toneOf },
-    { "NetMarginTradingSellAmt10", Form::amount, toneOf },
-    { "NetMarginTradingSellAmt20", Form::amount, toneOf },
-    { "NetMarginTradingSellAmt30", Form::amount, toneOf },
-    { "ShortSellingAmtBalance", Form::amount, plain },
-    { "ShortSellingSellVol", Form::amount, plain },
-    { "ShortSellingPaymentVol", Form::amount, plain },
-    { "NetShortSellingSellVol", Form::amount, toneOf },
-    { "ShortSellingSellVolRatio", Form::percent, toneOf },
-    { "net_buy_vol", Form::amount, toneOf },
-    { "ccass_holding", Form::amount, plain },
-    { "holding_ratio", Form::percent, plain },
-    { "holding_ratio2", Form::percent, plain },
-    { "lidu1", Form::preciseAmount, toneOf },
-    { "lidu5", Form::preciseAmount, toneOf },
-    { "lidu10", Form::preciseAmount, toneOf },
-    { "lidu20", Form::preciseAmount, toneOf },
-    { "lidu30", Form::preciseAmount, toneOf },
+    { "JieduanZiJiLiJingE", Form::amount, Colouring::sign },
+    { "XiWeiZiJin", Form::preciseAmount, Colouring::special },
+    { "GaoGuanZijin", Form::preciseAmount, Colouring::special },
+    { "ZhuLiZiJin", Form::preciseAmount, Colouring::special },
+    { "HoldingAll", Form::preciseAmount, Colouring::special },
+    { "ZhanLiuTongBi%", Form::preciseAmount, Colouring::special },
+    { "ZengJianGuShu", Form::preciseAmount, Colouring::special },
+    { "YuQiYingShou", Form::preciseAmount, Colouring::special },
+    { "YuQiJingLi", Form::preciseAmount, Colouring::special },
+    { "YuQiMeiGuShouYi", Form::preciseAmount, Colouring::special, 4 },
+    { "YuQiShiYingLv", Form::preciseAmount, Colouring::special },
+    { "MarginTradingBalance", Form::amount, Colouring::text },
+    { "MarginTradingSellAmt", Form::amount, Colouring::text },
+    { "MarginTradingPayAmt", Form::amount, Colouring::text },
+    { "NetMarginTradingSellAmt", Form::amount, Colouring::sign },
+    { "MarginTradingSellAmtRatio", Form::percent, Colouring::sign },
+    { "NetMarginTradingSellAmt5", Form::amount, Colouring::sign },
+    { "NetMarginTradingSellAmt10", Form::amount, Colouring::sign },
+    { "NetMarginTradingSellAmt20", Form::amount, Colouring::sign },
+    { "NetMarginTradingSellAmt30", Form::amount, Colouring::sign },
+    { "ShortSellingAmtBalance", Form::amount, Colouring::text },
+    { "ShortSellingSellVol", Form::amount, Colouring::text },
+    { "ShortSellingPaymentVol", Form::amount, Colouring::text },
+    { "NetShortSellingSellVol", Form::amount, Colouring::sign },
+    { "ShortSellingSellVolRatio", Form::percent, Colouring::sign },
+    { "net_buy_vol", Form::amount, Colouring::sign },
+    { "ccass_holding", Form::amount, Colouring::text },
+    { "holding_ratio", Form::percent, Colouring::text },
+    { "holding_ratio2", Form::percent, Colouring::text },
+    { "lidu1", Form::preciseAmount, Colouring::sign },
+    { "lidu5", Form::preciseAmount, Colouring::sign },
+    { "lidu10", Form::preciseAmount, Colouring::sign },
+    { "lidu20", Form::preciseAmount, Colouring::sign },
+    { "lidu30", Form::preciseAmount, Colouring::sign },
 };
 
 template <typename Cell, size_t size> const Cell* findCell (const Cell (&cells)[size], const juce::String& key)
@@ -305,5 +302,6 @@ CellValue getProvidedValue (const juce::String& columnKey, const juce::String& t
     if (rule == nullptr)
         return { text };
     const double value = text.getDoubleValue();
-    return { format (rule->form, value, rule->decimals), rule->tone (value) };
+    const auto shown = format (rule->form, value, rule->decimals);
+    return { shown, getTone (rule->colouring, value, shown, {}) };
 }

@@ -14,7 +14,8 @@ struct TypeTag { const char* part; juce::uint32 colour; };
 
 constexpr TypeTag typeTags[] =
 {
-    { "研报", 0xff77a7ff }, { "基础", 0xffff5d64 }, { "白马", 0xffff9900 }, { "预期", 0xffff2bad }, { "优选", 0xfff4ca1d }, { "", 0xffffc0cb },
+    { "研报", 0xff77a7ff }, { "基础", 0xffff5d64 }, { "白马", 0xffff9900 }, { "预期", 0xffff2bad }, { "优选", 0xfff4ca1d },
+    { "", 0xffffc0cb },                                  // any other type
 };
 
 std::shared_ptr<CCellBase> createTags (const std::vector<juce::String>& texts)
@@ -145,7 +146,7 @@ std::shared_ptr<CCellBase> QuotationCells::createProvidedCell (const std::string
     const auto& text = item.texts.front();
     auto cell = std::make_shared<CCellBase>();
     cell->textColour = colours.text;
-    if (item.tag == 1)
+    if (item.isFlag())
         cell->decoration = text.getDoubleValue() > 0 ? CCellBase::tick : CCellBase::none;
     else
     {

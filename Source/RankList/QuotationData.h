@@ -14,8 +14,10 @@
 
 namespace quote_data
 {
-struct stUserDefineItem                                  // tag 1: a flag column
+struct stUserDefineItem
 {
+    bool isFlag() const { return tag == 1; }             // a tick, or nothing
+
     int tag = 0;
     std::vector<juce::String> texts {};
     std::optional<double> rank {};                       // what it is sorted by, where the text says less

@@ -90,7 +90,7 @@ TEST (CellValues, ProvidedNumbersInTheFormOfTheirColumn)
     const struct { const char* key; const char* given; const char* text; CellTone tone; } cases[] {
         { "net_buy_vol", "123456", "12.35万", CellTone::rise },            { "net_buy_vol", "-5000", "-5000", CellTone::fall },
         { "ccass_holding", "123456", "12.35万", CellTone::text },          { "holding_ratio", "3.456", "3.46", CellTone::text },
-        { "lidu5", "0.5", "0.50", CellTone::rise },                        { "lidu5", "0", "0.00", CellTone::flat },
+        { "lidu5", "0.5", "0.50", CellTone::rise },                        { "lidu5", "0.001", "0.00", CellTone::flat },
         { "YuQiMeiGuShouYi", "1.23456", "1.2346", CellTone::special },     { "YuQiShiYingLv", "12.5", "12.50", CellTone::special },
         { "MarginTradingSellAmtRatio", "-1.5", "-1.50", CellTone::fall },  { "TouZiPingJi", "买入", "买入", CellTone::text } };
     for (const auto& [key, given, text, tone] : cases)
