@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <numeric>
 #include <utility>
 
 #include "Calendar.h"
@@ -163,12 +164,14 @@ static void addPrices (MinuteSums& sums, const BlockMember& member, const PathVi
     }
 }
 
-// Amounts are the differences of sums, so that whole yuan add up: where they aren't whole, `path` begins with the day.
+// The whole yuan of a minute are the difference of two sums, so that minutes add up to their day. Where amounts don't count whole yuan,
+// the sums begin with the day.
 static void addVolumes (MinuteSums& sums, const BlockMember& member, const PathView& path)
 {
     int64_t amount = 0;
-    for (int m = member.plain() ? sums.first : 0; m < sums.first; ++m)
-        amount += path[m].amount;
+    if (! member.plain())
+        for (int m = 0; m < sums.first; ++m)
+            amount += path[m].amount;
     for (size_t at = 0; at < sums.values.size(); ++at)
     {
         const auto& minute = path[sums.first + static_cast<int> (at)];
@@ -269,12 +272,7 @@ std::vector<Flows> BlockDays::flowsByMinute (int block, int day, int count) cons
         state.flows.resize (static_cast<size_t> (count), Flows {});
     const auto add = [] (Flows& sum, const Flows& flows, const DayBar& bar)
     {
-        int64_t amount = 0;
-        for (const auto part : flows)
-            amount += part;
-        const auto yuan = bar.scale.lot == 100 || amount == 0 ? flows : partOf (flows, bar.scale.wholeYuan (amount), amount);
-        for (size_t i = 0; i < sum.size(); ++i)
-            sum[i] += yuan[i];
+        sum += inWholeYuan (flows, bar.scale, std::accumulate (flows.begin(), flows.end(), int64_t { 0 }));
     };
     const auto addMember = [&] (const BlockMember& member, ShareDays::Part& minutes, std::vector<Flows>& sums)
     {
@@ -309,7 +307,7 @@ std::vector<Flows> BlockDays::flowsByMinute (int block, int day, int count) cons
     });
     for (const auto& sums : parts)
         for (size_t m = 0; m < sums.size(); ++m)
-            std::ranges::transform (state.flows[m], sums[m], state.flows[m].begin(), std::plus());
+            state.flows[m] += sums[m];
     return { state.flows.begin(), state.flows.begin() + count };
 }
 
@@ -394,11 +392,8 @@ static void addTrades (BlockMoment& sum, const DayFacts& facts, const ShareMomen
     sum.bought += scale.shares (member.bought);
     sum.rising += member.last > facts.bar.previousClose ? 1 : 0;
     sum.falling += member.last < facts.bar.previousClose ? 1 : 0;
-    if (! withFlows)
-        return;
-    const auto yuan = scale.lot == 100 ? member.flows : partOf (member.flows, scale.wholeYuan (member.amount), member.amount);
-    for (size_t i = 0; i < yuan.size(); ++i)
-        sum.flows[i] += yuan[i];
+    if (withFlows)
+        sum.flows += inWholeYuan (member.flows, scale, member.amount);
 }
 
 static void findRange (BlockMoment& moment, const std::vector<BlockMinute>& minutes)

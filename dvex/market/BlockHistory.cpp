@@ -52,7 +52,7 @@ struct BlockDays::Sums
             volume[i] += other.volume[i];
             amount[i] += other.amount[i];
             paid[i] += other.paid[i];
-            addTo (flows[i], other.flows[i]);
+            flows[i] += other.flows[i];
         }
         paidBefore += other.paidBefore;
     }
@@ -68,12 +68,6 @@ struct BlockDays::Sums
     {
         volume[day] += bar.scale.shares (bar.lots);
         amount[day] += bar.scale.wholeYuan (bar.amount);
-    }
-
-    static void addTo (Flows& sum, const Flows& more)
-    {
-        for (size_t i = 0; i < sum.size(); ++i)
-            sum[i] += more[i];
     }
 
     std::vector<double>  value, open;     // circulating value at the close; at the open
@@ -142,7 +136,7 @@ std::vector<BlockDay> BlockDays::compute (int block, int first, int last, int pr
                 continue;
             sums.addTrades (day, bar);
             if (! share.isB() && bar.day > present - flowDays)
-                Sums::addTo (sums.flows[day], partOf (model.flowsOf (share, bar), bar.scale.wholeYuan (bar.amount), bar.amount));
+                sums.flows[day] += inWholeYuan (model.flowsOf (share, bar), bar.scale, bar.amount);
         }
     };
 

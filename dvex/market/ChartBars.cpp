@@ -94,8 +94,8 @@ std::vector<Charts::Day> Charts::days (const v1::ObjInfo& info, const Present& p
                 day.after = quotes.afterHours (*share, bar, afterHoursMinutes);
             }
             day.hasFlows = ! share->isB() && bar.traded && bar.day > present.day - minuteDaysKept;
-            if (day.hasFlows && bar.scale.lot != 100)
-                day.flows = partOf (day.flows, bar.scale.wholeYuan (day.bar.amount), day.bar.amount);
+            if (day.hasFlows)
+                day.flows = inWholeYuan (day.flows, bar.scale, day.bar.amount);
             list.push_back (day);
         }
         return list;

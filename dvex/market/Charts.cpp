@@ -89,7 +89,7 @@ void Charts::fillShareMinutes (const Share& share, const DayBar& bar, const DayP
         quote.amount = scale.yuan (amount) - scale.yuan (amountBefore);
         quote.averagePrice = lots > 0 ? static_cast<double> (amount) / static_cast<double> (lots) / scale.steps : quote.price;
         if (! share.isB())
-            setFlows (quote, scale.lot == 100 ? sum : partOf (sum, scale.wholeYuan (amount), amount));
+            setFlows (quote, inWholeYuan (sum, scale, amount));
         out.push_back (quote);
     }
 
@@ -205,21 +205,21 @@ void Charts::fillPastBlockMinutes (const v1::ObjInfo& info, const BlockDay& day,
 
 MinuteDay Charts::shareMinutes (const Share& share, const Present& present, int day) const
 {
-    auto at = present;
+    auto until = present;
     DayBar bar;
     if (day == present.day)
     {
         const auto facts = shares.facts (share, day);
         bar = facts.bar;
         if (facts.fixed)
-            at.progress = wholeDay;
+            until.progress = wholeDay;
     }
     else
     {
         if (const auto bars = model.days (share, day, day); ! bars.empty())
             bar = bars[0];
-        at.progress = wholeDay;
-        at.afterHoursMinutes = afterHoursMinutes;
+        until.progress = wholeDay;
+        until.afterHoursMinutes = afterHoursMinutes;
     }
 
     MinuteDay result;
@@ -227,7 +227,7 @@ MinuteDay Charts::shareMinutes (const Share& share, const Present& present, int 
     {
         result.head = { share.info->code, midnightOf (bar.day), bar.scale.price (bar.previousClose) };
         result.minutes.reserve (minutesPerDay + afterHoursMinutes);
-        fillShareMinutes (share, bar, *path, at, result.minutes);
+        fillShareMinutes (share, bar, *path, until, result.minutes);
     }
     return result;
 }

@@ -12,7 +12,7 @@ namespace
 {
 int64_t netInYuan (const Flows& flows, const Scale& scale, int64_t amount)
 {
-    return mainNetOf (scale.steps == scale.lot ? flows : partOf (flows, scale.wholeYuan (amount), amount));
+    return mainNetOf (inWholeYuan (flows, scale, amount));
 }
 
 std::vector<PeriodFlow> ascending (std::vector<PeriodFlow> list)

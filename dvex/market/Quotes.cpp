@@ -230,7 +230,7 @@ void Quotes::fillShare (const Share& share, const Present& present, unsigned par
         q.inner = static_cast<double> (q.volume) - q.outer;
         if (flows != nullptr && ! share.isB())
         {
-            fillFlows (scale.lot == 100 ? m.flows : partOf (m.flows, scale.wholeYuan (m.amount), m.amount), *flows);
+            fillFlows (inWholeYuan (m.flows, scale, m.amount), *flows);
             fillLongerFlows (facts, *flows);
             q.mainNet = static_cast<double> (flows->mainNet);
         }

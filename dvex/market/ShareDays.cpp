@@ -117,9 +117,7 @@ struct ShareDays::State
             minuteBought = next.latestBought();
         }
         const auto& whole = path[running];
-        const auto part = partOf (minuteFlows, moment.amount - amount, whole.amount);
-        for (size_t i = 0; i < part.size(); ++i)
-            moment.flows[i] += part[i];
+        moment.flows += partOf (minuteFlows, moment.amount - amount, whole.amount);
         moment.bought += minuteBought * (moment.lots - lots) / whole.lots;
     }
 };
@@ -253,7 +251,8 @@ static DayFacts::Past worthOn (int then, const Share& share, const std::vector<D
     for (const auto& each : days)
         if (each.day <= then)
             bar = &each;
-    const int price = bar->day <= then && bar->traded ? bar->close : bar->previousClose;
+    const bool isKnown = bar->day <= then;               // else the price before the first of `days`
+    const int price = isKnown && bar->traded ? bar->close : bar->previousClose;
     return { share.circulating * capital.shares * bar->scale.price (price), capital.paid };
 }
 
@@ -321,7 +320,7 @@ void ShareDays::begin (State& state, const Share& share, int day) const
     facts.bar = days.back();
     const auto events = model.exRights (share, day - 4, day);
     for (size_t i = 0; i < facts.past.size(); ++i)
-        facts.past[i] = worthOn (day - 1 - 2 * static_cast<int> (i), share, days, events, capital);
+        facts.past[i] = worthOn (day - DayFacts::daysAgo[i], share, days, events, capital);
     lookBack (facts, share, days);
 
     state.key = mix (model.mixed (share.key), 0x71, static_cast<uint64_t> (facts.bar.day));
@@ -490,5 +489,10 @@ Flows partOf (const Flows& flows, int64_t amount, int64_t whole)
         placed = next;
     }
     return part;
+}
+
+Flows inWholeYuan (const Flows& flows, const Scale& scale, int64_t amount)
+{
+    return scale.steps == scale.lot ? flows : partOf (flows, scale.wholeYuan (amount), amount);
 }
 } // namespace market

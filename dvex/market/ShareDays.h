@@ -25,7 +25,8 @@ struct DayFacts
     double  lotsPerMinute = 0;            // average of the five days before on which it was traded
     double  lots5Days = 0;                // of the market's five days before
     struct Past { double value = 0, paid = 0; };
-    std::array<Past, 3> past;             // circulating value, and Capital::paid, one, three and five days ago
+    static constexpr std::array daysAgo { 1, 3, 5 };
+    std::array<Past, daysAgo.size()> past;               // circulating value, and Capital::paid, so many days ago
     bool    fixed = false;                // from a file: its last day stays the present one, and is over
 
 };
@@ -93,5 +94,6 @@ private:
 
 // The part of a minute's flows that belongs to the first `amount` of its `whole`; adds up exactly.
 Flows partOf (const Flows& flows, int64_t amount, int64_t whole);
+Flows inWholeYuan (const Flows& flows, const Scale& scale, int64_t amount);              // amount: their sum, in steps times lots
 
 } // namespace market
