@@ -38,9 +38,8 @@ private:
     };
     struct Reference                                  // what stands between double quotes
     {
-        enum : uint32_t { shifted = 1, selection = 2, trading = 4, quoteField = 64, extension = 128 };
         ReferenceRecord record;
-        uint32_t kind = 0, code = 0;                  // code: the field or period
+        uint32_t kind = 0, code = 0;                  // reference_kinds; the field or period
         std::shared_ptr<CFormula> formula {};
     };
 

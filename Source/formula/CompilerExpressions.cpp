@@ -295,7 +295,7 @@ int FuncParser::compileReference()
     if (const auto keyword = findKeyword (toUpperAscii (name));
         token.kind == Token::dot && (keyword == Keyword::explorer || keyword == Keyword::system))
     {
-        reference.kind = keyword == Keyword::explorer ? Reference::selection : Reference::trading;
+        reference.kind = keyword == Keyword::explorer ? reference_kinds::selection : reference_kinds::trading;
         name = scanner.readReferenceName();
         next();
     }
@@ -326,7 +326,7 @@ void FuncParser::readQuoteField (Reference& reference)
     if (field < 0)
         fail (39);
     reference.code = static_cast<uint32_t> (field);
-    reference.kind = Reference::quoteField;
+    reference.kind = reference_kinds::quoteField;
     next();
 }
 
@@ -335,7 +335,7 @@ void FuncParser::readExtension (Reference& reference)
     reference.record.output = scanner.readReferenceName();
     if (reference.record.output.empty())
         fail (35);
-    reference.kind = Reference::extension;
+    reference.kind = reference_kinds::extension;
     next();
 }
 
@@ -356,7 +356,7 @@ void FuncParser::readFormulaOutput (Reference& reference)
     if (token.kind == Token::hash || token.kind == Token::doubleHash)
     {
         if (token.kind == Token::doubleHash)
-            reference.kind |= Reference::shifted;
+            reference.kind |= reference_kinds::shifted;
         next();
         const int period = token.kind == Token::name ? findPeriodCode (token.word) : -1;
         if (period < 0)

@@ -70,7 +70,7 @@ Value Evaluator::draw (int id, Arguments arguments)
         {
             drawing->text = argument.text;
             if (target == number1)
-                drawing->numbers[0] = -1;
+                drawing->numbers[0] = -1;                // an icon that is given by a name: there is none
             continue;
         }
 

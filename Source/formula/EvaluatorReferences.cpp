@@ -66,7 +66,8 @@ double getField (const v1::HisQuote& bar, int field)
 
 void Evaluator::loadReference (const Instruction& instruction)
 {
-    constexpr int quoteField = 64, capital = 6;
+    using namespace reference_kinds;
+    constexpr int capital = 6;
     const auto count = static_cast<size_t> (instruction.byte (2));
     const auto index = static_cast<size_t> (instruction.byte (0));
     if (stack.size() < count || index >= formula->references.size())
@@ -77,9 +78,10 @@ void Evaluator::loadReference (const Instruction& instruction)
     stack.resize (stack.size() - count);
 
     const auto& record = formula->references[index];
-    const int kind = instruction.byte (3), detail = instruction.byte (1);
+    const auto kind = static_cast<uint32_t> (instruction.byte (3));
+    const int detail = instruction.byte (1);
     if (kind < quoteField)
-        push (getFormulaOutput ({ record.name, record.output, code, getPeriodOfCode (detail, period), (kind & 1) != 0 }, arguments));
+        push (getFormulaOutput ({ record.name, record.output, code, getPeriodOfCode (detail, period), (kind & shifted) != 0 }, arguments));
     else if (kind != quoteField)
         push ({});
     else if (detail == capital)

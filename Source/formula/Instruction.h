@@ -18,6 +18,12 @@ enum Opcode : int32_t
     opDeclareArray = 848, opFillArray = 849, opOtherSecurity = 864
 };
 
+// What a reference reads: bits of the highest byte of opReference.
+namespace reference_kinds
+{
+inline constexpr uint32_t shifted = 1, selection = 2, trading = 4, quoteField = 64, extension = 128;
+}
+
 // Types of values, as bits: arguments are checked against masks of them.
 enum ValueType : int { typeNone = 1, typeNumber = 2, typeSeries = 4, typeText = 8, typePercent = 16 };
 
