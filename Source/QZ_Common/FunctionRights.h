@@ -21,7 +21,7 @@ struct FunctionRecord
     bool usable = false;
     ClickAction clickAction = ClickAction::none;
 
-    bool isPresent() const { return source == 4; }
+    bool isGift() const { return source == 4; }
 };
 
 class Function_Mgr

@@ -12,24 +12,24 @@ namespace
 constexpr ConstantText hiddenWhenEmpty[] { "系统", "报价", "数据", "分析", "策略", "投顾", "资讯", "工具" };
 
 bool isListed (const juce::String& code) { return Function_Mgr::getInstance()->getFunction (code).code.isNotEmpty(); }
-bool isPresent (const juce::String& code) { return Function_Mgr::getInstance()->getFunction (code).isPresent(); }
+bool isGift (const juce::String& code)   { return Function_Mgr::getInstance()->getFunction (code).isGift(); }
 
-// Functions that came as a present stand first.
+// Functions that the user got as a gift stand first.
 MenuItems filterByRights (const MenuItems& items)
 {
-    MenuItems presents, others;
+    MenuItems gifts, others;
     for (auto item : items)
     {
         item.children = filterByRights (item.children);
         if (item.funcid == "0")
             others.push_back (std::move (item));
-        else if (isPresent (item.funcid))
-            presents.push_back (std::move (item));
+        else if (isGift (item.funcid))
+            gifts.push_back (std::move (item));
         else if (isListed (item.funcid) || ! item.children.empty())
             others.push_back (std::move (item));
     }
-    presents.insert (presents.end(), std::make_move_iterator (others.begin()), std::make_move_iterator (others.end()));
-    return presents;
+    gifts.insert (gifts.end(), std::make_move_iterator (others.begin()), std::make_move_iterator (others.end()));
+    return gifts;
 }
 
 MenuItems keepVisible (MenuItems items)

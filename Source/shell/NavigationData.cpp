@@ -100,14 +100,14 @@ MenuItems keepFreeEntries (MenuItems groups)
     return groups;
 }
 
-// The entries of these functions. Those that the user got as a present are shown, and come last.
+// The entries of these functions. Those that the user got as a gift are shown, and come last.
 MenuItems findEntries (const MenuItems& groups, const std::set<juce::String>& functions)
 {
     MenuItems found;
     for (const auto& group : groups)
         std::ranges::copy_if (group.children, std::back_inserter (found), [&] (const auto& entry) { return functions.count (entry.funcid) > 0; });
     for (auto& entry : found)
-        if (Function_Mgr::getInstance()->getFunction (entry.funcid).isPresent())
+        if (Function_Mgr::getInstance()->getFunction (entry.funcid).isGift())
             entry.visible = entry.gifted = true;
     std::ranges::stable_partition (found, [] (const auto& entry) { return ! entry.gifted; });
     return found;
@@ -230,16 +230,16 @@ void CNavigationData::applyFunctionRights()
     if (functions.empty())
         return;
 
-    std::set<juce::String> open;                         // functions without an entry yet
+    std::set<juce::String> unplaced;                     // functions without an entry yet
     for (const auto& function : functions)
-        open.insert (function.code);
+        unplaced.insert (function.code);
 
     // One entry for each function, and none for a function that the user doesn't have.
     for (auto& group : current)
-        std::erase_if (group.children, [&] (const stMenuItem& entry) { return open.erase (entry.funcid) == 0 && entry.funcid != "0"; });
+        std::erase_if (group.children, [&] (const stMenuItem& entry) { return unplaced.erase (entry.funcid) == 0 && entry.funcid != "0"; });
 
-    const auto added = findEntries (defaults, open);
-    updateGrowthPage (open);
+    const auto added = findEntries (defaults, unplaced);
+    updateGrowthPage (unplaced);
     const bool hasOwnChoice = loadSavedNavigation().has_value();
     for (const auto& entry : added)
         placeFunction (entry, ! hasOwnChoice);
@@ -248,11 +248,11 @@ void CNavigationData::applyFunctionRights()
     baseline = stored = current;
 }
 
-// This page is a group of its own: it goes with its right, and comes back to its place in the defaults.
-void CNavigationData::updateGrowthPage (const std::set<juce::String>& open)
+// 成长 is a page of its own at the top. It disappears with the user's right to it, and comes back to its place in the defaults.
+void CNavigationData::updateGrowthPage (const std::set<juce::String>& unplaced)
 {
-    std::erase_if (current, [&] (const stMenuItem& group) { return group.funcid != "0" && open.count (group.funcid) == 0; });
-    if (open.count (growthFunction) == 0 || findByFunction (current, growthFunction) != current.end())
+    std::erase_if (current, [&] (const stMenuItem& group) { return group.funcid != "0" && unplaced.count (group.funcid) == 0; });
+    if (unplaced.count (growthFunction) == 0 || findByFunction (current, growthFunction) != current.end())
         return;
     const auto page = findByFunction (defaults, growthFunction);
     if (const auto position = page - defaults.begin(); page != defaults.end() && position <= std::ssize (current))

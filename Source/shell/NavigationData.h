@@ -28,7 +28,7 @@ public:
 private:
     CNavigationData();
     void applyFunctionRights();
-    void updateGrowthPage (const std::set<juce::String>& open);
+    void updateGrowthPage (const std::set<juce::String>& unplaced);
     void placeFunction (const stMenuItem& entry, bool limitGroups);
     void insertEntry (stMenuItem entry, stMenuItem& group, const std::function<bool (const stMenuItem&)>& fits);
     std::optional<MenuItems> loadSavedNavigation() const;

@@ -12,8 +12,8 @@ enum Side { right, left, below, above };
 constexpr Side sideOf (int placement) { return (Side) (std::clamp (placement, 0, 7) / 2); }
 constexpr Side opposite (Side side)   { return (Side) (side ^ 1); }
 
-// The body on one side of the target. Below and above, it begins where the target begins, or with otherEdge ends where the target ends;
-// to the right and left, most of it lies below the target's middle, or with otherEdge above.
+// The body on one side of the target. Below and above, their left edges are equal, with otherEdge their right ones. To the right and left, a
+// fifth of the body lies above the target's middle, with otherEdge four fifths.
 juce::Rectangle<int> placeBeside (juce::Rectangle<int> target, Side side, bool otherEdge, int distance, int width, int height)
 {
     const int x = otherEdge ? target.getRight() - width : target.getX();
@@ -50,7 +50,7 @@ juce::Rectangle<int> addArrow (juce::Rectangle<int> body, Side side, int length)
     }
 }
 
-// The arrow points at the target's middle, as far as the body reaches. All places are within the window.
+// The arrow points at the target's middle, as far as the body reaches. Coordinates count from the window's corner.
 juce::Point<float> findTip (juce::Rectangle<float> body, Side side, juce::Rectangle<float> window, juce::Point<float> middle)
 {
     const auto tip = body.reduced (corner + arrowBase).getConstrainedPoint (middle);

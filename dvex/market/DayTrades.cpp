@@ -225,10 +225,15 @@ void PathView::trades (int minute, SlotTrades& out) const
     SlotPrices path;
     prices (minute, path);
     shareOut (m.lots, path, key, minute, out);
-    int64_t wanted = m.amount;
-    for (const auto& trade : out)
-        wanted -= int64_t { trade.price } * trade.lots;
-    if (wanted == 0)
+    const auto lacking = [&]                             // when all lots go at the last price of their slot
+    {
+        int64_t rest = m.amount;
+        for (const auto& trade : out)
+            rest -= int64_t { trade.price } * trade.lots;
+        return rest;
+    };
+    auto missing = lacking();
+    if (missing == 0)
         return;
 
     // So that the amount comes out, some lots went at another price than the last one of their slot: at a price that the minute
@@ -241,16 +246,13 @@ void PathView::trades (int minute, SlotTrades& out) const
         highest[i] = std::max (path[i], high);
         lowest[i] = path[i] == 0 ? low : std::min (path[i], low);
     }
-    auto missing = wanted;
     for (size_t i = slotsPerMinute; i-- > 0;)
         missing = tradeBeside (out[i], missing > 0 ? highest[i] : lowest[i], int64_t { out[i].lots } - 1, missing);
     if (missing != 0)
         missing = postpone (out, missing > 0 ? m.high : m.low, missing);
     if (missing == 0)
         return;
-    missing = m.amount;                                  // lots that wait have changed what the slots' own prices make
-    for (const auto& trade : out)
-        missing -= int64_t { trade.price } * trade.lots;
+    missing = lacking();                                 // postponed lots have changed their slot
     for (size_t i = slotsPerMinute; i-- > 0;)
         missing = tradeBeside (out[i], missing > 0 ? m.high : m.low, out[i].lots, missing);
 }

@@ -177,9 +177,8 @@ void setProspects (Share& share, const Industry& business, std::string_view code
     share.loses = share.story == Story::loss || (share.story == Story::none && unitOf (mix (share.key, 0xf1, 2)) < chance);
     share.isForecast = share.story != Story::none || unitOf (mix (share.key, 0xd3)) >= 0.2;
     share.hasResearch = mix (hashText (code), 3) % 3 == 0;
-    // Some of those that nobody would follow.
+    // Chosen among companies that nobody has followed. Now analysts do: everybody wants to know whether the profit turns into a loss.
     share.mayLose = chance > 0 && ! share.loses && ! share.st && ! share.isB() && ! share.isForecast && ! share.hasResearch;
-    // But where a profit may turn into a loss, everybody wants to know what analysts think.
     share.isForecast = share.isForecast || share.mayLose;
     share.hasResearch = share.hasResearch || share.mayLose;
 }

@@ -392,10 +392,11 @@ static void addRests (std::vector<CompanyEvent>& list, const DailyModel& model, 
 {
     for (int day = first; day <= last; ++day)
     {
-        int rested = day - 1 - model.latestTradingDay (share, day - 1);
-        const bool trades = model.latestTradingDay (share, day) == day;
-        if (trades == (rested == 0))                     // as the day before
+        const int latest = model.latestTradingDay (share, day - 1);
+        const bool traded = latest == day - 1, trades = model.latestTradingDay (share, day) == day;
+        if (trades == traded)
             continue;
+        int rested = day - 1 - latest;                   // 0 when a suspension begins: its days are still to come
         while (! trades && model.latestTradingDay (share, day + rested) < day + rested)
             ++rested;
         const auto kind = trades ? CompanyEvent::Kind::resumption : CompanyEvent::Kind::suspension;

@@ -184,7 +184,7 @@ void ScreenServer::run()
     char* passwords[] { password.data(), nullptr };
     auto* screen = makeScreen (*source, passwords);
 
-    bool hadVisitor = false, present = false;
+    bool present = false, hadVisitor = false;            // somebody is on the line; somebody has known the password
     const auto opened = Clock::now();
     while (! closing)
     {
@@ -206,7 +206,6 @@ void ScreenServer::run()
             break;
         rfbProcessEvents (screen, 16000);
 
-        // Whoever doesn't know the password is no visitor.
         if (! hadVisitor && screen->clientHead != nullptr && screen->clientHead->state == rfbClientRec::RFB_NORMAL)
         {
             hadVisitor = true;

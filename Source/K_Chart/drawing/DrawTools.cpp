@@ -196,7 +196,7 @@ void CDrawLineTools::pressed (CDrawItem& item)
             if (other.get() != &item)
                 other->setPressed (false);
     if (brush != nullptr && id != deleteOne)
-        brush->setErasing (false);                       // its button was released
+        brush->setErasing (false);                       // the eraser's button was released
     if (target != nullptr && (findTool (id) != nullptr || id == deleteOne || id == freeBrush))
         target->deselect();                              // also gives up an object that is being placed
 
@@ -231,7 +231,7 @@ void CDrawLineTools::pressed (CDrawItem& item)
         case freeBrush:
             if (! item.isPressed)
                 closeBrush();
-            else if (! isBrushShown())                   // else it is back from the eraser
+            else if (! isBrushShown())                   // else the user comes back from the eraser
                 openBrush();
             return;
 
@@ -244,7 +244,7 @@ void CDrawLineTools::turn()
     isUpright = ! isUpright;
     placeOnPage (getPosition());
     resized();
-    if (brush != nullptr)
+    if (brush != nullptr)                                // still open, though the click has released its button
         findItem (freeBrush)->setPressed (true);
     placeBrushPanel();
 }

@@ -7,6 +7,7 @@
 #include "K_Chart/indicators/IndicatorTexts.h"
 #include "K_Chart/series/HistoryBars.h"
 #include "QZ_Common/Securities.h"
+#include "constants/Formulas.h"
 #include "constants/Labels.h"
 #include "formula/FormulaStore.h"
 #include "widgets/LookAndFeelManager.h"
@@ -72,6 +73,12 @@ std::vector<size_t> getPriceSeries (int drawCode)
         default:
             return {};
     }
+}
+
+// The values of selections and trading systems are only 0 and 1.
+bool isOnChartScale (const CFormula& formula)
+{
+    return formula.formulaType == formula_types::selection || formula.formulaType == formula_types::trading;
 }
 
 FoundRange findRangeOf (const CResults& outputs, int first, int last)
@@ -237,12 +244,11 @@ int64_t CFormula_Data::getTime() { return dvex::marketTime(); }
 bool CFormula_Data::mayRead (const std::string& other) { return mayShowIndicator (juce::String (other)); }
 
 //======================================================================================================================
-// Selections and trading systems stand in the range of the chart: their values are only 0 and 1.
 void CFormula_Data::findRange()
 {
     const int first = main.getFirstIndex(), last = main.getLastIndex();
     range = {};
-    if (formula == nullptr || last < first || formula->formulaType == 1 || formula->formulaType == 2)
+    if (formula == nullptr || last < first || isOnChartScale (*formula))
         return;
     if (getIndicatorNotice (*this).isNotEmpty())         // a notice stands in place of the indicator's lines
         return leaveCommonRange();
@@ -271,8 +277,7 @@ void CFormula_Data::addTradesAfterClose (const char* key)
 
 juce::Range<double> CFormula_Data::getMaxMin() const
 {
-    const bool onChartScale = common != nullptr || (formula != nullptr && (formula->formulaType == 1 || formula->formulaType == 2));
-    return onChartScale ? main.getMaxMin() : range;
+    return common != nullptr || (formula != nullptr && isOnChartScale (*formula)) ? main.getMaxMin() : range;
 }
 
 int CFormula_Data::getDecimal() const { return formula != nullptr ? getIndicatorDecimals (*formula) : 2; }

@@ -81,12 +81,14 @@ bool addTick (TickValues& ticks, const ValueScale& scale, double value)         
 
 TickValues computeAroundZero (const ValueScale& scale, double step)
 {
+    // A step beyond both ends would leave the 0 alone. The further end is the step then, rounded down to its first digit, or to the second one
+    // where that is too close to the 0.
     const double span = scale.maximum - scale.minimum;
     const double furthest = std::max (scale.maximum, -scale.minimum), secondDigit = powerBelow (furthest);
     for (const double digit : { 10 * secondDigit, std::max (secondDigit, 0.01) })
         if (const double rounded = digit * std::floor (furthest / digit);
             step > furthest && rounded >= 0.01 && scale.height * rounded / span > 1.5 * labelDistance)
-            step = rounded;                              // else only the 0 would have a label
+            step = rounded;
 
     TickValues ticks;
     for (double value = 0; value <= scale.maximum && addTick (ticks, scale, value);)
