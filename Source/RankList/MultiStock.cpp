@@ -32,7 +32,7 @@ void MultiStockComponent::applyLayoutParams (const juce::var& settings)
 
     if (const auto kept = callback ? callback() : juce::var(); kept["Cells"].isArray())
     {
-        leftState = kept;
+        formerState = kept;
         cellCount = juce::jlimit (1, 16, kept["Cells"].size());
         periodId = juce::jlimit (1, static_cast<int> (std::size (periodNames)), static_cast<int> (kept["Period"]));
         if (tabBar != nullptr)
@@ -183,8 +183,8 @@ void MultiStockComponent::commandArrived (const ComponentCommand& command)
     else if (params.typeLinkage == ComponentParams::watchListGroup && ! isOneSecurity)
         followWatchList();
 
-    if (const auto left = std::exchange (leftState, {}); left.isObject() && ! isOneSecurity)
-        restoreCells (left);
+    if (const auto state = std::exchange (formerState, {}); state.isObject() && ! isOneSecurity)
+        restoreCells (state);
     else
         showFrom (code);
     announce();

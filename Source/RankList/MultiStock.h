@@ -55,5 +55,5 @@ private:
     int cellCount = 4, selectedCell = 0, firstRow = 0;   // firstRow: of the list, in the first cell
     int periodId = 1;                                    // entry of the period menu: 1 is the minute chart
     bool isOneSecurity = false;
-    juce::var leftState;                                 // how the page was left, until its list has come
+    juce::var formerState;                               // how the page was left, until its list has come
 };

@@ -151,12 +151,12 @@ CRankListComponent::CRankListComponent (const PanelContext& context) : BaseCompo
 void CRankListComponent::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
-    const auto left = isMainModule && callback ? callback() : juce::var();
-    const auto states = readElements (left, "Lists");                            // with the periods of the speed lists
+    const auto state = isMainModule && callback ? callback() : juce::var();
+    const auto listStates = readElements (state, "Lists");                       // with the periods of the speed lists
     for (size_t i = 0; i < lists.size(); ++i)
-        static_cast<CRankComponent*> (lists[i]->get())->restoreListState (states[static_cast<int> (i)]);
-    const auto kept = readText (left, "Block");
-    setBlockForAll (findBlockId (kept.isNotEmpty() ? kept : settings["defaultBlock"].toString()), static_cast<size_t> (readInt (left, "Chosen")));
+        static_cast<CRankComponent*> (lists[i]->get())->restoreListState (listStates[static_cast<int> (i)]);
+    const auto kept = readText (state, "Block");
+    setBlockForAll (findBlockId (kept.isNotEmpty() ? kept : settings["defaultBlock"].toString()), static_cast<size_t> (readInt (state, "Chosen")));
     if (tabBar != nullptr)
         tabBar->selectTabByName (listKeyOfBlockId (block));
     resized();

@@ -23,11 +23,11 @@ LimitUp_InfoComponent::LimitUp_InfoComponent (const PanelContext& context) : Bas
     list.getViewport()->setScrollBarThickness (scrollBar);
     addAndMakeVisible (list);
     lookAndFeelChanged();
-    if (const auto left = callback ? callback() : juce::var(); left.hasProperty ("NewestRow"))
+    if (const auto state = callback ? callback() : juce::var(); state.hasProperty ("NewestRow"))
     {
-        newestRow = left["NewestRow"];
-        selectedRow = left["SelectedRow"];
-        leftAt = left["Scrolled"];
+        newestRow = state["NewestRow"];
+        selectedRow = state["SelectedRow"];
+        leftAt = state["Scrolled"];
     }
     data.listener = this;
     data.requestStockList();

@@ -28,10 +28,10 @@ CNewsListView::CNewsListView (const PanelContext& context, CGongGaoData::Kind it
     list.setColour (juce::ListBox::backgroundColourId, juce::Colours::transparentBlack);
     list.getViewport()->setScrollBarThickness (scrollBar);
     addAndMakeVisible (list);
-    if (const auto left = callback ? callback()["List"] : juce::var(); left.hasProperty ("Article"))
+    if (const auto state = callback ? callback()["List"] : juce::var(); state.hasProperty ("Article"))
     {
-        leftAt = left["Scrolled"];
-        readersPlace = { left["Article"], leftAt / rowHeight };
+        leftAt = state["Scrolled"];
+        readersPlace = { state["Article"], leftAt / rowHeight };
     }
     data.listener = this;
     data.request (0);

@@ -112,9 +112,9 @@ void MinuteView::applyLayoutParams (const juce::var& settings)
     if (const auto code = settings["defaultStock"].toString(); code.isNotEmpty())
         setStockCode (code);
 
-    const auto left = ! isLite && callback ? callback() : juce::var();
-    setDays (readInt (left, "Days", 1));
-    for (const auto& code : readTexts (left["Overlays"]))
+    const auto state = ! isLite && callback ? callback() : juce::var();
+    setDays (readInt (state, "Days", 1));
+    for (const auto& code : readTexts (state["Overlays"]))
         addOverlay (code);
 }
 

@@ -331,10 +331,10 @@ TEST (Panel, TheChosenOrderOfARankingComesBackToItsUserOnly)
                   "sessionStorage.chosen = ! document.querySelector ('th').click();"
                   "else client.setBrowserTitle (said = codes.join() == codes.sort().join() ? 'by code' : 'its own') }, 50)");
     PageWindow window;
-    juce::var left;
+    juce::var state;
     const auto open = [&] (const char* address)
     {
-        auto panel = std::make_unique<Web_Component> (PanelContext { .componentName = "WebBrowser", .pageParams = [left] { return left; } });
+        auto panel = std::make_unique<Web_Component> (PanelContext { .componentName = "WebBrowser", .pageParams = [state] { return state; } });
         window.addAndMakeVisible (*panel);
         panel->setSize (600, 400);
         panel->setUrlTemplate (address);
@@ -354,7 +354,7 @@ TEST (Panel, TheChosenOrderOfARankingComesBackToItsUserOnly)
     panel->commandArrived (ComponentCommand (HubCommand::userChanged));          // he signs in again
     EXPECT_TRUE (waitUntil ([&] { return panel->getPageTitle().isNotEmpty(); }));
     EXPECT_EQ (panel->getPageTitle(), "by code");
-    left = panel->getPageState();
+    state = panel->getPageState();
     signInAnother();
     panel->commandArrived (ComponentCommand (HubCommand::userChanged));
     EXPECT_TRUE (waitUntil ([&] { return panel->getPageTitle() == "its own"; }));
@@ -403,15 +403,15 @@ TEST (Panel, AnArticleComesBackWithItsListBehindIt)
                   ": query.get ('user') == 0 && setTimeout (() => go ('/article')))");
     writeWebPage ("web.tarnwick.test/article.html", "</script><script src=\"/common.js\"></script><script>client.setBrowserTitle ('article')");
     PageWindow window;
-    juce::var left;
+    juce::var state;
     for (const bool isReturn : { false, true })
     {
-        Web_Component panel ({ .componentName = "WebBrowser", .pageParams = [left] { return left; } });
+        Web_Component panel ({ .componentName = "WebBrowser", .pageParams = [state] { return state; } });
         window.addAndMakeVisible (panel);
         panel.setSize (600, 400);
         panel.setUrlTemplate (isReturn ? "#addr#/open?kind=news&user=1" : "#addr#/open?kind=news&user=0");
         EXPECT_TRUE (waitUntil ([&] { return panel.getPageTitle() == "article"; }, 30'000)) << isReturn;
-        left = panel.getPageState();
+        state = panel.getPageState();
         if (! isReturn)
             continue;                                    // a security opens
         EXPECT_TRUE (waitUntil ([&] { return panel.keyPressed (juce::KeyPress (juce::KeyPress::escapeKey)); }));

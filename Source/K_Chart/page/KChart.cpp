@@ -99,13 +99,13 @@ void QZ_KChart::applyLayoutParams (const juce::var& settings)
         addAndMakeVisible (*newsMarks);
     }
     restoreArchive (settings);
-    if (const auto left = isFull() && callback ? callback() : juce::var(); left["Overlays"].isArray())
+    if (const auto state = isFull() && callback ? callback() : juce::var(); state["Overlays"].isArray())
     {
-        for (const auto& code : readTexts (left["Overlays"]))
+        for (const auto& code : readTexts (state["Overlays"]))
             pricePane.chooseOverlaySecurity (code);
-        pricePane.rememberedOverlays = readTexts (left["PutAside"]);
-        pricePane.setCoordinateType (left["Coordinates"]);
-        panes.restoreHeights (left["Heights"]);
+        pricePane.rememberedOverlays = readTexts (state["PutAside"]);
+        pricePane.setCoordinateType (state["Coordinates"]);
+        panes.restoreHeights (state["Heights"]);
     }
     isReady = true;
     periodChanged();
