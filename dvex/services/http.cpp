@@ -94,7 +94,7 @@ static std::string findWebPage (const std::string& host, const std::string& path
     if (parts.size() > 1 && parts[0] == "films")         // every host has them
         if (auto film = readWebFile ("shared", parts))
             return std::move (*film);
-    if (! parts.empty())
+    if (! parts.empty() && parts.back().find ('.') != std::string::npos)    // else it may be the folder of its kinds, as rank is
         if (auto file = readWebFile (host, parts))
             return parts.back().ends_with (".html") ? withSharedParts (std::move (*file)) : std::move (*file);
     if (parts.empty())
