@@ -9,6 +9,8 @@ foreach (folder Page res system CommodityProperty)
     endforeach()
 endforeach()
 
+file (COPY_FILE ${FROM}/../LICENSE ${TO}/LICENSE ONLY_IF_DIFFERENT)             # whoever passes the folder on has to add it
+
 # Pages that are one web page each differ in their address only, and in what the panel does with them.
 file (STRINGS ${FROM}/Page/web_pages.tsv pages ENCODING UTF-8)
 foreach (page ${pages})
