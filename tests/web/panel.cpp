@@ -193,6 +193,17 @@ TEST (Panel, ReturnAndArrowKeysAreForAPageThatMarksAShareOrADay)
         EXPECT_TRUE (waitUntil ([&] { return panel.keyPressed (juce::KeyPress (code)) && panel.getPageTitle() == name; })) << name;
 }
 
+TEST (Panel, ADiagnosisAlsoListsSharesThatJoinTheWatchListLater)
+{
+    ShownBrowser shown;
+    shown.browser->loadURL ("https://web.tarnwick.test/diagnose?code=SH600000");
+    const juce::String chosen = "messageId=setStockLinkage@;";
+    ASSERT_TRUE (waitUntil ([&] { return shown.hasSaid (chosen + "SH600000;"); }, 90'000));
+    shown.browser->sendClientData ("SH600519");
+    const auto stepUp = [&] { shown.browser->pressKey (0xff52); runMessageLoop (500); };     // the list begins with the user's own shares
+    EXPECT_TRUE (waitUntil ([&] { stepUp(); return shown.hasSaid (chosen + "SH600519;"); }, 20'000));
+}
+
 TEST (Panel, ARankingThatWasEmptyAtFirstShowsAShareBesideItOnceItHasSome)
 {
     writeWebPage ("web.tarnwick.test/open.html",
