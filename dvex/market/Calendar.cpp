@@ -40,14 +40,23 @@ constexpr Holiday holidays[] = {
     { 2028, 1002, 1006 }, { 2029, 101, 101 }, { 2029, 212, 219 }, { 2029, 404, 404 }, { 2029, 501, 504 }, { 2029, 618, 618 },
     { 2029, 924, 924 },  { 2029, 1001, 1005 }, { 2030, 101, 101 }, { 2030, 202, 208 }, { 2030, 405, 405 }, { 2030, 501, 503 },
     { 2030, 605, 605 },  { 2030, 912, 912 },  { 2030, 1001, 1007 },
+    // From here on without those that have the same date each year.
+    { 2031, 122, 129 },  { 2031, 407, 407 },  { 2031, 624, 624 }, { 2031, 1008, 1008 }, { 2032, 210, 217 }, { 2032, 405, 405 },
+    { 2032, 614, 614 },  { 2032, 920, 920 },  { 2033, 103, 103 }, { 2033, 131, 204 }, { 2033, 404, 404 }, { 2033, 601, 601 },
+    { 2033, 908, 908 },  { 2034, 102, 102 },  { 2034, 220, 224 }, { 2034, 405, 405 }, { 2034, 620, 620 }, { 2034, 927, 927 },
+    { 2035, 207, 214 },  { 2035, 405, 405 },  { 2035, 611, 611 }, { 2035, 917, 917 }, { 2036, 128, 201 }, { 2036, 404, 404 },
+    { 2036, 530, 530 },  { 2036, 1008, 1008 }, { 2037, 216, 220 }, { 2037, 406, 406 }, { 2037, 618, 618 }, { 2037, 924, 924 },
+    { 2038, 203, 210 },  { 2038, 405, 405 },  { 2038, 607, 607 }, { 2038, 913, 913 }, { 2039, 103, 103 }, { 2039, 124, 128 },
+    { 2039, 405, 405 },  { 2039, 527, 527 },  { 2040, 102, 102 }, { 2040, 213, 217 }, { 2040, 404, 404 }, { 2040, 614, 614 },
+    { 2040, 920, 920 },
 };
 constexpr int firstYear = 2010, lastYear = 2040;
 
 bool isHoliday (int year, int monthAndDay)
 {
-    if (year > 2030)   // of later years, only the holidays that have the same date each year
-        return monthAndDay == 101 || (monthAndDay >= 501 && monthAndDay <= 503) || (monthAndDay >= 1001 && monthAndDay <= 1007);
-    return std::any_of (std::begin (holidays), std::end (holidays),
+    const bool isFixed = monthAndDay == 101 || (monthAndDay >= 501 && monthAndDay <= 505) || (monthAndDay >= 1001 && monthAndDay <= 1007);
+    return (year > 2030 && isFixed)
+        || std::any_of (std::begin (holidays), std::end (holidays),
                         [&] (const Holiday& h) { return h.year == year && monthAndDay >= h.first && monthAndDay <= h.last; });
 }
 

@@ -54,6 +54,17 @@ TEST (MarketCalendar, KnowsTradingDaysWithoutATimeZone)
     EXPECT_EQ (parseTime ("20240510"), parseTime ("2024-05-10 00:00:00"));
 }
 
+TEST (MarketCalendar, RestsForAWeekAtEachSpringFestival)
+{
+    for (int year = 2010; year <= 2040; ++year)
+    {
+        int64_t longest = 0;
+        for (int day = dayNumber (timeOfDate (year, 1, 15)); midnightOf (day) < timeOfDate (year, 3, 1); ++day)
+            longest = std::max (longest, midnightOf (day + 1) - midnightOf (day));
+        EXPECT_GT (longest, 7 * secondsPerDay) << year;
+    }
+}
+
 TEST (MarketHistory, LongerPeriodsAreMadeOfShorterOnes)
 {
     const Exchange exchange (settingsAt ("2024-05-10 13:42:10", 6));
