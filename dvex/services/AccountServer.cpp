@@ -60,13 +60,13 @@ json::Value loginDetail (const Account& account)
     return json::Object { { "detail", since > 0 ? "最近登录：" + market::timeText (since) : "" } };
 }
 
-json::Value userRecord (const Account& account, const std::string& token, bool isNew = false)
+json::Value userRecord (const Library& library, const Account& account, const std::string& token, bool isNew = false)
 {
     return json::Object { { "username", account.username }, { "userid", account.userid }, { "phone", account.phone },
                           { "nickName", account.nickName }, { "portrait", account.portrait }, { "unionid", account.unionid },
                           { "token", token }, { "level", account.level },
                           { "unRead_message", account.unreadMessages }, { "unRead_notice", account.unreadNotices },
-                          { "duotou_endtime", account.longServiceEnd }, { "service", account.adviser },
+                          { "duotou_endtime", serviceEnd (library, account) }, { "service", account.adviser },
                           { "login_detail", loginDetail (account) }, { "isNew", isNew } };
 }
 
@@ -91,7 +91,7 @@ json::Value signedIn (Library& library, const Account& account, const Fields& fi
     announceSignIn (account.userid, device, device);
     auto present = library.accounts.byUserId (account.userid).value_or (account);
     present.unreadNotices = countUnread (library, present);
-    return userRecord (present, token, isNew);
+    return userRecord (library, present, token, isNew);
 }
 
 //==============================================================================
@@ -128,14 +128,14 @@ json::Value loginByWeChat (Library& library, const Fields& fields)
     return signedIn (library, *account, fields, account->phone.empty());
 }
 
-json::Value visit (Library&, const Fields& fields)
+json::Value visit (Library& library, const Fields& fields)
 {
     Account visitor;
     visitor.username = "visitor_" + hashOf ("visitor " + need (fields, "deviceid")).substr (0, 10);
     visitor.userid = visitor.username;
     visitor.nickName = "游客";
     visitor.level = 1;
-    return userRecord (visitor, "");
+    return userRecord (library, visitor, "");
 }
 
 json::Value logout (Library& library, const Fields& fields)
@@ -251,7 +251,7 @@ json::Value bindPhone (Library& library, const Fields& fields)
         return signedIn (library, *library.accounts.byUserId (owner->userid), fields);
     }
     library.accounts.change (account.userid, [&] (Account& a) { a.phone = phone; });
-    return userRecord (*library.accounts.byUserId (account.userid), fields.at ("token"));
+    return userRecord (library, *library.accounts.byUserId (account.userid), fields.at ("token"));
 }
 
 json::Value loginInfo (Library& library, const Fields& fields)
@@ -275,6 +275,11 @@ constexpr Endpoint endpoints[] {
     { "reg_send_code", sendRegistrationCode }, { "sms", sendPlainCode }, { "send_ms", sendCodeWithPicture }, { "register", registerAccount },
     { "forget_pass", recoverPassword }, { "edit_pass", changePassword }, { "bind_phone", bindPhone }, { "login_info", loginInfo },
     { "get_power", power }, { "checkUpdate", checkUpdate } };
+}
+
+std::string serviceEnd (const Library& library, const Account& account)
+{
+    return account.level < 4 ? "" : std::to_string (market::yearOf (library.exchange.now()) + 1) + "-12-31";
 }
 
 std::string answerAccountRequest (Library& library, const std::string& path, const std::string& body)

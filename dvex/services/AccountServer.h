@@ -8,6 +8,9 @@ namespace service
 // Answers as a real account server does: {"code":200,"msg":"成功","data":{...}}.
 std::string answerAccountRequest (Library& library, const std::string& path, const std::string& body);
 
+// The last day that the user has paid for, always in the next year; empty below level 4.
+std::string serviceEnd (const Library& library, const Account& account);
+
 // WeChat users who may sign in: somebody new, and one who has an account.
 void offerWeChatCodes (Library& library);
 

@@ -87,9 +87,8 @@ static json::Value written (const Account& account)
         rights.add (code, right);
     return json::Object { { "userid", account.userid }, { "username", account.username }, { "phone", account.phone },
                           { "nickName", account.nickName }, { "portrait", account.portrait }, { "unionid", account.unionid },
-                          { "adviser", account.adviser }, { "longServiceEnd", account.longServiceEnd },
-                          { "salt", account.salt }, { "password", account.passwordHash }, { "level", account.level },
-                          { "unreadMessages", account.unreadMessages }, { "unreadNotices", account.unreadNotices },
+                          { "adviser", account.adviser }, { "salt", account.salt }, { "password", account.passwordHash },
+                          { "level", account.level }, { "unreadMessages", account.unreadMessages }, { "unreadNotices", account.unreadNotices },
                           { "unreadSince", account.unreadSince }, { "agreement", account.agreement },
                           { "rights", rights }, { "sessions", sessions } };
 }
@@ -108,7 +107,7 @@ static Account readAccount (const rapidjson::Value& entry)
     const std::pair<const char*, std::string*> texts[] {
         { "userid", &account.userid }, { "username", &account.username }, { "phone", &account.phone }, { "nickName", &account.nickName },
         { "portrait", &account.portrait }, { "unionid", &account.unionid }, { "adviser", &account.adviser },
-        { "longServiceEnd", &account.longServiceEnd }, { "salt", &account.salt }, { "password", &account.passwordHash } };
+        { "salt", &account.salt }, { "password", &account.passwordHash } };
     for (const auto& [name, target] : texts)
         *target = json::text (entry, name);
     account.level = static_cast<int> (json::number (entry, "level", 2));
@@ -174,7 +173,6 @@ void AccountStore::makeSamples()
             account.phone = samplePhone;
             account.nickName = "体验用户" + number;
             account.level = level;
-            account.longServiceEnd = level >= 4 ? "2030-12-31" : "";
             if (level == 16)
             {
                 account.adviser = "陈老师";

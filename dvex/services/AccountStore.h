@@ -16,7 +16,7 @@ struct Session { std::string tokenHash, device; int64_t until = 0, since = 0; };
 
 struct Account
 {
-    std::string userid, username, phone, nickName, portrait, unionid, adviser, longServiceEnd;
+    std::string userid, username, phone, nickName, portrait, unionid, adviser;
     std::string salt, passwordHash;
     int  level = 2;                                      // one of the level bits, plus 1024 for some
     int  unreadMessages = 0, unreadNotices = 0;          // when the message centre was looked at last,

@@ -49,7 +49,7 @@ json::Value makeAccount (Library& library, const std::string& token)
         return answer;
     answer.add ("phone", hiddenNumber (account->phone));
     answer.add ("adviser", account->adviser);
-    answer.add ("until", account->longServiceEnd);
+    answer.add ("until", serviceEnd (library, *account));
     answer.add ("signIns", signInsOf (*account));
     return answer;
 }

@@ -77,6 +77,9 @@ TEST_F (LibraryAccount, SampleAccountsSignInByNameAndPhone)
     const std::string content (std::istreambuf_iterator<char> (accounts), {});
     EXPECT_THAT (content, testing::Not (testing::HasSubstr (samplePassword ("demo16"))));
     EXPECT_THAT (content, testing::Not (testing::HasSubstr (text (byName["data"]["token"]))));
+
+    control ("clock 2031-01-02 10:30:00");
+    EXPECT_EQ (text (signIn ("demo16", "first")["data"]["duotou_endtime"]), "2032-12-31") << "his service hasn't ended";
 }
 
 TEST_F (LibraryAccount, AVisitorKeepsHisName)
