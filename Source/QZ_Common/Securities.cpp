@@ -1,5 +1,7 @@
 #include "QZ_Common/Securities.h"
 
+#include "constants/Literals.h"
+
 v1::ObjInfo findSecurity (const juce::String& code)
 {
     v1::ObjInfo security;
@@ -19,4 +21,11 @@ juce::String findName (const juce::String& code)
     v1::Minimal found;
     v1::QZdata_GetCNName (found, code.toStdString());
     return juce::String (found.name);
+}
+
+juce::String findSectorKind (const std::string& code)
+{
+    v1::stBlock sector;
+    v1::QZdata_GetBlockInfo (code, sector);
+    return sector.kind == 2 ? "概念"_s : sector.kind == 3 ? "地域"_s : sector.kind == 4 ? "行业"_s : juce::String();
 }

@@ -1,6 +1,7 @@
 #include "mystock/KeyboardSpirit.h"
 
 #include "QZ_Common/MessageThread.h"
+#include "QZ_Common/Securities.h"
 #include "constants/Labels.h"
 #include "constants/Tables.h"
 #include "mystock/SearchHistory.h"
@@ -11,13 +12,10 @@ namespace
 {
 constexpr int titleHeight = 30, labelHeight = 25, rowHeight = 24, mostMatches = 50, margin = 10;
 
-// Sectors of different kinds may have the same name.
 juce::String getCategory (const v1::ObjInfo& item)
 {
-    if (v1::stBlock sector; item.isBlock() && v1::QZdata_GetBlockInfo (item.code, sector))
-        for (const auto& [kind, caption] : { std::pair (2, "概念"_s), std::pair (3, "地域"_s), std::pair (4, "行业"_s) })
-            if (sector.kind == kind)
-                return caption;
+    if (const auto sectorKind = item.isBlock() ? findSectorKind (item.code) : juce::String(); sectorKind.isNotEmpty())
+        return sectorKind;
     const auto* category = findRow (SearchCategories, &stSearchCategory::kind, item.kind);
     return category != nullptr ? juce::String (category->caption) : juce::String();
 }

@@ -392,6 +392,18 @@ TEST_F (Selections, MatchesOfTheChooserGoWhenTheUserGoesOn)
     chooser.setVisible (true);
     auto& matches = getChild<juce::ListBox> (chooser);
     auto& editor = getChild<CSearchEditor> (chooser);
+    editor.setText ("白酒"_s);
+    ASSERT_TRUE (waitUntil ([&] { return matches.getModel()->getNumRows() == 2; }));
+    juce::MemoryOutputStream rows[2];
+    for (int row = 0; row < 2; ++row)
+    {
+        juce::Image picture (juce::Image::RGB, 200, 24, true);
+        juce::Graphics g (picture);
+        matches.getModel()->paintListBoxItem (row, g, 200, 24, false);
+        juce::PNGImageFormat().writeImageToStream (picture, rows[row]);
+    }
+    EXPECT_FALSE (rows[0].getMemoryBlock() == rows[1].getMemoryBlock()) << "an industry and a concept have the same name";
+
     editor.setText ("yh");
     ASSERT_TRUE (waitUntil ([&]
     {

@@ -151,6 +151,11 @@ void CBlockLookComponent::paintListBoxItem (int row, juce::Graphics& g, int widt
         g.fillAll (juce::Colour (0xffe5e5e5));
     g.setFont (makeYaHeiFont (20.0f));
     g.setColour (textColour);
-    drawText (g, juce::String (matches[static_cast<size_t> (row)].name), 4, 0, width - 4, height, juce::Justification::centredLeft, true);
+    const auto& match = matches[static_cast<size_t> (row)];
+    auto area = juce::Rectangle<int> (width, height).reduced (4, 0);
+    const auto kindArea = area.removeFromRight (40);
+    drawText (g, juce::String (match.name), area, juce::Justification::centredLeft, true);
+    g.setColour (juce::Colour (0xff999999));
+    drawText (g, findSectorKind (match.code), kindArea, juce::Justification::centredRight);
 }
 }
