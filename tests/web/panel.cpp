@@ -374,17 +374,19 @@ TEST (Panel, TheChosenOrderOfARankingComesBackToItsUserOnly)
     EXPECT_EQ (open ("#addr#/open?kind=sd_reports&user=1")->getPageTitle(), "by code");
 }
 
-TEST (Panel, TheCalendarComesBackToADayOfAnotherMonth)
+TEST (Panel, TheCalendarComesBackToADayOfAnotherMonthWithRoomForAllNumbers)
 {
     writeWebPage ("web.tarnwick.test/reader.html", R"(
         const frame = Object.assign (document.createElement ('iframe'), { src: '/invest?kind=calendar&state=')"
-        R"( + encodeURIComponent ('{"calendar":{"date":"2024-04-30"}}') })
+        R"( + encodeURIComponent ('{"calendar":{"date":"2024-04-30"}}'), width: 1366, height: 628 })
         document.body.append (frame)
-        setInterval (() => qzClient.setBrowserTitle ([...frame.contentDocument.querySelectorAll ('h1')])"
-        R"(.map (title => { title.normalize(); return title.firstChild.data }).join()), 100))");
+        const find = name => [...frame.contentDocument.querySelectorAll (name)]
+        const isCut = event => event.scrollWidth > event.clientWidth || event.firstChild.offsetHeight > event.clientHeight
+        setInterval (() => qzClient.setBrowserTitle (find ('h1').map (title => { title.normalize(); return title.firstChild.data }))"
+        R"(.concat (find ('.event').filter (isCut).length).join()), 100))");
     ShownBrowser shown;
     shown.browser->loadURL ("https://web.tarnwick.test/reader");
-    EXPECT_TRUE (shown.waitForTitle ("2024年4月,4月30日"_s));
+    EXPECT_TRUE (shown.waitForTitle ("2024年4月,4月30日,0"_s));
 }
 
 TEST (Panel, TheListOfPapersComesBackWhereItWasScrolledTo)
