@@ -52,6 +52,7 @@ void RankingPage::applyLayoutParams (const juce::var& settings)
     for (auto* list : { &sectorPanel, &stockPanel })
     {
         const auto own = makeObject ({ { "sortTitleId", settings["sortTitleId"] }, { "WarmPrompt", settings["WarmPrompt"] },
+                                       { "columnIdStartScroll", settings.getProperty ("columnIdStartScroll", 3) },
                                        { "QuotationViewType", list == &sectorPanel ? tables.sectors : tables.stocks } });
         list->followsCommands = false;
         list->show ({ .componentName = getComponentName() + (list == &sectorPanel ? "_sectors" : "_stocks"),

@@ -18,13 +18,17 @@ CFundFlowListComplex* asFlows (BaseComponent& page) { return dynamic_cast<CFundF
 class Rankings : public ListTest
 {
 protected:
-    template <typename Page> std::unique_ptr<Page> makePage (const juce::String& block, int field, juce::var state = {})
+    template <typename Page> std::unique_ptr<Page> makePage (const juce::String& block, int field, const juce::var& state = {})
+    {
+        return openPage<Page> (juce::JSON::parse ("{" + tabs + ",\"defaultBlock\":\"" + block
+                                                  + "\",\"sortTitleId\":" + juce::String (field) + "}"), state);
+    }
+    template <typename Page> std::unique_ptr<Page> openPage (const juce::var& settings, const juce::var& state)
     {
         auto page = std::make_unique<Page> (PanelContext { .componentName = "Page", .pageParams = [state] { return state; } });
         page->setVisible (true);
         page->setSize (1280, 900);
-        page->applyLayoutParams (juce::JSON::parse ("{" + tabs + ",\"defaultBlock\":\"" + block
-                                                    + "\",\"sortTitleId\":" + juce::String (field) + "}"));
+        page->applyLayoutParams (settings);
         return page;
     }
 
@@ -77,17 +81,21 @@ TEST_F (Rankings, APeriodRanksAllAndLeavesOtherColumnsToTheMarket)
     EXPECT_LT (countQuotes(), 60) << "only what is on show is subscribed";
 }
 
-TEST_F (Rankings, AmountsOfAPeriodAreInSightAlsoOnANarrowScreen)
+TEST_F (Rankings, AmountsOfAPeriodAndPricesAreInSightAlsoOnANarrowScreen)
 {
+    const auto asShipped = juce::JSON::parse (juce::File (DATA_FOLDER "/Page/funds_sta.json"))["FIRSTCOMPONENT"]["Archive"];
     const auto expectInSight = [] (const CTableView& table)
     {
-        const auto* column = table.getColumnLayout().findPlace (table.findKeyColumn());
-        ASSERT_NE (column, nullptr);
-        EXPECT_EQ (table.getCellBounds (0, column->column->id).getWidth(), column->column->width);
+        for (const int id : { table.findKeyColumn(), table.getColumnKeys().indexOf ("XianJia") + 1 })
+        {
+            const auto* place = table.getColumnLayout().findPlace (id);
+            ASSERT_NE (place, nullptr);
+            EXPECT_EQ (table.getColumnLayout().getReadablePart (*place).getLength(), place->column->width) << place->column->record.title;
+        }
     };
     for (const bool comesBack : { false, true })
     {
-        const auto page = makePage<CFundFlowListComplex> ("HS_A", 1000, comesBack ? period ("20240424", "20240509") : juce::var());
+        const auto page = openPage<CFundFlowListComplex> (asShipped, comesBack ? period ("20240424", "20240509") : juce::var());
         page->setSize (900, 660);
         auto& view = static_cast<CFundFlowView&> (stocks (*page));
         if (! comesBack)
