@@ -334,10 +334,12 @@ TEST_F (KChartTest, goesThroughTheListThatItWasOpenedFrom)
 {
     const auto chart = open (pageSettings);
     chart->postToSelf (ComponentCommand (HubCommand::stockChosen)
-                           .set ("Code", "SZ000002").set ("StockList", juce::Array<juce::var> { "SZ000002", "SH600009" }));
+                           .set ("Code", "SZ000002").set ("StockList", juce::Array<juce::var> { "SZ000002", "SH600009", "SH600519" }));
     ASSERT_TRUE (waitUntil ([&] { return chart->getStockCode() == "SZ000002"; }));
     chart->keyPressed (juce::KeyPress (juce::KeyPress::pageDownKey));
     EXPECT_EQ (chart->getStockCode(), "SH600009");
+    chart->mouseWheelMove (makeMouseEvent (*chart, {}, {}, {}), { .deltaX = 0, .deltaY = -1 });
+    EXPECT_EQ (chart->getStockCode(), "SH600519") << "down leads on, as Page Down does";
 }
 
 TEST_F (KChartTest, aClickMarksNothing)
@@ -694,6 +696,9 @@ TEST_F (KChartTest, followsCommands)
     EXPECT_EQ (chart->getData().getPeriod(), weekBars);
     send (ComponentCommand (HubCommand::changePeriod).set ("shortcut", "100"));
     EXPECT_EQ (chart->getData().getPeriod(), weekBars);
+    chart->selectPeriod (quarterBars);
+    chart->keyPressed (juce::KeyPress (juce::KeyPress::F8Key));
+    EXPECT_EQ (chart->getData().getPeriod(), minuteBars) << "after the last period comes the first";
 
     CFormulaMgr::getInstance()->addFormula (make ("over", "A:CLOSE;", true));
     CFormulaMgr::getInstance()->addFormula (make ("below", "A:CLOSE;"));

@@ -94,6 +94,12 @@ TEST_F (LimitUpPanels, TheListComesBackWithItsPlaceAndMark)
     auto& same = getChild<juce::ListBox> (*back);
     EXPECT_TRUE (waitUntil ([&] { return same.getSelectedRow() == 2; }));
     EXPECT_EQ (same.getViewport()->getViewPositionY(), 35);
+
+    const auto place = same.getRowPosition (2, true);
+    const int rows = same.getModel()->getNumRows();
+    reachLimit ("SH600000");
+    ASSERT_TRUE (waitUntil ([&] { return same.getModel()->getNumRows() > rows; }));
+    EXPECT_EQ (same.getRowPosition (same.getSelectedRow(), true), place) << "a new row at the top moves nothing under the reader";
 }
 
 TEST_F (LimitUpPanels, TheMarkFollowsItsSector)

@@ -331,7 +331,8 @@ TEST_F (Pools, WhatIsDoneElsewhereLeavesTheUserWhereHeIs)
     const auto has = [&] (const juce::String& key) { return sidebar.findItem ("qzp_" + key) >= 0; };
     ASSERT_TRUE (waitUntil ([&] { return has (second) && countRows (page) > 0; }));
     sidebar.selectItemByTitle ("First");
-    EXPECT_EQ (sidebar.getSelectedTitle(), "First");
+    sidebar.selectItemByTitle ("蓝变粉"_s);
+    EXPECT_EQ (sidebar.getSelectedTitle(), "First") << "the other one is listed, but the user has no right to it";
 
     auto& conditions = getChild<CSelectStockCondition> (page);
     conditions.setChoices ({ .ranges = { "SHind365" }, .signals = { "orva蓝变粉"_s } }, false);

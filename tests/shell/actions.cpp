@@ -166,9 +166,10 @@ TEST_F (Actions, PagesWithoutTheirRightStayClosedWhoeverAsks)
         {
             for (const auto* file : { "institutional_positions.json", "lh.json", "lh_list.json" })
             {
-                frame.asked.clear();
-                EXPECT_FALSE (actions.mayOpen ({ .page_name = file })) << file;
-                EXPECT_EQ (frame.asked, juce::String (visitor ? "login" : "")) << file;
+                const stMenuItem entry { .page_name = file };
+                const juce::String expected (visitor ? "login" : "");
+                EXPECT_EQ (resultOf ([&] { actions.runMenuEntry (entry, {}); }), expected) << file;
+                EXPECT_EQ (resultOf ([&] { actions.runNavigationEntry (entry, { entry }); }), expected) << file;
             }
         };
         giveRights ({ "10135", "10138" }, false);
