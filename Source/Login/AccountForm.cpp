@@ -13,6 +13,7 @@ namespace
 {
 constexpr int lineHeight = 34, linkHeight = 30, errorHeight = 20, codeButtonWidth = 110;
 
+constexpr int smsRequest = 10015, registrationSmsRequest = 10023, smsAfterPictureRequest = 10024;
 constexpr const char* codeTypes[] { "login", "forget", "bind" };      // by CodeField::Purpose
 
 const juce::Colour errorColour { 0xffff2d4b }, linkColour { 0xff2289e7 }, hintColour { 0xff999999 };
@@ -122,7 +123,7 @@ void CodeField::askForCode()
     focus();                                             // now, not with the answer: the user may be typing elsewhere by then
     button.setEnabled (false);
     askedFor = phone.getText();
-    const int request = needsPicture ? 10024 : purpose == Purpose::registration ? 10023 : 10015;
+    const int request = needsPicture ? smsAfterPictureRequest : purpose == Purpose::registration ? registrationSmsRequest : smsRequest;
     sendAccountRequest (request, fields, [self = SafePointer (this)] (const AccountAnswer& answer)
     {
         if (self != nullptr)

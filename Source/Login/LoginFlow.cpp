@@ -19,7 +19,7 @@ LoginFlow::~LoginFlow()
 
 void LoginFlow::cancel()
 {
-    number.next();
+    attempt.next();
     const bool wasDone = std::exchange (isDone, false);
     if (wasDone)
         cancelUserChange();
@@ -36,10 +36,10 @@ void LoginFlow::signIn (int request, const RequestFields& fields, LoginType type
         return connect (std::move (onResult));
     }
 
-    const int latest = number.next();
+    const int latest = attempt.next();
     sendAccountRequest (request, fields, [self = juce::WeakReference (this), latest, type, autoLogin, wanted, onResult] (const AccountAnswer& answer)
     {
-        if (self == nullptr || ! self->number.isLatest (latest))
+        if (self == nullptr || ! self->attempt.isLatest (latest))
             return;
         if (! answer.ok)
             return onResult ({ .code = answer.code, .message = answer.message });
@@ -50,7 +50,7 @@ void LoginFlow::signIn (int request, const RequestFields& fields, LoginType type
             return onResult ({ .message = "服务器返回的用户信息有误，请稍后重试！"_s });
         if (type == LoginType::weChat && user.phone.isEmpty())
             user = showBindPhoneDialog (user);
-        if (self == nullptr || ! self->number.isLatest (latest))
+        if (self == nullptr || ! self->attempt.isLatest (latest))
             return;
         self->enteredAs = wanted;
         self->enter (user, onResult);
@@ -66,9 +66,9 @@ void LoginFlow::enter (const UserRecord& user, std::function<void (const Result&
 void LoginFlow::connect (std::function<void (const Result&)> onResult)
 {
     isConnecting = true;
-    connectMarket (accepted->userId, [self = juce::WeakReference (this), latest = number.next(), onResult] (bool connected)
+    connectMarket (accepted->userId, [self = juce::WeakReference (this), latest = attempt.next(), onResult] (bool connected)
     {
-        if (self == nullptr || ! self->number.isLatest (latest))
+        if (self == nullptr || ! self->attempt.isLatest (latest))
             return;
         self->isConnecting = false;
         if (! connected)
@@ -80,7 +80,7 @@ void LoginFlow::connect (std::function<void (const Result&)> onResult)
         // Not at once: the change may delete this flow.
         juce::MessageManager::callAsync ([self, latest, user = *self->accepted, home = self->backToHome]
         {
-            if (self == nullptr || self->number.isLatest (latest))
+            if (self == nullptr || self->attempt.isLatest (latest))
                 changeUser (user, home);
         });
         onResult ({ .ok = true });

@@ -26,7 +26,7 @@ public:
 private:
     void connect (std::function<void (const Result&)> onResult);
 
-    RequestNumber number;
+    RequestNumber attempt;
     std::optional<UserRecord> accepted;                  // by the account server; the market may not know him yet
     std::pair<int, RequestFields> enteredAs;             // the request that he was accepted for
     bool isConnecting = false, isDone = false;

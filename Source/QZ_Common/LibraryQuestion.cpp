@@ -82,7 +82,7 @@ void LibraryQuestion::arrived (const juce::var& answer, bool isReadable, dvex::g
     const auto function = receive;                       // outlives this object if the function destroys it
     const juce::WeakReference<LibraryQuestion> self (this);
     (*function) (answer);
-    if (self != nullptr && answered)
+    if (self != nullptr && answered)                     // else the function has rejected the answer, or asked anew
     {
         setFailing (false);
         retry.dataArrived();

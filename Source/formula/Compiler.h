@@ -43,7 +43,7 @@ private:
         std::shared_ptr<CFormula> formula {};
     };
 
-    [[noreturn]] void fail (int code);
+    [[noreturn]] void fail (int code);                // FormulaMessages.cpp says what the codes mean
     void next();
     bool isKeyword (Keyword keyword) { return token.kind == Token::name && resolve (token.word).is (keyword); }
     Word resolve (const std::string& name);

@@ -220,7 +220,7 @@ Value Evaluator::callOtherIndicator (int, Arguments arguments)
     std::vector<double> parameters;
     for (auto rest = description.substr (bracket); rest.size() > 1;)
     {
-        rest.remove_prefix (1);
+        rest.remove_prefix (1);                       // the bracket, then each comma
         double parameter = 0;
         const auto start = std::min (rest.find_first_not_of (' '), rest.size());
         const auto read = std::from_chars (rest.data() + start, rest.data() + rest.size(), parameter);
@@ -230,12 +230,12 @@ Value Evaluator::callOtherIndicator (int, Arguments arguments)
         rest.remove_prefix (std::min (rest.find (','), rest.size()));
     }
 
-    const auto wanted = toWhole (arguments[3].number);
+    const auto wantedPeriod = toWhole (arguments[3].number);
     const bool exists = store != nullptr && store->getFormula (name) != nullptr;
     Reference reference;
     reference.formula = exists ? name : toUpperAscii (name);
     reference.output = dot < bracket ? toUpperAscii (description.substr (dot + 1, bracket - dot - 1)) : std::string();
     reference.code = arguments[0].text;
-    reference.period = wanted >= 0 && wanted <= lastPeriod ? static_cast<int> (wanted) : period;
+    reference.period = wantedPeriod >= 0 && wantedPeriod <= lastPeriod ? static_cast<int> (wantedPeriod) : period;
     return getFormulaOutput (reference, parameters);
 }

@@ -98,7 +98,7 @@ void CSellComponent::dataArrived()
             if (remembered.image.isValid())
             {
                 adverts.push_back (remembered);
-                adverts.back().awaited = advert.address;
+                adverts.back().standsInFor = advert.address;
             }
         }
     }
@@ -119,7 +119,7 @@ void CSellComponent::fetched (const Advert& advert)
     --missing;
     if (advert.image.isValid())
     {
-        if (const auto standIn = std::ranges::find (adverts, advert.address, &Advert::awaited); standIn != adverts.end())
+        if (const auto standIn = std::ranges::find (adverts, advert.address, &Advert::standsInFor); standIn != adverts.end())
             adverts.erase (standIn);
         adverts.push_back (advert);
         rebuild();

@@ -26,7 +26,7 @@ private:
     {
         juce::String address {}, link {};
         juce::Image image {};
-        juce::String awaited {};                         // the address of the picture it stands in for
+        juce::String standsInFor {};                     // the address of a picture that is on its way
     };
     class Picture;
     class Dot;

@@ -199,7 +199,7 @@ bool FrameActions::openStockViewOf (const stMenuItem& entry, const juce::StringA
         if (! entry.page_name.contains (view.page))
             continue;
 
-        const auto code = view.view == StockView::minute ? entry.page_stock : juce::String();
+        const auto code = view.view == StockView::minute ? entry.page_stock : juce::String();        // 上证指数 and 深证成指 name a security
         if (pages.getStockView() && code.isEmpty())
         {
             pages.getContent().changePage (names);

@@ -32,6 +32,7 @@ public:
     void showIndicator (const juce::String& name, const juce::StringArray& names = {});          // on the K-line chart
 
 private:
+    // "names" are those along the menu path, for usage records.
     void openEntryPage (const stMenuItem& entry, const juce::StringArray& names);
     bool openStockViewOf (const stMenuItem& entry, const juce::StringArray& names);
     void runEntryAction (const stMenuItem& entry, const MenuPath& path);

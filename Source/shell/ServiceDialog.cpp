@@ -65,11 +65,11 @@ public:
         g.setColour (juce::Colours::black);
         g.setFont (font);
         float baseline = 28.0f;
-        for (const auto& row : rows)
+        for (const auto& contact : rows)
         {
-            for (const auto& text : row)
+            for (const auto& line : contact)
             {
-                drawText (g, text, { 20, std::round (baseline) });
+                drawText (g, line, { 20, std::round (baseline) });
                 baseline += font.getHeight() + 4.0f;
             }
             baseline += 3.0f;

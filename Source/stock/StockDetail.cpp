@@ -163,7 +163,7 @@ void Stock_Detail::switchView (const ComponentCommand& command)
     opening = command.get ("extend");
     wantedCode = command.getText ("stock");
     if (sidebar != nullptr)
-        sidebar->selectItem (command.getInt ("DetailType"), true);
+        sidebar->selectItem (command.getInt ("DetailType"), true);               // calls loadView, which reads opening and wantedCode
     opening = juce::var();
     wantedCode.clear();
 }

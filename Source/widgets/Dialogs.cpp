@@ -18,12 +18,12 @@ static bool liesAboveDialogs (const juce::Component& window)
         && (peer->getStyleFlags() & juce::ComponentPeer::windowIsTemporary) != 0;
 }
 
-static bool isAnyOnTop (bool countsAll)
+static bool isAnyOnTop (bool evenAboveDialogs)
 {
     auto& desktop = juce::Desktop::getInstance();
     for (int i = desktop.getNumComponents(); --i >= 0;)
         if (const auto* window = desktop.getComponent (i);
-            window->isVisible() && window->isAlwaysOnTop() && (countsAll || ! liesAboveDialogs (*window)))
+            window->isVisible() && window->isAlwaysOnTop() && (evenAboveDialogs || ! liesAboveDialogs (*window)))
             return true;
     return false;
 }

@@ -19,11 +19,11 @@ void drawIconOrTick (juce::Graphics& g, juce::LookAndFeel& look, const MenuItemD
     if (item.icon != nullptr)
     {
         const auto size = item.icon->getDrawableBounds();
-        const auto x = 0.15f * (float) area.getWidth();
-        item.icon->drawWithin (g, { x, (float) area.getY() + ((float) area.getHeight() - size.getHeight()) / 2.0f,
+        const auto indent = 0.15f * (float) area.getWidth();
+        item.icon->drawWithin (g, { indent, (float) area.getY() + ((float) area.getHeight() - size.getHeight()) / 2.0f,
                                     size.getWidth(), size.getHeight() },
                                juce::RectanglePlacement::stretchToFit, 1.0f);
-        area.removeFromLeft ((int) (x + size.getWidth() + 6.0f));
+        area.removeFromLeft ((int) (indent + size.getWidth() + 6.0f));
         return;
     }
     const auto box = area.removeFromLeft (area.getHeight()).reduced (6).toFloat();

@@ -14,5 +14,5 @@ int getIndicatorDecimals (const CFormula& formula);
 // "DIFF:0.12", "VOL:5万", "DEA:--"
 juce::String formatIndicatorValue (const CFormula& formula, const juce::String& name, double value, int decimals = -1);
 
-// "MACD(12,26,9)"
+// "MACD(12,26,9)"; 0 decimals: as many as each value has
 juce::String formatIndicatorTitle (const CFormula& formula, int decimals);

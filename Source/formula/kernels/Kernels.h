@@ -78,7 +78,8 @@ inline std::optional<int> toCount (double number)
     return static_cast<int> (std::min (number + 0.10000000149011612, 1e9));
 }
 
-// The same for a number from a series: its sign doesn't matter, and nonsense is 0.
+// The same for a number from a series: its sign doesn't matter, and nonsense is 0. The rounding is added before the fraction is
+// cut off: 0.5 gives the nearest whole number, 0.1 only makes up for whole numbers that a computation left a little too small.
 inline int toWindow (double number, double rounding)
 {
     return std::isfinite (number) ? static_cast<int> (std::min (std::abs (number) + rounding, 1e9)) : 0;

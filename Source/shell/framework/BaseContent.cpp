@@ -81,7 +81,7 @@ void BaseContent::buildFromLayout (const juce::var& node, const ComponentParams&
     isStacked = static_cast<int> (node["RESIZEBAR"]) == 1;
     widthPercent = static_cast<float> (std::clamp (readDouble (node, "WIDTHPERCENT"), 0.0, 1.0));
     heightPercent = static_cast<float> (std::clamp (readDouble (node, "HIGHTPERCENT"), 0.0, 1.0));
-    sizedPart = node["RESIZEDCOMPONENT"];
+    fixedPart = static_cast<Part> (static_cast<int> (node["RESIZEDCOMPONENT"]));
 
     if (node["FIRSTCOMPONENT"].isObject() && node["SECONDCOMPONENT"].isObject())
         buildParts (node, params, extend);
@@ -459,11 +459,11 @@ void BaseContent::resized()
 void BaseContent::layOutSideBySide (juce::Rectangle<int> area)
 {
     int width = 0;
-    if (sizedPart == 0)
+    if (fixedPart == Part::none)
         width = static_cast<int> (static_cast<float> (area.getWidth()) * widthPercent);
-    else if (sizedPart == 1)
+    else if (fixedPart == Part::first)
         width = firstContent->fixedWidth;
-    else if (sizedPart == 2)
+    else if (fixedPart == Part::second)
         width = area.getWidth() - secondContent->fixedWidth;
 
     const int lineWidth = foldButton != nullptr ? foldButtonWidth : 1;           // wide enough for the button, which covers nothing of the parts
@@ -495,7 +495,7 @@ void BaseContent::layOutStacked (juce::Rectangle<int> area)
     {
         (firstContent->isVisible() ? firstContent : secondContent)->setBounds (area);
     }
-    else if (sizedPart == 0)
+    else if (fixedPart == Part::none)
     {
         if (firstContent->isVisible())
         {
@@ -515,13 +515,13 @@ void BaseContent::layOutStacked (juce::Rectangle<int> area)
         if (secondContent->isVisible())
             secondContent->setBounds (area);
     }
-    else if (sizedPart == 1 && height > firstContent->fixedHeight)
+    else if (fixedPart == Part::first && height > firstContent->fixedHeight)
     {
         firstContent->setBounds (area.removeFromTop (firstMinimized >= 0 ? firstMinimized : firstContent->fixedHeight));
         area.removeFromTop (1);
         secondContent->setBounds (area);
     }
-    else if (sizedPart == 2 && height > secondContent->fixedHeight)
+    else if (fixedPart == Part::second && height > secondContent->fixedHeight)
     {
         secondContent->setBounds (area.removeFromBottom (secondContent->fixedHeight));
         area.removeFromBottom (1);

@@ -73,7 +73,7 @@ private:
     std::unique_ptr<BaseComponent> panel;
 
     bool isStacked = false;                                                      // else side by side
-    int sizedPart = 0;                                                           // 0 by share, 1 and 2: that part has its fixed size
+    Part fixedPart = Part::none;                                                 // the one that has its fixed size; none: by share
     int fixedWidth = 0, fixedHeight = 0;
     float widthPercent = 0, heightPercent = 0;                                   // share of the first part
 
