@@ -368,7 +368,8 @@ void Analysis::tellPrice()
         return;
     tell ("lastDate", dayText (valuation.day));
     tell ("pb", valuation.pb > 0 ? fixedText (valuation.pb, 2) : "");
-    facts.mark ("suspended", valuation.day != midnightOf (dayNumber (beijingMidnight (article.time) - 1)));
+    const auto tradingDayBefore = midnightOf (dayNumber (beijingMidnight (article.time) - 1));
+    facts.mark ("suspended", valuation.day != tradingDayBefore);
     if (former != 0)
     {
         constexpr double worthNaming = 12;

@@ -168,7 +168,7 @@ std::vector<v1::HisQuote> Charts::dayBars (const v1::ObjInfo& info, const Presen
         quote.low = price (bar.low);
         quote.previousClose = price (bar.previousClose);
         quote.volume = bar.scale.shares (bar.lots);
-        quote.amount = info.isIndex() && bar.scale.lot == 100 ? static_cast<double> (bar.amount) : bar.scale.yuan (bar.amount);
+        quote.amount = bar.scale.yuan (bar.amount);
         quote.afterHoursVolume = after.volume;
         quote.afterHoursAmount = after.amount;
         setAverage (quote, info.isIndex(), factor);

@@ -171,7 +171,8 @@ void Charts::fillPastBlockMinutes (const v1::ObjInfo& info, const BlockDay& day,
     FlowCursor flows (day.flows);
     const auto midnight = midnightOf (day.bar.day);
     const auto& scale = day.bar.scale;
-    double weighted = 0, volume = 0, drift = 0;
+    double weighted = 0, volume = 0;
+    double drift = 0;                                    // of the leading line from the index, as a part of the previous close
     int high = 0, low = 0;
     for (int m = 0; m < minutesPerDay; ++m)
     {
@@ -192,7 +193,7 @@ void Charts::fillPastBlockMinutes (const v1::ObjInfo& info, const BlockDay& day,
         if (day.bar.lots > 0)
         {
             quote.volume = scale.shares (minute.lots);
-            quote.amount = scale.lot == 1 ? scale.yuan (minute.amount) : static_cast<double> (minute.amount);
+            quote.amount = scale.yuan (minute.amount);
         }
         quote.averagePrice = std::clamp<double> (volume > 0 ? weighted / volume : minute.last, low, high) / scale.steps;
         if (isMainIndex (info.code))
@@ -245,9 +246,10 @@ MinuteDay Charts::blockMinutes (const v1::ObjInfo& info, const Present& present,
         return result;
     }
 
-    const auto days = blocks.days (block, fromFile ? 0 : day, present.day, { day, day });
+    const int first = fromFile ? 0 : day;                // the last day of a file stays the present one, however old it is
+    const auto days = blocks.days (block, first, present.day, { day, day });
     auto found = std::ranges::find (days, day, [] (const BlockDay& d) { return d.bar.day; });
-    if (found == days.end() && day == present.day && ! days.empty())                     // the last day of a file stays the present one
+    if (found == days.end() && day == present.day && ! days.empty())
         --found;
     if (found == days.end() || ! found->bar.traded)
         return result;

@@ -13,11 +13,17 @@ constexpr double leftBy = 0.02;           // so far below its limit a share has 
 constexpr size_t broadSector = 300;       // members; a sector that holds everything doesn't tell where a share comes from
 }
 
+// Limits are rounded to a cent, of adjusted prices to more; further beyond them, there was none.
+static bool isAtLimit (double beyond, double previousClose) { return beyond > -0.0049 && beyond < previousClose / 100; }
+
 bool isLimitUp (const v1::HisQuote& bar, const v1::ObjInfo& share)
 {
-    const double above = bar.close - bar.previousClose * (1 + share.limit);
-    // Limits are rounded to a cent, of adjusted prices to more; further above them, there was none.
-    return above > -0.0049 && above < bar.previousClose / 100;
+    return isAtLimit (bar.close - bar.previousClose * (1 + share.limit), bar.previousClose);
+}
+
+bool isLimitDown (const v1::HisQuote& bar, const v1::ObjInfo& share)
+{
+    return isAtLimit (bar.previousClose * (1 - share.limit) - bar.close, bar.previousClose);
 }
 
 int limitUpsBefore (const Exchange& exchange, const std::string& code, int64_t time)

@@ -10,6 +10,7 @@
 namespace market
 {
 bool isLimitUp (const v1::HisQuote& bar, const v1::ObjInfo& share);      // of a day, not adjusted
+bool isLimitDown (const v1::HisQuote& bar, const v1::ObjInfo& share);
 // On so many days in a row the share had closed at its limit.
 int  limitUpsBefore (const Exchange& exchange, const std::string& code, int64_t time);
 

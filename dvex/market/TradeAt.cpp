@@ -14,8 +14,7 @@ static int limitOf (const v1::HisQuote& bar, const v1::ObjInfo& about)
 {
     if (about.isIndex() || bar.previousClose <= 0)
         return 0;
-    const double below = bar.previousClose * (1 - about.limit) - bar.close;
-    return isLimitUp (bar, about) ? 1 : below > -0.0049 && below < bar.previousClose / 100 ? -1 : 0;
+    return isLimitUp (bar, about) ? 1 : isLimitDown (bar, about) ? -1 : 0;
 }
 
 TradeAt::TradeAt (const Exchange& exchange, const v1::ObjInfo& about, int64_t time)

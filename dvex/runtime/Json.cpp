@@ -98,7 +98,9 @@ bool isLike (const rapidjson::Value& value, const rapidjson::Value& example)
         });
     if (example.IsString())
         return value.IsString() || value.IsNumber();     // text() reads both
-    return example.IsBool() ? value.IsBool() : value.IsInt64() == example.IsInt64();
+    if (example.IsBool())
+        return value.IsBool();
+    return value.IsInt64() == example.IsInt64();         // a number: whole where the example is
 }
 
 const rapidjson::Value* member (const rapidjson::Value& object, const char* name)

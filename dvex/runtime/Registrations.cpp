@@ -9,20 +9,20 @@ constexpr Milliseconds pulseInterval { 1000 };
 
 void Registrations::add (const std::string& key, Pointer registration)
 {
-    Pointer earlier;
+    Pointer unwanted;
     {
         std::lock_guard lock (mutex);
         if (finished)
-            earlier = registration;
+            unwanted = registration;
         else
         {
-            earlier = std::exchange (entries[key], registration);
+            unwanted = std::exchange (entries[key], registration);
             if (registration->needsPulse() && ! std::exchange (pulsing, true))
                 startPulse();
         }
     }
-    if (earlier)
-        earlier->close();
+    if (unwanted)
+        unwanted->close();
 }
 
 bool Registrations::remove (const std::string& key)

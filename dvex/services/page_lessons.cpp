@@ -97,18 +97,18 @@ json::Value makeHistory (Library& library)
     const auto day = lastClosedDay (exchange);
     auto quotes = exchange.quotesOn (allShares (exchange), day);
     std::ranges::sort (quotes, std::greater(), &v1::Dyna::amount);
-    const auto chosen = std::ranges::find_if (quotes, [&] (const v1::Dyna& quote) { return isOpenToAll (figures, quote); });
-    if (chosen == quotes.end())
+    const auto busiest = std::ranges::find_if (quotes, [&] (const v1::Dyna& quote) { return isOpenToAll (figures, quote); });
+    if (busiest == quotes.end())
         return json::Object();
 
     json::Array hours, buyers;
-    for (const auto& bar : exchange.bars (chosen->code, hourPeriod, shownHours, day + market::secondsPerDay, market::Adjustment::forward))
+    for (const auto& bar : exchange.bars (busiest->code, hourPeriod, shownHours, day + market::secondsPerDay, market::Adjustment::forward))
         hours.add (json::Object { { "time", market::timeText (bar.time).substr (5, 11) }, { "open", bar.open }, { "high", bar.high },
                                   { "low", bar.low }, { "close", bar.close } });
-    for (const auto& [buyingDay, flags] : figures.rotation (chosen->code, 60))
+    for (const auto& [buyingDay, flags] : figures.rotation (busiest->code, 60))
         buyers.add (json::Object { { "date", market::dateText (buyingDay) }, { "flags", flags } });
-    return json::Object { { "share", makeBars (library, chosen->code, day, 0, daysBefore) }, { "hours", hours }, { "buyers", buyers },
-                          { "years", yearsOf (figures, chosen->code) } };
+    return json::Object { { "share", makeBars (library, busiest->code, day, 0, daysBefore) }, { "hours", hours }, { "buyers", buyers },
+                          { "years", yearsOf (figures, busiest->code) } };
 }
 
 json::Value makeAdvice (Library& library)

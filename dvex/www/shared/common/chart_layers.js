@@ -88,7 +88,7 @@ function drawLevel ({ level, name, tone = '', lower }, timeScale, valueScale)
 }
 
 //----------------------------------------------------------------------------------------------------------------------
-// Around them: lines and texts of a scale, marks over all panes, labels below
+// Around them: lines and texts of a scale, marks over all panes, labels below. `letter` is the width of half a Chinese sign.
 function drawScale (valueScale, width)
 {
     return valueScale.ticks.map (({ value, text }) =>
