@@ -327,6 +327,11 @@ void Web_Component::resized() { view.setBounds (minimizeMode == 2 ? placeTabBar(
 //======================================================================================================================
 void Web_Component::setStockLinkage (const juce::String& code)
 {
+    if (url.contains ("#takesReturn#") || (isMainModule && ! isAboutStock()))      // marked in a list: F5 and F10 mean it
+    {
+        params.code = code;
+        return;
+    }
     if (isMainModule && ! isDue && url.contains ("#stock#") && code != params.code)          // chosen on the page itself, which shows it already
     {
         if (! params.stockList.contains (code))          // Page Down would stay in a list without it

@@ -466,6 +466,18 @@ TEST (Panel, PageDownGoesOnFromAShareThatWasChosenOnThePageItself)
     EXPECT_NE (panel.getStockCode(), "SZ000002") << "stays in a list that doesn't have the share";
 }
 
+// F5 and F10 mean it.
+TEST (Panel, KnowsTheShareThatARankingMarks)
+{
+    writeWebPage ("web.tarnwick.test/ranking.html", "qzClient.setStockLinkage ('SZ000002')");
+    PageWindow window;
+    Web_Component panel ({ .componentName = "WebBrowser", .params = { .code = "SH600000" } });
+    window.addAndMakeVisible (panel);
+    panel.setSize (600, 400);
+    panel.applyLayoutParams (juce::JSON::parse (R"({"mainModule":true,"url":"#addr#/ranking"})"));
+    EXPECT_TRUE (waitUntil ([&] { return panel.getStockCode() == "SZ000002"; }));
+}
+
 TEST (Panel, WhatWasThereBeforeGoesWhenThePageTakesItsTime)
 {
     Browser browser;

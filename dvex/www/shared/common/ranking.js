@@ -9,7 +9,11 @@ function ranking (kind, { order: firstOrder = [], head = () => null, more } = {}
     const order = remembered.order = remembered.order || firstOrder
     const summary = html`<header class="summary"></header>`
     const place = html`<div></div>`                      // of the table
-    const pane = detailPane (row => glance (row.code, { reason: row.reason, ranking: kind, more: more?.(row) }))
+    const pane = detailPane (row =>
+    {
+        client.setStockLinkage?.(row.code)               // F5 and F10 mean the chosen share, too
+        return glance (row.code, { reason: row.reason, ranking: kind, more: more?.(row) })
+    })
     let list                                             // the table, as soon as there are figures
     show (summary, html`<div class="with-detail">${place}${pane}</div>`)
 
