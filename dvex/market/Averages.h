@@ -28,6 +28,6 @@ inline double medianOf (std::vector<double> values)      // NaN: of nothing
         return std::nan ("");
     const auto middle = values.begin() + static_cast<std::ptrdiff_t> (values.size() / 2);
     std::ranges::nth_element (values, middle);
-    return *middle;
+    return values.size() % 2 != 0 ? *middle : (*std::max_element (values.begin(), middle) + *middle) / 2;
 }
 } // namespace market

@@ -211,13 +211,16 @@ TEST (MarketDay, TheNewestRatioLeadsToThatOfTheQuote)
                 EXPECT_NEAR (ratios[0].value * (1 + quote.changePercent / 100), quote.pe, 0.007) << code;
             }
 
-        std::vector<double> ofMembers;                       // 估值方位 shows them beside that of their industry
-        const auto& industry = *exchange.blocksOfType (v1::eBlockType::industry).front();
-        for (const auto& code : industry.members)
-            if (const auto ratios = exchange.figures().ratios (code, 1); ! ratios.empty() && ratios[0].value > 0)
-                ofMembers.push_back (ratios[0].value);
-        std::ranges::sort (ofMembers);
-        EXPECT_EQ (exchange.figures().medianRatios (industry.code, 1).at (0).value, ofMembers.at (ofMembers.size() / 2)) << time;
+        for (const auto& industry : exchange.blocksOfType (v1::eBlockType::industry))
+        {
+            std::vector<double> ofMembers;                   // 估值方位 shows them beside that of their industry
+            for (const auto& code : industry->members)
+                if (const auto ratios = exchange.figures().ratios (code, 1); ! ratios.empty() && ratios[0].value > 0 && ! exchange.isExample (code))
+                    ofMembers.push_back (ratios[0].value);
+            std::ranges::sort (ofMembers);
+            const double median = (ofMembers.at ((ofMembers.size() - 1) / 2) + ofMembers.at (ofMembers.size() / 2)) / 2;
+            EXPECT_EQ (exchange.figures().medianRatios (industry->code, 1).at (0).value, median) << time << industry->name;
+        }
     }
 }
 
