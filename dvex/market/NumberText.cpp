@@ -22,7 +22,9 @@ std::string moneyText (double yuan)
     const double size = std::abs (yuan);
     if (size >= 1e12)
         return fixedText (size / 1e12, 2) + "万亿元";
-    return size >= 1e8 ? fixedText (size / 1e8, 2) + "亿元" : fixedText (size / 1e4, 0) + "万元";
+    if (size >= 1e8)
+        return fixedText (size / 1e8, 2) + "亿元";
+    return size >= 1e4 ? fixedText (size / 1e4, 0) + "万元" : fixedText (size, 0) + "元";
 }
 
 static std::string signOf (double value) { return value > 0 ? "+" : value < 0 ? "-" : ""; }

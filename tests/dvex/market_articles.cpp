@@ -70,6 +70,12 @@ TEST (ArticleNames, AreAllFoundSomewhere)
             EXPECT_NE (found.find ('"' + std::string (name) + '"'), std::string::npos) << name;
 }
 
+TEST (NumberText, ASmallSumIsInYuan)
+{
+    EXPECT_EQ (signedMoney (-3220), "-3220元");
+    EXPECT_EQ (signedMoney (730000), "+73万元");
+}
+
 class MarketArticles : public ::testing::Test
 {
 protected:
