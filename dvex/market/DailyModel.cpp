@@ -326,10 +326,11 @@ void DailyModel::shapeDay (const Share& share, double usualTurnover, bool touche
     const double range = static_cast<double> (bar.high - bar.low) / before;
     const double mood = 0.35 * bellOf (mix (key, 0xf0, static_cast<uint64_t> (bar.day / 12))) + 0.22 * random.bell();
     const double all = share.circulating / 100;
-    const double lots = all * usualTurnover * (0.45 + 9 * change + 8 * range) * exponential (mood) * (haste == 0 ? 0.2 : 1);
-    // Enough lots for some minute to reach the highest price and the lowest. Lively shares get some more, so that their quiet
-    // days differ, too.
-    bar.lots = static_cast<int64_t> (std::max (lively ? 30000.0 : 6500.0, std::min (0.35 * all, lots) + (lively ? 22000 : 0)));
+    const double interest = (0.45 + 9 * change + 8 * range) * exponential (mood);
+    const double lots = all * usualTurnover * interest * (haste == 0 ? 0.2 : 1);
+    // Enough lots for some minute to reach the highest price and the lowest, and some more, so that quiet days differ, too.
+    const double least = (lively ? 30000 : 6500) + 5000 * interest;
+    bar.lots = static_cast<int64_t> (std::max (least, std::min (0.35 * all, lots) + (lively ? 22000 : 0)));
     const double average = std::clamp ((bar.open + bar.high + bar.low + bar.close) / 4.0 + 0.05 * (bar.high - bar.low)
         * random.bell(),
                                        static_cast<double> (bar.low), static_cast<double> (bar.high));

@@ -171,6 +171,20 @@ TEST (MarketDay, FlowsOfSeveralDaysAreThoseOfThePeriod)
         }
 }
 
+TEST (MarketDay, QuietSharesTradeMoreOnSomeDaysThanOnOthers)
+{
+    const Exchange exchange (settingsAt ("2024-05-10 10:30:00"));
+    int alike = 0;
+    for (const auto* shares : { "SHind366", "SZI00132" })              // B shares
+        for (const auto& code : exchange.findBlock (shares)->members)
+        {
+            const auto days = exchange.bars (code, 5, 20, newest, Adjustment::none);
+            for (size_t i = 1; i < days.size(); ++i)
+                alike += days[i].volume == days[i - 1].volume;
+        }
+    EXPECT_LT (alike, 10);
+}
+
 // The securities that examples use move much in the first hour, but seldom see the whole range of the day in it.
 TEST (MarketDay, ADaysRangeIsSeldomKnownInTheFirstHour)
 {
