@@ -261,7 +261,7 @@ void CFormula_Data::findRange()
     if (security.isSciTechInno() && (isCalled ("VOL") || isCalled ("成交量") || isCalled ("AMOUNT")))
         addTradesAfterClose (isCalled ("AMOUNT") ? "PanHouJinE" : "PanHouLiang");
     if (common != nullptr)
-        common->setSeries ({ .name = getRangeName(), .type = 1, .maximum = range.getEnd(), .minimum = range.getStart() });
+        common->setSeries ({ .name = getRangeName(), .maximum = range.getEnd(), .minimum = range.getStart() });
     else if (range.getLength() < 0.00001)                // a level line, in the middle
         range = range.expanded (std::max (std::abs (range.getStart()) * 0.01, 0.01));
 }

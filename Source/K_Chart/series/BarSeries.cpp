@@ -99,7 +99,7 @@ void CK_Data::liveBarsArrived (HeldBars::Bars newest)
 
     // What is held before these bars no longer fits. It stays on show until it has come anew.
     if (replacement.addNewest (std::move (newest), period) == HeldBars::Merge::earlierOutdated)
-        replacement.clear();
+        replacement.clear();                             // the next bars begin another replacement
     else
         requestEarlier (std::max (bars.size(), fewestRequested));
 }
@@ -117,7 +117,8 @@ void CK_Data::earlierBarsArrived (HeldBars::Bars earlier, dvex::getter_indicator
     if (! replacement.isEmpty())
     {
         replacement.addEarlier (std::move (earlier), period);
-        if (earlierExist && ! bars.isEmpty() && replacement.get().front().time > getBarTime (firstIndex))
+        const bool reachesRange = bars.isEmpty() || replacement.get().front().time <= getBarTime (firstIndex);
+        if (earlierExist && ! reachesRange)
             return requestEarlier (bars.size());
         std::swap (bars, replacement);
         replacement.clear();
@@ -145,11 +146,10 @@ void CK_Data::earlierBarsArrived (HeldBars::Bars earlier, dvex::getter_indicator
 // The bars were replaced or followed by others: the range stays on its bars, or on the newest one.
 void CK_Data::barsReplaced()
 {
-    const auto before = shown;
     BarWindow window = getRange();
-    if (! before.follows)
+    if (! shown.hasNewest)
     {
-        window.first = std::max (bars.indexCovering (before.first, period), 0);
+        window.first = std::max (bars.indexCovering (shown.firstTime, period), 0);
         window.last = std::clamp (window.first + getRange().size() - 1, 0, bars.size() - 1);
         return setRange (window, barsChanged);
     }
@@ -157,7 +157,7 @@ void CK_Data::barsReplaced()
     window.last = bars.size() - 1;
     window.first = std::max (0, bars.size() - barCount);
     if (anchorOffset >= 0 && ! isEmptyRange())
-        window.anchor = std::max (-1, anchorOffset + bars.indexCovering (before.first, period) - window.first);
+        window.anchor = std::max (-1, anchorOffset + bars.indexCovering (shown.firstTime, period) - window.first);
     setRange (window, newBars);
 }
 
@@ -259,7 +259,7 @@ bool CK_Data::zoomOut()
 
 void CK_Data::widenVisible (int left, int right)
 {
-    if (bars.isEmpty() || barCount > lastIndex - firstIndex + 1)
+    if (bars.isEmpty() || getRange().size() < barCount)
         return;
     if (left > firstIndex && earlierExist)
     {
@@ -381,7 +381,9 @@ int CK_Data::barDirection (int index) const
     const auto& bar = bars.get()[static_cast<size_t> (index)];
     if (bar.close > bar.open)
         return 1;
-    return bar.close < bar.open || bar.previousClose > bar.open ? -1 : 1;
+    if (bar.close < bar.open)
+        return -1;
+    return bar.previousClose > bar.open ? -1 : 1;        // open and close are the same: compared with the bar before
 }
 
 double CK_Data::getValue (int index, const juce::String& key) const

@@ -64,7 +64,7 @@ public:
 
 private:
     enum class Waiting { nothing, zoom, scroll, widen };
-    struct Shown { int64_t first = 0; bool follows = true; };
+    struct Shown { int64_t firstTime = 0; bool hasNewest = true; };
 
     HeldBars::Bars convert (const norvek::GluedK& answer) const;
     void liveBarsArrived (HeldBars::Bars newest);
@@ -81,14 +81,14 @@ private:
     CCalc_MaxMinValue* const common;
     HeldBars bars;
     HeldBars replacement;                                // of bars that no longer fit; empty: none
-    Shown shown;                                         // the first bar on show, and whether the newest one is
+    Shown shown;                                         // finds the range again when the bars were replaced
     std::unique_ptr<LiveObject<IKStock>> live;
     RequestNumber request;
     bool requestRuns = false, earlierExist = true, isFailing = false;
     int64_t neededFrom = std::numeric_limits<int64_t>::max();
     CalcKRang zoom;
     Waiting waiting = Waiting::nothing;
-    int waitingLeft = 0, waitingRight = 0;
+    int waitingLeft = 0, waitingRight = 0;               // bars by which the range moves or widens then
 
     int adjustMode = adjustedForward, configuredBarCount = 0;
     int highestIndex = -1, lowestIndex = -1;

@@ -14,8 +14,9 @@
 namespace
 {
 constexpr int64_t secondsPerDay = 86400;
+constexpr int stockConnect = 3;                          // what v1::ObjInfo::connect is for its shares
 
-// -1: no date. Texts are "2024-01-05", perhaps with a time behind it.
+// Days since 1970; -1: no date. Texts are "2024-01-05", perhaps with a time behind it.
 int64_t readDay (const juce::var& object, const juce::Identifier& key)
 {
     const auto text = readText (object, key).trim();
@@ -32,7 +33,7 @@ double readFigure (const juce::var& object, const juce::Identifier& key)
     return std::isfinite (value) && value > -1.797693e308 ? value : invalidValue;
 }
 
-// The values of a record for each bar, from the first bar that has one.
+// One value for each bar: valueOf (the record of its day, null without one; whether the bar is later than all records).
 template <typename Record, typename Value> DayValues alignDays (const Bars& bars, const std::map<int64_t, Record>& records, Value valueOf)
 {
     DayValues result;
@@ -123,25 +124,28 @@ void CForecast_F10::take (const juce::var& answer)
     {
         for (const auto& entry : readElements (answer, list))
             if (const auto year = readDay (entry, "sj"), published = readDay (entry, "dt"); year >= 0 && published >= 0)
-                store (year, published, Record { readFigure (entry, "zysr"), readFigure (entry, "jlr"), year });
+                store (year, published, Record { { readFigure (entry, "zysr"), readFigure (entry, "jlr") }, year });
     };
     read ("nianbao", [this] (int64_t year, int64_t, const Record& record) { yearlyResults.emplace (year, record); });       // the newest comes first
     read ("yuce", [this] (int64_t, int64_t published, const Record& record) { forecasts[published] = record; });
     changed.call();
 }
 
-CForecast_F10::Aligned CForecast_F10::collect (const Bars& bars, const Figures& figures) const
+CForecast_F10::Aligned CForecast_F10::collect (const Bars& bars, const std::function<Figures (const Record&)>& figuresOf) const
 {
-    const auto values = [&] (auto member)
+    const auto values = [&] (double Figures::* figure)
     {
-        return alignDays (bars, forecasts, [&] (const Record* record, bool) { return record != nullptr ? figures (*record).*member : invalidValue; });
+        return alignDays (bars, forecasts, [&] (const Record* record, bool)
+        {
+            return record != nullptr ? figuresOf (*record).*figure : invalidValue;
+        });
     };
-    return { values (&std::pair<double, double>::first), values (&std::pair<double, double>::second) };
+    return { values (&Figures::income), values (&Figures::profit) };
 }
 
 CForecast_F10::Aligned CForecast_F10::align (const Bars& bars) const
 {
-    return collect (bars, [] (const Record& forecast) { return std::pair (forecast.income, forecast.profit); });
+    return collect (bars, [] (const Record& forecast) { return forecast.figures; });
 }
 
 CForecast_F10::Aligned CForecast_F10::alignGrowth (const Bars& bars) const
@@ -153,10 +157,11 @@ CForecast_F10::Aligned CForecast_F10::alignGrowth (const Bars& bars) const
     };
     return collect (bars, [&] (const Record& forecast)
     {
-        const auto base = yearlyResults.find (forecast.baseYear);
-        if (base == yearlyResults.end())
-            return std::pair (invalidValue, invalidValue);
-        return std::pair (growth (forecast.income, base->second.income), growth (forecast.profit, base->second.profit));
+        const auto found = yearlyResults.find (forecast.baseYear);
+        if (found == yearlyResults.end())
+            return Figures();
+        const auto& base = found->second.figures;
+        return Figures { growth (forecast.figures.income, base.income), growth (forecast.figures.profit, base.profit) };
     });
 }
 
@@ -336,7 +341,7 @@ CExtend_Valuation::Levels CExtend_Valuation::getLevels (const Bars& bars) const
 //======================================================================================================================
 void CExtend_Northbound::ask()
 {
-    if (findSecurity (code).checkLuGuTong (3))
+    if (findSecurity (code).checkLuGuTong (stockConnect))
         question.ask ([asked = code.toStdString()] (JsonCallback callback) { dvex::QZdata_getHodingVol (asked, std::move (callback)); });
     else
         question.forget();

@@ -72,13 +72,13 @@ public:
     bool isAnswered() const override { return question.isAnswered(); }
 
 private:
-    struct Record { double income = invalidValue, profit = invalidValue; int64_t baseYear = 0; };
-    using Figures = std::function<std::pair<double, double> (const Record& forecast)>;
+    struct Figures { double income = invalidValue, profit = invalidValue; };
+    struct Record { Figures figures; int64_t baseYear = 0; };
 
     void clear() override;
     void ask() override;
     void take (const juce::var& answer);
-    Aligned collect (const Bars& bars, const Figures& figures) const;
+    Aligned collect (const Bars& bars, const std::function<Figures (const Record& forecast)>& figuresOf) const;
 
     std::map<int64_t, Record> forecasts, yearlyResults;  // by day of publication, by the last day of their year
     LibraryQuestion question { [this] (const juce::var& answer) { take (answer); } };

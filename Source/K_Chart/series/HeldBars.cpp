@@ -27,8 +27,8 @@ HeldBars::Merge HeldBars::addNewest (Bars newest, int period)
     if (kept > 0)
     {
         const bool gap = overlap == bars.end() && newest.size() >= snapshotBars;
-        const bool adjusted = newest.size() > 1 && bars.end() - overlap > 1 && overlap->time == newest.front().time
-                              && std::abs (overlap->open - newest.front().open) > 0.00001;
+        const auto overlapping = std::min (std::ssize (newest), bars.end() - overlap);
+        const bool adjusted = overlapping > 1 && overlap->time == newest.front().time && std::abs (overlap->open - newest.front().open) > 0.00001;
         if (gap || adjusted)
             return Merge::earlierOutdated;
     }
@@ -69,6 +69,7 @@ int HeldBars::indexCovering (int64_t time, int period) const
 {
     const auto number = getPeriodNumber (period, time);
     const auto found = firstFrom (bars, number, period);
+    // A bar within a day has the time of its end: it covers all from the end of the one before.
     const bool covers = found != bars.end() && (getPeriodNumber (period, found->time) == number || (period < dayBars && found != bars.begin()));
     return covers ? static_cast<int> (found - bars.begin()) : -1;
 }

@@ -13,7 +13,7 @@ JUCE_IMPLEMENT_SINGLETON (CK_HistoryDataMgr)
 
 namespace
 {
-constexpr int64_t newest = 0x7fffffff;
+constexpr int64_t newest = 0x7fffffff;                   // a time after all bars
 constexpr juce::uint32 keepsFor = 60'000;                // then the last bars are asked for again
 constexpr juce::uint32 triesFor = 600'000;               // a failed request is repeated until nobody has read the bars for so long
 constexpr unsigned barsAhead = 500;                      // as many as a subscription begins with

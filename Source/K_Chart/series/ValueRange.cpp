@@ -23,7 +23,7 @@ void CCalc_MaxMinValue::setSeries (const ValueSeries& series)
     else
         entries.push_back (series);
 
-    if (highest <= -DBL_MAX)
+    if (highest <= -DBL_MAX)                             // no candles are on show
     {
         highest = series.maximum;
         lowest = series.minimum;
@@ -42,9 +42,7 @@ void CCalc_MaxMinValue::removeSeries (const std::string& name)
 {
     if (entries.empty())
         return;
-    const auto known = std::find_if (entries.begin(), entries.end(), [&] (const auto& entry) { return entry.name == name; });
-    if (known != entries.end())
-        entries.erase (known);
+    std::erase_if (entries, [&] (const auto& entry) { return entry.name == name; });
     recompute();
     triggerAsyncUpdate();
 }
@@ -63,7 +61,7 @@ juce::Range<double> CCalc_MaxMinValue::getRange() const
 double CCalc_MaxMinValue::getBase() const
 {
     for (const auto& entry : entries)
-        if (entry.name.empty() && entry.type == 1)
+        if (entry.name.empty())
             return entry.base;
     return invalidValue;
 }
@@ -76,12 +74,12 @@ void CCalc_MaxMinValue::handleAsyncUpdate()
 
 void CCalc_MaxMinValue::merge (const ValueSeries& series)
 {
-    if (series.type == 1)
+    if (series.type == ValueSeries::values)
     {
         highest = std::max (highest, series.maximum);
         lowest = std::min (lowest, series.minimum);
     }
-    else if (const double base = getBase(); series.type == 2 && base > 0 && series.base > 0)
+    else if (const double base = getBase(); base > 0 && series.base > 0)
     {
         // Another security counts by its change in percent, so one of ten times the price shares the height.
         highest = std::max (highest, series.maximum / series.base * base);

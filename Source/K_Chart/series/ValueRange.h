@@ -11,8 +11,10 @@
 // The range of one contributor in the bars on show.
 struct ValueSeries
 {
+    enum Type { values = 1, changes = 2 };               // changes: of another security, against its base
+
     std::string name {};                                 // formulas of one type, or a code; empty: the candles
-    int type = 1;                                        // 1 indicator, 2 security: counts by its change against its base
+    int type = values;
     double maximum = invalidValue, minimum = invalidValue;
     double base = invalidValue;                          // close of the first bar on show
 };
