@@ -268,7 +268,7 @@ void paintCandles (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& d
         g.fillRect (middle, y[1], 1.0f, top - y[1]);
         g.fillRect (middle, bottom, 1.0f, y[2] - bottom);
         const juce::Rectangle<float> body ((float) pixels.getStart(), top, (float) pixels.getLength(), std::max (bottom - top, 1.0f));
-        if ((isFalling ? canvas.styles.falling : canvas.styles.rising) == 1 && body.getHeight() > 1 && body.getWidth() > 2)
+        if (canvas.styles.isOutlined (isFalling) && body.getHeight() > 1 && body.getWidth() > 2)
             g.drawRect (body);
         else
             g.fillRect (body);

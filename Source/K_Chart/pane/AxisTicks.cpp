@@ -17,6 +17,7 @@ juce::String unitText (double unit)
     return digits <= 4 ? "X" + number (digits) : digits <= 7 ? "X" + number (digits - 4) + "万"_s : "X" + number (digits - 8) + "亿"_s;
 }
 
+// Large values are divided by the unit, and the label at 0 names it.
 AxisTick valueTick (float y, double value, const AxisSettings& settings, double unit)
 {
     if (unit > settings.hand)
@@ -47,8 +48,9 @@ double roundStep (double hundredths)
 
 double getUnit (juce::Range<double> range)
 {
+    const double value = std::max (std::abs (range.getStart()), std::abs (range.getEnd()));
     double unit = 1;
-    for (const double value = std::max (std::abs (range.getStart()), std::abs (range.getEnd())); value / unit >= largest;)
+    while (value / unit >= largest)
         unit *= 10;
     return unit;
 }
@@ -69,13 +71,14 @@ juce::Range<double> roundOutwards (juce::Range<double> range)
 
 namespace
 {
-using TickValues = std::vector<std::pair<float, double>>;
+struct TickValue { float y; double value; };
+using TickValues = std::vector<TickValue>;
 
 bool addTick (TickValues& ticks, const ValueScale& scale, double value)          // false: there are enough
 {
     if (std::abs (value) < 0.00005)
         value = 0;
-    ticks.emplace_back (scale.getY (value), value);
+    ticks.push_back ({ scale.getY (value), value });
     return ticks.size() < maximumTicks;
 }
 
@@ -104,7 +107,7 @@ TickValues computeFromTop (const ValueScale& scale, double step, bool unitAtBott
     const float bottom = scale.top + scale.height;
     const bool marked = unitAtBottom && getUnit ({ scale.minimum, scale.maximum }) > 1;
     if (marked)
-        ticks.emplace_back (bottom, 0);
+        ticks.push_back ({ bottom, 0 });
     for (int i = 0; i < maximumTicks; ++i)
     {
         const double value = scale.maximum - i * step;   // multiplied, so that no rounding errors add up
@@ -115,40 +118,39 @@ TickValues computeFromTop (const ValueScale& scale, double step, bool unitAtBott
     }
     return ticks;
 }
-}
 
-std::vector<std::pair<float, double>> computeTickValues (const ValueScale& scale, juce::Rectangle<int> area, bool unitAtBottom)
+TickValues computeTickValues (const ValueScale& scale, juce::Rectangle<int> area, bool unitAtBottom)
 {
     const double span = scale.maximum - scale.minimum, height = area.getHeight();
     if (! scale.isValid() || height < labelDistance)
         return {};
 
     const auto stepFor = [] (double hundredths) { return hundredths < 1 ? 1 : roundStep (hundredths); };
-    double step = std::min (stepFor (200 * span / std::floor (height / labelDistance)), stepFor ((span + 1) * 50)) / 100;
+    const double twoLabels = stepFor (200 * span / std::floor (height / labelDistance)), halfOfSpan = stepFor ((span + 1) * 50);
+    double step = std::min (twoLabels, halfOfSpan) / 100;
     while (span / step > height / tickDistance)
         step *= 2;
     return scale.minimum < 0 && scale.maximum > 0 ? computeAroundZero (scale, step) : computeFromTop (scale, step, unitAtBottom);
+}
 }
 
 std::vector<AxisTick> makeValueTicks (const ValueScale& linearScale, juce::Rectangle<int> area, AxisSettings settings)
 {
     std::vector<AxisTick> ticks;
-    if (settings.type == 2 && settings.percentBase <= 0)
+    if (settings.type == percentScale && settings.percentBase <= 0)
         return ticks;
 
     auto curved = linearScale;
     curved.logarithmic = true;
-    const double unit = settings.type == 1
-                      ? getUnit ({ linearScale.minimum / settings.hand, linearScale.maximum / settings.hand }) * settings.hand
-                      : 1;
-    const auto values = computeTickValues (linearScale, area, settings.type == 1);
-    if (values.size() > 1 && std::abs (values[1].second - values[0].second) < 1)
+    const double unit = getUnit ({ linearScale.minimum / settings.hand, linearScale.maximum / settings.hand }) * settings.hand;
+    const auto values = computeTickValues (linearScale, area, settings.type == valueScale);
+    if (values.size() > 1 && std::abs (values[1].value - values[0].value) < 1)
         settings.wholeNumbers = false;                   // two labels would read the same
     for (const auto& [y, value] : values)
     {
-        if (settings.type == 2)
+        if (settings.type == percentScale)
             ticks.push_back (percentTick (y, value, settings.percentBase));
-        else if (settings.type == 3)
+        else if (settings.type == logarithmicScale)
             ticks.push_back ({ .y = y, .text = formatFixed (curved.getValue (y), percentDecimals), .colourId = skin::kline::axisText });
         else if (ticks.empty() || std::abs (ticks.back().y - y) > labelDistance)
             ticks.push_back (valueTick (y, value, settings, unit));

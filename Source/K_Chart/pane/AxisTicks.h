@@ -10,9 +10,11 @@ struct AxisTick
     int colourId = 0;
 };
 
+enum CoordinateType { valueScale = 1, percentScale = 2, logarithmicScale = 3 };
+
 struct AxisSettings
 {
-    int type = 1;                                        // 1 values, 2 percent, 3 logarithms
+    int type = valueScale;
     int decimals = 2;
     bool wholeNumbers = false;                           // unless two labels would read the same
     double percentBase = 0;
@@ -24,6 +26,5 @@ double getUnit (juce::Range<double> range);              // what large values ar
 juce::Range<double> roundOutwards (juce::Range<double> range);                   // large ends to two digits
 
 // From the top value down in even steps, at least 32 pixels apart. With 0 between the ends, they go from 0 both ways, and may
-// then be shorter, so that the 0 isn't the only value.
-std::vector<std::pair<float, double>> computeTickValues (const ValueScale& scale, juce::Rectangle<int> area, bool unitAtBottom);
+// then be shorter, so that the 0 isn't the only value. The places are those of a linear scale for every type.
 std::vector<AxisTick> makeValueTicks (const ValueScale& linearScale, juce::Rectangle<int> area, AxisSettings settings);

@@ -22,7 +22,7 @@ KStyleSet::Preview::Preview()
 void KStyleSet::Preview::paint (juce::Graphics& g)
 {
     g.fillAll (findColour (skin::window::background));
-    const auto height = static_cast<float> (getHeight() - 30);
+    const auto height = static_cast<float> (getHeight() - 2 * border);
     for (size_t i = 0; i < candles.size(); ++i)
     {
         const auto [open, close] = candles[i];
@@ -31,7 +31,7 @@ void KStyleSet::Preview::paint (juce::Graphics& g)
         const int top = border + static_cast<int> (std::min (open, close) * height),
                   bottom = border + static_cast<int> (std::max (open, close) * height);
         g.setColour (findColour (falling ? skin::kline::fallingCandle : skin::kline::risingCandle));
-        if ((falling ? styles.falling : styles.rising) == 1)
+        if (styles.isOutlined (falling))
             g.drawRect (x, top, candleWidth, std::max (bottom - top, 1));
         else
             g.fillRect (x, top, candleWidth, std::max (bottom - top, 1));
@@ -53,7 +53,7 @@ KStyleSet::KStyleSet (CandleStyles styles) : CBaseMessageComponent (PanelButtons
     }
     for (auto [box, style] : { std::pair (&fallingStyle, styles.falling), std::pair (&risingStyle, styles.rising) })
     {
-        box->addItemList ({ "空心线"_s, "实心线"_s }, 1);
+        box->addItemList ({ "空心线"_s, "实心线"_s }, CandleStyles::outlined);
         box->setSelectedId (style, juce::dontSendNotification);
         box->onChange = [this]
         {

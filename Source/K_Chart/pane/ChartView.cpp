@@ -69,7 +69,7 @@ template <typename T> void CK_View<T>::drawCandle (juce::Graphics& g, const _KLI
         return g.fillRect (x, high, 1, std::max (low - high, 1));
     if (bottom - top < 1)
         g.fillRect (x, top, width, 1);
-    else if ((bar.isFalling() ? styles.falling : styles.rising) == 1)
+    else if (styles.isOutlined (bar.isFalling()))
         g.drawRect (x, top, width, bottom - top + 1);
     else
         g.fillRect (x, top, width, bottom - top + 1);

@@ -9,9 +9,13 @@
 using ColourProvider = std::function<juce::Colour (int colourId)>;               // empty: the skin's colours
 inline juce::Colour askColour (const ColourProvider& provider, int colourId) { return provider ? provider (colourId) : getSkinColour (colourId); }
 
-enum CoordinateType { valueScale = 1, percentScale = 2, logarithmicScale = 3 };
+struct CandleStyles                                      // as the settings keep them
+{
+    static constexpr int outlined = 1, filled = 2;
+    int falling = filled, rising = outlined;
 
-struct CandleStyles { int falling = 2, rising = 1; };    // 1 outline, 2 filled
+    bool isOutlined (bool isFalling) const { return (isFalling ? falling : rising) == outlined; }
+};
 
 struct _KLINEDATA                                        // one bar on screen
 {

@@ -21,14 +21,12 @@ void CQZ_Reticle_XVernier::setPosition (juce::Point<float> newPosition)
 void CQZ_Reticle_XVernier::repaintLines()
 {
     repaint ((int) position.x, 0, 1, getHeight());
-    if (horizontalLine)
-        repaint (0, (int) position.y, getWidth(), 1);
+    repaint (0, (int) position.y, getWidth(), 1);
 }
 
 void CQZ_Reticle_XVernier::paint (juce::Graphics& g)
 {
     g.setColour (findColour (skin::kline::crossHair));
     g.fillRect ((int) position.x, 0, 1, getHeight());
-    if (horizontalLine)
-        g.fillRect (0, (int) position.y, getWidth(), 1);
+    g.fillRect (0, (int) position.y, getWidth(), 1);
 }

@@ -18,7 +18,6 @@ public:
     juce::Point<float> getPosition() const               { return position; }
 
     Listener* listener = nullptr;
-    bool horizontalLine = true;
 
     void paint (juce::Graphics&) override;
 

@@ -43,8 +43,7 @@ void CVernier::setPosition (juce::Point<float> position)
 }
 
 void CVernier::hide()                       { setVisible (false); }
-int  CVernier::getPreferredWidth() const    { return getTextWidth (font, text) + 2; }
-int  CVernier::getPreferredHeight() const   { return (int) font.getHeight() + 4; }
+int CVernier::getPreferredHeight() const    { return (int) font.getHeight() + 4; }
 void CVernier::lookAndFeelChanged()         { repaint(); }
 
 juce::Colour CVernier::getColour (int colourId) const

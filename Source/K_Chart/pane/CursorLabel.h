@@ -18,8 +18,7 @@ public:
     void setText (const juce::String& text);             // without a text nothing shows
     void setPosition (juce::Point<float> position);      // in the parent's coordinates
     void hide();                                         // until the next position
-    int  getPreferredWidth() const;
-    int  getPreferredHeight() const;
+    int getPreferredHeight() const;
 
     void paint (juce::Graphics&) override;
     void lookAndFeelChanged() override;

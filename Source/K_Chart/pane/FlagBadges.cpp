@@ -61,9 +61,9 @@ CUniverseSymbol::CUniverseSymbol()
     addChildComponent (popup);
 }
 
-void CUniverseSymbol::setSymbols (int pitch, const std::map<float, int>& masks)
+void CUniverseSymbol::setSymbols (int barStep, const std::map<float, int>& masks)
 {
-    size = juce::jlimit (smallest, largest, pitch);
+    size = juce::jlimit (smallest, largest, barStep);
     columns.clear();
     for (const auto& [centre, mask] : masks)
     {

@@ -32,7 +32,7 @@ class CUniverseSymbol final : public juce::Component
 public:
     CUniverseSymbol();
 
-    void setSymbols (int pitch, const std::map<float, int>& masks);          // flags by the centre x of their bar
+    void setSymbols (int barStep, const std::map<float, int>& masks);        // pixels from bar to bar; flags by the centre x of their bar
     void hidePopup();
 
     // The pane beneath hands on its mouse moves: this layer takes none itself.

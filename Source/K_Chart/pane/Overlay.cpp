@@ -52,7 +52,7 @@ void CShapeOverlay_Data::align()
         return;
     }
     lastIndex = size() - 1;
-    common.setSeries ({ .name = code.toStdString(), .type = 2, .maximum = highest, .minimum = lowest, .base = base });
+    common.setSeries ({ .name = code.toStdString(), .type = ValueSeries::changes, .maximum = highest, .minimum = lowest, .base = base });
 }
 
 juce::Range<double> CShapeOverlay_Data::getMaxMin() const
