@@ -127,9 +127,9 @@ int main (int argc, char** argv)
         chart.paintAll();                                   // loads the fonts
         measure ("a new quote, all painted", 200, [&] (int) { chart.refresh (CGraphBasicData::newBars); chart.paintAll(); });
         measure ("a new quote, calculated only", 200, [&] (int) { chart.refresh (CGraphBasicData::newBars); });
-        measure ("one bar further, all painted", 500, [&] (int) { chart.price.scrollBars (-1, true); chart.paintAll(); });
+        measure ("one bar further, all painted", 500, [&] (int) { chart.price.getData().scrollBy (-1); chart.paintAll(); });
         chart.leavePaintingToToolkit (true);
-        measure ("the same, by the toolkit alone", 500, [&] (int) { chart.price.scrollBars (1, true); chart.paintAll(); });
+        measure ("the same, by the toolkit alone", 500, [&] (int) { chart.price.getData().scrollBy (1); chart.paintAll(); });
         chart.leavePaintingToToolkit (false);
         measure ("the cross-hair moves", 400, [&] (int i) { chart.moveCrossHair (i); chart.paintTitles(); });
         if (argc > 1)

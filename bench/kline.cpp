@@ -62,7 +62,7 @@ void scroll (Chart& chart, const char* name)
     for (int i = 0; i < 300; ++i)
     {
         const double start = now();
-        chart.pane.scrollBars (-1, true);
+        chart.pane.getData().scrollBy (-1);
         chart.paint();
         times.push_back (now() - start);
     }
@@ -131,7 +131,7 @@ int main (int argc, char** argv)
             chart.pane.createDrawingLayer();
             for (size_t i = 0; i < 100; ++i)
                 draw (chart, *findTool (1), i);
-            chart.pane.scrollBars (300, true);
+            chart.pane.getData().scrollBy (300);
             scroll (chart, "the same with 100 drawn lines");
 
             const auto lines = DrawnLines::of ("SH600000");
@@ -139,7 +139,7 @@ int main (int argc, char** argv)
             for (size_t i = 0; const auto& entry : getPaletteEntries())
                 if (const auto* tool = findTool (entry.id))
                     draw (chart, *tool, i++);
-            chart.pane.scrollBars (300, true);
+            chart.pane.getData().scrollBy (300);
             scroll (chart, "the same with one of each tool");
             lines->remove ([] (const Line_Data&) { return true; });
             step (chart);

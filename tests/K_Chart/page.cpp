@@ -319,7 +319,7 @@ TEST_F (KChartTest, aLostConnectionChangesNothingOnShow)
     chart->reloadData();
     EXPECT_TRUE (waitUntil ([&] { return chart->getNewsMarks()->getNumMarks() > 0; }));
 
-    chart->getPricePane().scrollBars (-200, true);
+    chart->getPricePane().getData().scrollBy (-200);
     const auto shown = data.getBarTime (data.getFirstIndex());
     library_test::control ("drop");
     runMessageLoop (50);
@@ -500,7 +500,7 @@ TEST_F (KChartTest, statisticsReachBackBeyondTheBarsHeld)
     const auto chart = open (pageSettings);
     auto& pane = chart->getPricePane();
     library_test::control ("next IKStock::GetKline delay=300");
-    pane.scrollBars (-400, true);                        // the first bars held
+    pane.getData().scrollBy (-400);                      // the first bars held
     const auto& data = chart->getData();
     AreaOperator range (*chart, pane);
     const auto xOf = [&] (int slot) { return pane.pointOfIndex (slot).translated ((float) pane.getX(), 0); };
@@ -540,7 +540,7 @@ TEST_F (KChartTest, flamesStandOverDaysOnShowOnly)
     };
     check();
     const auto newest = marks->getMarkedTimes();
-    chart->getPricePane().scrollBars (-100, true);
+    chart->getPricePane().getData().scrollBy (-100);
     ASSERT_TRUE (waitUntil ([&] { return marks->getNumMarks() > 0; }));
     EXPECT_NE (marks->getMarkedTimes(), newest);
     check();

@@ -241,13 +241,13 @@ TEST_F (PricePaneTest, findsPlacesAgainAfterScrolling)
     pane->getPoints().screenToKeyPoint (point, false);
     ASSERT_GT (point.time, 0);
     const int slot = pane->getView().indexAtX (point.x);
-    pane->scrollBars (-10, true);
+    pane->getData().scrollBy (-10);
     pane->getPoints().keyPointToScreen (point);
     EXPECT_EQ (pane->getView().indexAtX (point.x), slot + 10);
     EXPECT_NEAR (point.y, 200, 60);
 
     KeyPoint beyond { .x = 799 - 60, .y = 200 };
-    pane->scrollBars (10, true);
+    pane->getData().scrollBy (10);
     pane->getPoints().screenToKeyPoint (beyond, false);
     EXPECT_GT (beyond.offset, 0);
     EXPECT_EQ (beyond.time, pane->getData().lastBar().time);

@@ -36,10 +36,10 @@ juce::String describeBarTime (int64_t time, int period)
     return day.formatted (period < dayBars ? "%H:%M" : "%Y/%m/%d") + "," + weekday;
 }
 
-std::vector<BarFigure> describeBar (const v1::HisQuote& bar, const v1::ObjInfo& security, bool isFirst)
+std::vector<BarFigure> describeBar (const v1::HisQuote& bar, const v1::ObjInfo& security, bool isOldest)
 {
     const int decimals = security.getDecimal(), neutral = skin::kline::neutralValue;
-    const double compared = isFirst ? 0.0 : bar.previousClose;
+    const double compared = isOldest ? 0.0 : bar.previousClose;                  // the prices of the oldest bar are all red
     const bool hasChange = isKnown (bar.close) && isKnown (bar.previousClose);
     const double change = hasChange ? bar.close - bar.previousClose : invalidValue;
     const int changeTone = hasChange ? toneOf (change) : neutral;
@@ -85,21 +85,22 @@ void CQZ_ReticleView::update()
     const int slot = series.getAnchorOffset();
     const int index = series.getFirstIndex() + slot;
     auto bar = slot >= 0 && index <= series.getLastIndex() ? series.getBar (index) : std::nullopt;
-    if (! bar && code == series.getCode())
+    const bool isNewSecurity = code != series.getCode();
+    if (! bar && ! isNewSecurity)
         return;
     if (! bar)
         bar.emplace();                                   // nothing of the former security stays
 
+    code = series.getCode();
     time = describeBarTime (bar->time, series.getPeriod());
     figures = describeBar (*bar, series.getSecurity(), index == 0);
-    fitSize();
+    fitSize (isNewSecurity);
     repaint();
 }
 
 // As wide as the widest value so far of this security, so that it doesn't change its width at every bar.
-void CQZ_ReticleView::fitSize()
+void CQZ_ReticleView::fitSize (bool mayShrink)
 {
-    const bool sameSecurity = std::exchange (code, series.getCode()) == series.getCode();
     int widest = smallestValueWidth;
     for (const auto& figure : figures)
         widest = juce::jmax (widest, getTextWidth (font, figure.text));
@@ -107,7 +108,7 @@ void CQZ_ReticleView::fitSize()
     const int titleWidth = getTextWidth (font, "成交量:"_s);
     const int width = juce::jmax (titleWidth + widest + 3 * margin, getTextWidth (font, time) + 2 * margin);
     const int height = ((int) font.getHeight() + rowGap) * ((int) figures.size() + 1) + 10;
-    setSize (sameSecurity ? juce::jmax (width, getWidth()) : width, height);
+    setSize (mayShrink ? width : juce::jmax (width, getWidth()), height);
     parentSizeChanged();                                 // a STAR share has more rows
     constrainer.setMinimumOnscreenAmounts (height, getWidth(), height, getWidth());
 }

@@ -9,7 +9,7 @@ class CK_Data;
 struct BarFigure { juce::String title {}, text {}; int colourId = 0; };
 
 // The window's rows below the time: an index has no turnover, only STAR shares trade after hours.
-std::vector<BarFigure> describeBar (const v1::HisQuote& bar, const v1::ObjInfo& security, bool isFirst);
+std::vector<BarFigure> describeBar (const v1::HisQuote& bar, const v1::ObjInfo& security, bool isOldest);
 juce::String describeBarTime (int64_t time, int period);                         // "2023/01/05,四", "14:35,四"
 
 class CQZ_ReticleView final : public juce::Component
@@ -26,10 +26,10 @@ public:
     void mouseDrag (const juce::MouseEvent&) override;
 
 private:
-    void fitSize();
+    void fitSize (bool mayShrink);
 
     const CK_Data& series;
-    juce::String time, code;
+    juce::String time, code;                             // code: of the security whose figures these are
     std::vector<BarFigure> figures;
     juce::Font font;
     juce::ComponentBoundsConstrainer constrainer;

@@ -77,7 +77,7 @@ void ChartCursor::showCrossHair (int slot)
     crossHair.setVisible (true);
     barWindow.setVisible (true);
     toFront();
-    isAtMouse = slot < 0;
+    isAtMouse = slot == atMouse;
     const auto mouse = page.getMouseXYRelative().toFloat();
     standOn (isAtMouse ? findSlot (mouse) : std::min (slot, getLastSlot()), mouse);
 }
@@ -97,7 +97,7 @@ void ChartCursor::moveCrossHair (int bars)
     isAtMouse = false;
     data.setAnchorOffset (clamp (slot));
     if (slot != data.getAnchorOffset())
-        chart.pricePane.scrollBars (bars, true);
+        data.scrollBy (bars);
     standOn (clamp (slot), getPosition());
 }
 
@@ -111,7 +111,7 @@ bool ChartCursor::keyPressed (const juce::KeyPress& key)
         if (! isCrossHairOn() && opened >= 0 && opened <= last)
             showCrossHair (opened);                      // the step begins at the day whose minutes are open
         if (! isCrossHairOn())
-            showCrossHair (code == juce::KeyPress::leftKey ? std::max (last, 0) : 0);
+            showCrossHair (code == juce::KeyPress::leftKey ? last : 0);
         else
             moveCrossHair (code == juce::KeyPress::leftKey ? -step : step);
         if (minutes.isOpen())
@@ -120,7 +120,7 @@ bool ChartCursor::keyPressed (const juce::KeyPress& key)
     }
     const bool isJump = isCrossHairOn() && (code == juce::KeyPress::homeKey || code == juce::KeyPress::endKey);
     if (isJump)
-        showCrossHair (code == juce::KeyPress::homeKey ? 0 : std::max (last, 0));
+        showCrossHair (code == juce::KeyPress::homeKey ? 0 : last);
     return isJump;
 }
 

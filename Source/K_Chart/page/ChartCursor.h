@@ -31,7 +31,8 @@ public:
 
     bool isCrossHairOn() const { return crossHair.isVisible(); }
     bool isOnCandles() const;                            // the cross-hair is on them, not on an indicator below
-    void showCrossHair (int slot = -1);                  // on that bar; -1: at the mouse
+    static constexpr int atMouse = -1;
+    void showCrossHair (int slot = atMouse);             // on the bar in that slot
     void hideCrossHair();
     void moveCrossHair (int bars);                       // at the edge the chart scrolls by so many
     bool keyPressed (const juce::KeyPress& key);         // Left, Right, Home and End

@@ -3,6 +3,7 @@
 #include "K_Chart/indicators/IndicatorRights.h"
 #include "K_Chart/page/PaneLayout.h"
 #include "QZ_Common/UsageRecords.h"
+#include "constants/Formulas.h"
 #include "constants/Labels.h"
 #include "formula/FormulaStore.h"
 
@@ -10,6 +11,15 @@ namespace
 {
 constexpr const char* defaultPanes[] { "VOL", "MACD", "DMA", "KDJ", "RSI", "CCI", "BIAS", "DMI" };
 static_assert (std::size (defaultPanes) == PaneLayout::maxPanes);
+
+// The usual indicator of that pane, or the next one that isn't on show yet.
+juce::String chooseDefault (size_t pane, const juce::StringArray& shown)
+{
+    for (size_t i = 0; i < std::size (defaultPanes); ++i)
+        if (const juce::String name = defaultPanes[(pane + i) % std::size (defaultPanes)]; ! shown.contains (name))
+            return name;
+    return defaultPanes[pane];
+}
 
 CFormulaMgr& store() { return *CFormulaMgr::getInstance(); }
 juce::String nameOf (const CFormula& formula) { return juce::String (formula.getName()); }
@@ -113,15 +123,8 @@ void ChartIndicators::setPaneCount (int count)
         return;
     removeLastPanes (count);
     while ((int) panes.size() < count)
-    {
-        const auto shown = getNames();
-        const size_t first = panes.size();
-        size_t i = 0;
-        while (i < std::size (defaultPanes) && shown.contains (defaultPanes[(first + i) % std::size (defaultPanes)]))
-            ++i;
-        if (! addPane (findFormula (defaultPanes[(first + i) % std::size (defaultPanes)])))
+        if (! addPane (findFormula (chooseDefault (panes.size(), getNames()))))
             break;
-    }
     changedByUser();
 }
 
@@ -178,7 +181,8 @@ std::optional<CFormulaBlock*> ChartIndicators::place (const std::shared_ptr<CFor
     if (nameOf (*formula) == "小时策略"_s)
         listener.periodNeeded (hourBars);
     auto* pane = findSelected();
-    if (formula->formulaType == 1 || formula->formulaType == 2 || (pane == nullptr && formula->onMainChart))
+    const bool marksCandles = formula->formulaType == formula_types::selection || formula->formulaType == formula_types::trading;
+    if (marksCandles || (pane == nullptr && formula->onMainChart))
         return pricePane.setFormula (formula) ? std::optional<CFormulaBlock*> (nullptr) : std::nullopt;
     if (pane == nullptr && panes.empty())
         addPane (formula);
@@ -247,7 +251,7 @@ void ChartIndicators::storeChanged()
             if (! panes[i]->reloadFormula())
                 removePane (*panes[i]);
     }
-    changedByUser();
+    changedByUser();                                     // takes over new names
     restore (choice);
 }
 
@@ -262,7 +266,7 @@ bool ChartIndicators::preview (const CFormula& formula)
 
     const juce::ScopedValueSetter<bool> restoring (isRestoring, true);
     const auto copy = formula.clone();                   // the next error in the editor would empty the original
-    std::vector<std::pair<const CFormulaBlock*, std::shared_ptr<CFormula>>> before;
+    std::vector<std::pair<const CFormulaBlock*, std::shared_ptr<CFormula>>> before;        // all that place() may replace
     for (const auto& pane : panes)
         before.emplace_back (pane.get(), pane->getFormula());
     for (const auto& indicator : pricePane.getIndicators())
@@ -312,7 +316,7 @@ void ChartIndicators::changedByUser()
     {
         if (! isBorrowed)
             names.add (indicator.getIndicatorName());
-        else if (borrowed->former != nullptr)
+        else if (borrowed->former != nullptr)            // what the preview replaced counts
             names.add (nameOf (*borrowed->former));
     };
     for (const auto& indicator : pricePane.getIndicators())
@@ -332,7 +336,7 @@ void ChartIndicators::restore (Choice newChoice)
 {
     choice = std::move (newChoice);
     for (const auto& name : juce::StringArray (choice.main))
-        if (const auto formula = findFormula (name); formula != nullptr && formula->formulaType == 0 && ! formula->onMainChart)
+        if (const auto formula = findFormula (name); formula != nullptr && formula->formulaType == formula_types::indicator && ! formula->onMainChart)
         {
             choice.main.removeString (name);             // the user has given it a pane of its own since
             choice.below.addIfNotAlreadyThere (name);

@@ -50,7 +50,7 @@ public:
     void select (const CFormulaBlock* pane);             // null: the price pane
     void deselectAll();
 
-    juce::String findValuationPanes() const override;
+    juce::String findValuationPanes() const override;    // how far 估值顶底 and 估值方位 look back: "1年"
 
     // The user's choice, also of what he may not see at present
     struct Choice { juce::StringArray main {}, below {}; };
@@ -82,6 +82,6 @@ private:
     Listener& listener;
     std::vector<std::unique_ptr<CFormulaBlock>> panes;   // below the candles
     Choice choice;
-    std::optional<Preview> borrowed;
+    std::optional<Preview> borrowed;                     // the place that a preview has taken
     bool isRestoring = false;                            // what changes now isn't the user's doing
 };

@@ -43,8 +43,8 @@ void addPeriods (CBuryPopupMenu& menu, int current)
 
 void addCoordinateTypes (CBuryPopupMenu& menu, int current)
 {
-    for (int i = 0; i < (int) std::size (coordinateNames); ++i)
-        menu.addItem (coordinateTypes + i + 1, coordinateNames[i], true, i + 1 == current);
+    for (int type = valueScale; type <= logarithmicScale; ++type)
+        menu.addItem (coordinateTypes + type, coordinateNames[type - valueScale], true, type == current);
 }
 
 void addOverlays (CBuryPopupMenu& menu, const std::vector<OverlayLegend>& shown)
@@ -100,10 +100,12 @@ bool ChartMenus::changeGroup (const juce::StringArray& codes, const GroupName& g
 {
     const juce::Component::SafePointer<QZ_KChart> alive (&chart);
     const auto result = changeGroupOf (chart, codes, group, add);
-    if (alive == nullptr || result == WatchListResult::noGroup)
-        return alive == nullptr;
+    if (alive == nullptr)
+        return true;
+    if (result == WatchListResult::noGroup)
+        return false;
     chart.getTitle().refreshMyStock();
-    if (add && result == WatchListResult::present)
+    if (add && result == WatchListResult::present)       // also says 已添加自选股 when the share was there before
         reportGroupChange (chart, WatchListResult::done, add, groupIsFull);
     return true;
 }

@@ -68,7 +68,7 @@ void ChartMouse::mouseDown (const juce::MouseEvent& event)
     if (draggedBorder == 0 && event.mods.isLeftButtonDown() && chart.getCursor().getArea().toFloat().contains (position))
         chart.getRange().beginAt (position);
     else
-        chart.getRange().cancel();                       // its menu, which this press closes, has yet to say so; the release would extend the range
+        chart.getRange().cancel();                       // a range whose menu is open: the release of this press would extend it
 }
 
 void ChartMouse::mouseDrag (const juce::MouseEvent& event)

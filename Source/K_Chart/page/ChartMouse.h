@@ -25,5 +25,5 @@ private:
     QZ_KChart& chart;
     ChartMenus& menus;
     juce::Point<int> lastPosition;
-    int draggedBorder = 0;
+    int draggedBorder = 0;                               // 0: none
 };

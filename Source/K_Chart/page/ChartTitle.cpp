@@ -1,5 +1,6 @@
 #include "K_Chart/page/ChartTitle.h"
 
+#include "constants/Formulas.h"
 #include "constants/Labels.h"
 #include "formula/FormulaStore.h"
 #include "shell/framework/FeatureWindows.h"
@@ -79,7 +80,7 @@ void ChartTitle::refreshMyStock()
 void ChartTitle::mainFormulaShown (CFormula_Data& data)
 {
     legend.showFormulaTitle (data);
-    if (const auto formula = data.getFormula(); formula != nullptr && formula->formulaType == 0)
+    if (const auto formula = data.getFormula(); formula != nullptr && formula->formulaType == formula_types::indicator)
         legend.setButtonVisible (formula->isHouseIndicator());
     legend.updateLegend();
     refreshParamsButton();
@@ -88,7 +89,7 @@ void ChartTitle::mainFormulaShown (CFormula_Data& data)
 void ChartTitle::mainFormulaRemoved (int formulaType)
 {
     legend.removeTitle (formulaType);
-    if (formulaType == 0)
+    if (formulaType == formula_types::indicator)
         legend.setButtonVisible (false);
     refreshParamsButton();
     indicators.changedByUser();                          // by a key, for example

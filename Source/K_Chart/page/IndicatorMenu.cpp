@@ -2,6 +2,7 @@
 
 #include "K_Chart/indicators/IndicatorParams.h"
 #include "K_Chart/indicators/IndicatorRights.h"
+#include "constants/Formulas.h"
 #include "formula/FormulaChange.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
@@ -59,7 +60,7 @@ juce::String IndicatorMenu::getIndicator() const
     if (pane >= 0)
         return pane < (int) panes.size() ? panes[(size_t) pane]->getIndicatorName() : juce::String();
     for (const auto& name : indicators.getMainNames())
-        if (const auto formula = findFormula (name); formula != nullptr && formula->formulaType == 0)
+        if (const auto formula = findFormula (name); formula != nullptr && formula->formulaType == formula_types::indicator)
             return name;
     return {};
 }

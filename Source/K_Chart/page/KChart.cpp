@@ -19,6 +19,7 @@ namespace
 {
 constexpr int titleRowHeight = 20, timeAxisHeight = 25, newsHeight = 18;
 constexpr int barsOfPage = 100, barsOfSmallChart = 60;
+constexpr int firstPeriodTab = 1;                        // the tab before it is 分时
 
 int numberOf (const juce::KeyPress& key)                 // 1 to 9, also of the number pad; 0 none
 {
@@ -76,7 +77,7 @@ void QZ_KChart::applyLayoutParams (const juce::var& settings)
     indicators.isLite = ! isFull();
     isCell = settings["isCell"];
     isInColumn = settings["isInColumn"];
-    minimizeMode = settings["maximizeForWeb"] ? 1 : 0;
+    minimizeMode = settings["maximizeForWeb"] ? 1 : 0;   // 1: beside a web page, 2: folded to make room for it
 
     if (form != Form::small)
         title.createButtons (isFull() ? Title_Buttons::Form::buttons : Title_Buttons::Form::indexList, *menus);
@@ -99,6 +100,7 @@ void QZ_KChart::applyLayoutParams (const juce::var& settings)
         addAndMakeVisible (*newsMarks);
     }
     restoreArchive (settings);
+    // What getPageState gave when the page was left.
     if (const auto state = isFull() && callback ? callback() : juce::var(); state["Overlays"].isArray())
     {
         for (const auto& code : readTexts (state["Overlays"]))
@@ -207,8 +209,8 @@ void QZ_KChart::periodChanged()
     const int period = pricePane.getData().getPeriod();
     if (newsMarks != nullptr)
         newsMarks->refresh();
-    if (periodTabs != nullptr && period + 1 < periodTabs->getNumTabs())
-        periodTabs->setCurrentIndex (period + 1);        // reports back what is already shown
+    if (periodTabs != nullptr && firstPeriodTab + period < periodTabs->getNumTabs())
+        periodTabs->setCurrentIndex (firstPeriodTab + period);                   // reports back what is already shown
     title.showPeriod();
 }
 
@@ -245,7 +247,7 @@ void QZ_KChart::onLoginChanged()
 {
     title.refreshMyStock();
     const int tab = chooser.getSelectedTab();
-    restoreArchive (juce::var (defaults));                                       // a copy: it is replaced on the way
+    restoreArchive (defaults);
     if (auto* tabs = chooser.getTabs(); tabs != nullptr && tab > 0)
         tabs->selectTab (tab);                           // an indicator there may have asked him to sign in
 }
@@ -335,12 +337,12 @@ void QZ_KChart::tabChanged (const TabEvent& tab)
 {
     if (&tab.bar != periodTabs.get() || tab.id.isEmpty() || ! isReady)           // no id: beside the tabs
         return;
-    if (tab.index >= 1)
-        selectPeriod (tab.index - 1);
+    if (tab.index >= firstPeriodTab)
+        selectPeriod (tab.index - firstPeriodTab);
     else if (tab.index == 0 && getStockCode().isNotEmpty())
     {
         openStockDetail (StockView::minute);
-        periodTabs->setCurrentIndex (getData().getPeriod() + 1);                 // the right tab for when the user comes back
+        periodTabs->setCurrentIndex (firstPeriodTab + getData().getPeriod());    // the right tab for when the user comes back
     }
 }
 
@@ -461,10 +463,10 @@ bool QZ_KChart::controlKeyPressed (const juce::KeyPress& key)
 {
     if (key.getModifiers().isAltDown())
     {
-        const int number = numberOf (key);
-        if (number > 0 && isFull())
-            setPaneCount (number - 1);
-        return number > 0 && isFull();
+        const int numPanes = isFull() ? numberOf (key) : 0;
+        if (numPanes > 0)
+            setPaneCount (numPanes - 1);                 // without that of the candles
+        return numPanes > 0;
     }
     if (! key.getModifiers().isCtrlDown())
         return false;

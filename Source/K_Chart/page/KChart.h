@@ -39,7 +39,7 @@ public:
     bool showFormula (const std::shared_ptr<CFormula>& formula) override;        // one that the store doesn't have: as a preview. Null ends it
     juce::StringArray getShownFormulaNames() const { return indicators.getNames(); }
     void deactivatePanes() { indicators.deselectAll(); }
-    juce::String findValuationPanes() const { return indicators.findValuationPanes(); }
+    juce::String findValuationPanes() const { return indicators.findValuationPanes(); }    // how far they look back: "1年"
 
     // What opens from the chart
     void openSecurity();                                 // its minutes; from a small chart its K-lines

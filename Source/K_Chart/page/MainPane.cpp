@@ -199,14 +199,6 @@ void CK_MainBlock::updateScales()
     repaint();
 }
 
-void CK_MainBlock::scrollBars (int count, bool exact)
-{
-    if (count == 0)
-        return;
-    const int bars = exact ? std::abs (count) : data->getBarCount();
-    data->scrollBy (count < 0 ? -bars : bars);
-}
-
 int CK_MainBlock::indexAtX (float x) const { return view->indexAtX (x - static_cast<float> (chartLeft)); }
 
 juce::Point<float> CK_MainBlock::pointOfIndex (int slot) const
@@ -275,7 +267,7 @@ void CK_MainBlock::paintOverChildren (juce::Graphics& g)
 {
     if (! colourProvider)
     {
-        g.setColour (askColour (colourProvider, skin::kline::grid));
+        g.setColour (getSkinColour (skin::kline::grid));
         g.fillRect (0, 0, getWidth(), 1);
         if (data != nullptr && data->hasFailed())
             drawFailure (g, getChartArea());

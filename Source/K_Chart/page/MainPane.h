@@ -46,7 +46,6 @@ public:
     void setActive (bool shouldBeActive);
 
     void relayout (int event);                           // for an event of the series
-    void scrollBars (int count, bool exact);             // below 0: to older bars; not exact: by a whole screen
     int indexAtX (float x) const;                        // slot on show; -1 without bars
     juce::Point<float> pointOfIndex (int slot) const;    // middle of its bar at the close; (-1, -1): none
     juce::Rectangle<int> getChartArea() const;           // without the axis
@@ -89,8 +88,8 @@ private:
     void onMaxMinChanged (CCalc_MaxMinValue& range) override;
     void updateScales();
     void addOverlay (const juce::String& code);
-    void tellOverlays (int message);
-    void tellPage (int message);
+    void overlaysChosen();                               // by the user
+    void tellPage();                                     // that there are other overlays
     void tellDrawings();
     void securityChanged (bool othersToo);               // period and adjustment hold for the overlays, too
     void changeOverlays (bool loadAnew);

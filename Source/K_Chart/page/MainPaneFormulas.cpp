@@ -2,6 +2,7 @@
 #include "K_Chart/indicators/IndicatorNotices.h"
 #include "K_Chart/page/MainPane.h"
 #include "QZ_Common/MessageThread.h"
+#include "constants/Formulas.h"
 #include "formula/FormulaStore.h"
 #include "widgets/Bubble.h"
 
@@ -45,7 +46,7 @@ bool CK_MainBlock::setFormula (const std::shared_ptr<CFormula>& formula)
         });
         resized();
     }
-    if (formula->formulaType == 0)
+    if (formula->formulaType == formula_types::indicator)
         showIndicators (*indicator, true);               // the former indicator may have been hidden
     repaint();
     if (listener != nullptr)
@@ -106,7 +107,7 @@ void CK_MainBlock::recheckFormulas()
 
 void CK_MainBlock::toggleIndicators()
 {
-    if (auto* indicator = findIndicator (0))
+    if (auto* indicator = findIndicator (formula_types::indicator))
         showIndicators (*indicator, ! indicator->isVisible());
 }
 

@@ -9,7 +9,7 @@ namespace
 {
 constexpr int overlayColours[] = { skin::kline::overlay1, skin::kline::overlay2, skin::kline::overlay3 };
 constexpr size_t mostOverlays = std::size (overlayColours);
-constexpr int overlayAdded = 43368, overlayRemoved = 43369;                      // messages to the page
+constexpr int overlaysChanged = 43368;                   // message to the page
 }
 
 juce::StringArray CK_MainBlock::getOverlayCodes() const
@@ -47,7 +47,7 @@ void CK_MainBlock::chooseOverlaySecurity (const juce::String& code)
 
     addOverlay (chosen);
     setCoordinateType (percentScale);
-    tellOverlays (overlayAdded);
+    overlaysChosen();
 }
 
 void CK_MainBlock::addOverlay (const juce::String& code)
@@ -95,7 +95,7 @@ void CK_MainBlock::changeOverlays (bool loadAnew)
         return;
     if (overlays.empty() || before.isEmpty())
         setCoordinateType (overlays.empty() ? valueScale : percentScale);
-    tellPage (overlayRemoved);
+    tellPage();
 }
 
 void CK_MainBlock::removeOverlaySecurity (int number)
@@ -114,17 +114,17 @@ void CK_MainBlock::removeOverlaySecurity (int number)
 
     if (overlays.empty())
         setCoordinateType (valueScale);
-    tellOverlays (overlayRemoved);
+    overlaysChosen();
 }
 
-void CK_MainBlock::tellPage (int message)
+void CK_MainBlock::tellPage()
 {
     if (auto* page = getParentComponent())
-        page->postCommandMessage (message);
+        page->postCommandMessage (overlaysChanged);
 }
 
-void CK_MainBlock::tellOverlays (int message)
+void CK_MainBlock::overlaysChosen()
 {
-    tellPage (message);
+    tellPage();
     data->changed.call (CGraphBasicData::barsChanged);
 }

@@ -11,7 +11,7 @@
 
 struct NewsItem
 {
-    bool isAnnouncement() const { return ! link.contains ("10/xw/"); }
+    bool isAnnouncement() const { return ! link.contains ("10/xw/"); }           // the folder of news
     juce::String getText() const;                        // "【新闻】..."
 
     juce::String title, link;
@@ -52,6 +52,6 @@ private:
     Renewal retry { [this] { reload(); } };
     std::map<int64_t, std::vector<NewsItem>> news;       // by bar time
     std::vector<Mark> marks;
-    int64_t openTime = 0;
+    int64_t openTime = 0;                                // of the mark whose list is open; 0: none
     std::unique_ptr<HintInfo> list;
 };

@@ -44,6 +44,7 @@ std::vector<juce::Range<int>> PaneLayout::getPanes (juce::Range<int> area) const
     if (enlarged == 0)
         return panes;
 
+    // The others shrink: those above the enlarged pane towards the top, those below it towards the bottom.
     top = panes[1].getStart();
     const int bottom = panes.back().getEnd(), count = getCount();
     for (int i = 1; i <= count; ++i)
@@ -79,9 +80,9 @@ void PaneLayout::dragBorder (juce::Range<int> area, int border, int y)
     y = juce::jlimit (upper.getStart() + smallestPane, lowerEnd - smallestPane, y);
     if (staysEnlarged)
     {
-        const double price = (double) (y - area.getStart()) / area.getLength(), below = (1 - price) / (1 - shares.front());
+        const double price = (double) (y - area.getStart()) / area.getLength(), stretch = (1 - price) / (1 - shares.front());
         for (double& share : shares)
-            share *= below;
+            share *= stretch;
         shares.front() = price;
         return;
     }

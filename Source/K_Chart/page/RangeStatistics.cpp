@@ -153,9 +153,9 @@ void QZ_KStatistics::paint (juce::Graphics& g)
     const auto countText = "周期个数:"_s + count;
     const int countWidth = getTextWidth (font, countText) + 12;
     g.setColour (juce::Colours::grey);
-    for (const auto& line : { countRow.withTrimmedRight ((countRow.getWidth() + countWidth) / 2),
-                              countRow.withTrimmedLeft ((countRow.getWidth() + countWidth) / 2) })
-        g.fillRect (line.withSizeKeepingCentre (line.getWidth(), 1));
+    for (const auto& besideText : { countRow.withTrimmedRight ((countRow.getWidth() + countWidth) / 2),
+                                    countRow.withTrimmedLeft ((countRow.getWidth() + countWidth) / 2) })
+        g.fillRect (besideText.withSizeKeepingCentre (besideText.getWidth(), 1));
     g.setColour (textColour);
     drawText (g, countText, countRow, juce::Justification::centred, false);
 
