@@ -69,7 +69,7 @@ private:
     CHvButton calculateButton;
     juce::ComboBox periodBox;
     CPageNumberBar pages;
-    emptyData_ComponentEx nothing { 1 };
+    emptyData_ComponentEx nothing { emptyData_ComponentEx::nothingFound };
     QuestionComponent tip { {} };
 
     Range confirmed;                                                             // no days: the latest month

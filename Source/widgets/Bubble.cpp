@@ -18,15 +18,14 @@ public:
 
     void showMessage (const juce::String& newText, BubbleIcon newIcon, juce::Point<int> centre)
     {
-        const bool shaped = juce::Desktop::canUseSemiTransparentWindows();
-        setOpaque (! shaped);
+        setOpaque (! juce::Desktop::canUseSemiTransparentWindows());
         addToDesktop (juce::ComponentPeer::windowIsTemporary | juce::ComponentPeer::windowIgnoresMouseClicks);
         setAlwaysOnTop (true);
 
         text = newText;
         icon = newIcon;
-        constexpr int width = 220, height = 80;
-        setBounds (centre.x - width / 2, centre.y - height / 2, getTextWidth (font, text) + textMargins, height);
+        constexpr int usualWidth = 220, height = 80;     // a longer text reaches further to the right only
+        setBounds (centre.x - usualWidth / 2, centre.y - height / 2, getTextWidth (font, text) + textMargins, height);
         setVisible (true);
         toFront (false);                                 // a click may have raised another window since the last time
         repaint();

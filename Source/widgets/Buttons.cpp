@@ -13,7 +13,7 @@ constexpr uint32_t orange = 0xffff6600;
 //======================================================================================================================
 CHvButton::CHvButton (const juce::String& caption, int newStyle) : juce::TextButton (caption), style (newStyle)
 {
-    if (style == 1)
+    if (style == verticalText)
         font.setHeight ((float) lineHeight);
     toggleState.referTo (getToggleStateValue());
     toggleState.addListener (this);
@@ -53,7 +53,7 @@ int CHvButton::getPreferredWidth() const { return getWidth(); }
 
 int CHvButton::getPreferredHeight() const
 {
-    return style == 1 ? (int) ((float) (getButtonText().length() * lineHeight) + (float) topMargin * 2.5f) : lineHeight;
+    return style == verticalText ? (int) ((float) (getButtonText().length() * lineHeight) + (float) topMargin * 2.5f) : lineHeight;
 }
 
 void CHvButton::styleAsCancel (float darkerUnderMouse)
@@ -113,7 +113,7 @@ void CHvButton::drawText (juce::Graphics& g, bool over, bool down)
 {
     g.setColour (getTextColour (over, down));
     g.setFont (font);
-    if (style == 1)
+    if (style == verticalText)
     {
         auto area = getLocalBounds().withTrimmedTop (topMargin).withX (sideMargin).withWidth (lineHeight);
         const auto caption = getButtonText();
@@ -197,8 +197,6 @@ int SubHvButton::getPreferredWidth() const { return getTextWidth (getFont(), get
 
 void SubHvButton::paintButton (juce::Graphics& g, bool over, bool down)
 {
-    enum { roundedOutline = 2, tab = 3, underline = 4, lineWhenOn = 5, rectangle = 6 };
-
     const auto area = getLocalBounds().toFloat();
     const auto outline = area.reduced (0.5f);            // on whole pixels
     const auto fill = getBackgroundColour (over, down);
@@ -229,25 +227,26 @@ void SubHvButton::paintButton (juce::Graphics& g, bool over, bool down)
             g.fillRect (area.withTop (area.getBottom() - 1.0f));
     }
 
-    g.setColour (findColour (getToggleState() ? skin::button::textOn : over ? skin::button::textOver : skin::button::text));
+    const auto textColour = findColour (getToggleState() ? skin::button::textOn : over ? skin::button::textOver : skin::button::text);
+    g.setColour (textColour);
     g.setFont (getFont());
     if (! normalImage.isValid())
         return ::drawText (g, getButtonText(), getLocalBounds(), juce::Justification::centred);
 
     auto textArea = getLocalBounds().reduced (6, 0);
-    const bool left = placement == 1;
+    const bool left = placement == leftOfText;
     const auto imageArea = left ? textArea.removeFromLeft (normalImage.getWidth()) : textArea.removeFromRight (normalImage.getWidth());
     const auto& image = (over || down) && overImage.isValid() ? overImage : normalImage;
     g.setOpacity (1.0f);
     g.drawImageAt (image, imageArea.getX(), (getHeight() - normalImage.getHeight()) / 2 + 1);
 
-    g.setColour (findColour (getToggleState() ? skin::button::textOn : over ? skin::button::textOver : skin::button::text));
+    g.setColour (textColour);
     ::drawText (g, getButtonText(), left ? textArea.withTrimmedLeft (3) : textArea.withTrimmedRight (2),
                 left ? juce::Justification::centredLeft : juce::Justification::centredRight);
 }
 
 //======================================================================================================================
-LearnFormulaButton::LearnFormulaButton (int newKind) : SubHvButton (newKind == 1 ? "换指标"_s : "学指标"_s, 6), kind (newKind)
+LearnFormulaButton::LearnFormulaButton (int newKind) : SubHvButton (newKind == 1 ? "换指标"_s : "学指标"_s, rectangle), kind (newKind)
 {
     setFont (makeYaHeiFont (16.0f));
     setWantsKeyboardFocus (false);
@@ -266,8 +265,8 @@ void LearnFormulaButton::lookAndFeelChanged()
         setColour (colour.id, getLookAndFeel().findColour (colour.skinId));
     setColour (skin::button::frameOn, juce::Colours::transparentBlack);
 
-    const int firstIcon = kind == 1 ? 30 : 28, secondIcon = kind == 1 ? 31 : 27;
-    setImages (getEmbeddedImage (firstIcon), getEmbeddedImage (secondIcon));
+    const int icon = kind == 1 ? 30 : 28, iconUnderMouse = kind == 1 ? 31 : 27;
+    setImages (getEmbeddedImage (icon), getEmbeddedImage (iconUnderMouse));
 }
 
 //======================================================================================================================
@@ -281,7 +280,7 @@ void titleButton::setText (const juce::String& newText)
 
 void titleButton::paintButton (juce::Graphics& g, bool over, bool down)
 {
-    const bool lit = over || down, orangeOn = getToggleState() && (style & 2) != 0;
+    const bool lit = over || down, orangeOn = getToggleState() && style == orangeWhenOn;
     auto area = getLocalBounds();
     g.setFont (makeYaHeiFont (16.0f));
 
@@ -301,16 +300,16 @@ void titleButton::paintButton (juce::Graphics& g, bool over, bool down)
     else
     {
         g.fillAll (findColour (lit ? skin::chartButton::fillOver : skin::chartButton::fill));
+        constexpr int plusPicture = 17, minusPicture = 19;               // the next number: under the mouse
         const bool plus = text == "+", minus = text == "-";
         if (plus || minus)
-            g.drawImage (getEmbeddedImage ((plus ? 17 : 19) + (lit ? 1 : 0)), area.reduced (8, 3).toFloat(),
+            g.drawImage (getEmbeddedImage ((plus ? plusPicture : minusPicture) + (lit ? 1 : 0)), area.reduced (8, 3).toFloat(),
                          juce::RectanglePlacement::centred | juce::RectanglePlacement::onlyReduceInSize);
         else
         {
-            const bool blueOn = getToggleState() && (style & 1) != 0;
-            g.setColour (blueOn     ? findColour (skin::chartButton::textHighlighted)
-                         : orangeOn ? juce::Colour (orange)
-                                    : findColour (skin::chartButton::text));
+            g.setColour (orangeOn           ? juce::Colour (orange)
+                         : getToggleState() ? findColour (skin::chartButton::textHighlighted)
+                                            : findColour (skin::chartButton::text));
             drawText (g, text, area, juce::Justification::centred);
         }
     }
@@ -325,7 +324,7 @@ NumberButton::NumberButton (const juce::StringArray& texts, const juce::String& 
     {
         auto& item = *items.emplace_back (std::make_unique<titleButton> (text));
         item.setText (text);
-        item.style = 2;
+        item.style = titleButton::orangeWhenOn;
         item.setToggleState (text == current, juce::dontSendNotification);
         item.onClick = [this, text]
         {

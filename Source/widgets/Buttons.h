@@ -27,7 +27,8 @@ private:
 class CHvButton : public juce::TextButton, private juce::Value::Listener
 {
 public:
-    explicit CHvButton (const juce::String& text = {}, int style = 0);       // style 1: vertical text
+    enum Style { horizontalText, verticalText };
+    explicit CHvButton (const juce::String& text = {}, int style = horizontalText);
     CHvButton (const juce::String& text, const juce::StringArray& entrance); // clicks are recorded under that path
 
     void setFont (const juce::Font& font);
@@ -64,7 +65,7 @@ private:
     juce::Font font { 20.0f };
     juce::Justification justification = juce::Justification::centred;
     juce::String secondText;
-    int style = 0;
+    int style = horizontalText;
 };
 
 // Looks switched on while it is held down.
@@ -95,16 +96,17 @@ private:
 class SubHvButton : public CHvButton
 {
 public:
-    // 0, 1 plain; 2 rounded outline; 3 tab with round lower corners; 4 underline; 5 line below when on; 6 rectangle
+    enum Shape { plain, roundedOutline = 2, tab, underline, lineWhenOn, rectangle };     // tab: with round lower corners
+    enum Placement { leftOfText = 1, rightOfText };
     SubHvButton (const juce::String& text, int shape);
 
-    void setImages (const juce::Image& normal, const juce::Image& over, int placement = 1);      // 1 left of the text, 2 right
+    void setImages (const juce::Image& normal, const juce::Image& over, int placement = leftOfText);
     int getPreferredWidth() const override;
     void paintButton (juce::Graphics&, bool over, bool down) override;
 
 private:
     juce::Image normalImage, overImage;
-    int shape, placement = 1;
+    int shape, placement = leftOfText;
 };
 
 class LearnFormulaButton : public SubHvButton
@@ -125,7 +127,8 @@ public:
 
     void setText (const juce::String& newText);
     const juce::String& getText() const { return text; }
-    int style = 1;                                       // 1 blue text when on; 2 orange text and frame when on
+    enum Style { blueTextWhenOn = 1, orangeWhenOn = 2 }; // orange: text and frame
+    int style = blueTextWhenOn;
 
     void paintButton (juce::Graphics&, bool over, bool down) override;
 

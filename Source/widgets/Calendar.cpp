@@ -36,9 +36,9 @@ juce::String toText (Day day) { return day.is_special() ? juce::String() : juce:
 class CArrowBtn : public juce::Button
 {
 public:
-    enum Direction { left = 4, right = 5 };
+    enum Direction { left, right };
 
-    CArrowBtn (int pointsTo, int spacingToSecond) : juce::Button ({}), spacing (spacingToSecond), direction (pointsTo)
+    CArrowBtn (Direction pointsTo, bool shouldBeDouble) : juce::Button ({}), direction (pointsTo), isDouble (shouldBeDouble)
     {
         setWantsKeyboardFocus (false);
         setMouseCursor (juce::MouseCursor::PointingHandCursor);
@@ -57,7 +57,7 @@ public:
             path.lineTo (tip + towards * half, middle + half);
         };
         add (half);
-        if (spacing > 0)
+        if (isDouble)
             add (half - towards * 4.0f);
 
         g.setColour (textColour.withAlpha (isEnabled() ? 1.0f : 0.4f));
@@ -65,7 +65,8 @@ public:
     }
 
 private:
-    int spacing, direction;
+    Direction direction;
+    bool isDouble;
 };
 
 //==============================================================================
@@ -165,8 +166,8 @@ private:
 
 //==============================================================================
 CCalendar::CCalendar (Day initialDay, const juce::String& clearText)
-    : previousMonth (std::make_unique<CArrowBtn> (CArrowBtn::left, 0)), nextMonth (std::make_unique<CArrowBtn> (CArrowBtn::right, 0)),
-      previousYear (std::make_unique<CArrowBtn> (CArrowBtn::left, 5)), nextYear (std::make_unique<CArrowBtn> (CArrowBtn::right, 5)),
+    : previousMonth (std::make_unique<CArrowBtn> (CArrowBtn::left, false)), nextMonth (std::make_unique<CArrowBtn> (CArrowBtn::right, false)),
+      previousYear (std::make_unique<CArrowBtn> (CArrowBtn::left, true)), nextYear (std::make_unique<CArrowBtn> (CArrowBtn::right, true)),
       grid (std::make_unique<CGregorianCalendar> (initialDay))
 {
     title.setFont (makeYaHeiFont (titleHeight));
@@ -193,7 +194,7 @@ CCalendar::CCalendar (Day initialDay, const juce::String& clearText)
 
     if (clearText.isNotEmpty())
     {
-        clearButton = std::make_unique<CHvButton> (clearText, 0);
+        clearButton = std::make_unique<CHvButton> (clearText);
         clearButton->setFont (makeYaHeiFont (titleHeight));
         if (! initialDay.is_special())                   // the button is fainter while a day is chosen
         {

@@ -20,7 +20,7 @@ struct DayRange                                          // an unset end does no
     Day earliest {}, latest {};
 };
 
-struct MonthRange                                        // how far one can page from the month shown first
+struct MonthRange                                        // how far one can page from the month shown first; below 0: without a limit
 {
     int back = 0, forward = 0;
 };

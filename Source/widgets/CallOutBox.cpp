@@ -8,9 +8,10 @@ constexpr int dismissCommand = 0x4f83a04b;
 constexpr int frontCheckInterval = 100;
 constexpr float corner = 4.0f, arrowBase = 8.0f;         // half of the arrow's foot
 
-enum Side { right, left, below, above };
-constexpr Side sideOf (int placement) { return (Side) (std::clamp (placement, 0, 7) / 2); }
-constexpr Side opposite (Side side)   { return (Side) (side ^ 1); }
+enum Side { right, left, below, above };                 // each with two placements, in the same order
+constexpr Side sideOf (int placement)        { return (Side) (std::clamp (placement, 0, 7) / 2); }
+constexpr bool isAtOtherEdge (int placement) { return placement % 2 == 1; }
+constexpr Side opposite (Side side)          { return (Side) (side ^ 1); }
 
 // The body on one side of the target. Below and above, their left edges are equal, with otherEdge their right ones. To the right and left, a
 // fifth of the body lies above the target's middle, with otherEdge four fifths.
@@ -104,20 +105,21 @@ void CFixDockCallOutBox::updatePosition()
 {
     const auto room = getRoom();
     const auto target = options.parent != nullptr ? options.parent->getLocalArea (nullptr, options.target) : options.target;
-    const int arrow = isOpaque() ? 0 : juce::roundToInt (arrowLength);       // without a compositor it would stand in a filled strip
+    const int arrow = isOpaque() ? 0 : juce::roundToInt (arrowLength);       // without a compositor, an arrow would stand in a filled strip
 
     const int width = content->getWidth() + 2 * options.inset, height = content->getHeight() + 2 * options.inset;
     const auto placeAt = [&] (Side side)
     {
-        return placeBeside (target, side, options.placement % 2 == 1, arrow + juce::roundToInt (targetGap), width, height);
+        return placeBeside (target, side, isAtOtherEdge (options.placement), arrow + juce::roundToInt (targetGap), width, height);
     };
     auto side = sideOf (options.placement);
     if (! fits (placeAt (side), side, room) && fits (placeAt (opposite (side)), opposite (side), room))
         side = opposite (side);
-    const auto body = (placeAt (side) + tipOffset.roundToInt()).constrainedWithin (room);
-    const auto bounds = addArrow (body, side, arrow);
+    const auto place = (placeAt (side) + tipOffset.roundToInt()).constrainedWithin (room);
+    const auto bounds = addArrow (place, side, arrow);
 
-    frame = (body - bounds.getPosition()).toFloat().reduced (0.5f);
+    body = place - bounds.getPosition();
+    const auto frame = body.toFloat().reduced (0.5f);    // along the middle of its outer pixels
     outline.clear();
     if (arrow > 0)
     {
@@ -135,13 +137,12 @@ void CFixDockCallOutBox::updatePosition()
 
 void CFixDockCallOutBox::resized()
 {
-    content->setTopLeftPosition (juce::roundToInt (frame.getX() - 0.5f) + options.inset, juce::roundToInt (frame.getY() - 0.5f) + options.inset);
+    content->setTopLeftPosition (body.reduced (options.inset).getPosition());
 }
 
 void CFixDockCallOutBox::childBoundsChanged (juce::Component*)
 {
-    if (content != nullptr && (content->getWidth() + 2 * options.inset != juce::roundToInt (frame.getWidth() + 1)
-                               || content->getHeight() + 2 * options.inset != juce::roundToInt (frame.getHeight() + 1)))
+    if (content != nullptr && content->getLocalBounds() != body.reduced (options.inset).withZeroOrigin())
         updatePosition();
 }
 
@@ -219,8 +220,10 @@ void CFixDockCallOutBox::timerCallback()
         return close();
 
     // The window manager may only now give the focus to the window whose click opened the box, unnoticed by the toolkit.
-    if (auto* peer = getPeer(); takesKeyboard && focusChecks > 0 && --focusChecks > 0 && peer != nullptr && ! peer->isFocused()
-                                && juce::Process::isForegroundProcess())
+    const bool isNew = takesKeyboard && focusChecks > 0;
+    if (isNew)
+        --focusChecks;
+    if (auto* peer = getPeer(); isNew && peer != nullptr && ! peer->isFocused() && juce::Process::isForegroundProcess())
     {
         if (content->hasKeyboardFocus (true))
             peer->grabFocus();

@@ -8,8 +8,11 @@
 
 struct CallOut
 {
+    // At the right and left, most of the box lies lower or higher than the target. Below and above, it begins at the left or right edge.
+    enum Placement : int { rightLower, rightHigher, leftLower, leftHigher, belowFromLeft, belowFromRight, aboveFromLeft, aboveFromRight };
+
     juce::Rectangle<int> target {};                      // screen area to point at
-    int placement = 5;                                   // 0, 1 right; 2, 3 left; 4, 5 below with left, right edges equal; 6, 7 above likewise
+    int placement = belowFromRight;
     juce::Colour fill {}, outline {};
     juce::Component* parent = nullptr;                   // null: on the desktop
     int inset = 0;
@@ -45,10 +48,10 @@ private:
 
     std::unique_ptr<juce::Component> content;
     CallOut options;
-    juce::Rectangle<float> frame;                        // the body without the arrow
+    juce::Rectangle<int> body;                           // without the arrow, in the box
     juce::Path outline;
     bool hadFocus = false, takesKeyboard = false, closesOnRelease = false;
-    int focusChecks = 10;
+    int focusChecks = 9;                                 // still to come
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR (CFixDockCallOutBox)
 };

@@ -5,7 +5,7 @@
 
 namespace
 {
-constexpr int iconX = 9, textX = 35, boxOffset = 5, arrowWidth = 11, arrowHeight = 5;
+constexpr int iconX = 9, textX = 35, boxOffset = 5, arrowWidth = 11, arrowHeight = 5, arrowMargin = 5;
 constexpr int iconId = 57, activeIconId = 58;
 constexpr float fontHeight = 18.0f;
 constexpr int modalCheckInterval = 100;
@@ -65,15 +65,15 @@ void CDateBar::paint (juce::Graphics& g)
     if (picture.isValid())
         g.drawImageAt (picture, iconX, (getHeight() - picture.getHeight()) / 2);
 
-    const int arrowX = getWidth() - 2 * arrowHeight - arrowWidth / 2 - 1;
+    const int arrowX = getWidth() - arrowMargin - arrowWidth;
     g.setColour (over ? textUnderMouse : text);
     g.setFont (font);
     drawText (g, day.is_special() ? placeholder : toText (day),
               textX, 0, arrowX - textX, getHeight(), juce::Justification::centredLeft, true);
 
-    const float x = (float) getWidth() - 10.5f, y = (float) (getHeight() - arrowHeight) * 0.5f;
+    const float x = (float) arrowX, y = (float) (getHeight() - arrowHeight) * 0.5f;
     juce::Path arrow;
-    arrow.addTriangle (x - arrowWidth * 0.5f, y, x + arrowWidth * 0.5f, y, x, y + arrowHeight);
+    arrow.addTriangle (x, y, x + arrowWidth, y, x + arrowWidth * 0.5f, y + arrowHeight);
     g.fillPath (arrow);
 }
 
@@ -126,7 +126,7 @@ void CDateBar::openCalendar()
     calendar = content.get();
 
     box = CFixDockCallOutBox::launch (std::move (content), { .target = getScreenBounds().translated (0, boxOffset),
-                                                             .placement = 4, .fill = boxFill, .outline = boxOutline });
+                                                             .placement = CallOut::belowFromLeft, .fill = boxFill, .outline = boxOutline });
     box->arrowLength = box->targetGap = 0;
     box->updatePosition();
 }

@@ -211,9 +211,9 @@ void DocumentTopWindow::setPinVisible (bool visible) { pin.setVisible (visible);
 
 void DocumentTopWindow::showPinState()
 {
-    const auto pictures = findPictures (63);
-    if (pictures.size() >= 2)
-        pin.setImages (false, true, true, pictures[pinned ? pictures.size() - 1 : 0], 1.0f, {}, pictures[1], 1.0f, {}, {}, 1.0f, {});
+    constexpr int pinPictures = 63;                      // off, under the mouse, on
+    if (const auto pictures = findPictures (pinPictures); ! pictures.empty())
+        pin.setImages (false, true, true, pictures[pinned ? 2 : 0], 1.0f, {}, pictures[1], 1.0f, {}, {}, 1.0f, {});
 }
 
 void DocumentTopWindow::lookAndFeelChanged()

@@ -141,7 +141,7 @@ void drawText (juce::Graphics& g, const juce::String& text, juce::Rectangle<floa
     int numLetters = glyphs.size();
     while (numLetters > 0 && places[numLetters] > area.getWidth() + overhang)
         --numLetters;
-    if (hasDots && numLetters < glyphs.size() && numLetters >= 3)
+    if (hasDots && numLetters < glyphs.size() && numLetters >= 3)        // of fewer, the dots would leave next to nothing
     {
         const float dotsWidth = getExactTextWidth (font, "...");
         do
@@ -150,7 +150,8 @@ void drawText (juce::Graphics& g, const juce::String& text, juce::Rectangle<floa
         return drawText (g, text.substring (0, numLetters) + "...", area, justification, false);
     }
 
-    const bool isCentred = justification.testFlags (juce::Justification::horizontallyCentred);       // without the blanks at both ends
+    // What is centred counts without the blanks at both ends.
+    const bool isCentred = justification.testFlags (juce::Justification::horizontallyCentred);
     int first = 0;
     while (isCentred && numLetters > 0 && juce::CharacterFunctions::isWhitespace (text[numLetters - 1]))
         --numLetters;

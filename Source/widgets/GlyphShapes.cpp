@@ -40,7 +40,7 @@ std::shared_ptr<GlyphShapes> GlyphShapes::of (const juce::Font& font, float scal
     const auto made = known = std::make_shared<GlyphShapes> (
         font, juce::AffineTransform::scale (font.getHeight() * font.getHorizontalScale() * scaleX, font.getHeight() * scaleY));
     if (fonts.size() > mostFonts)
-        fonts.clear();
+        fonts.clear();                                   // and known with them
     return made;
 }
 
@@ -57,13 +57,13 @@ const GlyphShapes::Shape& GlyphShapes::get (int glyph)
 
     pixels = outline.getBoundsTransformed (transform).getSmallestIntegerContainer();
     levels.resize (static_cast<size_t> (pixels.getWidth() * columns * pixels.getHeight()));
-    const auto copy = getRegularOutline (shownFont, glyph);
+    const auto regular = getRegularOutline (shownFont, glyph);
     for (const auto shift : getShifts (shownFont))
     {
         const juce::Image picture (juce::Image::SingleChannel, pixels.getWidth() * columns, pixels.getHeight(), true, juce::SoftwareImageType());
         juce::Graphics (picture).fillPath (
-            copy, juce::AffineTransform::translation (shift, 0)
-                      .followedBy (transform.translated (-pixels.getPosition()).scaled (columns, 1)));
+            regular, juce::AffineTransform::translation (shift, 0)
+                         .followedBy (transform.translated (-pixels.getPosition()).scaled (columns, 1)));
         const juce::Image::BitmapData data (picture, juce::Image::BitmapData::readOnly);
         auto level = levels.begin();
         for (int y = 0; y < data.height; ++y)

@@ -41,7 +41,7 @@ LookAndFeelBase::LookAndFeelBase (Skin skin) { LookAndFeelBase::setSkin (skin); 
 void LookAndFeelBase::setSkin (Skin skin)
 {
     for (auto& colour : getSkinColours())
-        setColour ( colour.id, juce::Colour (skin == Skin::black ? colour.dark : colour.light));
+        setColour (colour.id, juce::Colour (skin == Skin::black ? colour.dark : colour.light));
 }
 
 juce::Image LookAndFeelBase::loadPicture (const juce::String& name) const { return loadImageFile (name); }
@@ -250,7 +250,7 @@ juce::Label* LookAndFeelBase::createComboBoxTextBox (juce::ComboBox& box)
 juce::PopupMenu::Options LookAndFeelBase::getOptionsForComboBoxPopupMenu (juce::ComboBox& box, juce::Label& label)
 {
     const auto options = LookAndFeel_V3::getOptionsForComboBoxPopupMenu (box, label);
-    return listsCoverTheirBox ? options.withItemThatMustBeVisible (0) : options;
+    return listsCoverTheirBox ? options.withItemThatMustBeVisible (0) : options;         // 0: none
 }
 
 juce::Font LookAndFeelBase::getComboBoxFont (juce::ComboBox& box)
@@ -307,8 +307,11 @@ void LookAndFeelBase::drawProgressBar (juce::Graphics& g, juce::ProgressBar& bar
     if (progress >= 0.0 && progress <= 1.0)
         g.fillRect (0.0f, 0.0f, (float) (width * progress), (float) height);
     else                                                 // unknown progress: a piece travels along the bar
-        g.fillRect ((float) (juce::Time::getMillisecondCounter() % 1500) / 1500.0f * (float) width * 1.25f - (float) width * 0.25f, 0.0f,
-                    (float) width * 0.25f, (float) height);
+    {
+        constexpr int duration = 1500;
+        const float done = (float) (juce::Time::getMillisecondCounter() % duration) / duration, piece = (float) width * 0.25f;
+        g.fillRect (done * ((float) width + piece) - piece, 0.0f, piece, (float) height);
+    }
     if (text.isNotEmpty())
     {
         g.setColour (juce::Colours::white);

@@ -193,17 +193,16 @@ void CMessageComponent::paint (juce::Graphics& g)
     }
     if (text.message.isNotEmpty())
     {
-        const int top = icon.isValid() ? getHeight() / 5 + 10 + icon.getHeight()
-                        : hasHeading   ? getHeight() / 5 + 10 + headingHeight
+        const int top = icon.isValid() ? y + 10 + icon.getHeight()
+                        : hasHeading   ? y + 10 + headingHeight
                                        : getHeight() / 3;
         const auto font = makeYaHeiFont (18.0f);
         const auto lines = wrapText (font, text.message, (float) getWidth() - 40.0f);
         constexpr int boxHeight = 60;                    // three lines, which must end above the buttons
-        const int lowest = lines.size() > 2 ? ok.getY() - boxHeight : top;
+        const int boxTop = lines.size() > 2 ? std::min (top, ok.getY() - boxHeight) : top;
         g.setColour (juce::Colours::black);
         g.setFont (font);
-        drawLines (g, lines, { 20, std::min (top, lowest), getWidth() - 40, boxHeight },
-                   juce::Justification::centredTop);
+        drawLines (g, lines, { 20, boxTop, getWidth() - 40, boxHeight }, juce::Justification::centredTop);
     }
 }
 

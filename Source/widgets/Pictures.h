@@ -6,7 +6,7 @@
 
 constexpr int productPicture = 64;                       // also in the tray and the panels of the desktop
 
-inline std::vector<juce::Image> findPictures (int id)    // normal, over, down; or none
+inline std::vector<juce::Image> findPictures (int id)    // always three: normal, over, down; or none
 {
     auto* images = Image_Mgr::getInstance();
     return images != nullptr ? images->getImages (id) : std::vector<juce::Image>();
@@ -26,6 +26,6 @@ inline void setPictures (juce::ImageButton& button, const juce::Image& normal, c
 
 inline void setPictures (juce::ImageButton& button, int id)
 {
-    if (const auto pictures = findPictures (id); pictures.size() > 1)
+    if (const auto pictures = findPictures (id); ! pictures.empty())
         setPictures (button, pictures[0], pictures[1]);
 }

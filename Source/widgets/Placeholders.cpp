@@ -50,7 +50,7 @@ void emptyData_Component::paint (juce::Graphics& g)
     drawText (g, text, { std::floor ((float) centre.x - getExactTextWidth (font, text) * 0.5f), (float) centre.y + 60 });
 }
 
-emptyData_ComponentEx::emptyData_ComponentEx (int kind) : emptyData_Component (kind == 1 ? nothingFoundPicture : emptyPicture) {}
+emptyData_ComponentEx::emptyData_ComponentEx (int kind) : emptyData_Component (kind == nothingFound ? nothingFoundPicture : emptyPicture) {}
 
 //======================================================================================================================
 Loading_Component::Loading_Component() : text ("努力加载中..."_s), font (makeYaHeiFont (18.0f))
@@ -227,7 +227,7 @@ void QuestionComponent::mouseExit (const juce::MouseEvent& event)
 
 void QuestionComponent::paintButton (juce::Graphics& g, bool over, bool down)
 {
-    if (const auto pictures = findPictures (questionPicture); pictures.size() >= 2)
+    if (const auto pictures = findPictures (questionPicture); ! pictures.empty())
         g.drawImage (pictures[over || down ? 1 : 0], getLocalBounds().toFloat(),
                      juce::RectanglePlacement::centred | juce::RectanglePlacement::onlyReduceInSize);
 }

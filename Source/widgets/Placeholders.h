@@ -35,7 +35,8 @@ private:
 class emptyData_ComponentEx : public emptyData_Component
 {
 public:
-    explicit emptyData_ComponentEx (int kind);           // 1: nothing found
+    enum Kind { noData, nothingFound };
+    explicit emptyData_ComponentEx (int kind);
 };
 
 class Loading_Component : public juce::Component, private juce::Timer

@@ -20,12 +20,12 @@ public:
         states.push_back ({ juce::AffineTransform::translation (origin), clip, target.getFormat() != juce::Image::SingleChannel });
     }
 
-    juce::AffineTransform getTransform() const { return now().toPicture; }
+    juce::AffineTransform getTransform() const { return state().toPicture; }
 
     void saveState() override
     {
         Toolkit::saveState();
-        states.push_back (now());
+        states.push_back (state());
     }
     void restoreState() override
     {
@@ -35,8 +35,8 @@ public:
     void beginTransparencyLayer (float opacity) override
     {
         Toolkit::beginTransparencyLayer (opacity);
-        states.push_back (now());
-        now().isPlain = false;
+        states.push_back (state());
+        state().isPlain = false;
     }
     void endTransparencyLayer() override
     {
@@ -47,26 +47,26 @@ public:
     void setOrigin (juce::Point<int> origin) override { addTransform (juce::AffineTransform::translation (origin)); }
     void addTransform (const juce::AffineTransform& transform) override
     {
-        now().toPicture = transform.followedBy (now().toPicture);
-        now().letters = nullptr;
-        if (! now().fill.isColour())
-            Toolkit::setFill (now().fill.transformed (now().toPicture));
+        state().toPicture = transform.followedBy (state().toPicture);
+        state().letters = nullptr;
+        if (! state().fill.isColour())
+            Toolkit::setFill (state().fill.transformed (state().toPicture));
     }
-    float getPhysicalPixelScaleFactor() CONST_SINCE_JUCE_8 override { return std::sqrt (std::abs (now().toPicture.getDeterminant())); }
+    float getPhysicalPixelScaleFactor() CONST_SINCE_JUCE_8 override { return std::sqrt (std::abs (state().toPicture.getDeterminant())); }
 
     void setFill (const juce::FillType& fill) override
     {
-        now().fill = fill;
-        Toolkit::setFill (fill.isColour() ? fill : fill.transformed (now().toPicture));
+        state().fill = fill;
+        Toolkit::setFill (fill.isColour() ? fill : fill.transformed (state().toPicture));
     }
     void setOpacity (float opacity) override
     {
-        now().fill.setOpacity (opacity);
+        state().fill.setOpacity (opacity);
         Toolkit::setOpacity (opacity);
     }
     void setFont (const juce::Font& font) override
     {
-        now().letters = nullptr;
+        state().letters = nullptr;
         Toolkit::setFont (font);
     }
 
@@ -74,7 +74,7 @@ public:
     {
         if (isRotated())
             return clipToRectangleList (area);
-        now().parts.clipTo (toPixels (area));
+        state().parts.clipTo (toPixels (area));
         return Toolkit::clipToRectangle (toPixels (area));
     }
     bool clipToRectangleList (const juce::RectangleList<int>& areas) override
@@ -87,34 +87,34 @@ public:
         juce::RectangleList<int> parts;
         for (const auto& area : areas)
             parts.add (toPixels (area));
-        now().parts.clipTo (parts);
+        state().parts.clipTo (parts);
         return Toolkit::clipToRectangleList (parts);
     }
     void excludeClipRectangle (const juce::Rectangle<int>& area) override
     {
         if (isRotated())
             return;                                      // whatever is painted over the area follows anyway
-        const auto covered = area.toFloat().transformedBy (now().toPicture);
+        const auto covered = area.toFloat().transformedBy (state().toPicture);
         const auto pixel = juce::Rectangle<int>::leftTopRightBottom ((int) std::ceil (covered.getX()), (int) std::ceil (covered.getY()),
                                                                      (int) std::floor (covered.getRight()), (int) std::floor (covered.getBottom()));
-        now().parts.subtract (pixel);
+        state().parts.subtract (pixel);
         Toolkit::excludeClipRectangle (pixel);
     }
     void clipToPath (const juce::Path& path, const juce::AffineTransform& transform) override
     {
-        now().isPlain = false;
-        Toolkit::clipToPath (path, transform.followedBy (now().toPicture));
+        state().isPlain = false;
+        Toolkit::clipToPath (path, transform.followedBy (state().toPicture));
     }
     void clipToImageAlpha (const juce::Image& image, const juce::AffineTransform& transform) override
     {
-        now().isPlain = false;
-        Toolkit::clipToImageAlpha (image, transform.followedBy (now().toPicture));
+        state().isPlain = false;
+        Toolkit::clipToImageAlpha (image, transform.followedBy (state().toPicture));
     }
     bool clipRegionIntersects (const juce::Rectangle<int>& area) override
     {
-        return Toolkit::clipRegionIntersects (area.transformedBy (now().toPicture));
+        return Toolkit::clipRegionIntersects (area.transformedBy (state().toPicture));
     }
-    juce::Rectangle<int> getClipBounds() const override { return Toolkit::getClipBounds().transformedBy (now().toPicture.inverted()); }
+    juce::Rectangle<int> getClipBounds() const override { return Toolkit::getClipBounds().transformedBy (state().toPicture.inverted()); }
 
     void fillRect (const juce::Rectangle<int>& area, bool replace) override
     {
@@ -139,19 +139,19 @@ public:
     {
         if (isRotated())
             return fillRectList (area);
-        Toolkit::fillRect (area.transformedBy (now().toPicture));
+        Toolkit::fillRect (area.transformedBy (state().toPicture));
     }
     void fillRectList (const juce::RectangleList<float>& areas) override
     {
         if (isRotated())
             return fillPath (areas.toPath(), {});
         auto transformed = areas;
-        transformed.transformAll (now().toPicture);
+        transformed.transformAll (state().toPicture);
         Toolkit::fillRectList (transformed);
     }
     void fillPath (const juce::Path& path, const juce::AffineTransform& transform) override
     {
-        Toolkit::fillPath (path, transform.followedBy (now().toPicture));
+        Toolkit::fillPath (path, transform.followedBy (state().toPicture));
     }
     void drawLine (const juce::Line<float>& line) override
     {
@@ -162,7 +162,7 @@ public:
 
     void drawImage (const juce::Image& image, const juce::AffineTransform& transform) override
     {
-        const auto toPicture = transform.followedBy (now().toPicture);
+        const auto toPicture = transform.followedBy (state().toPicture);
         if (const auto large = getPhysicalPixelScaleFactor() > 1 ? getLargePicture (image) : juce::Image(); large.isValid())
             Toolkit::drawImage (large, juce::AffineTransform::scale (0.5f).followedBy (toPicture));
         else
@@ -186,7 +186,7 @@ public:
 
     void drawGlyph (int glyph, const juce::AffineTransform& transform) override
     {
-        const auto* parts = transform.isOnlyTranslation() ? getRegion() : nullptr;
+        const auto* parts = transform.isOnlyTranslation() ? getPartsForText() : nullptr;
         if (parts == nullptr)
         {
             const auto& font = getFont();
@@ -194,8 +194,8 @@ public:
                              juce::AffineTransform::scale (font.getHeight() * font.getHorizontalScale(), font.getHeight())
                                  .followedBy (transform));
         }
-        const auto& toPicture = now().toPicture;
-        auto& letters = now().letters;
+        const auto& toPicture = state().toPicture;
+        auto& letters = state().letters;
         if (letters == nullptr)
             letters = GlyphShapes::of (getFont(), toPicture.mat00, toPicture.mat11);
         const auto& shape = letters->get (glyph);
@@ -203,7 +203,7 @@ public:
             return GlyphRenderer::drawGlyph (glyph, transform.followedBy (toPicture));
 
         const auto place = juce::Point<float> (transform.mat02, transform.mat12).transformedBy (toPicture)
-                               .translated (0.5f / GlyphShapes::columns, 0);
+                               .translated (0.5f / GlyphShapes::columns, 0);             // half a column: the nearest one is meant
         const float left = std::floor (place.x);
         for (const auto& part : *parts)
             draw (shape, { (int) left, juce::roundToInt (place.y) }, (int) ((place.x - left) * GlyphShapes::columns), part);
@@ -214,7 +214,7 @@ public:
         const auto* parts = getParts();
         if (parts == nullptr)
             return false;
-        const auto toPicture = now().toPicture;
+        const auto toPicture = state().toPicture;
         thickness *= getPhysicalPixelScaleFactor();
         std::vector<Segment> segments;                   // measured ahead: drawing would wait for each root and quotient
         juce::Point<float> end;
@@ -242,16 +242,19 @@ private:
         juce::FillType fill;
         std::shared_ptr<GlyphShapes> letters;            // of the font, since it was used
     };
-    State& now() { return states.back(); }
-    const State& now() const { return states.back(); }
+    State& state() { return states.back(); }
+    const State& state() const { return states.back(); }
 
-    // The rectangles to paint in. Null: this is left to the toolkit.
-    const juce::RectangleList<int>* getRegion() const { return now().isPlain && now().fill.isColour() && ! isRotated() ? &now().parts : nullptr; }
-    const juce::RectangleList<int>* getParts() const { return pixels.pixelFormat == juce::Image::ARGB ? getRegion() : nullptr; }
+    // The rectangles to paint in. Null: the toolkit paints. In pictures without transparency, it paints all but texts.
+    const juce::RectangleList<int>* getPartsForText() const
+    {
+        return state().isPlain && state().fill.isColour() && ! isRotated() ? &state().parts : nullptr;
+    }
+    const juce::RectangleList<int>* getParts() const { return pixels.pixelFormat == juce::Image::ARGB ? getPartsForText() : nullptr; }
 
     bool isRotated() const
     {
-        const auto& transform = now().toPicture;
+        const auto& transform = state().toPicture;
         return transform.mat01 != 0 || transform.mat10 != 0 || transform.mat00 < 0 || transform.mat11 < 0;       // NOLINT: never computed
     }
 
@@ -260,7 +263,7 @@ private:
     // that they touch, as only those are painted anew when the lines change.
     juce::Rectangle<int> toPixels (juce::Rectangle<int> area) const
     {
-        const auto exact = area.toFloat().transformedBy (now().toPicture);
+        const auto exact = area.toFloat().transformedBy (state().toPicture);
         const auto nearest = [] (float place) { return (int) std::ceil (place - 0.5f); };
         // Windows have whole pixels, so their scale may be 1.4997 in place of 1.5: that must be rounded up, too.
         const auto thicknessOf = [] (float line) { return (int) std::lround (line + 0.1f); };
@@ -268,11 +271,11 @@ private:
         return { left, top, area.getWidth() == 1 ? thicknessOf (exact.getWidth()) : nearest (exact.getRight()) - left,
                  area.getHeight() == 1 ? thicknessOf (exact.getHeight()) : nearest (exact.getBottom()) - top };
     }
-    Pixel getColour() const { return now().fill.colour.getPixelARGB(); }
+    Pixel getColour() const { return state().fill.colour.getPixelARGB(); }
     Pixel* pixelAt (int x, int y) const { return reinterpret_cast<Pixel*> (pixels.getPixelPointer (x, y)); }
 
     // The four parts of a pixel with room for a product each: all are multiplied at once. The results are those of Pixel::blend,
-    // but the sums need no limit: no part of a colour exceeds its alpha, so none can become too large.
+    // but the sums need no limit: no part of a colour exceeds its alpha, so none can become too large. A pixel is covered by 0 to 256.
     static juce::uint64 spread (Pixel pixel) { return pixel.getEvenBytes() | (juce::uint64) pixel.getOddBytes() << 32; }
     static void mixIn (juce::uint64 colour, juce::uint32 covered, Pixel& pixel)
     {
@@ -325,7 +328,7 @@ private:
         for (int step = std::max (segment.first, steps.getStart()); step < end; ++step)
         {
             const auto top = segment.top + (juce::int64) (step - segment.first) * segment.slope;
-            int room = onePixel - (int) (top & (onePixel - 1)), rest = segment.thickness;
+            int room = onePixel - (int) (top & (onePixel - 1)), rest = segment.thickness;        // room: in the pixel where the line begins
             for (int place = (int) (top >> partBits); rest > 0; ++place)
             {
                 const int covered = std::min (room, rest);
@@ -339,13 +342,14 @@ private:
 
     // Light letters on dark ground would look thinner than dark ones on light ground, so that their soft edges are strengthened. In bold ones,
     // which are thick enough, as much would fill the gaps between the lines.
+    // The letter begins at firstColumn of its first pixel, so that it may reach into one pixel more than its shape has.
     void draw (const GlyphShapes::Shape& shape, juce::Point<int> place, int firstColumn, juce::Rectangle<int> part) const
     {
         constexpr int columns = GlyphShapes::columns;
         const auto area = shape.pixels + place, drawn = area.withWidth (area.getWidth() + 1).getIntersection (part);
         const auto colour = spread (getColour());
-        const float most = now().letters->isBold ? 0.4f : 0.8f;
-        const int strength = juce::roundToInt (256 * (1 + most * std::max (0.0f, 2 * now().fill.colour.getBrightness() - 1)));
+        const float moreForWhite = state().letters->isBold ? 0.4f : 0.8f;
+        const int strength = juce::roundToInt (256 * (1 + moreForWhite * std::max (0.0f, 2 * state().fill.colour.getBrightness() - 1)));
         const int width = area.getWidth() * columns;
         for (int y = drawn.getY(); y < drawn.getBottom(); ++y)
         {
@@ -369,8 +373,8 @@ private:
     std::vector<State> states;
 };
 
-// Its pixels are those that the component covers in the window, even if the component begins between two of them. With others,
-// texts would be soft, and what changes would leave traces beside the area that the window paints anew.
+// A component's picture of itself. Its pixels are those that the component covers in the window, even if the component begins between
+// two of them. With others, texts would be soft, and what changes would leave traces beside the area that the window paints anew.
 class KeptPicture final : public juce::CachedComponentImage
 {
 public:

@@ -3,12 +3,6 @@
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
 
-namespace
-{
-constexpr int underline = skin::indicatorTabs::frameOn, topLine = skin::indicatorTabs::topLine;
-constexpr int underlineInset = 10;
-}
-
 subTabBarComponent::subTabBarComponent()  = default;
 subTabBarComponent::~subTabBarComponent() { cancelPendingUpdate(); }
 
@@ -58,6 +52,7 @@ void subTabBarComponent::handleAsyncUpdate()
         if (selectedTexts.contains (text))
             continue;
 
+        // What went off, perhaps a while ago, is reported with the text that comes on.
         juce::StringArray dropped;
         for (const auto& former : selectedTexts)
             if (! on.contains (former))
@@ -82,7 +77,8 @@ std::vector<CTabBarComponent::ColourMapping> subTabBarComponent::getTabColours()
 
 void subTabBarComponent::paintOverChildren (juce::Graphics& g)
 {
-    g.setColour (findColour (underline));
+    constexpr int underlineInset = 10;
+    g.setColour (findColour (skin::indicatorTabs::frameOn));
     for (int i = 0; i < getNumTabs(); ++i)
         if (const auto bounds = getTabBounds (i); isTabOn (i) && ! bounds.isEmpty())
             g.fillRect (bounds.reduced (underlineInset, 0).withY (getHeight() - 2).withHeight (1));
@@ -114,7 +110,7 @@ void BtnContent::setContent (const std::vector<TabItem>& items, const juce::Stri
     tabBar.setTabs (items);
     extraButton.setVisible (extraText.isNotEmpty());
     extraButton.setButtonText (extraText);
-    extraButton.setImages (image, imageOver, 1);
+    extraButton.setImages (image, imageOver);
     resized();
 }
 
@@ -136,7 +132,7 @@ void BtnContent::paint (juce::Graphics& g)
 {
     if (! drawTopLine)
         return;
-    g.setColour (findColour (topLine));
+    g.setColour (findColour (skin::indicatorTabs::topLine));
     g.fillRect (0, 0, getWidth(), 1);
 }
 

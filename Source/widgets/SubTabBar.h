@@ -64,5 +64,5 @@ private:
     void tabChanged (const TabEvent& tab) override;
 
     subTabBarComponent tabBar;
-    SubHvButton extraButton { {}, 2 };
+    SubHvButton extraButton { {}, SubHvButton::roundedOutline };
 };

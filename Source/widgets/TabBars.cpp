@@ -60,7 +60,7 @@ struct CTabBarComponent::Tab
     explicit Tab (const TabItem& newItem) : item (newItem), button (newItem)
     {
         if (item.menu)
-            arrow = std::make_unique<CArrowButton> (item.id, 0.25f);
+            arrow = std::make_unique<CArrowButton> (item.id, 0.25f);       // points down
         measure();
     }
 
@@ -160,12 +160,7 @@ void CTabBarComponent::loadTabs (const juce::var& description)
         for (const auto& item : *list)
             items.push_back ({ .id = item["id"].toString(), .text = item["text"].toString(), .icon = item["icon"].toString(),
                                .groupId = item["groupid"], .menu = item["menu"] });
-
-    tabs.clear();
-    history.clear();
-    firstShown = 0;
-    for (const auto& item : items)
-        append (item);
+    fill (items);
 
     const int current = findTab (description.getProperty ("current", {}).toString());
     if (! tabs.empty())
@@ -173,13 +168,18 @@ void CTabBarComponent::loadTabs (const juce::var& description)
     resized();
 }
 
-void CTabBarComponent::replaceTabs (const std::vector<TabItem>& items)
+void CTabBarComponent::fill (const std::vector<TabItem>& items)
 {
     tabs.clear();
     history.clear();
     firstShown = 0;
     for (const auto& item : items)
         append (item);
+}
+
+void CTabBarComponent::replaceTabs (const std::vector<TabItem>& items)
+{
+    fill (items);
     resized();
 }
 
@@ -195,18 +195,10 @@ std::vector<CTabBarComponent::ColourMapping> CTabBarComponent::getTabColours() c
 
 int CTabBarComponent::setTabs (const std::vector<TabItem>& items)
 {
-    tabs.clear();
-    history.clear();
-    firstShown = 0;
-
-    int current = -1;
-    for (const auto& item : items)
-    {
-        append (item);
-        if (current < 0 && Function_Mgr::getInstance()->checkPermission (item.id) == FunctionRight::usable)
-            current = (int) tabs.size() - 1;
-    }
-    current = juce::jmax (0, current);
+    fill (items);
+    const auto usable = std::find_if (items.begin(), items.end(), [] (const auto& item)
+                                      { return Function_Mgr::getInstance()->checkPermission (item.id) == FunctionRight::usable; });
+    const int current = usable != items.end() ? (int) (usable - items.begin()) : 0;
     if (! tabs.empty())
         turnOn (current);
     resized();
@@ -380,7 +372,7 @@ void CTabBarComponent::buttonClicked (juce::Button* button)
 void CTabBarComponent::mouseUp (const juce::MouseEvent& event)
 {
     if (listener != nullptr && event.mouseWasClicked())
-        listener->tabChanged ({ *this, 0, {}, {} });
+        listener->tabChanged ({ *this, 0, {}, {} });         // beside the tabs
 }
 
 //==============================================================================
@@ -482,7 +474,8 @@ void CTabBarComponent::layOutTabs()
             tab.arrow->setVisible (shown);
         if (! shown)
         {
-            x = i > firstShown ? area.getRight() : 0;    // none after the first that doesn't fit
+            if (i > firstShown)
+                x = area.getRight();                     // none after the first that doesn't fit
             continue;
         }
 
@@ -575,8 +568,8 @@ void CGroupTabBarComponent::paint (juce::Graphics& g)
     CTabBarComponent::paint (g);
     g.setColour (findColour (skin::tabBar::text).withMultipliedAlpha (0.4f));
     for (int i = 1; i < getNumTabs(); ++i)
-        if (const auto bounds = getTabBounds (i); getGapBefore (i) > 0 && bounds.getX() > 0)
-            g.fillRect (bounds.getX() - getGapBefore (i) / 2, 4, 1, getHeight() - 8);
+        if (const int x = getTabBounds (i).getX(), gap = getGapBefore (i); gap > 0 && x > 0)     // 0: the first on show, or scrolled away
+            g.fillRect (x - gap / 2, 4, 1, getHeight() - 8);
 }
 
 //==============================================================================

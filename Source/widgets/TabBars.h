@@ -91,6 +91,7 @@ private:
     struct Tab;
     class SmallButton;
 
+    void fill (const std::vector<TabItem>& items);               // in place of all tabs
     void append (const TabItem& item);
     void layOutTabs();
     void scrollBy (int numTabs);

@@ -197,7 +197,8 @@ void CTableView::markChanges (const TableRow& row)
     if (markingColumns.empty() || row.code.isEmpty() || ! getVisibleRange().contains (row.row))
         return;
 
-    if (shownCodes.size() > 64 && (int) shownCodes.size() > 2 * getVisibleRange().getLength())
+    // A list that changes its order brings new codes, even while it isn't scrolled.
+    if ((int) shownCodes.size() > std::max (64, 2 * getVisibleRange().getLength()))
         forgetHiddenCodes();
 
     const auto [found, isNew] = shownCodes.try_emplace (row.code);
@@ -323,15 +324,15 @@ void CTableView::restoreSelection (const juce::SparseSet<int>& rowsNow, int curr
 
 void CTableView::choose (int row, const juce::ModifierKeys& modifiers)
 {
-    auto chosen = selection;
     if (modifiers.isShiftDown() && anchorRow >= 0)
     {
-        chosen.clear();
+        juce::SparseSet<int> chosen;
         chosen.addRange ({ juce::jmin (anchorRow, row), juce::jmax (anchorRow, row) + 1 });
         setSelection (chosen, row);
     }
     else if (modifiers.isCommandDown())
     {
+        auto chosen = selection;
         const bool remove = chosen.contains (row);
         if (remove)
             chosen.removeRange ({ row, row + 1 });
@@ -451,7 +452,7 @@ void CTableView::arrange()
 {
     const auto area = getLocalBounds().reduced (1);
     auto rowArea = area.withTrimmedTop (headerHeight);
-    columns.layOut (area.getWidth(), frozenColumns, sideways);
+    columns.layOut (area.getWidth(), frozenColumns, sideways);           // for their total width; once more when the bars have their room
 
     // A bar that appears takes room from the other direction.
     const int numRows = getNumRows();
@@ -492,20 +493,16 @@ void CTableView::scrollBarMoved (juce::ScrollBar* bar, double start)
 
 void CTableView::mouseWheelMove (const juce::MouseEvent& event, const juce::MouseWheelDetails& wheel)
 {
-    const bool across = event.mods.isShiftDown() || std::abs (wheel.deltaX) > std::abs (wheel.deltaY);
-    const float delta = std::abs (wheel.deltaX) > std::abs (wheel.deltaY) ? wheel.deltaX : wheel.deltaY;
+    const bool isWheelSideways = std::abs (wheel.deltaX) > std::abs (wheel.deltaY);
+    const float delta = isWheelSideways ? wheel.deltaX : wheel.deltaY;
     if (delta == 0.0f)
         return;
 
     const int direction = (delta > 0) != wheel.isReversed ? -1 : 1;
-    if (! across)
+    if (! isWheelSideways && ! event.mods.isShiftDown())
         scrollToRow (firstRow + direction * wheelRows);
     else if (frozenColumns > 0)
-    {
-        sideways += direction * wheelRows * sidewaysStep;
-        sideways = juce::jlimit (0, columns.getScrollRange(), sideways);
-        layOutColumns();
-    }
+        scrollSideways (sideways + direction * wheelRows * sidewaysStep);
 }
 
 void CTableView::reportVisibleRange()
@@ -549,9 +546,9 @@ void CTableView::setRowHeight (int height)
 
 void CTableView::resized()
 {
-    const bool showsMark = currentRow >= 0 && body->getRowBounds (currentRow).intersects (body->getLocalBounds());
+    const bool wasInSight = currentRow >= 0 && body->getRowBounds (currentRow).intersects (body->getLocalBounds());
     layOutColumns();
-    if (showsMark && getNumWholeRows() > 0)
+    if (wasInSight && getNumWholeRows() > 0)
         scrollToShow (currentRow);                       // a chart that unfolds below the list doesn't hide it
     rangeMayHaveChanged();
 }

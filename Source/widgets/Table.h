@@ -50,7 +50,7 @@ public:
     void setColumnWidth (int columnId, int width, bool byUser = true);    // held within the column's limits; the user's choice is kept with the page
     void setSortColumn (int columnId, bool forwards);                     // the mark only; 0 none
     int  findColumn (const juce::StringArray& titles) const;              // first column with one of them, or -1
-    int  findKeyColumn() const;                                           // the column "JieduanZiJiLiJingE", or -1
+    int  findKeyColumn() const;                                           // the amount of the chosen period, or -1
     juce::StringArray getColumnKeys() const;                              // in the order on screen
     const TableColumns& getColumnLayout() const { return columns; }
 

@@ -41,7 +41,8 @@ int CCellBase::getPreferredWidth (const juce::Font& font) const
 {
     if (decoration == tick)
         return tickSize;
-    return (int) std::ceil (getRun (font, 10000).getWidth()) + getDecorationWidth (decoration);
+    constexpr int uncut = 10000;
+    return (int) std::ceil (getRun (font, uncut).getWidth()) + getDecorationWidth (decoration);
 }
 
 bool CCellBase::fits (const juce::Font& font, int width) const { return text.isEmpty() || getPreferredWidth (font) <= width - padding; }

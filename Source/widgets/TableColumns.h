@@ -10,7 +10,7 @@ struct stTableColumn
     juce::String key {}, title {};
     int  width = 60, minWidth = 30, maxWidth = -1;
     int  justification = juce::Justification::centredRight;
-    int  flags = 23;                                     // 1 visible, 2 resizable, 4 draggable, 16 sortable, 32 sorted down, 64 sorted up
+    int  flags = 23;                                     // of TableColumns::Flag: visible, resizable, draggable and sortable
     bool markChanges = false;                            // a changed price flashes
 };
 

@@ -29,7 +29,8 @@ void TableHeader::lookAndFeelChanged()
 void TableHeader::paintTitle (juce::Graphics& g, const TableColumns::Place& place, bool highlighted)
 {
     const auto& column = *place.column;
-    const auto part = highlighted && action == Action::move ? juce::Range<int> (place.x, place.getRight()) : table.columns.getReadablePart (place);
+    const bool isHeld = highlighted && action == Action::move;           // then it lies over the others
+    const auto part = isHeld ? juce::Range<int> (place.x, place.getRight()) : table.columns.getReadablePart (place);
     if (part.isEmpty())
         return;
     auto area = juce::Rectangle<int> (part.getStart(), 0, part.getLength(), getHeight() - 1).reduced (titlePadding, 0);
@@ -50,7 +51,6 @@ void TableHeader::paint (juce::Graphics& g)
     g.fillAll (findColour (skin::list::header));
 
     const auto& columns = table.columns;
-    const bool moving = action == Action::move;
     {
         juce::Graphics::ScopedSaveState state (g);
         g.reduceClipRegion (getLocalBounds().withTrimmedLeft (columns.getFrozenWidth()));
@@ -65,7 +65,7 @@ void TableHeader::paint (juce::Graphics& g)
     g.setColour (findColour (skin::list::headerLine));
     g.fillRect (getLocalBounds().removeFromBottom (1));
 
-    if (moving)
+    if (action == Action::move)
         if (const auto* place = columns.findPlace (activeColumn))
         {
             // The column under the mouse, and a line where it would go.

@@ -4,7 +4,7 @@
 #include "widgets/Toolkit.h"
 
 TextRun::TextRun (const juce::String& textToShow, const juce::Font& fontToUse, float maxWidth)
-    : text (textToShow), font (fontToUse)
+    : text (textToShow), font (fontToUse), limit (maxWidth)
 {
     juce::Array<int> numbers;
     juce::Array<float> positions;                        // one more than glyphs: the end
@@ -28,7 +28,6 @@ TextRun::TextRun (const juce::String& textToShow, const juce::Font& fontToUse, f
             glyphs.push_back ({ dots[i], width + dotPositions[i] });
         width += dotsWidth;
     }
-    limit = maxWidth;
 
     auto letter = text.getCharPointer();
     for (int i = 0; i < numShown; ++i, ++letter)
@@ -38,8 +37,8 @@ TextRun::TextRun (const juce::String& textToShow, const juce::Font& fontToUse, f
 
 bool TextRun::matches (const juce::String& otherText, const juce::Font& otherFont, float maxWidth) const
 {
-    const bool sameCut = fullWidth <= limit ? fullWidth <= maxWidth : limit == maxWidth;
-    return sameCut && text == otherText && font == otherFont;
+    const bool wasCut = fullWidth > limit, isCutAlike = wasCut ? limit == maxWidth : fullWidth <= maxWidth;
+    return isCutAlike && text == otherText && font == otherFont;
 }
 
 void TextRun::draw (juce::Graphics& g, juce::Rectangle<float> area, juce::Justification justification) const

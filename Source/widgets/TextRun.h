@@ -23,7 +23,7 @@ private:
     juce::String text;
     juce::Font font;
     std::vector<Glyph> glyphs;
-    float width = 0, fullWidth = 0, limit = 0;
+    float width = 0, fullWidth = 0, limit = 0;           // full: without being cut
 };
 
 // One part of a line whose parts have different colours or fonts: takes its room from the left of the area.

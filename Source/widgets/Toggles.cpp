@@ -10,6 +10,7 @@
 namespace
 {
 constexpr int imageGap = 4, secondTextGap = 2, captionGap = 2;
+constexpr int radioPictures = 48, checkPictures = 49, crossPictures = 61;
 
 void setButtonImages (juce::ImageButton& button, const juce::Image& off, const juce::Image& over, const juce::Image& on)
 {
@@ -34,7 +35,7 @@ CToggleButton::CToggleButton (const ToggleImages& newImages, const juce::String&
 void CToggleButton::lookAndFeelChanged()
 {
     if (! ownImages)
-        if (const auto loaded = findPictures (49); loaded.size() >= 3)
+        if (const auto loaded = findPictures (checkPictures); ! loaded.empty())
             images = { .on = loaded[2], .off = loaded[0], .offOver = loaded[1] };
 }
 
@@ -88,7 +89,7 @@ struct CRadioButton::Caption : juce::Label
         setJustificationType (juce::Justification::centredLeft);
         setFont (makeYaHeiFont (17.0f));
         setMinimumHorizontalScale (1.0f);
-        lookAndFeelChanged();
+        updateColour();
     }
 
     void mouseUp (const juce::MouseEvent& event) override
@@ -99,11 +100,16 @@ struct CRadioButton::Caption : juce::Label
     }
 
     // Under the mouse a colour of its own, else the owner's, else the skin's.
-    void lookAndFeelChanged() override
+    void updateColour()
     {
-        setColour (textColourId, over                     ? juce::Colour (0xff169dff)
+        setColour (textColourId, over                        ? juce::Colour (0xff169dff)
                                  : ownColour.isTransparent() ? getSkinColour (skin::selection::text)
                                                              : ownColour);
+    }
+
+    void lookAndFeelChanged() override
+    {
+        updateColour();
         runCallback (onNewSkin);
     }
 
@@ -117,7 +123,7 @@ CRadioButton::CRadioButton (int groupId, bool on, const juce::String& text)
 {
     const auto showPictures = [this]
     {
-        if (const auto images = findPictures (48); images.size() >= 2)
+        if (const auto images = findPictures (radioPictures); ! images.empty())
         {
             setButtonImages (*mark, images[0], images[0], images[1]);
             markSize = images[1].getWidth();
@@ -180,19 +186,19 @@ void CRadioButton::setFont (const juce::Font& font) { caption->setFont (font); }
 void CRadioButton::setTextColour (juce::Colour colour)
 {
     caption->ownColour = colour;
-    caption->lookAndFeelChanged();
+    caption->updateColour();
 }
 
 void CRadioButton::mouseEnter (const juce::MouseEvent&)
 {
     caption->over = mark->isEnabled();
-    caption->lookAndFeelChanged();
+    caption->updateColour();
 }
 
 void CRadioButton::mouseExit (const juce::MouseEvent&)
 {
     caption->over = false;
-    caption->lookAndFeelChanged();
+    caption->updateColour();
 }
 
 //======================================================================================================================
@@ -253,7 +259,7 @@ COffButton::COffButton (const juce::String& caption, juce::Colour textColour) : 
     addMouseListener (this, true);
     addAndMakeVisible (captionButton);
 
-    if (const auto images = findPictures (61); ! images.empty())
+    if (const auto images = findPictures (crossPictures); ! images.empty())
     {
         setButtonImages (offMark, images[0], images[0], images[0]);
         markWidth = images[0].getWidth();

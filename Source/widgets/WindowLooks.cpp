@@ -47,8 +47,7 @@ void LookAndFeel_S3::drawTitle (juce::DocumentWindow& window, juce::Graphics& g,
     constexpr int margin = 20;
     const auto font = makeYaHeiFont (22.0f);
     const int width = std::min (getTextWidth (font, window.getName()), titleSpaceWidth);
-    const int start = titleTextOnLeft ? margin : std::max (margin, (titleSpaceWidth - width) / 2);
-    const int x = titleSpaceWidth + margin < width + start ? titleSpaceWidth - width + margin : start;
+    const int x = titleTextOnLeft ? margin : std::max (margin, (titleSpaceWidth - width) / 2);
     g.setFont (font);
     drawText (g, window.getName(), juce::Rectangle<int> (x + 2, 0, width, height), juce::Justification::centredLeft);
 }
@@ -116,7 +115,7 @@ void LoginLookAndFeel::setSkin (Skin)
         { skin::window::menuText, text },                               { skin::window::menuTextOver, white }
     };
     for (auto& colour : own)
-        setColour ( colour.id, juce::Colour (colour.colour));
+        setColour (colour.id, juce::Colour (colour.colour));
 }
 
 juce::Font LoginLookAndFeel::getPopupMenuFont() { return makeYaHeiFont (18.0f); }

@@ -44,7 +44,7 @@ void ColorButton::clicked()
                                juce::dontSendNotification);
     content->addChangeListener (this);
     selector = content.get();
-    box = CFixDockCallOutBox::launch (std::move (content), { .target = getScreenBounds(), .placement = 0,
+    box = CFixDockCallOutBox::launch (std::move (content), { .target = getScreenBounds(), .placement = CallOut::rightLower,
                                                              .fill = ground, .outline = outline, .inset = 6 });
 }
 

@@ -162,7 +162,7 @@ void CBasicSelectStock::onSaveCombinationClicked()
         else
             self->closeNameBox();
     };
-    nameBox = CFixDockCallOutBox::launch (std::move (box), { .target = saveButton.getScreenBounds(), .placement = 6,
+    nameBox = CFixDockCallOutBox::launch (std::move (box), { .target = saveButton.getScreenBounds(), .placement = CallOut::aboveFromLeft,
                                                              .fill = findColour (skin::selection::dialog),
                                                             .outline = findColour (skin::selection::dialogOutline), .inset = 16 });
 }

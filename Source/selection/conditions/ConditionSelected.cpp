@@ -146,7 +146,7 @@ void CConditionSelected::edit (const st_condition& condition, juce::Rectangle<in
     const auto list = viewport.getScreenBounds();
     const bool isInLowerHalf = screenArea.getY() > list.getCentreY();
     callOut = CFixDockCallOutBox::launch (std::move (box), { .target = screenArea.getIntersection (list),
-                                                             .placement = isInLowerHalf ? 1 : 0,
+                                                             .placement = isInLowerHalf ? CallOut::rightHigher : CallOut::rightLower,
                                                              .fill = findColour (skin::selection::dialog),
                                                             .outline = findColour (skin::selection::dialogOutline), .inset = 16 });
 }

@@ -168,8 +168,9 @@ void CConditionStock::showParameterBox (const st_condition& condition, int rowTo
             runCallback (self->onConditionChosen, edited);
     };
     const auto area = tree.getScreenBounds();
+    const bool isInLowerHalf = rowTop >= area.getCentreY();
     parameterCallOut = CFixDockCallOutBox::launch (std::move (box), { .target = area.withTop (rowTop).withHeight (tree.rowHeight),
-                                                                      .placement = rowTop >= area.getCentreY() ? 1 : 0,
+                                                                      .placement = isInLowerHalf ? CallOut::rightHigher : CallOut::rightLower,
                                                                       .fill = findColour (skin::selection::dialog),
                                                                       .outline = findColour (skin::selection::dialogOutline),
                                                                       .inset = 16 });

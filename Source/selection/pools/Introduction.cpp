@@ -15,7 +15,7 @@
 #include "widgets/Placeholders.h"
 #include "widgets/SkinColourIds.h"
 
-CIntroduceButton::CIntroduceButton (ConstantText strategy) : SubHvButton ("查看策略介绍"_s, 0)
+CIntroduceButton::CIntroduceButton (ConstantText strategy) : SubHvButton ("查看策略介绍"_s, plain)
 {
     setFont (makeYaHeiFont (20.0f));
     setCornerSize (5.0f);
@@ -29,7 +29,7 @@ CIntroduceButton::CIntroduceButton (ConstantText strategy) : SubHvButton ("查�
 void CIntroduceButton::lookAndFeelChanged()
 {
     const auto icon = findPicture (54);
-    setImages (icon, icon, 2);
+    setImages (icon, icon, rightOfText);
     for (const int id : { skin::button::fill, skin::button::fillOver })
         setColour (id, getSkinColour (skin::selection::treeGroup));
     setColour (skin::button::text, getSkinColour (skin::selection::text));

@@ -117,10 +117,14 @@ void SampleTable::updateVisibleRows()
 
 void SampleTable::sortOrderChanged (int columnId, bool forwards)
 {
+    enum { code = 2, percentage = 4, price = 5, change = 6 };            // columns
     const auto value = [columnId] (const Security& security)
     {
-        return columnId == 4 ? security.price / security.previousClose : columnId == 5 ? security.price
-             : columnId == 6 ? security.price - security.previousClose : columnId == 2 ? security.code.getDoubleValue() : security.volume;
+        return columnId == code       ? security.code.getDoubleValue()
+             : columnId == percentage ? security.price / security.previousClose
+             : columnId == price      ? security.price
+             : columnId == change     ? security.price - security.previousClose
+                                      : security.volume;
     };
     std::stable_sort (securities.begin(), securities.end(), [&] (const auto& a, const auto& b)
     {

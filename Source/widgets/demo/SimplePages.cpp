@@ -95,7 +95,7 @@ void addTextButtons (FlowPage& page)
     second.setJustification (juce::Justification::centredLeft);
     second.setSecondText ("5012");
 
-    auto& vertical = page.add<CHvButton> ("vertical", { 26, 88 }, "自选股"_s, 1);
+    auto& vertical = page.add<CHvButton> ("vertical", { 26, 88 }, "自选股"_s, CHvButton::verticalText);
     vertical.setFont (makeYaHeiFont (16.0f));
 
     page.add<CHvButtonEx> ("CHvButtonEx", { 90, 30 }, "登 录"_s).setFont (font);
@@ -114,9 +114,9 @@ void addTextButtons (FlowPage& page)
         button.setColour (skin::button::frame, juce::Colour (0xffff9c27));
         button.setColour (skin::button::frameOn, juce::Colour (0xffff9c27));
     }
-    for (int placement : { 1, 2 })
+    for (int placement : { SubHvButton::leftOfText, SubHvButton::rightOfText })
     {
-        auto& button = page.add<SubHvButton> ("picture", { 110, 28 }, "播放"_s, 6);
+        auto& button = page.add<SubHvButton> ("picture", { 110, 28 }, "播放"_s, SubHvButton::rectangle);
         button.setFont (font);
         button.setImages (getEmbeddedImage (27), getEmbeddedImage (28), placement);
     }
@@ -269,7 +269,7 @@ std::unique_ptr<juce::Component> makeDialogPage()
               dialog.runModal();
           } },
         { "DocumentTopWindow",
-          [] (juce::Component& owner)
+          [] (auto&)
           {
               struct Window : DocumentTopWindow
               {
@@ -289,7 +289,6 @@ std::unique_ptr<juce::Component> makeDialogPage()
               static juce::Component::SafePointer<Window> open;
               open.deleteAndZero();
               open = new Window;
-              juce::ignoreUnused (owner);
           } },
         { "showBubble", [] (auto&) { showBubble ("已添加自选股"_s); } },
         { "warning bubble", [] (juce::Component& owner) { showBubbleOver (owner, "暂无搜索结果"_s, BubbleIcon::warning); } },
@@ -299,7 +298,7 @@ std::unique_ptr<juce::Component> makeDialogPage()
     auto page = std::make_unique<FlowPage>();
     for (auto& box : boxes)
     {
-        auto& button = page->add<CHvButton> (box.caption, { 190, 30 }, "打开"_s, 0);
+        auto& button = page->add<CHvButton> (box.caption, { 190, 30 }, "打开"_s);
         button.setFont (makeYaHeiFont (17.0f));
         button.onClick = [&button, &box] { box.show (button); };
     }
@@ -314,7 +313,7 @@ std::unique_ptr<juce::Component> makePlaceholderPage()
         Page()
         {
             add<emptyData_Component> ("emptyData_Component", { 300, 180 });
-            add<emptyData_ComponentEx> ("emptyData_ComponentEx", { 300, 180 }, 1).text = "没有符合条件的股票"_s;
+            add<emptyData_ComponentEx> ("emptyData_ComponentEx", { 300, 180 }, emptyData_ComponentEx::nothingFound).text = "没有符合条件的股票"_s;
             add<Loading_Component> ("Loading_Component", { 240, 120 }).startLoading();
             auto& below = add<Loading_Component> ("textBelow", { 240, 180 });
             below.textBelow = true;
@@ -345,10 +344,10 @@ std::unique_ptr<juce::Component> makeColourPage()
             {
                 auto area = juce::Rectangle<int> (10 + index / rows * width, 5 + index % rows * height, width, height);
                 ++index;
-                g.setColour (findColour ( colour.id));
+                g.setColour (findColour (colour.id));
                 g.fillRect (area.removeFromLeft (28).reduced (2));
                 g.setColour (findColour (skin::selection::text));
-                drawText (g, juce::String::toHexString ( colour.id), area, juce::Justification::centredLeft, false);
+                drawText (g, juce::String::toHexString (colour.id), area, juce::Justification::centredLeft, false);
             }
         }
     };

@@ -45,7 +45,7 @@ public:
 private:
     void addPage (DemoPages::value_type page)
     {
-        auto& tab = *tabs.emplace_back (std::make_unique<CHvButton> (page.first, 0));
+        auto& tab = *tabs.emplace_back (std::make_unique<CHvButton> (page.first));
         tab.setFont (makeYaHeiFont (17.0f));
         tab.onClick = [this, index = pages.size()] { showPage (index); };
         addAndMakeVisible (tab);
