@@ -8,6 +8,8 @@
 #include <algorithm>
 #include <utility>
 
+using namespace formula_errors;
+
 namespace {
 
 constexpr size_t maxSourceLength = 500000;            // fits into a stored field
@@ -30,7 +32,7 @@ FormulaError FuncParser::compile()
     try
     {
         if (source.size() > maxSourceLength)
-            fail (40);
+            fail (textTooLong);
         for (next(); token.kind != Token::end;)
         {
             if (token.kind == Token::semicolon)
@@ -39,7 +41,7 @@ FormulaError FuncParser::compile()
                 continue;
             }
             compileStatement();
-            expect (Token::semicolon, 4);
+            expect (Token::semicolon, semicolonMissing);
         }
         finish();
     }
@@ -50,7 +52,7 @@ FormulaError FuncParser::compile()
     return error;
 }
 
-void FuncParser::fail (int code)
+void FuncParser::fail (Code code)
 {
     error = { code, token.line, token.column };
     throw Stop();
@@ -61,14 +63,14 @@ void FuncParser::next()
     former = std::exchange (token, scanner.next());
     switch (token.kind)
     {
-        case Token::malformedNumber: fail (16);
-        case Token::longName:        fail (20);
-        case Token::longText:        fail (40);
+        case Token::malformedNumber: fail (badNumber);
+        case Token::longName:        fail (nameTooLong);
+        case Token::longText:        fail (textTooLong);
         default:                     break;
     }
 }
 
-void FuncParser::expect (int kind, int code)
+void FuncParser::expect (int kind, Code code)
 {
     if (token.kind != kind)
     {
@@ -81,7 +83,7 @@ void FuncParser::expect (int kind, int code)
 int FuncParser::emit (Instruction instruction)
 {
     if (formula.instructions.size() >= maxInstructions)
-        fail (40);
+        fail (textTooLong);
     formula.instructions.push_back (instruction);
     return static_cast<int> (formula.instructions.size()) - 1;
 }
@@ -103,7 +105,7 @@ int FuncParser::getTextIndex (const std::string& literal)
     if (found == formula.texts.end())
         formula.texts.push_back (literal);
     if (index > 0xffff)
-        fail (43);
+        fail (tooManyTexts);
     return static_cast<int> (index);
 }
 
@@ -114,7 +116,7 @@ int FuncParser::getVariable (const std::string& name)
     if (found == variables.end())
     {
         if (variables.size() + maxParameters > 0xffff)
-            fail (45);
+            fail (tooManyVariables);
         addVariable (name);
     }
     return index;
@@ -133,8 +135,8 @@ FuncParser::Word FuncParser::resolve (const std::string& name)
 {
     if (const auto* function = findFunction (name); function != nullptr && function->category != FormulaFunction::lineStyleCategory)
     {
-        if (getDrawCode (function->id) != 0 && formula.formulaType != 0)
-            fail (41);
+        if (getDrawCode (function->id) != 0 && formula.formulaType != formula_types::indicator)
+            fail (drawingNotAllowed);
         return { Word::function, function->id };
     }
     if (const auto keyword = findKeyword (name); keyword != Keyword::none)
@@ -158,7 +160,7 @@ void FuncParser::finish()
     int outputs = 0, others = 0;
     for (const auto& variable : variables)
     {
-        formula.variableSlots.push_back (variable.isOutput ? outputs++ : (others++ | 0x10000));
+        formula.variableSlots.push_back (variable.isOutput ? outputs++ : (others++ | CFormula::intermediateSlot));
         if (variable.isOutput)
         {
             CFormula::Output output;
@@ -171,8 +173,8 @@ void FuncParser::finish()
     }
 
     if (outputs == 0)
-        fail (2);
+        fail (noOutput);
     if (outputs > 1 && formula.formulaType == formula_types::selection)
-        fail (34);
+        fail (severalConditions);
     formula.usageFlags = usage;
 }

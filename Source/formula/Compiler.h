@@ -2,6 +2,7 @@
 #pragma once
 
 #include "formula/Formula.h"
+#include "formula/FormulaErrors.h"
 #include "formula/Scanner.h"
 #include "formula/Words.h"
 
@@ -43,14 +44,14 @@ private:
         std::shared_ptr<CFormula> formula {};
     };
 
-    [[noreturn]] void fail (int code);                // FormulaMessages.cpp says what the codes mean
+    [[noreturn]] void fail (formula_errors::Code code);
     void next();
     bool isKeyword (Keyword keyword) { return token.kind == Token::name && resolve (token.word).is (keyword); }
     Word resolve (const std::string& name);
     int getVariable (const std::string& name);
     void addVariable (const std::string& name);
     int peekKind() const { return Scanner (scanner).next().kind; }
-    void expect (int kind, int code);
+    void expect (int kind, formula_errors::Code code);
 
     // Instructions
     int emit (Instruction instruction);
@@ -60,6 +61,7 @@ private:
     int getTextIndex (const std::string& literal);
 
     // Expressions give the type of their value
+    int joinNumbers (int left, int right);            // the type of what is computed from both; an error if one is no number or series
     int compileExpression();
     int compileAnd();
     int compileComparison();

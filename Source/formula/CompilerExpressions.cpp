@@ -7,13 +7,13 @@
 
 #include <algorithm>
 
-namespace {
+using namespace formula_errors;
 
-int joinTypes (int left, int right)
+int FuncParser::joinNumbers (int left, int right)
 {
+    if (((left | right) & ~anyNumber) != 0)
+        fail (wrongType);
     return left == typeNumber && right == typeNumber ? typeNumber : typeSeries;
-}
-
 }
 
 int FuncParser::compileExpression()
@@ -22,11 +22,8 @@ int FuncParser::compileExpression()
     while (token.kind == Token::logicalOr || isKeyword (Keyword::logicalOr))
     {
         next();
-        const int right = compileAnd();
-        if (((type | right) & ~anyNumber) != 0)
-            fail (15);
+        type = joinNumbers (type, compileAnd());
         emit ({ opOr });
-        type = joinTypes (type, right);
     }
     return type;
 }
@@ -37,11 +34,8 @@ int FuncParser::compileAnd()
     while (token.kind == Token::logicalAnd || isKeyword (Keyword::logicalAnd))
     {
         next();
-        const int right = compileComparison();
-        if (((type | right) & ~anyNumber) != 0)
-            fail (15);
+        type = joinNumbers (type, compileComparison());
         emit ({ opAnd });
-        type = joinTypes (type, right);
     }
     return type;
 }
@@ -56,25 +50,19 @@ int FuncParser::compileComparison()
     next();
     const int right = compileSum();
     emit ({ operation });
-    if (type == typeText && right == typeText)
-        return typeNumber;
-    if (((type | right) & ~anyNumber) != 0)
-        fail (15);
-    return joinTypes (type, right);
+    return type == typeText && right == typeText ? typeNumber : joinNumbers (type, right);
 }
 
 int FuncParser::compileSum()
 {
-    int type = 0;
     if (token.kind == Token::add)
         next();
-    if (token.kind == Token::subtract && peekKind() != Token::number)
+    int type = typeNumber;
+    if (token.kind == Token::subtract && peekKind() != Token::number)            // the minus of a number belongs to the number
     {
         next();
         emit (Instruction::withConstant (opPushConstant, 0));
-        type = compileProduct();
-        if ((type & ~anyNumber) != 0)
-            fail (15);
+        type = joinNumbers (typeNumber, compileProduct());
         emit ({ opSubtract });
     }
     else
@@ -86,11 +74,8 @@ int FuncParser::compileSum()
         next();
         const int right = compileProduct();
         emit ({ operation });
-        if (type == typeText && right == typeText)
-            continue;
-        if (((type | right) & ~anyNumber) != 0)
-            fail (15);
-        type = joinTypes (type, right);
+        if (type != typeText || right != typeText)       // texts are joined, or cut out of one another
+            type = joinNumbers (type, right);
     }
     return type;
 }
@@ -102,11 +87,8 @@ int FuncParser::compileProduct()
     {
         const int operation = token.kind;
         next();
-        const int right = compilePrimary();
-        if (((type | right) & ~anyNumber) != 0)
-            fail (15);
+        type = joinNumbers (type, compilePrimary());
         emit ({ operation });
-        type = joinTypes (type, right);
     }
     return type;
 }
@@ -115,14 +97,14 @@ int FuncParser::compilePrimary()
 {
     const Nesting nesting (depth);
     if (nesting.isTooDeep())
-        fail (3);
+        fail (syntaxError);
 
     const Token current = token;
     switch (current.kind)
     {
         case Token::subtract:
             if (peekKind() != Token::number)
-                fail (3);
+                fail (syntaxError);
             next();
             emit (Instruction::withConstant (opPushConstant, -token.value));
             next();
@@ -147,14 +129,14 @@ int FuncParser::compilePrimary()
         {
             next();
             const int type = compileExpression();
-            expect (Token::close, 6);
+            expect (Token::close, bracketMissing);
             return type;
         }
 
         case Token::name:  return compileName();
         case Token::quote: return compileReference();
-        case Token::dot:   fail (peekKind() == Token::number ? 16 : 3);
-        default:           fail (3);
+        case Token::dot:   fail (peekKind() == Token::number ? badNumber : syntaxError);
+        default:           fail (syntaxError);
     }
 }
 
@@ -177,12 +159,12 @@ int FuncParser::compileName()
 
         case Word::keyword:
             if (word.word == Keyword::otherSecurity)
-                return compileOtherSecurity (std::stoi (name.substr (4)));
-            fail (3);
+                return compileOtherSecurity (std::stoi (name.substr (4)));       // the number of DATA2 to DATA10
+            fail (syntaxError);
 
         case Word::attribute:
         default:
-            fail (3);
+            fail (syntaxError);
     }
 }
 
@@ -190,14 +172,14 @@ int FuncParser::compileVariable (int index)
 {
     const CVariableTable variable = variables[static_cast<size_t> (index)];
     if (! variable.defined)
-        fail (22);
+        fail (undefinedName);
     next();
 
     const bool subscript = token.kind == Token::openIndex;
     if (variable.isArray && ! subscript)
-        fail (3);
+        fail (syntaxError);
     if (subscript && ! variable.isArray && variable.valueType != typeSeries)
-        fail (49);
+        fail (notAnArray);
     if (subscript)
         compileIndex();
     emitVariable (opLoadVariable, index, subscript);
@@ -206,10 +188,10 @@ int FuncParser::compileVariable (int index)
 
 void FuncParser::compileIndex()
 {
-    expect (Token::openIndex, 3);
+    expect (Token::openIndex, syntaxError);
     if (compileExpression() != typeNumber)
-        fail (3);
-    expect (Token::closeIndex, 3);
+        fail (syntaxError);
+    expect (Token::closeIndex, syntaxError);
 }
 
 int FuncParser::compileCall (int id)
@@ -220,11 +202,11 @@ int FuncParser::compileCall (int id)
     std::vector<int> types;
     if (! expected.empty())
     {
-        expect (Token::open, 17);
+        expect (Token::open, wrongArgumentCount);
         for (const auto mask : expected)
         {
             if (! types.empty())
-                expect (Token::comma, 17);
+                expect (Token::comma, wrongArgumentCount);
             if (mask == argumentVariable)
             {
                 compileArgumentVariable (id);
@@ -233,14 +215,14 @@ int FuncParser::compileCall (int id)
             }
             types.push_back (compileExpression());
             if ((types.back() & mask) == 0)
-                fail (15);
+                fail (wrongType);
         }
-        expect (Token::close, 6);
+        expect (Token::close, bracketMissing);
     }
 
     const int type = getResultType (id, types);
     if (type == 0)
-        fail (15);
+        fail (wrongType);
     emit ({ id });
     return type;
 }
@@ -249,13 +231,13 @@ int FuncParser::compileCall (int id)
 void FuncParser::compileArgumentVariable (int functionId)
 {
     if (token.kind != Token::name || resolve (token.word).kind != Word::variable)
-        fail (50);
+        fail (variableExpected);
     const int index = getVariable (token.word);
     const auto& variable = variables[static_cast<size_t> (index)];
     if (! variable.defined)
-        fail (22);
+        fail (undefinedName);
     if (functionId != getFunctionId ("SETLBOUND") && ! variable.isArray && variable.valueType != typeSeries)
-        fail (15);
+        fail (wrongType);
     variableOperands.push_back (static_cast<size_t> (emit ({ opPushConstant, static_cast<uint32_t> (index) })));
     next();
 }
@@ -276,10 +258,10 @@ void FuncParser::noteUsage (int id)
 int FuncParser::compileOtherSecurity (int number)
 {
     next();
-    expect (Token::dot, 3);
+    expect (Token::dot, syntaxError);
     const int field = token.kind == Token::name ? findField (token.word) : -1;
-    if (field < 0 || field > 5)
-        fail (3);
+    if (field < 0 || field == capitalField)
+        fail (syntaxError);
     next();
     emit ({ opOtherSecurity, static_cast<uint32_t> ((number - 2) | field << 8) });
     usage |= CFormula::usesOtherSecurity;
@@ -300,7 +282,7 @@ int FuncParser::compileReference()
         next();
     }
     if (name.empty() || name.size() > 1000)
-        fail (3);
+        fail (syntaxError);
 
     if (token.kind == Token::dollar)
         readQuoteField (reference);
@@ -308,12 +290,12 @@ int FuncParser::compileReference()
         readExtension (reference);
     else
         readFormulaOutput (reference);
-    expect (Token::quote, 8);
+    expect (Token::quote, quoteMissing);
 
     const int arguments = compileReferenceArguments (reference.formula.get());
     const auto index = formula.references.size();
     if (index > 255 || arguments > 255)
-        fail (45);
+        fail (tooManyVariables);
     formula.references.push_back (reference.record);
     emit ({ opReference, static_cast<uint32_t> (index) | reference.code << 8 | static_cast<uint32_t> (arguments) << 16 | reference.kind << 24 });
     return typeSeries;
@@ -324,7 +306,7 @@ void FuncParser::readQuoteField (Reference& reference)
     next();
     const int field = token.kind == Token::name ? findField (token.word) : -1;
     if (field < 0)
-        fail (39);
+        fail (dataMissing);
     reference.code = static_cast<uint32_t> (field);
     reference.kind = reference_kinds::quoteField;
     next();
@@ -334,7 +316,7 @@ void FuncParser::readExtension (Reference& reference)
 {
     reference.record.output = scanner.readReferenceName();
     if (reference.record.output.empty())
-        fail (35);
+        fail (functionNameMissing);
     reference.kind = reference_kinds::extension;
     next();
 }
@@ -342,14 +324,14 @@ void FuncParser::readExtension (Reference& reference)
 void FuncParser::readFormulaOutput (Reference& reference)
 {
     if (token.kind != Token::dot && token.kind != Token::hash && token.kind != Token::doubleHash && token.kind != Token::quote)
-        fail (3);
+        fail (syntaxError);
     reference.formula = findReferenced (reference.record.name);
     reference.record.name = reference.formula->getName();
     if (token.kind == Token::dot)
     {
         next();
         if (token.kind != Token::name)
-            fail (3);
+            fail (syntaxError);
         reference.record.output = token.word;
         next();
     }
@@ -360,7 +342,7 @@ void FuncParser::readFormulaOutput (Reference& reference)
         next();
         const int period = token.kind == Token::name ? findPeriodCode (token.word) : -1;
         if (period < 0)
-            fail (27);
+            fail (unknownPeriod);
         reference.code = static_cast<uint32_t> (period);
         next();
     }
@@ -371,11 +353,11 @@ std::shared_ptr<CFormula> FuncParser::findReferenced (const std::string& name)
     for (const auto& spelling : { name, toUpperAscii (name) })
     {
         if (spelling == formula.getName())
-            fail (51);
+            fail (refersToItself);
         if (auto found = store != nullptr ? store->getFormula (spelling) : nullptr)
             return found;
     }
-    fail (29);
+    fail (unknownReference);
 }
 
 int FuncParser::compileReferenceArguments (const CFormula* referenced)
@@ -387,14 +369,14 @@ int FuncParser::compileReferenceArguments (const CFormula* referenced)
     while (token.kind != Token::close)
     {
         if (count > 0)
-            expect (Token::comma, 17);
+            expect (Token::comma, wrongArgumentCount);
         const int type = compileExpression();
         if (referenced != nullptr && type != typeNumber)
-            fail (15);
+            fail (wrongType);
         ++count;
     }
     if (referenced != nullptr && count != static_cast<int> (referenced->params.size()))
-        fail (17);
+        fail (wrongArgumentCount);
     next();
     return count;
 }

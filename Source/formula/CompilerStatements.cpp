@@ -6,6 +6,8 @@
 #include <algorithm>
 #include <array>
 
+using namespace formula_errors;
+
 namespace {
 
 constexpr size_t maxLoops = 30;
@@ -17,20 +19,16 @@ void FuncParser::compileStatement()
 {
     const Nesting nesting (depth);
     if (nesting.isTooDeep())
-        fail (3);
+        fail (syntaxError);
     if (token.kind != Token::name)
         return compileAnonymousOutput();
 
-    const int following = peekKind();
-    if (following == Token::assign || following == Token::colon)
-        if (const Word word = resolve (token.word);
-            ! word.is (Keyword::input) && ! word.is (Keyword::refLine) && ! word.is (Keyword::variable))
-            return compileAssignment();
-    if (following == Token::openIndex && isElementStore())
-        return compileAssignment();
-
     const Word word = resolve (token.word);
-    if (word.kind != Word::keyword || word.word == Keyword::otherSecurity)
+    const bool isDeclaration = word.is (Keyword::input) || word.is (Keyword::refLine) || word.is (Keyword::variable);
+    const int following = peekKind();
+    if (following == Token::openIndex ? isElementStore() : (following == Token::assign || following == Token::colon) && ! isDeclaration)
+        return compileAssignment();
+    if (word.kind != Word::keyword || word.is (Keyword::otherSecurity))
         return compileAnonymousOutput();
 
     switch (word.word)
@@ -49,7 +47,7 @@ void FuncParser::compileStatement()
 
         case Keyword::breakLoop:
             if (breaks.empty())
-                fail (3);
+                fail (syntaxError);
             next();
             emit ({ opBreak });
             breaks.back().push_back (emit ({ opJump }));
@@ -59,7 +57,7 @@ void FuncParser::compileStatement()
         case Keyword::loopDo: case Keyword::repeat: case Keyword::until: case Keyword::continueLoop: case Keyword::logicalOr:
         case Keyword::logicalAnd: case Keyword::explorer: case Keyword::system: case Keyword::otherSecurity:
         default:
-            fail (3);
+            fail (syntaxError);
     }
 }
 
@@ -86,7 +84,7 @@ void FuncParser::compileAssignment()
 {
     const std::string name = token.word;
     if (resolve (name).kind != Word::variable)
-        fail (19);
+        fail (reservedWord);
     const auto index = static_cast<size_t> (getVariable (name));
     next();
 
@@ -95,17 +93,18 @@ void FuncParser::compileAssignment()
         compileIndex();
     const bool output = token.kind == Token::colon;
     if (output && variables[index].isOutput)
-        fail (23);
+        fail (alreadyDefined);
     if (output && formula.formulaType == formula_types::trading && std::find (signals.begin(), signals.end(), name) == signals.end())
-        fail (38);
+        fail (notASignal);
     next();
 
     const int type = compileExpression();
+    const bool isSingle = type == typeNumber || type == typeText;
     auto& variable = variables[index];
-    if (variable.isArray ? type != variable.valueType : element && type != typeNumber && type != typeText)
-        fail (48);
+    if (variable.isArray ? type != variable.valueType : element && ! isSingle)
+        fail (wrongElementType);
     if (output && type == typeText)
-        fail (42);
+        fail (wrongOutputType);
     if (! variable.isArray)
         variable.valueType = element && type == typeNumber ? typeSeries : type;
     variable.defined = true;
@@ -120,9 +119,9 @@ void FuncParser::compileAnonymousOutput()
 {
     const int type = compileExpression();
     if (formula.formulaType == formula_types::trading)
-        fail (38);
+        fail (notASignal);
     if (type == typeText)
-        fail (42);
+        fail (wrongOutputType);
     addVariable ({});
     auto& variable = variables.back();
     variable.defined = variable.isOutput = true;
@@ -144,7 +143,7 @@ void FuncParser::compileAttributes (int index)
         if (token.kind != Token::name || resolve (token.word).kind != Word::attribute)
         {
             if (comma)
-                fail (3);
+                fail (syntaxError);
             return;
         }
         applyAttribute (token.word, variables[static_cast<size_t> (index)].attributes);
@@ -158,14 +157,14 @@ float FuncParser::readSignedNumber()
     if (negative)
         next();
     const float value = token.value;
-    expect (Token::number, 3);
+    expect (Token::number, syntaxError);
     return negative ? -value : value;
 }
 
 void FuncParser::compileInput()
 {
     next();
-    expect (Token::colon, 3);
+    expect (Token::colon, syntaxError);
     compileParameter();
     while (token.kind == Token::comma)
     {
@@ -178,25 +177,25 @@ void FuncParser::compileInput()
 void FuncParser::compileParameter()
 {
     if (token.kind != Token::name)
-        fail (3);
+        fail (syntaxError);
     const Word word = resolve (token.word);
     auto& params = formula.params;
     size_t index = static_cast<size_t> (word.index);
     if (word.kind == Word::variable)
     {
         if (std::any_of (variables.begin(), variables.end(), [&] (auto& variable) { return variable.name == token.word; }))
-            fail (23);
+            fail (alreadyDefined);
         if (params.size() >= maxParameters)
-            fail (11);
+            fail (tooManyParameters);
         index = params.size();
         params.emplace_back().name = token.word;
     }
     else if (word.kind != Word::parameter)
-        fail (3);
+        fail (syntaxError);
     next();
 
     auto& param = params[index];
-    expect (Token::open, 3);
+    expect (Token::open, syntaxError);
     param.defaultValue = readSignedNumber();
     param.minimum = std::min (param.defaultValue, 0.0f);
     param.maximum = std::max (param.defaultValue, 100.0f);
@@ -208,19 +207,19 @@ void FuncParser::compileParameter()
         next();
         param.*field = readSignedNumber();
         if (param.defaultValue < param.minimum || param.defaultValue > param.maximum)
-            fail (31);
+            fail (defaultOutOfRange);
         if (param.stepValue < 0.0001f)
-            fail (32);
+            fail (stepTooSmall);
     }
     if (token.kind == Token::comma)
-        fail (46);
-    expect (Token::close, 3);
+        fail (tooManyLimits);
+    expect (Token::close, syntaxError);
 }
 
 void FuncParser::compileRefLines()
 {
     next();
-    expect (Token::colon, 3);
+    expect (Token::colon, syntaxError);
     std::vector<float> values { readSignedNumber() };
     while (token.kind == Token::comma)
     {
@@ -234,42 +233,43 @@ void FuncParser::compileRefLines()
 void FuncParser::compileDeclarations()
 {
     next();
-    expect (Token::colon, 3);
+    expect (Token::colon, syntaxError);
     emit ({ opDeclarationBegin });
     for (;;)
     {
         if (token.kind != Token::name || resolve (token.word).kind != Word::variable)
-            fail (3);
+            fail (syntaxError);
         const int index = getVariable (token.word);
         next();
 
-        int declaration = -1;
-        if (token.kind == Token::openIndex)
+        const bool isArray = token.kind == Token::openIndex;
+        size_t declaration = 0;
+        if (isArray)
         {
             next();
-            if (token.kind == Token::number && ! (token.value >= 1 && token.value <= 65535))
-                fail (3);
+            if (token.kind == Token::number && ! (token.value >= 1 && token.value <= maxArrayLength))
+                fail (syntaxError);
             if (compileExpression() != typeNumber)
-                fail (3);
-            expect (Token::closeIndex, 3);
-            declaration = static_cast<int> (formula.instructions.size());
+                fail (syntaxError);
+            expect (Token::closeIndex, syntaxError);
+            declaration = formula.instructions.size();
             emitVariable (opDeclareArray, index);
         }
         if (token.kind != Token::equal && token.kind != Token::assign)
-            fail (3);
+            fail (syntaxError);
         next();
 
         const int type = compileExpression();
         auto& variable = variables[static_cast<size_t> (index)];
         variable.defined = true;
         variable.valueType = type;
-        variable.isArray = declaration >= 0;
-        if (variable.isArray)
+        variable.isArray = isArray;
+        if (isArray)
         {
             if (type != typeNumber && type != typeText)
-                fail (15);
+                fail (wrongType);
             if (type == typeText)
-                formula.instructions[static_cast<size_t> (declaration)].operand |= 0x1000000u;
+                formula.instructions[declaration].operand |= Instruction::elementBit;
             emitVariable (opFillArray, index, true);
         }
         else
@@ -294,10 +294,10 @@ void FuncParser::compileBlock()
             continue;
         }
         if (token.kind == Token::end)
-            fail (3);
+            fail (syntaxError);
         compileStatement();
         if (token.kind != Token::semicolon && token.kind != Token::end && ! isKeyword (Keyword::end))
-            fail (4);
+            fail (semicolonMissing);
     }
     next();
     emit ({ opBlockEnd });
@@ -306,11 +306,11 @@ void FuncParser::compileBlock()
 void FuncParser::compileWhile()
 {
     if (breaks.size() >= maxLoops)
-        fail (3);
+        fail (syntaxError);
     next();
     const int start = getPosition();
     if (compileExpression() != typeNumber || ! isKeyword (Keyword::loopDo))
-        fail (3);
+        fail (syntaxError);
     next();
     emit ({ opLoopTest });
     breaks.push_back ({ emit ({ opJumpIfNot }) });
@@ -325,32 +325,32 @@ void FuncParser::compileWhile()
 void FuncParser::compileFor()
 {
     if (breaks.size() >= maxLoops)
-        fail (3);
+        fail (syntaxError);
     next();
     if (token.kind != Token::name || resolve (token.word).kind != Word::variable)
-        fail (3);
+        fail (syntaxError);
     const int counter = getVariable (token.word);
     next();
     if (token.kind != Token::equal && token.kind != Token::assign)
-        fail (3);
+        fail (syntaxError);
     next();
     if (compileExpression() != typeNumber)
-        fail (3);
+        fail (syntaxError);
     auto& variable = variables[static_cast<size_t> (counter)];
     if (variable.isArray)
-        fail (3);
+        fail (syntaxError);
     variable.defined = true;
     variable.valueType = typeNumber;
     emitVariable (opStoreVariable, counter, true);
 
     const bool down = isKeyword (Keyword::downTo);
     if (! down && ! isKeyword (Keyword::to))
-        fail (3);
+        fail (syntaxError);
     next();
     const int start = getPosition();
     emitVariable (opLoadVariable, counter);
     if (compileExpression() != typeNumber || ! isKeyword (Keyword::loopDo))
-        fail (3);
+        fail (syntaxError);
     next();
     emit ({ down ? opGreaterEqual : opLessEqual });
     emit ({ opLoopTest });

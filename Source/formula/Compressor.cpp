@@ -9,7 +9,8 @@ namespace {
 constexpr int windowSize = 4096;
 constexpr int lookAhead = 60;
 constexpr int threshold = 2;                          // matches up to this length are sent as literals
-constexpr int symbolCount = 256 - threshold + lookAhead;
+constexpr int matchSymbol = 255 - threshold;          // a match is sent as this plus its length
+constexpr int symbolCount = matchSymbol + lookAhead + 1;
 constexpr int treeSize = 2 * symbolCount - 1;
 constexpr int root = treeSize - 1;
 constexpr unsigned frequencyLimit = 0x8000;
@@ -22,7 +23,7 @@ struct DistanceCode
 
     constexpr DistanceCode()
     {
-        constexpr std::array<int, 6> runs { 1, 3, 8, 12, 24, 16 };
+        constexpr std::array<int, 6> runs { 1, 3, 8, 12, 24, 16 };       // how many codes have 3, 4, ... 8 bits
         unsigned next = 0;
         size_t value = 0;
         for (unsigned i = 0; i < runs.size(); ++i)
@@ -138,8 +139,8 @@ private:
     }
 
     unsigned frequency[treeSize + 1] {};
-    int parent[treeSize + symbolCount] {};
-    int child[treeSize] {};
+    int child[treeSize] {};                           // the first of two neighbours; of a leaf: its symbol + treeSize
+    int parent[treeSize + symbolCount] {};            // also by symbol + treeSize
 };
 
 class Compressor
@@ -183,7 +184,7 @@ public:
             }
             else
             {
-                put (255 - threshold + length);
+                put (matchSymbol + length);
                 putDistance (matchDistance);
             }
 
@@ -193,7 +194,7 @@ public:
                 if (position < source.size())
                 {
                     window[oldest] = next();
-                    if (oldest < lookAhead - 1)
+                    if (oldest < lookAhead - 1)          // the beginning stands behind the end again: matches needn't wrap
                         window[oldest + windowSize] = window[oldest];
                     advance();
                     insert (current);
@@ -316,6 +317,7 @@ private:
     int matchLength = 0, matchDistance = 0;
     SymbolTree tree;
     uint8_t window[windowSize + lookAhead - 1] {};
+    // Search trees over the positions in the window: one for each first byte, whose root is right[windowSize + 1 + byte].
     int left[windowSize + 1] {}, right[windowSize + 257] {}, parent[windowSize + 1] {};
 };
 
@@ -371,11 +373,12 @@ std::string lzhufExpand (std::string_view source)
             write (static_cast<uint8_t> (symbol));
             continue;
         }
-        unsigned first = getBits (8);
+        const unsigned first = getBits (8);              // the code of the upper bits, and the first of the lower six
         const unsigned upper = distanceCode.upper[first];
-        first = first << (distanceCode.length[upper] - 2) | getBits (distanceCode.length[upper] - 2);
-        const size_t start = current + windowSize - (upper << 6 | (first & 0x3f)) - 1;
-        for (int i = 0; i < symbol - 255 + threshold && output.size() < length; ++i)
+        const int missing = distanceCode.length[upper] - 2;
+        const unsigned lower = (first << missing | getBits (missing)) & 0x3f;
+        const size_t start = current + windowSize - (upper << 6 | lower) - 1;
+        for (int i = 0; i < symbol - matchSymbol && output.size() < length; ++i)
             write (window[(start + static_cast<size_t> (i)) % windowSize]);
     }
     return output;

@@ -1,5 +1,6 @@
 #include "formula/Evaluator.h"
 
+#include "formula/FormulaErrors.h"
 #include "formula/FormulaStore.h"
 #include "formula/FunctionTable.h"
 #include "formula/Text.h"
@@ -7,12 +8,12 @@
 #include <algorithm>
 #include <ctime>
 
+using namespace formula_errors;
+
 namespace {
 
-constexpr int dayBarsOnly = 105, failed = 108, outOfRange = 114, stackFull = 115;
 constexpr size_t maxStack = 1023;
 constexpr double textCost = 20;                       // bytes charged for each byte of a text: texts are copied all the time
-constexpr int dayPeriod = 5;
 constexpr double longestLoop = 0.6;                   // seconds
 
 double getThreadTime()
@@ -67,8 +68,8 @@ int Evaluator::runWith (const CFormula& formulaToRun, RunContext& contextToUse, 
     try
     {
         if (formula->instructions.empty())
-            throw Failure { failed };
-        if ((formula->usageFlags & CFormula::dayOnly) != 0 && period != dayPeriod)
+            throw Failure { runFailed };
+        if ((formula->usageFlags & CFormula::dayOnly) != 0 && period != dayBars)
             throw Failure { dayBarsOnly };
         reset (arguments);
         findRepeatedCalls();
@@ -82,7 +83,7 @@ int Evaluator::runWith (const CFormula& formulaToRun, RunContext& contextToUse, 
     }
     catch (const std::exception&)                     // no memory
     {
-        resultCode = failed;
+        resultCode = runFailed;
     }
     if (resultCode != 0)
         results.clear();
@@ -120,7 +121,7 @@ void Evaluator::execute()
     while (position < program.size() && program[position].opcode != opExit)
     {
         if (--context->instructionsLeft < 0)
-            throw Failure { failed };
+            throw Failure { runFailed };
         executeOne (program[position++]);
     }
 }
@@ -197,14 +198,14 @@ void Evaluator::chargeMemory (double bytes)
 {
     context->memoryLeft -= bytes;
     if (context->memoryLeft < 0)
-        throw Failure { failed };
+        throw Failure { runFailed };
 }
 
 void Evaluator::chargeWork (double values)
 {
     context->workLeft -= values;
     if (context->workLeft < 0)
-        throw Failure { failed };
+        throw Failure { runFailed };
 }
 
 // What a turn costs differs by a million times: the clock decides. That of the thread, so that a busy machine changes nothing.
@@ -214,7 +215,7 @@ void Evaluator::chargeLoop()
     if (context->loopEnd == 0)
         context->loopEnd = now + longestLoop;
     if (now > context->loopEnd)
-        throw Failure { failed };
+        throw Failure { runFailed };
 }
 
 Value Evaluator::pop()
@@ -227,7 +228,7 @@ Value Evaluator::pop()
 Value Evaluator::popPending()
 {
     if (stack.empty())
-        throw Failure { failed };
+        throw Failure { runFailed };
     Value value = std::move (stack.back());
     stack.pop_back();
     return value;
@@ -245,7 +246,7 @@ Evaluator::Variable& Evaluator::getVariable (int number, bool create)
     if (index >= variables.size())
     {
         if (! create)
-            throw Failure { failed };
+            throw Failure { runFailed };
         variables.resize (index + 1);
     }
     if (create)
@@ -297,7 +298,8 @@ void Evaluator::storeVariable (const Instruction& instruction)
     Value value = popPending();
     if (! isView (value))
         settle (value);
-    if (position >= 2 && getDrawCode (formula->instructions[position - 2].opcode) != 0)
+    const bool isDrawing = position >= 2 && getDrawCode (formula->instructions[position - 2].opcode) != 0;     // made just before this instruction
+    if (isDrawing)
         variable.drawing = static_cast<int> (drawings.size()) - 1;
     else if (variable.isArray)
     {
@@ -341,14 +343,15 @@ void Evaluator::storeElement (Variable& variable)
 void Evaluator::declareArray (const Instruction& instruction)
 {
     const int length = toIndex (popNumber()) + 1;
-    if (length < 1 || length > 65535)
-        throw Failure { failed };
-    chargeMemory (length * static_cast<double> (instruction.elementFlag() ? sizeof (std::string) : sizeof (double)));
+    const bool holdsTexts = instruction.elementFlag();
+    if (length < 1 || length > maxArrayLength)
+        throw Failure { runFailed };
+    chargeMemory (length * static_cast<double> (holdsTexts ? sizeof (std::string) : sizeof (double)));
     auto& variable = getVariable (instruction.index(), true);
     variable.isArray = true;
-    variable.numbers.assign (instruction.elementFlag() ? 0 : static_cast<size_t> (length), 0.0);
-    variable.texts.assign (instruction.elementFlag() ? static_cast<size_t> (length) : 0, std::string());
-    variable.value = instruction.elementFlag() ? Value (std::string()) : Value (0.0);
+    variable.numbers.assign (holdsTexts ? 0 : static_cast<size_t> (length), 0.0);
+    variable.texts.assign (holdsTexts ? static_cast<size_t> (length) : 0, std::string());
+    variable.value = holdsTexts ? Value (std::string()) : Value (0.0);
 }
 
 void Evaluator::fillArray (const Instruction& instruction)
@@ -356,7 +359,7 @@ void Evaluator::fillArray (const Instruction& instruction)
     const Value value = pop();
     auto& variable = getVariable (instruction.index(), true);
     if (! variable.isArray)
-        throw Failure { failed };
+        throw Failure { runFailed };
     chargeMemory (static_cast<double> (value.text.size() * variable.texts.size()));
     std::fill (variable.numbers.begin(), variable.numbers.end(), value.number);
     std::fill (variable.texts.begin(), variable.texts.end(), value.text);

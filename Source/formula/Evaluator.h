@@ -1,6 +1,7 @@
 // The stack machine that runs a compiled formula. Series are computed whole, never bar by bar.
 #pragma once
 
+#include "constants/Labels.h"
 #include "formula/FormulaRunner.h"
 #include "formula/kernels/Chips.h"
 
@@ -81,6 +82,7 @@ private:
     Value popPending();                               // a series may still wait to be computed
     double popNumber();
     Variable& getVariable (int index, bool create);
+    Variable& getArgumentVariable (const Value& argument);           // of a function that takes the variable itself
     void loadVariable (const Instruction& instruction);
     void storeVariable (const Instruction& instruction);
     void storeElement (Variable& variable);
@@ -197,7 +199,7 @@ private:
     const CFormulaMgr* store;
 
     std::string code;
-    int period = 5;
+    int period = dayBars;
     int barCount = 0;
     std::shared_ptr<const Bars> bars = std::make_shared<Bars>();
     std::map<int, Series> columns;                    // fields of the bars, read once for all formulas over them

@@ -1,5 +1,6 @@
 // How functions are called, and which of them a kernel computes.
 #include "formula/Evaluator.h"
+#include "formula/FormulaErrors.h"
 #include "formula/FunctionTable.h"
 #include "formula/kernels/MarketTime.h"
 
@@ -103,12 +104,10 @@ void Evaluator::callFunction (int id)
 {
     const auto* function = findFunction (id);
     if (function == nullptr)
-        throw Failure { 108 };
-    if (function->unavailable)
-        throw Failure { 116 };
+        throw Failure { formula_errors::runFailed };
     const auto count = static_cast<size_t> (function->argumentCount);
     if (stack.size() < count)
-        throw Failure { 108 };
+        throw Failure { formula_errors::runFailed };
 
     Value result;
     {
@@ -193,6 +192,7 @@ KernelInput Evaluator::toInput (const Value& value)
 // Numbers become series where the function knows only series; an invalid series gives an invalid one.
 Value Evaluator::callKernel (int id, Arguments arguments)
 {
+    // What a function can take, by the number of its arguments.
     constexpr Shape shapes[][3] { { Shape::S, Shape::S, Shape::S },
                                   { Shape::SN, Shape::SS, Shape::SS },
                                   { Shape::SSS, Shape::SSN, Shape::SNN },

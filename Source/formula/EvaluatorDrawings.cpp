@@ -1,5 +1,6 @@
 // Drawing functions note what is to be drawn; panes paint it.
 #include "formula/Evaluator.h"
+#include "formula/FormulaErrors.h"
 #include "formula/FunctionTable.h"
 
 #include <algorithm>
@@ -58,7 +59,7 @@ Value Evaluator::draw (int id, Arguments arguments)
 {
     const auto layout = std::ranges::find (layouts, findFunction (id)->name, &Layout::function);
     if (layout == layouts.end() || drawings.size() >= maxDrawings)
-        throw Failure { 108 };
+        throw Failure { formula_errors::runFailed };
 
     auto drawing = std::make_shared<FormulaDraw>();
     drawing->drawCode = getDrawCode (id);

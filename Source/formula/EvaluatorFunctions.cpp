@@ -64,6 +64,8 @@ Evaluator::Series Evaluator::getExtra (const std::vector<double>& values)
 }
 
 Value Evaluator::callExtra (int id, Arguments) { return getExtra (findFunction (id)->name == "PE" ? extra.pe : extra.industryPe); }
+
+// INDEXO and those after it have the order of the fields.
 Value Evaluator::callIndex (int id, Arguments) { return getQuote (security.indexCode, id - getFunctionId ("INDEXO")); }
 
 Value Evaluator::callBound (int id, Arguments arguments)
@@ -140,10 +142,15 @@ Value Evaluator::callValueWhen (int, Arguments arguments)
 }
 
 // The compiler passes the number of the variable, as the bits of the constant.
+Evaluator::Variable& Evaluator::getArgumentVariable (const Value& argument)
+{
+    const auto bits = std::bit_cast<uint32_t> (static_cast<float> (argument.number));
+    return getVariable (static_cast<int> (bits & 0xffff), false);
+}
+
 Value Evaluator::callSetLowerBound (int, Arguments arguments)
 {
-    const auto variable = std::bit_cast<uint32_t> (static_cast<float> (arguments[0].number));
-    auto& value = getVariable (static_cast<int> (variable & 0xffff), false).value;
+    auto& value = getArgumentVariable (arguments[0]).value;
     settle (value);
     toSeries (value);
     if (! value.isSeries() || value.series == nullptr)
@@ -212,7 +219,10 @@ Value Evaluator::callTurning (int id, Arguments arguments)
 {
     const bool findsPoint = arguments.size() > 2;
     if (! arguments[0].isNumber())
-        return findsPoint && toCount (arguments[1].number).value_or (0) < 1 ? Value() : callKernel (id, arguments);
+    {
+        const bool isTooSmall = findsPoint && toCount (arguments[1].number).value_or (0) < 1;        // the change that counts as a turn
+        return isTooSmall ? Value() : callKernel (id, arguments);
+    }
     constexpr const char* fields[] { "OPEN", "HIGH", "LOW", "CLOSE", "LOW" };
     const auto field = toCount (arguments[0].number);
     if (! field || *field > 4 || ! (arguments[1].number > smallest) || barCount == 0)
@@ -241,7 +251,7 @@ Value Evaluator::callParabolic (int id, Arguments arguments)
 // SORT (X, A, B, D): elements A to B in place. SORTPOS (X, A, B, K): where the K-th smallest of them is.
 Value Evaluator::callSort (int id, Arguments arguments)
 {
-    auto& variable = getVariable (static_cast<int> (std::bit_cast<uint32_t> (static_cast<float> (arguments[0].number)) & 0xffff), false);
+    auto& variable = getArgumentVariable (arguments[0]);
     std::span<double> elements;
     int64_t lowest = 1;
     settle (variable.value);

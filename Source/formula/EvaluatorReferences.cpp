@@ -1,16 +1,19 @@
 // Data of other securities, periods and formulas.
 #include "formula/Evaluator.h"
+#include "formula/FormulaErrors.h"
 #include "formula/FormulaStore.h"
 #include "formula/Text.h"
+#include "formula/Words.h"
 #include "formula/kernels/MarketTime.h"
 
 #include <algorithm>
 #include <charconv>
 
+using namespace formula_errors;
+
 namespace {
 
-constexpr int formulaMissing = 101, barsMissing = 39;
-constexpr int lastPeriod = 10;                        // a year
+constexpr int halfYearBars = quarterBars + 1, yearBars = quarterBars + 2;        // periods that only formulas know
 constexpr size_t maxChain = 100;
 
 // Times of one minute, day, week, ... have the same number.
@@ -19,18 +22,18 @@ int64_t getBucket (int64_t time, int period)
     const MarketTime local (time);
     switch (period)
     {
-        case 0:  return divideDown (time, 60);
-        case 1:
-        case 2:
-        case 3:
-        case 4:  return divideDown (time - 1, 300);
-        case 5:  return local.days;
-        case 6:  return divideDown (local.days - 3, 7);                  // from Sunday to Saturday
-        case 7:  return local.year * 12 + local.month;
-        case 8:  return local.year * 4 + (local.month - 1) / 3;
-        case 9:  return local.year * 2 + (local.month - 1) / 6;
-        case 10: return local.year;
-        default: return time;
+        case minuteBars:      return divideDown (time, 60);
+        case fiveMinuteBars:
+        case quarterHourBars:
+        case halfHourBars:
+        case hourBars:        return divideDown (time - 1, 300);
+        case dayBars:         return local.days;
+        case weekBars:        return divideDown (local.days - 3, 7);     // from Sunday to Saturday
+        case monthBars:       return local.year * 12 + local.month;
+        case quarterBars:     return local.year * 4 + (local.month - 1) / 3;
+        case halfYearBars:    return local.year * 2 + (local.month - 1) / 6;
+        case yearBars:        return local.year;
+        default:              return time;
     }
 }
 
@@ -38,13 +41,13 @@ int64_t getBucket (int64_t time, int period)
 int64_t getLengthWithinDay (int period)
 {
     constexpr int64_t lengths[] = { 60, 300, 900, 1800, 3600 };
-    return period >= 0 && period < 5 ? lengths[period] : 0;
+    return period >= minuteBars && period <= hourBars ? lengths[period] : 0;
 }
 
 // MIN1 1 ... MIN60 5, DAY 7, WEEK 8, MONTH 9, YEAR 11; 0 and everything else: the running period.
 int getPeriodOfCode (int code, int running)
 {
-    return code >= 1 && code <= 5 ? code - 1 : code >= 7 && code <= 9 ? code - 2 : code == 11 ? lastPeriod : running;
+    return code >= 1 && code <= 5 ? code - 1 : code >= 7 && code <= 9 ? code - 2 : code == 11 ? yearBars : running;
 }
 
 double getField (const v1::HisQuote& bar, int field)
@@ -57,7 +60,7 @@ double getField (const v1::HisQuote& bar, int field)
         case 4:  return static_cast<double> (bar.volume);
         case 5:  return bar.amount;
         case 6:
-        case 7:  return 0;
+        case 7:  return 0;                               // INDEXADV and INDEXDEC, which aren't counted
         default: return bar.close;
     }
 }
@@ -67,11 +70,10 @@ double getField (const v1::HisQuote& bar, int field)
 void Evaluator::loadReference (const Instruction& instruction)
 {
     using namespace reference_kinds;
-    constexpr int capital = 6;
     const auto count = static_cast<size_t> (instruction.byte (2));
     const auto index = static_cast<size_t> (instruction.byte (0));
     if (stack.size() < count || index >= formula->references.size())
-        throw Failure { 108 };
+        throw Failure { runFailed };
     std::vector<double> arguments;
     for (size_t i = stack.size() - count; i < stack.size(); ++i)
         arguments.push_back (stack[i].number);
@@ -84,7 +86,7 @@ void Evaluator::loadReference (const Instruction& instruction)
         push (getFormulaOutput ({ record.name, record.output, code, getPeriodOfCode (detail, period), (kind & shifted) != 0 }, arguments));
     else if (kind != quoteField)
         push ({});
-    else if (detail == capital)
+    else if (detail == capitalField)
     {
         const double value = listener != nullptr ? listener->getSecurityInfo (record.name).capital : 0;
         push (value > 0 ? Value (makeConstant (value)) : Value());
@@ -159,7 +161,7 @@ Value Evaluator::getFormulaOutput (const Reference& reference, std::span<const d
     nested.bars = getBars (reference.code, reference.period);
     nested.barCount = static_cast<int> (nested.bars->size());
     if (nested.barCount == 0)
-        throw Failure { barsMissing };
+        throw Failure { dataMissing };
 
     // Over the same bars the nested run goes on with our columns and series.
     const bool sameBars = nested.bars == bars;
@@ -172,7 +174,7 @@ Value Evaluator::getFormulaOutput (const Reference& reference, std::span<const d
     if (failure != 0)
         throw Failure { failure };
 
-    const std::string output = reference.output.empty() ? toUpperAscii (reference.formula) : reference.output;
+    const std::string output = reference.output.empty() ? toUpperAscii (reference.formula) : reference.output;       // "MA" is "MA.MA"
     const auto isWanted = [&] (auto& result) { return result.line != nullptr && result.line->name == output; };
     const auto found = std::ranges::find_if (nested.results, isWanted);
     if (found == nested.results.end() || ! found->line->data->isValid())
@@ -236,6 +238,6 @@ Value Evaluator::callOtherIndicator (int, Arguments arguments)
     reference.formula = exists ? name : toUpperAscii (name);
     reference.output = dot < bracket ? toUpperAscii (description.substr (dot + 1, bracket - dot - 1)) : std::string();
     reference.code = arguments[0].text;
-    reference.period = wantedPeriod >= 0 && wantedPeriod <= lastPeriod ? static_cast<int> (wantedPeriod) : period;
+    reference.period = wantedPeriod >= 0 && wantedPeriod <= yearBars ? static_cast<int> (wantedPeriod) : period;
     return getFormulaOutput (reference, parameters);
 }

@@ -45,7 +45,7 @@ void Evaluator::collectResults()
     const auto isOutput = [&] (size_t index)
     {
         const size_t slot = index - parameterCount;
-        return slot < formula->variableSlots.size() && (formula->variableSlots[slot] & 0x10000) == 0;
+        return slot < formula->variableSlots.size() && (formula->variableSlots[slot] & CFormula::intermediateSlot) == 0;
     };
     const auto getDrawing = [&] (const Variable& variable) { return drawings[static_cast<size_t> (variable.drawing)]; };
 
@@ -96,7 +96,7 @@ void Evaluator::markSignals()
     for (auto& result : results)
     {
         const int signal = result.line != nullptr ? getSignalCode (result.line->name) : 0;
-        if (signal == 0 || result.line->colour == 0)
+        if (signal == 0 || result.line->colour == 0)     // colour 0 keeps repeated signals
             continue;
         const auto isOpposite = [&] (auto& other) { return other.line != nullptr && getSignalCode (other.line->name) == getOppositeCode (signal); };
         const auto opposite = std::ranges::find_if (results, isOpposite);

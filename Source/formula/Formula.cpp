@@ -46,7 +46,7 @@ void CFormula::setSource (const std::string& text)
 void CFormula::setGroupText (const std::string& text)
 {
     groupText = text;
-    categoryId = isHouseIndicator() ? 20 : formulaType;
+    categoryId = isHouseIndicator() ? formula_types::house : formulaType;
     touch();
 }
 
@@ -137,10 +137,10 @@ std::shared_ptr<CFormula> makeFormula (int type)
 {
     switch (type)
     {
-        case 0: return std::make_shared<CIndicator>();
-        case 1: return std::make_shared<CSelector>();
-        case 2: return std::make_shared<CTrader>();
-        case 3: return std::make_shared<CFormula>();
-        default: return nullptr;
+        case formula_types::indicator:     return std::make_shared<CIndicator>();
+        case formula_types::selection:     return std::make_shared<CSelector>();
+        case formula_types::trading:       return std::make_shared<CTrader>();
+        case formula_types::candleColours: return std::make_shared<CFormula>();
+        default:                           return nullptr;
     }
 }

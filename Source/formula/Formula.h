@@ -1,6 +1,7 @@
 // A formula: its text, parameters, compiled program and place among the others.
 #pragma once
 
+#include "constants/Formulas.h"
 #include "formula/Instruction.h"
 #include "formula/Results.h"
 
@@ -35,13 +36,13 @@ struct FormulaError
     bool isError() const { return code != 0; }
 };
 
-std::string getFormulaMessage (int code);             // compile and run codes
+std::string getFormulaMessage (int code);             // see FormulaErrors.h
 
 // Formulas are changed on the message thread. Running one doesn't change it, so several threads may run it.
 class CFormula
 {
 public:
-    explicit CFormula (int type = 3) : formulaType (type), categoryId (type) {}
+    explicit CFormula (int type = formula_types::candleColours) : formulaType (type), categoryId (type) {}
     virtual ~CFormula() = default;
 
     std::string getName() const { return name; }
@@ -68,8 +69,8 @@ public:
     // A copy of the same class, for editing or for another thread.
     virtual std::shared_ptr<CFormula> clone() const;
 
-    int formulaType;                                  // 0 indicator, 1 selection, 2 trading system, 3 plain
-    int categoryId;                                   // in the manager's trees: the type, 20 for house indicators
+    int formulaType;                                  // of formula_types
+    int categoryId;                                   // in the manager's trees: the type, or house
     std::vector<FormulaParam> params;                 // at most 16
     bool isSystem = false;                            // shipped and never changed
     bool isCommon = false;                            // in the user's list of common formulas
@@ -84,7 +85,8 @@ public:
     struct Output : OutputAttributes { int kind = 0; };
 
     std::vector<Instruction> instructions;
-    std::vector<int32_t> variableSlots;               // one per variable: ordinal among the outputs, or among all others | 0x10000
+    static constexpr int32_t intermediateSlot = 0x10000;
+    std::vector<int32_t> variableSlots;               // one per variable: ordinal among the outputs, or among all others | intermediateSlot
     std::vector<std::string> texts;                   // literals of the source
     std::vector<ReferenceRecord> references;
     std::vector<Output> outputs;
@@ -104,8 +106,8 @@ protected:
 
 private:
     std::string deriveFieldKey() const;
-    void saveSlot (ArchiveWriter& archive, const std::string& value) const;
-    std::string loadSlot (ArchiveReader& archive) const;
+    void saveEnciphered (ArchiveWriter& archive, const std::string& value) const;
+    std::string loadEnciphered (ArchiveReader& archive) const;
 
     std::string name, shortcutCode, groupText, description, source;
 
@@ -118,7 +120,7 @@ private:
 class CIndicator : public CFormula
 {
 public:
-    CIndicator() : CFormula (0) {}
+    CIndicator() : CFormula (formula_types::indicator) {}
     std::shared_ptr<CFormula> clone() const override;
     void save (ArchiveWriter& archive) const override;
     void load (ArchiveReader& archive) override;
@@ -132,7 +134,7 @@ private:
 class CSelector : public CFormula
 {
 public:
-    CSelector() : CFormula (1) { onMainChart = true; }
+    CSelector() : CFormula (formula_types::selection) { onMainChart = true; }
     std::shared_ptr<CFormula> clone() const override;
 };
 
@@ -144,7 +146,7 @@ struct CTradeStopSet
 class CTrader : public CFormula
 {
 public:
-    CTrader() : CFormula (2) { onMainChart = true; }
+    CTrader() : CFormula (formula_types::trading) { onMainChart = true; }
     std::shared_ptr<CFormula> clone() const override;
     void save (ArchiveWriter& archive) const override;
     void load (ArchiveReader& archive) override;

@@ -87,7 +87,7 @@ safe_file::Reading CFormulaMgr::readArchive (const std::string& path, void (CFor
 
 void CFormulaMgr::readFormulas (ArchiveReader& archive)
 {
-    archive.read<uint32_t>();
+    archive.read<uint32_t>();                         // formulaFileKey
     readGroups (archive);
     for (int32_t type; (type = archive.read<int32_t>()) != endMark;)
     {

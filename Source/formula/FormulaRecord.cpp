@@ -88,7 +88,7 @@ std::string CFormula::deriveFieldKey() const
     return key;
 }
 
-void CFormula::saveSlot (ArchiveWriter& archive, const std::string& value) const
+void CFormula::saveEnciphered (ArchiveWriter& archive, const std::string& value) const
 {
     if (value.empty())
         return archive.write<int32_t> (0);
@@ -103,7 +103,7 @@ void CFormula::saveSlot (ArchiveWriter& archive, const std::string& value) const
     archive.writeText (aesCbc (deriveFieldKey(), plain, true));
 }
 
-std::string CFormula::loadSlot (ArchiveReader& archive) const
+std::string CFormula::loadEnciphered (ArchiveReader& archive) const
 {
     const auto size = archive.read<int32_t>();
     if (size < 1)
@@ -134,13 +134,13 @@ void CFormula::save (ArchiveWriter& archive) const
         archive.write (slot);
     archive.write<int32_t> (0);
 
-    saveSlot (archive, variableNames);
-    saveSlot (archive, joinTexts (texts));
-    saveSlot (archive, instructions.empty() ? std::string()
-                                            : lzhufCompress ({ reinterpret_cast<const char*> (instructions.data()),
-                                                               instructions.size() * sizeof (Instruction) }));
-    saveSlot (archive, {});
-    saveSlot (archive, source);
+    saveEnciphered (archive, variableNames);
+    saveEnciphered (archive, joinTexts (texts));
+    saveEnciphered (archive, instructions.empty() ? std::string()
+                                                  : lzhufCompress ({ reinterpret_cast<const char*> (instructions.data()),
+                                                                     instructions.size() * sizeof (Instruction) }));
+    saveEnciphered (archive, {});
+    saveEnciphered (archive, source);
 
     archive.write (static_cast<int32_t> (references.size()));
     for (const auto& reference : references)
@@ -195,9 +195,9 @@ void CFormula::load (ArchiveReader& archive)
         slot = archive.read<int32_t>();
     archive.read<int32_t>();
 
-    variableNames = loadSlot (archive);
-    texts = splitTexts (loadSlot (archive));
-    const std::string program = lzhufExpand (loadSlot (archive));
+    variableNames = loadEnciphered (archive);
+    texts = splitTexts (loadEnciphered (archive));
+    const std::string program = lzhufExpand (loadEnciphered (archive));
     instructions.resize (program.size() / sizeof (Instruction));
     if (! instructions.empty())
         std::memcpy (instructions.data(), program.data(), instructions.size() * sizeof (Instruction));
@@ -205,8 +205,8 @@ void CFormula::load (ArchiveReader& archive)
         for (auto& instruction : instructions)
             if ((instruction.opcode == opJump || instruction.opcode == opJumpIfNot) && instruction.operand < labels.size())
                 instruction.operand = static_cast<uint32_t> (labels[instruction.operand]);
-    loadSlot (archive);
-    source = loadSlot (archive);
+    loadEnciphered (archive);
+    source = loadEnciphered (archive);
 
     references.resize (archive.readCount (2 * sizeof (int32_t)));
     for (auto& reference : references)
@@ -243,7 +243,7 @@ void CFormula::load (ArchiveReader& archive)
     attrD = archive.read<uint32_t>();
     usageFlags = archive.read<uint16_t>();
 
-    categoryId = isHouseIndicator() ? 20 : formulaType;
+    categoryId = isHouseIndicator() ? formula_types::house : formulaType;
     changed = false;
 }
 

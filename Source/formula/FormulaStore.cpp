@@ -10,9 +10,6 @@
 
 namespace {
 
-constexpr std::array<std::pair<int, const char*>, 8> groupNames { { { 0, "技术指标" }, { 1, "条件选股" }, { 2, "交易系统" },
-    { 3, "五彩K线" }, { 4, "组合条件" }, { 5, "财务指标" }, { 6, "解盘指标" }, { 20, "秋泽指标" } } };
-
 // Indicators of the minute chart are known under short names too.
 struct MinuteFormula { const char *id, *name, *alias; };
 constexpr std::array<MinuteFormula, 2> minuteFormulas { { { "10116", "分时冲关", "STZF" }, { "10117", "资金流入", "FIFLOW" } } };
@@ -56,7 +53,8 @@ void CFormulaMgr::deleteInstance()
 
 CFormulaMgr::CFormulaMgr (std::string folderToUse) : folder (std::move (folderToUse))
 {
-    for (const int id : { 0, 1, 2, 3, 20 })
+    using namespace formula_types;
+    for (const int id : { indicator, selection, trading, candleColours, house })
         groupTree[id] = { id, getGroupName (id), {} };
 }
 
@@ -100,7 +98,7 @@ CFormulaMgr::Formulas CFormulaMgr::collectCommonFormulas() const
 
 CFormulaMgr::Formulas CFormulaMgr::collectMainChartIndicators() const
 {
-    return collect ([] (auto& formula) { return formula.formulaType == 0 && formula.onMainChart; });
+    return collect ([] (auto& formula) { return formula.formulaType == formula_types::indicator && formula.onMainChart; });
 }
 
 CFormulaMgr::Formulas CFormulaMgr::collectFormulasOfTypeAndGroup (int type, const std::string& groupText) const
@@ -177,15 +175,13 @@ int CFormulaMgr::getFormulaLevel (const std::string& name) const
     for (const auto& record : formulaIdRecords)
         if (resolveAlias (record.formulaName) == fullName)
             return record.levelMask;
-    return fullName == "资金流入" ? 96 : 0;
+    return fullName == "资金流入" ? 96 : 0;              // has levels without a record, too
 }
 
 std::string CFormulaMgr::getGroupName (int categoryId)
 {
-    for (const auto& [id, name] : groupNames)
-        if (id == categoryId)
-            return name;
-    return {};
+    const auto* type = findRow (FormulaTypeNames, &stFormulaType::type, categoryId);
+    return type != nullptr ? type->name.toStdString() : std::string();
 }
 
 bool CFormulaMgr::isMinuteChartFormula (const std::string& name)

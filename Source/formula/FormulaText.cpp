@@ -22,8 +22,9 @@ FormulaText readFormulaText (const std::string& name, const std::string& text)
         properties[line.substr (0, separator)] = line.substr (separator + 2);
     }
 
+    using namespace formula_types;
     const std::string& type = properties["type"];
-    result.formula = makeFormula (type == "selection" ? 1 : type == "trading" ? 2 : 0);
+    result.formula = makeFormula (type == "selection" ? selection : type == "trading" ? trading : indicator);
     result.formula->setName (name);
     result.formula->setGroupText (properties["group"]);
     result.formula->setDescription (properties["note"]);

@@ -11,7 +11,7 @@
 namespace {
 
 constexpr FormulaFunction functions[] = {
-    // id, name, alias, Chinese name, help, arguments, category
+    // id (65535: documentationOnly), name, alias, Chinese name, help, arguments, category
     { 2, "OPEN", "O", "开盘价",
       "取得该周期开盘价。\r\n用法:\r\nOPEN", 0, 1 },
     { 3, "HIGH", "H", "最高价",

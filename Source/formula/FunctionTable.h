@@ -22,7 +22,6 @@ struct FormulaFunction
     std::string_view help;                            // lines end with CR LF
     int argumentCount;
     int category;                                     // 1 to 22, see getFunctionCategoryName
-    bool unavailable = false;
 };
 
 std::span<const FormulaFunction> getFormulaFunctions();

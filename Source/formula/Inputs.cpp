@@ -1,5 +1,6 @@
 #include "formula/Inputs.h"
 
+#include "formula/FormulaErrors.h"
 #include "formula/FunctionTable.h"
 #include "formula/Scanner.h"
 #include "formula/Text.h"
@@ -156,11 +157,13 @@ std::string formatParamValue (double stored)
 
 int checkParamName (const std::string& name)
 {
+    using namespace formula_errors;
     Scanner scanner (name);
     const Token token = scanner.next();
     if (token.kind == Token::longName)
-        return 20;
+        return nameTooLong;
     if (token.kind != Token::name || scanner.getPosition() != name.size())
-        return 21;
-    return findFunction (token.word) != nullptr || findKeyword (token.word) != Keyword::none || isAttribute (token.word) ? 19 : 0;
+        return unreadableName;
+    const bool isReserved = findFunction (token.word) != nullptr || findKeyword (token.word) != Keyword::none || isAttribute (token.word);
+    return isReserved ? reservedWord : 0;
 }

@@ -18,7 +18,7 @@ enum Opcode : int32_t
     opDeclareArray = 848, opFillArray = 849, opOtherSecurity = 864
 };
 
-// What a reference reads: bits of the highest byte of opReference.
+// The bytes of opReference: the number of its ReferenceRecord, the field or period, how many arguments, and what it reads, as these bits.
 namespace reference_kinds
 {
 inline constexpr uint32_t shifted = 1, selection = 2, trading = 4, quoteField = 64, extension = 128;
@@ -40,10 +40,11 @@ struct Instruction
         return result;
     }
 
-    // intermediate: not an output (store) or subscripted (load). element: an array element is stored.
+    // intermediate: not an output (store) or subscripted (load). element: an array element is stored, or an array is made for texts.
+    static constexpr uint32_t elementBit = 0x1000000;
     static Instruction withVariable (int32_t opcode, int index, bool intermediate, bool element)
     {
-        return { opcode, static_cast<uint32_t> (index & 0xffff) | (intermediate ? 0x10000u : 0u) | (element ? 0x1000000u : 0u) };
+        return { opcode, static_cast<uint32_t> (index & 0xffff) | (intermediate ? 0x10000u : 0u) | (element ? elementBit : 0u) };
     }
 
     float constant() const
@@ -70,3 +71,4 @@ struct ReferenceRecord
 
 constexpr int maxInstructions = 64000;                // what the stored form holds
 constexpr int maxParameters = 16;
+constexpr int maxArrayLength = 65535;

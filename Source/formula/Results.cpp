@@ -19,14 +19,14 @@ void CDataArray::setSize (int newSize, int first)
 
 double CDataArray::getValue (int index) const
 {
-    return firstValid < 0 || index < firstValid || index >= size ? invalidValue : values[static_cast<size_t> (index)];
+    return ! isValid() || index < firstValid || index >= size ? invalidValue : values[static_cast<size_t> (index)];
 }
 
 bool CDataArray::getMaxMin (double& minimum, double& maximum, int start, int end) const
 {
     minimum = -DBL_MAX;
     maximum = DBL_MAX;
-    if (values.empty() || size <= 0 || end < start || firstValid < 0 || start < firstValid || end >= size)
+    if (! isValid() || start < firstValid || end < start || end >= size)
         return false;
 
     bool found = false;

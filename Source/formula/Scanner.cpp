@@ -57,7 +57,7 @@ void Scanner::skipBlanks()
         if (c == '/' && peek (1) == '/')
             while (position < source.size() && peek() != '\n')
                 advance();
-        else if (c == ' ' || c == '\t' || c == '\r' || c == '\n' || c == '{')
+        else if (c == ' ' || c == '\t' || c == '\r' || c == '\n' || c == '{')          // braces hold no comment
             advance();
         else if (const size_t length = getWideBlankLength (source.substr (position)))
             for (size_t i = 0; i < length; ++i)
@@ -92,8 +92,7 @@ Token Scanner::next()
     else if (peek() == '\'')
     {
         token.kind = Token::text;
-        const auto length = source.find ('\'', position + 1);
-        const size_t stop = length == std::string_view::npos ? source.size() : length;
+        const size_t stop = std::min (source.find ('\'', position + 1), source.size());
         token.word = source.substr (position + 1, stop - position - 1);
         std::erase (token.word, '\xff');              // this byte separates stored literals
         if (getGbkLength (token.word) > maxLiteralLength)

@@ -96,28 +96,26 @@ std::span<const uint8_t> getArgumentTypes (int functionId)
 
 int getResultType (int id, std::span<const int> types)
 {
-    static const auto noArgumentNumbers = makeSet ("CURRENTDATE CURRENTTIME CAPITAL DRAWNULL STKTYPE DATATYPE DATATYPEM VOLUNIT MINDIFF "
-                                                   "DATACOUNT ISSPLIT");
     static const auto numbers = makeSet ("INBLOCK STRCMP STRNCMP STRLEN STKCOUNT TPLDATACOUNT DYNAINFO FINANCE DYNAINFO2 FINANCE2 UBOUND "
                                          "LBOUND FINDINDEXBYTIME STKINBLOCK STRTONUM STRFIND F10FIND SYSPARAM RAND COLORRGB SORT SORTPOS "
-                                         "SETLBOUND");
+                                         "SETLBOUND CURRENTDATE CURRENTTIME CAPITAL DRAWNULL STKTYPE DATATYPE DATATYPEM VOLUNIT MINDIFF "
+                                         "DATACOUNT ISSPLIT");
     static const auto elementWise = makeSet ("REVERSE ABS SGN NOT LOG LN POW EXP SQRT SIN COS TAN ASIN ACOS ATAN CEILING FLOOR INTPART "
                                              "FRACPART ROUND OPENMINUTES D1970TODATE DATETOD1970 T0TOTIME TIMETOT0 MOD MAX MIN DATEDIFF "
-                                             "BETWEEN RANGE");
+                                             "BETWEEN RANGE OPTION DELTA GAMMA THETA VEGA RHO IMV");
     static const auto texts = makeSet ("MARKETLABEL MARKETNAME STKLABEL STKNAME BLKNAME GETAPPMAINDIR STKLABELN STKNAMEEX STKFROMBLK LTRIM "
                                        "RTRIM LOWERSTR UPPERSTR STRLEFT STRRIGHT STRMID NUMTOSTR F10TEXT SELFSTRING INDINOTE");
-    static const auto options = makeSet ("OPTION DELTA GAMMA THETA VEGA RHO IMV");
     static const int ifId = getFunctionId ("IF"), valueWhenId = getFunctionId ("VALUEWHEN");
 
     if (getDrawCode (id) != 0)
         return typeNone;
-    if (numbers.contains (id) || (types.empty() && noArgumentNumbers.contains (id)))
+    if (numbers.contains (id))
         return typeNumber;
     if (texts.contains (id))
         return typeText;
 
     const auto isNumber = [] (int type) { return type == typeNumber; };
-    if (elementWise.contains (id) || options.contains (id))
+    if (elementWise.contains (id))
         return std::ranges::all_of (types, isNumber) ? typeNumber : typeSeries;
     if (id == ifId)
     {

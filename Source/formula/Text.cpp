@@ -35,7 +35,7 @@ char getInitial (uint8_t lead, uint8_t trail)
     if (lead == 0xA3 && ((trail >= 0xB0 && trail <= 0xB9) || (trail >= 0xC1 && trail <= 0xDA)))
         return static_cast<char> (trail - 0x80);      // full-width digits and capitals
     if (lead == 0xA2 && trail >= 0xC5 && trail <= 0xCD)
-        return static_cast<char> ('1' + trail - 0xC5);
+        return static_cast<char> ('1' + trail - 0xC5);               // ⑴ to ⑼
     if (lead < 0xB0 || trail < 0xA1 || trail == 0xFF)
         return 0;
     if (lead >= 0xD8)                                 // rarer characters, which aren't sorted by their reading
@@ -96,7 +96,7 @@ std::string toPinyinInitials (std::string_view text, size_t most)
 {
     // Names that are read differently from their single characters.
     constexpr std::array<std::pair<std::string_view, std::string_view>, 2> beginnings { { { "重庆", "CQ" }, { "西藏", "XZ" } } };
-    constexpr std::string_view bank = "\xD2\xF8\xD0\xD0";
+    constexpr std::string_view bank = "\xD2\xF8\xD0\xD0";              // 银行 in GBK: H, though 行 alone gives X
 
     std::string result;
     for (const auto& [name, initials] : beginnings)

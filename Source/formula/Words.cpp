@@ -1,5 +1,6 @@
 #include "formula/Words.h"
 
+#include "constants/Tables.h"
 #include "formula/FunctionTable.h"
 
 #include <algorithm>
@@ -10,13 +11,13 @@ namespace {
 
 template <typename Value> struct Entry { std::string_view word; Value value; };
 
-template <typename Value, size_t size> Value find (const std::array<Entry<Value>, size>& table, std::string_view word, Value missing)
+template <typename Value, size_t size> Value find (const Entry<Value> (&table)[size], std::string_view word, Value missing)
 {
-    const auto found = std::find_if (table.begin(), table.end(), [&] (auto& entry) { return entry.word == word; });
-    return found == table.end() ? missing : found->value;
+    const auto* found = findRow (table, &Entry<Value>::word, word);
+    return found == nullptr ? missing : found->value;
 }
 
-constexpr std::array<Entry<Keyword>, 31> keywords { {
+constexpr Entry<Keyword> keywords[] {
     { "INPUT", Keyword::input }, { "REFLINE", Keyword::refLine }, { "VARIABLE", Keyword::variable }, { "BEGIN", Keyword::begin },
     { "END", Keyword::end }, { "THEN", Keyword::then }, { "ELSE", Keyword::otherwise }, { "FOR", Keyword::loopFor }, { "TO", Keyword::to },
     { "DOWNTO", Keyword::downTo }, { "DO", Keyword::loopDo }, { "WHILE", Keyword::loopWhile }, { "REPEAT", Keyword::repeat },
@@ -24,17 +25,17 @@ constexpr std::array<Entry<Keyword>, 31> keywords { {
     { "OR", Keyword::logicalOr }, { "AND", Keyword::logicalAnd }, { "EXPLORER", Keyword::explorer }, { "SYSTEM", Keyword::system },
     { "DATA2", Keyword::otherSecurity }, { "DATA3", Keyword::otherSecurity }, { "DATA4", Keyword::otherSecurity },
     { "DATA5", Keyword::otherSecurity }, { "DATA6", Keyword::otherSecurity }, { "DATA7", Keyword::otherSecurity },
-    { "DATA8", Keyword::otherSecurity }, { "DATA9", Keyword::otherSecurity }, { "DATA10", Keyword::otherSecurity } } };
+    { "DATA8", Keyword::otherSecurity }, { "DATA9", Keyword::otherSecurity }, { "DATA10", Keyword::otherSecurity } };
 
-constexpr std::array<Entry<int>, 10> colours { { { "RED", 0xff0000 }, { "GREEN", 0x00ff00 }, { "BLUE", 0x0000ff }, { "BLACK", 0x000001 },
+constexpr Entry<int> colours[] { { "RED", 0xff0000 }, { "GREEN", 0x00ff00 }, { "BLUE", 0x0000ff }, { "BLACK", 0x000001 },
     { "WHITE", 0xffffff }, { "GRAY", 0x808080 }, { "YELLOW", 0xffff00 }, { "CYAN", 0x00ffff }, { "MAGENTA", 0xff00ff },
-    { "BROWN", 0x800000 } } };
+    { "BROWN", 0x800000 } };
 
-constexpr std::array<Entry<int>, 14> fields { { { "OPEN", 0 }, { "O", 0 }, { "HIGH", 1 }, { "H", 1 }, { "LOW", 2 }, { "L", 2 },
-    { "CLOSE", 3 }, { "C", 3 }, { "VOL", 4 }, { "V", 4 }, { "AMOUNT", 5 }, { "OPENINT", 5 }, { "CAPITAL", 6 } } };
+constexpr Entry<int> fields[] { { "OPEN", 0 }, { "O", 0 }, { "HIGH", 1 }, { "H", 1 }, { "LOW", 2 }, { "L", 2 },
+    { "CLOSE", 3 }, { "C", 3 }, { "VOL", 4 }, { "V", 4 }, { "AMOUNT", 5 }, { "OPENINT", 5 }, { "CAPITAL", capitalField } };
 
-constexpr std::array<Entry<int>, 9> periods { { { "MIN1", 1 }, { "MIN5", 2 }, { "MIN15", 3 }, { "MIN30", 4 }, { "MIN60", 5 }, { "DAY", 7 },
-    { "WEEK", 8 }, { "MONTH", 9 }, { "YEAR", 11 } } };
+constexpr Entry<int> periods[] { { "MIN1", 1 }, { "MIN5", 2 }, { "MIN15", 3 }, { "MIN30", 4 }, { "MIN60", 5 }, { "DAY", 7 },
+    { "WEEK", 8 }, { "MONTH", 9 }, { "YEAR", 11 } };
 
 // Words that end in a number.
 struct ValueWord

@@ -215,18 +215,16 @@ const CCodeEditorCtrl::Line& CCodeEditorCtrl::getLine (int number) const
         const int end = start + getDocument().getLine (current).length();
         Line line;
         int position = start;
-        const auto add = [&] (const Token& token)
+        const auto add = [&] (const Token& token)        // the part of it that lies in this line
         {
             line.last = token;
             line.tokens.push_back ({ std::max (token.start, start) - start, std::min (token.end, end) - start, token.type });
-            position = token.end;
         };
-        if (! lines.empty() && lines.back().last.end > start)
+        if (const auto former = lines.empty() ? Token() : lines.back().last; former.end > start)         // goes on here, unless the text has changed
         {
-            if (lastIsStale)
-                position = lines.back().last.start;
-            else
-                add (lines.back().last);
+            position = lastIsStale ? former.start : former.end;
+            if (! lastIsStale)
+                add (former);
         }
         lastIsStale = false;
 

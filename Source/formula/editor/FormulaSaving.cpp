@@ -2,6 +2,7 @@
 #include "QZ_Common/CustomArchive.h"
 #include "constants/Formulas.h"
 #include "formula/FormulaChange.h"
+#include "formula/FormulaErrors.h"
 #include "formula/Inputs.h"
 #include "formula/editor/FormulaEditor.h"
 
@@ -120,8 +121,7 @@ juce::String CFormulaEditorComponent::checkParams (const std::vector<ParamRow>& 
             return number + "最小值超出范围最大！"_s;
         if (row.minValue > row.defaultValue)
             return number + "缺省值超出范围最小！"_s;
-        constexpr int repeated = 12;
-        if (const int code = names.contains (row.name, true) ? repeated : checkParamName (row.name.toStdString()))
+        if (const int code = names.contains (row.name, true) ? formula_errors::repeatedName : checkParamName (row.name.toStdString()))
             return number + ": " + juce::String (getFormulaMessage (code));
         names.add (row.name);
     }
@@ -199,7 +199,7 @@ bool CFormulaEditorComponent::differsFrom (const CFormula& formula) const
         || withoutReturns (noteField.getText()) != withoutReturns (juce::String (formula.getDescription()))
         || withoutReturns (getSource()) != withoutReturns (juce::String (formula.getSource()).trim())
         || ! isSame (params, formula.params, getType() == formula_types::trading)
-        || (getType() == 0 && isOnMainChart() != formula.onMainChart)
+        || (getType() == formula_types::indicator && isOnMainChart() != formula.onMainChart)
         || (hideCandlesBox.isVisible() && hideCandlesBox.getToggleState() != formula.hideCandles)
         || (trader != nullptr && ! std::equal (signalPrices.begin(), signalPrices.end(), trader->signalPrice.begin()));
 }
@@ -249,8 +249,8 @@ bool CFormulaEditorComponent::saveNew()
     return true;
 }
 
-// Panes that show the formula follow its new name; then the finished one takes its place. If that doesn't differ from the shipped
-// formula any more, the shipped one comes back.
+// Charts hold `stored` and follow its new name; in the store, `working` takes its place. The shipped formula comes back when `working`
+// doesn't differ from it any more, and when its name has become free: other formulas may refer to it.
 bool CFormulaEditorComponent::saveChanged()
 {
     auto& store = *CFormulaMgr::getInstance();
@@ -258,16 +258,16 @@ bool CFormulaEditorComponent::saveChanged()
     FormulaChange change (store);
     const auto shipped = store.readShippedFormula (formerName);
     const bool isAsShipped = shipped != nullptr && ! differsFrom (*shipped) && working->getGroupText() == shipped->getGroupText();
-    const bool isRenamed = store.renameFormula (formerName, name);
+    const bool isNameFree = store.renameFormula (formerName, name);
     working->isCommon = stored->isCommon;
     store.addFormula (working);
     if (isAsShipped)
         shipped->isCommon = stored->isCommon;
-    if (isAsShipped || (shipped != nullptr && formerName != name))               // other formulas may refer to the shipped one
+    if (isAsShipped || (shipped != nullptr && formerName != name))
         store.addFormula (shipped);
-    if (! isRenamed || ! change.save())
+    if (! isNameFree || ! change.save())
     {
-        showTipDialog (TipKind::failure, { .heading = "修改失败"_s, .message = isRenamed ? juce::String (change.getFailure()) : "存在同名指标，请修改！"_s });
+        showTipDialog (TipKind::failure, { .heading = "修改失败"_s, .message = isNameFree ? juce::String (change.getFailure()) : "存在同名指标，请修改！"_s });
         return false;
     }
     renameOnClosedChart (formerName, name);

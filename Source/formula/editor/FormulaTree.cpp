@@ -13,7 +13,13 @@ constexpr uint32_t commonColour = 0xff006fff;
 
 FormulaNode makeNode (const CFormula& formula, int category)
 {
-    return { juce::String (formula.getName()), formulaLevel, category, false, ! formula.isSystem, formula.isCommon };
+    return { .text = juce::String (formula.getName()), .level = formulaLevel, .category = category,
+             .isOwn = ! formula.isSystem, .isCommon = formula.isCommon };
+}
+
+FormulaNode makeCategory (int category, bool open)
+{
+    return { .text = juce::String (CFormulaMgr::getGroupName (category)), .level = categoryLevel, .category = category, .open = open };
 }
 
 std::vector<FormulaNode> makeGroups (const CFormulaMgr& store, int category)
@@ -22,7 +28,8 @@ std::vector<FormulaNode> makeGroups (const CFormulaMgr& store, int category)
     std::sort (groups.begin(), groups.end());
     std::vector<FormulaNode> nodes;
     for (const auto& group : groups)
-        nodes.push_back ({ juce::String (group), groupLevel, category, false, isEditableGroup (store, juce::String (group), category) });
+        nodes.push_back ({ .text = juce::String (group), .level = groupLevel, .category = category,
+                           .isOwn = isEditableGroup (store, juce::String (group), category) });
     for (const auto& formula : store.getAllFormulas())
         if (formula->categoryId == category)
             if (const auto group = std::find (groups.begin(), groups.end(), formula->getGroupText()); group != groups.end())
@@ -33,12 +40,12 @@ std::vector<FormulaNode> makeGroups (const CFormulaMgr& store, int category)
 
 FormulaNode makeGroupTree (const CFormulaMgr& store, bool withHouseIndicators)
 {
-    FormulaNode root { "指标系统"_s, rootLevel, 0, true };
+    FormulaNode root { .text = "指标系统"_s, .open = true };
     for (const int category : FormulaManagerGroups)
     {
         if (category == formula_types::house && ! withHouseIndicators)
             continue;
-        FormulaNode node { juce::String (CFormulaMgr::getGroupName (category)), categoryLevel, category, root.children.empty() };
+        auto node = makeCategory (category, root.children.empty());
         if (category == formula_types::house)
             for (const auto& formula : store.getListedFormulas())
                 node.children.push_back (makeNode (*formula, category));
@@ -51,12 +58,12 @@ FormulaNode makeGroupTree (const CFormulaMgr& store, bool withHouseIndicators)
 
 FormulaNode makeCommonTree (const CFormulaMgr& store, bool withHouseIndicators)
 {
-    FormulaNode root { "指标系统"_s, rootLevel, 0, true };
+    FormulaNode root { .text = "指标系统"_s, .open = true };
     for (const int category : FormulaManagerGroups)
     {
         if (category == formula_types::house && ! withHouseIndicators)
             continue;
-        FormulaNode node { juce::String (CFormulaMgr::getGroupName (category)), categoryLevel, category, root.children.empty() };
+        auto node = makeCategory (category, root.children.empty());
         for (const auto& formula : store.collectCommonFormulas())
             if ((formula->isHouseIndicator() ? formula_types::house : formula->categoryId) == category)
                 node.children.push_back (makeNode (*formula, category));

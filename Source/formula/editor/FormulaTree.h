@@ -11,7 +11,7 @@ struct FormulaNode
 {
     juce::String text;
     int level = rootLevel;
-    int category = 0;                                    // 0, 1, 2, 4; 20: house indicators
+    int category = 0;                                    // of formula_types
     bool open = false;
     bool isOwn = false;                                  // a formula or group of the user
     bool isCommon = false;                               // a formula in his list

@@ -27,12 +27,14 @@ const FormulaWord* findWordAt (const juce::String& line, int index, juce::Range<
     int start = index;
     while (start > 0 && isLetter (line[start - 1]))
         --start;
-    int end = index, before = start;
+    int end = index;
     while (end < line.length() && (isLetter (line[end]) || isDigit (line[end])))
         ++end;
-    while (before > 0 && isDigit (line[before - 1]))
-        --before;
-    if ((before > 0 && (isLetter (line[before - 1]) || line[before - 1] == '_')) || line[end] == '_')
+    int digits = start;                                  // where those in front of the word begin
+    while (digits > 0 && isDigit (line[digits - 1]))
+        --digits;
+    const bool isPartOfName = (digits > 0 && (isLetter (line[digits - 1]) || line[digits - 1] == '_')) || line[end] == '_';
+    if (isPartOfName)
         return nullptr;
 
     place = { start, end };

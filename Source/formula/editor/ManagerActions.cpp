@@ -10,7 +10,7 @@ constexpr int openAll = 4, closeAll = 5, firstButton = 6;
 CFormulaMgr& store() { return *CFormulaMgr::getInstance(); }
 }
 
-bool CFormulaMainComponent::succeed (bool saved, const juce::String& failure, const juce::String& reason)
+bool CFormulaMainComponent::endChange (bool saved, const juce::String& failure, const juce::String& reason)
 {
     const SafePointer<juce::Component> alive (this);
     if (! saved)
@@ -23,7 +23,7 @@ bool CFormulaMainComponent::succeed (bool saved, const juce::String& failure, co
 bool CFormulaMainComponent::save (FormulaChange& change, const juce::String& failure)
 {
     const bool saved = change.save();
-    return succeed (saved, failure, juce::String (change.getFailure()));
+    return endChange (saved, failure, juce::String (change.getFailure()));
 }
 
 void CFormulaMainComponent::tellOwner()
@@ -37,7 +37,7 @@ bool CFormulaMainComponent::createGroup (const juce::String& name, int category)
 {
     FormulaChange change (store());
     if (! store().addTreeItem (name.toStdString(), category))
-        return succeed (false, "新建失败"_s, "此分类不能添加分组！"_s);
+        return endChange (false, "新建失败"_s, "此分类不能添加分组！"_s);
     return save (change, "新建失败"_s);
 }
 
@@ -47,7 +47,7 @@ bool CFormulaMainComponent::renameGroup (const juce::String& name, const juce::S
     FormulaChange change (store());
     const auto members = store().collectFormulasOfTypeAndGroup (category, name.toStdString());
     if (! store().renameTreeItem (name.toStdString(), newName.toStdString(), category))
-        return succeed (false, "修改失败"_s, "分组已不存在！"_s);
+        return endChange (false, "修改失败"_s, "分组已不存在！"_s);
     for (const auto& formula : members)
         formula->setGroupText (newName.toStdString());
     return save (change, "修改失败"_s);
@@ -56,10 +56,10 @@ bool CFormulaMainComponent::renameGroup (const juce::String& name, const juce::S
 bool CFormulaMainComponent::removeGroup (const juce::String& name, int category)
 {
     if (! store().collectFormulasOfTypeAndGroup (category, name.toStdString()).empty())
-        return succeed (false, "删除失败"_s, "请先删除分类下的指标！"_s);
+        return endChange (false, "删除失败"_s, "请先删除分类下的指标！"_s);
     FormulaChange change (store());
     if (! store().removeTreeItem (name.toStdString(), category))
-        return succeed (false, "删除失败"_s, "分组已不存在！"_s);
+        return endChange (false, "删除失败"_s, "分组已不存在！"_s);
     return save (change, "删除失败"_s);
 }
 
@@ -69,7 +69,7 @@ bool CFormulaMainComponent::removeFormula (const juce::String& name)
     FormulaChange change (store());
     const auto formula = store().getFormula (name.toStdString());
     if (! store().removeFormula (name.toStdString()))
-        return succeed (false, "删除失败"_s, "指标已不存在！"_s);
+        return endChange (false, "删除失败"_s, "指标已不存在！"_s);
     if (const auto shipped = store().readShippedFormula (name.toStdString()))
     {
         shipped->isCommon = formula->isCommon;
@@ -148,7 +148,7 @@ void CFormulaMainComponent::toggleCommon()
     FormulaChange change (store());
     formula->isCommon = ! formula->isCommon;
     const bool saved = change.saveCommonList();
-    if (! succeed (saved, "设置失败"_s, juce::String (change.getFailure())))
+    if (! endChange (saved, "设置失败"_s, juce::String (change.getFailure())))
         return;
     if (listener != nullptr)
         listener->commonFlagChanged (*formula, formula->isCommon);
@@ -180,7 +180,7 @@ void CFormulaMainComponent::fillMenu (CBuryPopupMenu& menu)
     if (isChoosing() || item == nullptr)
         return;
     const auto add = [&] (Button button) { menu.addItem (firstButton + button, buttons[button]->getButtonText(), buttons[button]->isEnabled()); };
-    if (head.getTab() == 0)
+    if (head.getTab() == allFormulas)
     {
         const bool isBranch = item->getLevel() < formulaLevel;
         menu.addItem (openAll, "全部展开"_s, isBranch);

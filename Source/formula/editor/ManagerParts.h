@@ -3,7 +3,8 @@
 
 #include "formula/editor/FormulaWidgets.h"
 
-// 全部 and 常用.
+enum ManagerTab { allFormulas, commonFormulas };         // 全部 and 常用
+
 class CHeadLabel final : public juce::Component
 {
 public:
@@ -20,7 +21,7 @@ public:
 private:
     int findTab (int x) const;
 
-    int tab = 0;
+    int tab = allFormulas;
 };
 
 // 用法注释 of the marked formula. Slides in from the right.

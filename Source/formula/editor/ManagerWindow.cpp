@@ -45,7 +45,7 @@ CFormulaMainComponent::CFormulaMainComponent (Use newUse, FormulaMainComponentLi
         addButton (cancelButton, "取 消"_s, [this] { endDialog (*this, dialogCancel); });
     }
     refresh();
-    trees[0]->setVisible (true);
+    trees[allFormulas]->setVisible (true);
     setSize (800, 650);
 }
 
@@ -80,9 +80,9 @@ juce::Button* CFormulaMainComponent::findButton (const juce::String& text) const
 void CFormulaMainComponent::refresh()
 {
     const bool withHouse = use != Use::chooseTemplate;   // the text of house indicators belongs to paid account levels
-    trees[0]->show (makeGroupTree (store(), withHouse));
-    trees[1]->show (makeCommonTree (store(), withHouse));
-    trees[1]->setVisible (head.getTab() == 1 && trees[1]->getRoot()->getNumSubItems() > 0);
+    trees[allFormulas]->show (makeGroupTree (store(), withHouse));
+    trees[commonFormulas]->show (makeCommonTree (store(), withHouse));
+    trees[commonFormulas]->setVisible (head.getTab() == commonFormulas && trees[commonFormulas]->getRoot()->getNumSubItems() > 0);
     updateButtons();
     showNote();
     repaint();
@@ -90,9 +90,9 @@ void CFormulaMainComponent::refresh()
 
 void CFormulaMainComponent::viewChanged()
 {
-    const bool all = head.getTab() == 0;
+    const bool all = head.getTab() == allFormulas;
     searchBox.clearKeyword();
-    trees[0]->setVisible (all);
+    trees[allFormulas]->setVisible (all);
     for (const auto button : { newButton, modifyButton, deleteButton })
         if (buttons[button] != nullptr)
             buttons[button]->setVisible (all);
@@ -110,7 +110,7 @@ bool CFormulaMainComponent::selectFormula (const juce::String& name, int level) 
 bool CFormulaMainComponent::isInTree (const juce::String& text) const
 {
     const auto levels = { rootLevel, categoryLevel, groupLevel, formulaLevel };
-    return std::any_of (levels.begin(), levels.end(), [&] (int level) { return trees[0]->getRoot()->find (text, level) != nullptr; });
+    return std::any_of (levels.begin(), levels.end(), [&] (int level) { return trees[allFormulas]->getRoot()->find (text, level) != nullptr; });
 }
 
 juce::StringArray CFormulaMainComponent::findMatches (const juce::String& keyword)
@@ -118,7 +118,7 @@ juce::StringArray CFormulaMainComponent::findMatches (const juce::String& keywor
     std::set<juce::String> shown;                        // the store also finds formulas that this tree doesn't show
     getTree().getRoot()->collectFormulas (shown);
     juce::StringArray names;
-    for (const auto& formula : store().searchFormulas (keyword.toStdString(), head.getTab() == 0))
+    for (const auto& formula : store().searchFormulas (keyword.toStdString(), head.getTab() == allFormulas))
         if (const auto name = juce::String (formula->getName()); shown.contains (name))
             names.add (name);
     return names;
@@ -171,7 +171,7 @@ void CFormulaMainComponent::itemActivated()
 {
     if (isChoosing())
         later (&CFormulaMainComponent::confirm);
-    else if (head.getTab() == 0 && buttons[modifyButton]->isEnabled())
+    else if (head.getTab() == allFormulas && buttons[modifyButton]->isEnabled())
         later (&CFormulaMainComponent::modify);
 }
 
@@ -205,7 +205,7 @@ void CFormulaMainComponent::paint (juce::Graphics& g)
 {
     FormulaPanel::paint (g);
     drawFrame (g, content.getBounds().expanded (1));
-    if (head.getTab() == 0 || trees[1]->isVisible())
+    if (head.getTab() == allFormulas || trees[commonFormulas]->isVisible())
         return;
     const auto picture = loadImageFile ("no_common");
     const auto area = picture.getBounds().withCentre (content.getBounds().getCentre());

@@ -21,7 +21,7 @@ public:
     std::shared_ptr<CFormula> getSelectedFormula() const;
     FormulaTreeView& getTree() { return *trees[(size_t) head.getTab()]; }
     juce::Button* findButton (const juce::String& text) const;
-    void showView (int view) { head.setTab (view); }     // 0 all, 1 those marked as common
+    void showView (ManagerTab view) { head.setTab (view); }
     bool selectFormula (const juce::String& name, int level);
     juce::StringArray findMatches (const juce::String& keyword);
 
@@ -53,7 +53,7 @@ private:
     void enable (Button button, bool enabled);
     void showNote();
     bool isInTree (const juce::String& text) const;
-    bool succeed (bool saved, const juce::String& failure, const juce::String& reason);
+    bool endChange (bool saved, const juce::String& failure, const juce::String& reason);      // tells a failure; returns saved
     bool save (FormulaChange& change, const juce::String& failure);
     void keepDraft (const std::shared_ptr<CFormula>& saved);
     void askForGroup (bool renames);
@@ -78,7 +78,7 @@ private:
     juce::WeakReference<FormulaMainComponentListener> listener;
     CHeadLabel head;
     juce::Component content;                             // clips the note that slides
-    std::array<std::unique_ptr<FormulaTreeView>, 2> trees;
+    std::array<std::unique_ptr<FormulaTreeView>, 2> trees;   // by ManagerTab
     NoteComponent note;
     CLookComponent searchBox;
     std::array<std::unique_ptr<CFormulaDrawButton>, numButtons> buttons;

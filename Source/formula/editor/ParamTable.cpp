@@ -92,7 +92,7 @@ CParamComponent::CParamComponent (int formulaType) : numColumns (formulaType == 
         cell.setIndents (3, 0);
         cell.setSelectAllWhenFocused (true);
         cell.setEscapeAndReturnKeysConsumed (false);
-        if (i % (numColumns - 1) == 0)
+        if (i % (numColumns - 1) == 0)                   // a row begins with the name
             cell.setInputFilter (new CParamNameInputFilter, true);
         else
             cell.setInputFilter (new CParamValueInputFilter, true);

@@ -1,3 +1,4 @@
+#include "constants/Labels.h"
 #include "formula/FunctionTable.h"
 #include "formula/kernels/Kernels.h"
 #include "formula/kernels/MarketTime.h"
@@ -58,11 +59,10 @@ const std::unordered_map<int, Fill>& getFields()
 
 bool fillBarData (int function, int period, Bars bars, double* out)
 {
-    constexpr int day = 5;
     const auto found = getFields().find (function);
     if (found == getFields().end())
         return false;
-    if (period > day && (function == getFunctionId ("MINUTE") || function == getFunctionId ("TIME")))
+    if (period > dayBars && (function == getFunctionId ("MINUTE") || function == getFunctionId ("TIME")))
         std::fill_n (out, bars.size(), 0.0);
     else
         found->second (bars, out);

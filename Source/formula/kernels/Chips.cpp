@@ -2,13 +2,19 @@
 
 #include <algorithm>
 
-// The odd limits are 0.01, 0.99 and the like as floats.
+namespace {
+
+// In single precision.
+constexpr double smallestStep = 0.01f, largestTurnover = 0.99f, largestWinner = 0.9999f, smallestPercent = 0.0001f, largestPercent = 99.99f;
+
+}
+
 int Winner_Calc::calculate (Question question, double capital, std::span<const v1::HisQuote> bars, const KernelInput& argument,
                             double* out)
 {
     if (bars.empty())
         return -1;
-    if (! (capital >= 1))
+    if (! (capital >= 1))                             // not known: the trading of about a year takes its place
     {
         capital = 0;
         for (const auto& bar : bars.last (std::min<size_t> (bars.size(), 220)))
@@ -19,7 +25,7 @@ int Winner_Calc::calculate (Question question, double capital, std::span<const v
     const double top = std::ranges::max_element (bars, {}, &v1::HisQuote::high)->high;
     if (! std::isfinite (top - base))
         return -1;
-    step = std::max ((top - base) / 499, 0.009999999776482582);
+    step = std::max ((top - base) / 499, smallestStep);
     buckets.fill (0);
     lowest = bucketCount - 1;
     highest = 0;
@@ -29,7 +35,7 @@ int Winner_Calc::calculate (Question question, double capital, std::span<const v
     for (size_t i = 0; i < bars.size(); ++i)
     {
         const auto& bar = bars[i];
-        const double turnover = capital > 0 ? std::clamp (static_cast<double> (bar.volume) / capital, 0.0, 0.9900000095367432) : 0;
+        const double turnover = capital > 0 ? std::clamp (static_cast<double> (bar.volume) / capital, 0.0, largestTurnover) : 0;
         for (int k = lowest; k <= highest; ++k)
             buckets[static_cast<size_t> (k)] *= 1 - turnover;
         total *= 1 - turnover;
@@ -62,13 +68,13 @@ double Winner_Calc::getWinner (double price) const
     double sum = 0;
     for (int k = lowest; k <= static_cast<int> (position); ++k)
         sum += buckets[static_cast<size_t> (k)];
-    return std::min (sum / total, 0.9998999834060669);
+    return std::min (sum / total, largestWinner);
 }
 
 // The search starts from the nearer end.
 double Winner_Calc::getCost (double percent) const
 {
-    percent = percent >= 0.00009999999747378752 ? std::min (percent, 99.98999786376953) : 0.00009999999747378752;
+    percent = percent >= smallestPercent ? std::min (percent, largestPercent) : smallestPercent;
     const bool upwards = percent <= 50;
     const double target = (upwards ? percent : 100 - percent) / 100 * total;
     const int direction = upwards ? 1 : -1;

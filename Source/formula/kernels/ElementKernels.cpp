@@ -46,7 +46,7 @@ int barsLast (const KernelCall& call)
     int start = -1, last = -1;
     for (int i = call.x.first; i < call.count; ++i)
     {
-        if (std::abs (call.x.values[i]) > 9.999999974752427e-07)
+        if (std::abs (call.x.values[i]) > 1e-6f)
         {
             last = i;
             start = start < 0 ? i : start;

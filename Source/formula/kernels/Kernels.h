@@ -3,6 +3,7 @@
 
 #include <dvex/records.h>
 
+#include <cfloat>
 #include <cmath>
 #include <optional>
 #include <span>
@@ -34,7 +35,7 @@ struct KernelInput
 struct KernelCall
 {
     int count = 0;                                    // bars
-    KernelInput x, a, b, c;
+    KernelInput x, a, b, c;                           // the arguments in their order
     double* out = nullptr;
 };
 
@@ -65,8 +66,8 @@ const KernelRow* findKernel (int function, Shape shape);
 bool fillBarData (int function, int period, std::span<const v1::HisQuote> bars, double* out);
 
 // Below this everything counts as zero, unless a function says otherwise.
-constexpr double smallest = 1.1754943508222875e-38;
-constexpr double largestPower = 3.4028234663852886e38;
+constexpr double smallest = FLT_MIN;
+constexpr double largestPower = FLT_MAX;
 
 inline bool isSet (double value) { return std::abs (value) > smallest; }
 
@@ -75,7 +76,7 @@ inline std::optional<int> toCount (double number)
 {
     if (! std::isfinite (number) || number + 0.1 < 0)
         return {};
-    return static_cast<int> (std::min (number + 0.10000000149011612, 1e9));
+    return static_cast<int> (std::min (number + 0.1f, 1e9));
 }
 
 // The same for a number from a series: its sign doesn't matter, and nonsense is 0. The rounding is added before the fraction is
@@ -83,6 +84,13 @@ inline std::optional<int> toCount (double number)
 inline int toWindow (double number, double rounding)
 {
     return std::isfinite (number) ? static_cast<int> (std::min (std::abs (number) + rounding, 1e9)) : 0;
+}
+
+// Where each bar has a window of its own (a): the first must fit into the series.
+inline bool isFirstWindowPossible (const KernelCall& call)
+{
+    const int start = std::max (call.x.first, call.a.first);
+    return start < call.count && call.a.values[start] > 0 && call.a.values[start] < call.count - start + 1;
 }
 
 // An order that holds for values that are no numbers, too.

@@ -28,7 +28,7 @@ struct MarketTime
         day = static_cast<int> (static_cast<unsigned> (date.day()));
     }
 
-    int getWeekday() const { return static_cast<int> ((days % 7 + 11) % 7); }                       // 0 Sunday
+    int getWeekday() const { return static_cast<int> ((days % 7 + 11) % 7); }                       // 0 Sunday; 1970 began on a Thursday
     int getDate() const { return (year - 1900) * 10000 + month * 100 + day; }
     int getTime() const { return second / 3600 * 10000 + second / 60 % 60 * 100 + second % 60; }
 

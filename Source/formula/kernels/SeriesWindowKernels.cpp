@@ -29,7 +29,7 @@ int count (const KernelCall& call)
     std::vector<int> sums (static_cast<size_t> (call.count) + 1);        // positive values before each bar
     int* positives = sums.data();
     for (int i = call.x.first; i < call.count; ++i)
-        positives[i + 1] = positives[i] + (call.x.values[i] >= 9.999999974752427e-07 ? 1 : 0);
+        positives[i + 1] = positives[i] + (call.x.values[i] >= 1e-6f ? 1 : 0);
     int running = 0;
     return forEachBar (call, [&] (int i) -> double
     {
@@ -88,12 +88,6 @@ template <auto better> int extreme (const KernelCall& call)
     });
 }
 
-bool isFirstWindowPossible (const KernelCall& call)
-{
-    const int start = getStart (call);
-    return start < call.count && call.a.values[start] > 0 && call.a.values[start] < call.count - start + 1;
-}
-
 int average (const KernelCall& call)
 {
     if (! isFirstWindowPossible (call))
@@ -104,7 +98,8 @@ int average (const KernelCall& call)
         const int length = std::max (toWindow (call.a.values[i], 0), 1), start = i - length + 1;
         if (start < call.x.first)
         {
-            first = first == i ? i + 1 : first;
+            if (first == i)
+                ++first;
             call.out[i] = -DBL_MAX;
             continue;
         }

@@ -53,7 +53,7 @@ double cleanSquares (double squares) { return (squares < 0 ? 0 : squares) + chec
 void sumSquares (const double* x, double* out, int start, int end, int length)
 {
     const double scale = 1.0 / length;
-    const auto from = [x] (int pivot)
+    const auto makeAdder = [x] (int pivot)
     {
         return [values = x + pivot, base = toPivot (x[pivot])] (SquareSums& sums, int i, double)
         {
@@ -62,7 +62,7 @@ void sumSquares (const double* x, double* out, int start, int end, int length)
             sums.squares += value * value;
         };
     };
-    slideSums<SquareSums> (start, end, length, from, [out, scale] (int i, const SquareSums& window, int)
+    slideSums<SquareSums> (start, end, length, makeAdder, [out, scale] (int i, const SquareSums& window, int)
     {
         out[i] = cleanSquares (window.squares - window.sum * window.sum * scale);
     });
@@ -193,7 +193,7 @@ template <auto function> int overNumber (const KernelCall& call)
 template <auto function> int overSeries (const KernelCall& call)
 {
     int first = std::max (call.x.first, call.a.first);
-    if (first >= call.count || ! (call.a.values[first] > 0 && call.a.values[first] < call.count - first + 1))
+    if (! isFirstWindowPossible (call))
         return -1;
     for (int i = first; i < call.count; ++i)
     {
@@ -202,7 +202,8 @@ template <auto function> int overSeries (const KernelCall& call)
             call.out[i] = function (call.x.values + i - length + 1, length);
         else
         {
-            first = first == i ? i + 1 : first;
+            if (first == i)
+                ++first;
             call.out[i] = -DBL_MAX;
         }
     }
@@ -242,7 +243,7 @@ template <auto function, bool mustFit> int overTwo (const KernelCall& call)
 
     const double *a = call.x.values, *b = call.a.values, scale = 1.0 / length;
     const int start = both.x.first + length - 1;
-    const auto from = [a, b] (int pivot)
+    const auto makeAdder = [a, b] (int pivot)
     {
         return [valuesA = a + pivot, valuesB = b + pivot, baseA = toPivot (a[pivot]), baseB = toPivot (b[pivot])] (PairSums& sums, int i, double)
         {
@@ -254,7 +255,7 @@ template <auto function, bool mustFit> int overTwo (const KernelCall& call)
             sums.ab += valueA * valueB;
         };
     };
-    slideSums<PairSums> (start, call.count, length, from, [&] (int i, const PairSums& window, int)
+    slideSums<PairSums> (start, call.count, length, makeAdder, [&] (int i, const PairSums& window, int)
     {
         const double meanA = window.a * scale, meanB = window.b * scale;
         const Moments moments { window.ab * scale - meanA * meanB,

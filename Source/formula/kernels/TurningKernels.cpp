@@ -155,7 +155,7 @@ template <bool turns> int parabolic (const KernelCall& call)
 
     const auto getHigh = [&] (int bar) { return *std::max_element (high + bar - *length + 1, high + bar + 1); };
     const auto getLow = [&] (int bar) { return *std::min_element (low + bar - *length + 1, low + bar + 1); };
-    bool rising = high[0] + low[0] >= high[1] + low[1];
+    bool rising = high[0] + low[0] >= high[1] + low[1];                  // begins against the first move
     double value = rising ? getLow (*length - 1) : getHigh (*length - 1), speed = step;
     call.out[*length] = turns ? (rising ? 1 : -1) : value;
     for (int bar = *length; bar < call.count - 1; ++bar)

@@ -4,6 +4,7 @@
 #include "formula/kernels/Sliding.h"
 
 #include <algorithm>
+#include <climits>
 #include <numeric>
 #include <vector>
 
@@ -91,7 +92,7 @@ WIDE int average (const KernelCall& call)
 
 int exponentialAverage (const KernelCall& call)
 {
-    const int length = getLength (call, 1, 1000000000), first = call.x.first;
+    const int length = getLength (call, 1, INT_MAX), first = call.x.first;
     if (length < 0 || first >= call.count - 1)
         return -1;
     const double previousWeight = (length - 1.0) / (length + 1.0), weight = 2.0 / (length + 1.0);
@@ -131,13 +132,14 @@ int adaptiveAverage (const KernelCall& call)
     const int length = getLength (call, 1, getValidBars (call) - 1), first = call.x.first, start = first + length - 1;
     if (length < 0)
         return -1;
+    constexpr double slowest = 0.06451613, range = 0.60215056;           // the weights of EMA (X, 30) and up to EMA (X, 2)
     const double* x = call.x.values;
     slideWindow ([x] (int i) { return std::abs (x[i] - x[i - 1]); }, call.out, first + 1, call.count, length, std::plus<>());
     double value = call.out[start] = x[start];
     for (int i = start + 1; i < call.count; ++i)
     {
         const double path = call.out[i], efficiency = path < 0.0001 ? 1 : (x[i] - x[i - length]) / path;
-        const double weight = efficiency * 0.60215056 + 0.06451613;
+        const double weight = efficiency * range + slowest;
         call.out[i] = value += weight * weight * (x[i] - value);
     }
     return start;

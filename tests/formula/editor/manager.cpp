@@ -176,7 +176,7 @@ TEST_F (FormulaManager, DeletesAndMarks)
         window.toggleCommon();
     }
     EXPECT_EQ (owner.heard, juce::StringArray ("changed", "common"));
-    window.showView (1);
+    window.showView (commonFormulas);
     EXPECT_TRUE (window.getTree().getRoot()->getSubItem (0)->isOpen());
     CFormulaMgr again;
     again.loadFormulas();
