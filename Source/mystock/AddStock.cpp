@@ -9,7 +9,7 @@
 namespace
 {
 constexpr juce::uint32 textColour = 0xff333333, greyText = 0xff999999, hintText = 0xff666666, frameColour = 0xff999999, ground = 0xfffafafa;
-constexpr int addDialogHistory = 2, historyMask = 11, searchMask = 49, mostMatches = 50;       // both masks: shares, sectors and indices
+constexpr int mostMatches = 50;
 constexpr int searchHeight = 30, margin = 20, bottomHeight = 57;
 constexpr int searchPicture = 14, clearPicture = 15, clearOverPicture = 16, importPicture = 43, backPicture = 44, uploadPicture = 124;
 
@@ -100,11 +100,12 @@ void CodeListComponent::search (const juce::String& typed)
     searchedText = typed;
     if (const auto text = toSearchText (typed); text.isNotEmpty())
     {
-        v1::QZdata_SpiritChange (text.toStdString(), mostMatches, [this] (const auto& found) { list.setResults (found); }, searchMask);
+        v1::QZdata_SpiritChange (text.toStdString(), mostMatches, [this] (const auto& found) { list.setResults (found); },
+                                 searchedShares | searchedSectors | searchedIndices);
         setState (State::search);
         return;
     }
-    const auto added = KeyboardSpiritHistory::getInstance()->getRecords (addDialogHistory, historyMask);
+    const auto added = KeyboardSpiritHistory::getInstance()->getRecords (addDialogHistory, pickedShares | pickedSectors | pickedIndices);
     if (! added.empty())
         list.setResults (added);
     setState (added.empty() ? State::tip : State::history);
@@ -151,6 +152,7 @@ void CodeListComponent::startImport (const juce::File& file)
     });
 }
 
+// An import doesn't tell how far it is: its bar takes ten seconds to the end and waits there.
 void CodeListComponent::timerCallback()
 {
     progress += 0.005;

@@ -18,13 +18,12 @@ constexpr int boxSize = 15, codeX = 25, nameX = 105, rowHeight = 24, buttonColum
 
 BatchOperationPanel::BatchOperationPanel()
 {
-    const auto all = [] (int) { return true; };
     const struct { juce::String text; int y; std::function<void()> action; } commands[] {
         { "从板块中删除"_s, 30, [this] { removeTicked(); } },
         { "加入板块"_s, 70, [this] { addTicked(); } },
         { "选中本屏"_s, 200, [this] { tickVisibleRows(); } },
-        { "全选中"_s, 240, [this, all] { tick (all); } },
-        { "全不选"_s, 280, [this, all] { tick (std::not_fn (all)); } },
+        { "全选中"_s, 240, [this] { tick ([] (int) { return true; }); } },
+        { "全不选"_s, 280, [this] { tick ([] (int) { return false; }); } },
         { "反 选"_s, 320, [this] { tick ([this] (int row) { return ! rows[(size_t) row].ticked; }); } } };
 
     setSize (360, 370);
@@ -122,7 +121,7 @@ void BatchOperationPanel::addTicked()
     auto* chooser = ChooseBlockPanel::getInstance();
     chooser->addCodes (getTickedCodes());
     const SafePointer alive (this);
-    const bool chosen = chooser->showPanel (! buttons.front()->isVisible());     // shares from outside the watch lists may go to the default one, too
+    const bool chosen = chooser->showPanel (group.text.isEmpty());           // shares from outside the watch lists may go to the default one, too
     // Else the ticks stay for another try.
     if (alive != nullptr && chosen && chooser->getSelectedGroupName().text.isNotEmpty() && ! chooser->ranOutOfRoom())
         endDialog (*this, dialogOk);

@@ -109,7 +109,8 @@ void ChooseBlockPanel::startNewGroup()
         showQZMessageBox ("提示"_s, "请先登录！"_s);
         return;
     }
-    const int total = (int) rows.size() + (findRow (getMyStockGroupName()) < 0 ? 1 : 0);
+    const bool isDefaultListed = findRow (getMyStockGroupName()) >= 0;
+    const int total = (int) rows.size() + (isDefaultListed ? 0 : 1);
     if (total >= CMyStockMgr::maxGroups)
     {
         showQZMessageBox ("提示"_s, "最多只能创建9个组合，谢谢！"_s);

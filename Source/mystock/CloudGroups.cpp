@@ -47,7 +47,7 @@ bool CloudGroups::differs (const Known& entry) const
     return group == nullptr || entry.overtaken || entry.there.name != entry.name || entry.there.codes != group->codes;
 }
 
-// All groups are stored as soon as one differs: the other copy on this machine may be older.
+// All groups are stored as soon as one differs: the local copy that the constructor got may be older.
 void CloudGroups::restoreUnsent()
 {
     const auto entries = readElements (CustomMgr::getInstance()->getValue (unsentKey), "groups");
@@ -163,14 +163,12 @@ void CloudGroups::findLostAnswers (const juce::NamedValueSet& list)
     for (auto& entry : known)
     {
         const auto sent = std::exchange (entry.sent, {});
-        if (has (sent.name) && (sent.name == entry.there.name || ! has (entry.there.name)))
-        {
-            entry.there.name = sent.name;
-            if (splitCodes (list[sent.name].toString()) == sent.codes)
-                entry.there.codes = sent.codes;
-        }
+        if (has (sent.name) && ! has (entry.there.name))
+            entry.there.name = sent.name;                // that request has made the group, or renamed it
         if (! has (entry.there.name))
             entry.there = {};
+        else if (sent.name == entry.there.name && splitCodes (list[sent.name].toString()) == sent.codes)
+            entry.there.codes = sent.codes;
         entry.refused = entry.overtaken = false;
     }
     forgetDeleted();
@@ -179,7 +177,7 @@ void CloudGroups::findLostAnswers (const juce::NamedValueSet& list)
 void CloudGroups::pushArrived (const std::string& json)
 {
     const auto push = parseNode (json);
-    juce::StringArray path;
+    juce::StringArray path;                              // ends in OptionalStock and the group's name
     path.addTokens (push.path, "/\\ ", {});
     path.removeEmptyStrings();
     if (push.kind == NodePush::none || ! path.contains ("OptionalStock") || path[path.size() - 1] == "OptionalStock")
@@ -188,7 +186,9 @@ void CloudGroups::pushArrived (const std::string& json)
         return;                                          // the list will tell this; a deletion counts now, or the group would be made there again
 
     const auto serverName = path[path.size() - 1];
-    if (const auto* entry = findOnServer (serverName); wasAnsweredLately() && (entry == nullptr || entry->id != sending))
+    const auto* entry = findOnServer (serverName);
+    const bool isBeingSent = entry != nullptr && entry->id == sending;
+    if (wasAnsweredLately() && ! isBeingSent)
         startTimer (2000);                               // nobody knows which change the server got last: its list is read after a quiet moment
     if (push.kind == NodePush::deleted)
         removeHere (serverName);
@@ -349,7 +349,9 @@ bool CloudGroups::sendCodes()
     {
         auto& entry = getKnown (group.name.text);
         const bool isNew = entry.there.name.isEmpty();
-        if (entry.refused || (isNew ? findOnServer (entry.name) != nullptr : ! entry.overtaken && entry.there.codes == group.codes))
+        const bool isNameInUse = isNew && findOnServer (entry.name) != nullptr;
+        const bool isUpToDate = ! isNew && ! entry.overtaken && entry.there.codes == group.codes;
+        if (entry.refused || isNameInUse || isUpToDate)
             continue;
         const auto name = isNew ? entry.name : entry.there.name;
         return send (entry, { name, group.codes }, [&] (auto answer)

@@ -51,7 +51,7 @@ private:
 
     void readAgain() { listDoubtful = true; sendNext(); }
     void sendNext();
-    bool sendDeletion();
+    bool sendDeletion();                                 // this and the next ones: true when a request was sent
     bool sendName();
     bool sendCodes();
     bool sendRename (Known& known, const juce::String& newName);

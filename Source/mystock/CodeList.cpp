@@ -10,7 +10,7 @@
 namespace
 {
 constexpr juce::uint32 addColour = 0xff2864f0, takeOutColour = 0xff3a486d, kindColour = 0xff666666, selectedGround = 0xffd5d5d5, ground = 0xfffafafa;
-constexpr int addDialogHistory = 2, codeWidth = 100, nameWidth = 120, kindWidth = 50, margin = 8, actionX = 280;
+constexpr int codeWidth = 100, nameWidth = 120, kindWidth = 50, margin = 8, actionX = 280;
 }
 
 CCodeList::CCodeList (const GroupName& newGroup) : group (newGroup)
@@ -71,8 +71,10 @@ bool CCodeList::addOrRemoveAll (bool add)
 
     const int room = juce::jmax (0, CMyStockMgr::maxStocks - manager->getGroupStocks (group).size()), wanted = codes.size();
     codes.removeRange (room, wanted);
-    const auto result = manager->addStocks (codes, group);
-    return report (result == WatchListResult::done && wanted > room ? WatchListResult::full : result) == WatchListResult::done;
+    auto result = manager->addStocks (codes, group);
+    if (result == WatchListResult::done && wanted > room)
+        result = WatchListResult::full;
+    return report (result) == WatchListResult::done;
 }
 
 //======================================================================================================================

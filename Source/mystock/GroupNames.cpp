@@ -63,10 +63,10 @@ void CRenameMyStockBlock::parentHierarchyChanged()
 
 void CRenameMyStockBlock::confirm()
 {
-    if (getText().isNotEmpty() && isNameTaken && isNameTaken (getText()))
-        tip.showTip (&editor, "存在同名板块！"_s);
-    else if (getText().isEmpty())
+    if (getText().isEmpty())
         tip.showTip (&editor, "板块名称为空！"_s);
+    else if (isNameTaken && isNameTaken (getText()))
+        tip.showTip (&editor, "存在同名板块！"_s);
     else
         endDialog (*this, dialogOk);
 }

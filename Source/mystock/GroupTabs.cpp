@@ -127,13 +127,10 @@ void CMyStockTabBarComponent::markGroup (const GroupName& group)
 void CMyStockTabBarComponent::handleTabClick (int index)
 {
     const auto clicked = getTab (index).id;
-    finishNaming();                                      // it may rename the tab
+    finishNaming();
     if (rightClicks.isPressed && clicked == getCurrentTabName())
-        return;                                          // for the menu of the group on show, which keeps its order and mark
-    if (const int place = findTab (clicked); place >= 0)
-        CTabBarButtonWithPopupMenu::handleTabClick (place);
-    else
-        CTabBarButtonWithPopupMenu::handleTabClick (juce::jmin (index, getNumTabs() - 1));
+        return;                                          // the right click opens a menu; the list on show keeps its order and mark
+    CTabBarButtonWithPopupMenu::handleTabClick (index);
 }
 
 void CMyStockTabBarComponent::report (int index)
@@ -189,8 +186,8 @@ void CMyStockTabBarComponent::createGroup()
 
 bool CMyStockTabBarComponent::isNameTaken (const juce::String& name, const juce::String& except) const
 {
-    for (int i = 0; name != except && i < getNumTabs(); ++i)
-        if (getTab (i).text.equalsIgnoreCase (name))
+    for (int i = 0; i < getNumTabs(); ++i)
+        if (name != except && getTab (i).text.equalsIgnoreCase (name))
             return true;
     return false;
 }

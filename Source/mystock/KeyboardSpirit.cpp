@@ -154,7 +154,7 @@ bool keyboardspirit::handleKey (const juce::KeyPress& key, const juce::String& t
         search (text);
     setVisible (true);
     toFront (false);
-    return code > Key::spaceKey && code < 127;
+    return code > Key::spaceKey && code < 127;           // a character was typed
 }
 
 void keyboardspirit::pick (const juce::String& text)
@@ -291,14 +291,18 @@ CFundKeyboardspirit::CFundKeyboardspirit (const SpiritOptions& fundOptions) : ke
 bool CFundKeyboardspirit::handleKey (const juce::KeyPress& key, const juce::String& text)
 {
     if (isVisible() || key.getKeyCode() != juce::KeyPress::returnKey)
-        return keyboardspirit::handleKey (key, text) || key.getKeyCode() > 0;
+    {
+        keyboardspirit::handleKey (key, text);
+        return key.getKeyCode() > 0;
+    }
     if (text.isEmpty())
     {
         if (listener != nullptr)
             listener->onNothingChosen ({});
         return true;
     }
-    if (! keyboardspirit::handleKey (key, text) && listener != nullptr)
+    keyboardspirit::handleKey (key, text);               // opens the list
+    if (listener != nullptr)
         listener->onTextCommitted (text);
     return false;
 }

@@ -2,15 +2,14 @@
 // It never takes the keyboard focus; the field hands its keys on.
 #pragma once
 
-#include <dvex/lookups.h>
-
+#include "mystock/SearchHistory.h"
 #include "widgets/RowHover.h"
 
 struct SpiritOptions
 {
-    int  historyKind = 1;                                // 1 status bar, 2 add dialog, 3 search bar, 4 stock chooser
+    int  historyKind = statusBarHistory;
     bool showCategory = true;
-    int  categoryMask = 63;                              // what is found: 1 shares, 2 function keys, 4 indicators, 8 and 16 sectors, 32 indices
+    int  categoryMask = 63;                              // of SearchedKinds: all
     juce::Colour background {}, text {};                 // transparent: the skin's
     bool clickableHistory = false;
     bool markHistory = true;                             // the latest pick, which Return then takes again
@@ -34,7 +33,7 @@ public:
     ~keyboardspirit() override;
 
     virtual bool handleKey (const juce::KeyPress& key, const juce::String& text);        // `text` includes what the key typed; true: the key was used
-    void loadHistory (int kindMask);                     // and shows it; SearchHistory.h tells the bits of this mask
+    void loadHistory (int kindMask);                     // and shows it; the mask is made of PickedKinds
     void search (const juce::String& text);
 
     // Beside its field: within the parent, or as a window of its own that stays on the screen.

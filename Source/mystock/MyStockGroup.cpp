@@ -2,15 +2,15 @@
 
 namespace
 {
-// The codes of `list` that are, or are not, in `others`.
-juce::StringArray filtered (const juce::StringArray& list, const juce::StringArray& others, bool wanted)
+juce::StringArray without (juce::StringArray list, const juce::StringArray& others)
 {
-    juce::StringArray result;
-    for (const auto& code : list)
-        if (others.contains (code, true) == wanted)
-            result.add (code);
-    return result;
+    for (const auto& code : others)
+        list.removeString (code, true);
+    return list;
 }
+
+// In the order of `list`.
+juce::StringArray common (const juce::StringArray& list, const juce::StringArray& others) { return without (list, without (list, others)); }
 }
 
 juce::StringArray joinChanges (const juce::StringArray& before, const juce::StringArray& here, const juce::StringArray& there)
@@ -20,19 +20,19 @@ juce::StringArray joinChanges (const juce::StringArray& before, const juce::Stri
     if (there == before)
         return here;
 
-    const auto added = filtered (filtered (here, before, false), there, false);
-    const auto removed = filtered (before, here, false);
-    const auto keptThere = filtered (there, removed, false);
+    const auto added = without (without (here, before), there);
+    const auto removed = without (before, here);
+    const auto keptThere = without (there, removed);
 
     juce::StringArray result;
-    if (filtered (here, before, true) == filtered (before, here, true))
+    if (common (here, before) == common (before, here))
     {
         result = added;
         result.addArray (keptThere);
     }
     else                                                 // codes were dragged here: the order here counts, new codes from there come first
     {
-        result = filtered (keptThere, here, false);
+        result = without (keptThere, here);
         for (const auto& code : here)
             if (keptThere.contains (code, true) || added.contains (code, true))
                 result.add (code);

@@ -37,7 +37,7 @@ void MyStockComponent::applyLayoutParams (const juce::var& settings)
     if (! static_cast<bool> (settings.getProperty ("showNumber", true)))
         getTable().getView().setColumnVisible (1, false);
 
-    getTable().getView().setRowDragEnabled (model->getBlock().sortField == 0);
+    getTable().getView().setRowDragEnabled (isInUserOrder());
 
     const auto group = pageState.getProperty ("Group", settings["SourceLinkage"]).toString();
     if (isPrimary)
@@ -184,14 +184,13 @@ void MyStockComponent::openBatchOperation()
 void MyStockComponent::sortByColumn (int columnId, bool forwards)
 {
     CQuotationViewWithResult::sortByColumn (columnId, forwards);
-    getTable().getView().setRowDragEnabled (model->getBlock().sortField == 0);
+    getTable().getView().setRowDragEnabled (isInUserOrder());
 }
 
 void MyStockComponent::rowMoved (int from, int to)
 {
     auto codes = CMyStockMgr::getInstance()->getGroupStocks (shownGroup);
-    if (model->getBlock().sortField != 0 || from == to
-        || ! juce::isPositiveAndBelow (from, codes.size()) || ! juce::isPositiveAndBelow (to, codes.size()))
+    if (! isInUserOrder() || from == to || ! juce::isPositiveAndBelow (from, codes.size()) || ! juce::isPositiveAndBelow (to, codes.size()))
         return;
     codes.move (from, to);
     CMyStockMgr::getInstance()->setGroupStocks (codes, shownGroup);

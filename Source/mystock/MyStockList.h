@@ -35,6 +35,7 @@ protected:
 private:
     ComponentParams makeGroupParams (const juce::String& code) const;
     void groupChanged (WatchListChange change, const GroupName& group, const GroupName& previousName);
+    bool isInUserOrder() const { return model->getBlock().sortField == 0; }
     void showCodes();                                                // after a change: the selection and the order on screen stay
     void updatePlaceholder();
     void addStock();

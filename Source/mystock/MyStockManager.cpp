@@ -11,7 +11,7 @@ JUCE_IMPLEMENT_SINGLETON (CMyStockMgr)
 
 namespace
 {
-constexpr int allowedLevels = 254;                       // all but visitors
+constexpr int visitorLevel = 1, allowedLevels = 254;     // bits: all but visitors
 constexpr int widestName = 10;                           // Chinese characters
 
 GroupName defaultGroup() { return GroupName (getMyStockGroupName()); }
@@ -19,7 +19,7 @@ GroupName defaultGroup() { return GroupName (getMyStockGroupName()); }
 std::string copyKeyOfUser()
 {
     const auto* user = CUserMgr::getInstance()->getCurrentUser();
-    return user != nullptr && CUserMgr::getInstance()->getUserLevel() != 1 ? user->userName.toStdString() : " ";
+    return user != nullptr && CUserMgr::getInstance()->getUserLevel() != visitorLevel ? user->userName.toStdString() : " ";
 }
 }
 
@@ -77,7 +77,7 @@ WatchListResult CMyStockMgr::checkUserRight() const
     const int level = CUserMgr::getInstance()->getUserLevel();
     if ((level & allowedLevels) == level)
         return WatchListResult::done;
-    return level == 1 ? WatchListResult::signInNeeded : WatchListResult::notAllowed;
+    return level == visitorLevel ? WatchListResult::signInNeeded : WatchListResult::notAllowed;
 }
 
 WatchListResult CMyStockMgr::changeCodes (const GroupName& name, const std::function<WatchListResult (juce::StringArray&)>& change)
@@ -164,7 +164,7 @@ WatchListResult CMyStockMgr::checkGroupName (const GroupName& name) const
     for (auto character = name.text.getCharPointer(); ! character.isEmpty();)
         width += character.getAndAdvance() < 0x2e80 ? 1 : 2;
     if (width > 2 * widestName)
-        return WatchListResult::full;
+        return WatchListResult::full;                    // the name is too long
     if (hasGroup (name))
         return WatchListResult::present;
     return name.text.equalsIgnoreCase (getMyStockGroupName()) ? WatchListResult::reservedName : WatchListResult::done;
@@ -317,17 +317,17 @@ void CMyStockMgr::applyServerGroups (const std::vector<MyStockGroup>& newGroups)
 
     const juce::ScopedValueSetter<bool> elsewhere (changedElsewhere, true);
     auto& callbacks = getWatchLists().changed;
-    const auto isIn = [] (const std::vector<MyStockGroup>& list, const MyStockGroup& group)
+    const auto findIn = [] (const std::vector<MyStockGroup>& list, const MyStockGroup& group)
     {
         return std::find_if (list.begin(), list.end(), [&] (const MyStockGroup& g) { return g.isCalled (group.name); });
     };
     const auto current = groups;                         // a listener may change them
     for (const auto& group : former)
-        if (isIn (current, group) == current.end())
+        if (findIn (current, group) == current.end())
             callbacks.call (WatchListChange::deleted, group.name, group.name);
     for (const auto& group : current)
     {
-        const auto known = isIn (former, group);
+        const auto known = findIn (former, group);
         if (known == former.end())
             callbacks.call (WatchListChange::created, group.name, group.name);
         else if (known->codes != group.codes)

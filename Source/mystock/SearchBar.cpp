@@ -6,11 +6,12 @@
 
 namespace
 {
-constexpr int fieldWidth = 212, listHeight = 207, sharesAndSectors = 3;
+constexpr int fieldWidth = 212, listHeight = 207;
 }
 
 CSearchBar::CSearchBar (bool withReset)
-    : list ({ .historyKind = 3, .categoryMask = 25, .clickableHistory = true, .rowLimit = 10 }), resetButton ("重置"_s)
+    : list ({ .historyKind = searchBarHistory, .categoryMask = searchedShares | searchedSectors, .clickableHistory = true, .rowLimit = 10 }),
+      resetButton ("重置"_s)
 {
     list.listener = this;
     editor.listener = this;
@@ -86,7 +87,7 @@ bool CSearchBar::editorKeyPressed (const juce::KeyPress& key, const juce::String
 void CSearchBar::editorClicked()
 {
     placePopup();
-    list.loadHistory (sharesAndSectors);
+    list.loadHistory (pickedShares | pickedSectors);
 }
 
 void CSearchBar::onItemChosen (const v1::ObjInfo& item, const juce::String& typedText)

@@ -67,8 +67,8 @@ void MyEditor::showText (const juce::String& text)
 void MyEditor::giveFocusBack()
 {
     auto* bar = getParentComponent();
-    const SafePointer<Component> origin (typedFrom);
-    giveAwayKeyboardFocus();                             // forgets typedFrom; and a page hands nothing on while this field has the keyboard
+    const SafePointer<Component> origin (typedFrom);     // which is forgotten with the focus
+    giveAwayKeyboardFocus();                             // a page hands the keyboard on to its list only when this field has let go of it
     if (origin != nullptr && origin->isShowing())
         origin->grabKeyboardFocus();
     else if (auto* page = bar != nullptr ? bar->getParentComponent() : nullptr; page != nullptr && page->isShowing())
@@ -98,7 +98,8 @@ bool MyEditor::keyPressed (const juce::KeyPress& key)
         return true;
     if (ends && isEmpty() && ! keepFocusWhenEmpty && hasKeyboardFocus (true) && (list == nullptr || ! list->isVisible()))
         giveFocusBack();
-    return used || (ends && ! (keepFocusWhenEmpty && text.isEmpty()));       // else the key is the dialog's
+    const bool isForDialog = keepFocusWhenEmpty && text.isEmpty();
+    return used || (ends && ! isForDialog);
 }
 
 void MyEditor::textEditorTextChanged (juce::TextEditor&)
@@ -122,14 +123,17 @@ void MyEditor::mouseUp (const juce::MouseEvent& event)
     if (isEmpty())
         listener->editorClicked();
     else if (list != nullptr && ! list->isVisible())
-        listener->editorKeyPressed (juce::KeyPress (juce::KeyPress::F1Key), toSearchText (getText()));      // shows the matches again
+        showMatches();
 }
+
+// By a key that means nothing to the list.
+void MyEditor::showMatches() { listener->editorKeyPressed (juce::KeyPress (juce::KeyPress::F1Key), toSearchText (getText())); }
 
 void MyEditor::focusGained (FocusChangeType cause)
 {
     CCustomTextEditor::focusGained (cause);
     if (getText().isNotEmpty() && listener != nullptr && cause == focusChangedByMouseClick)
-        listener->editorKeyPressed (juce::KeyPress (juce::KeyPress::F1Key), toSearchText (getText()));      // shows the matches again
+        showMatches();
 }
 
 void MyEditor::focusLost (FocusChangeType cause)

@@ -48,6 +48,7 @@ private:
 
     void textEditorTextChanged (juce::TextEditor&) override;
     void hideList();
+    void showMatches();                                  // those of the text, in a list that was closed
 
     keyboardspirit* list = nullptr;
     juce::String toldText;

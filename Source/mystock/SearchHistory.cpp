@@ -13,7 +13,8 @@ constexpr int fileFormat = 0x4b530001;
 constexpr size_t mostRecords = 101;                      // of a user, all kinds together
 
 struct KindBit { int kind, bit; };
-constexpr KindBit kindBits[] { { 1, 1 }, { 9900, 2 }, { IndicatorKind, 4 }, { 0, 8 }, { FunctionKeyKind, 16 } };
+constexpr KindBit kindBits[] { { 1, pickedShares }, { 9900, pickedSectors }, { IndicatorKind, pickedIndicators }, { 0, pickedIndices },
+                                 { FunctionKeyKind, pickedFunctions } };
 
 juce::File historyFile() { return platform::fileInRunFolder ("UserCustom/KeyboradSprirtRecord"); }
 

@@ -5,15 +5,20 @@
 #include <dvex/lookups.h>
 #include <juce_core/juce_core.h>
 
+// Each search has a history of its own.
+enum SearchHistoryKind { statusBarHistory = 1, addDialogHistory = 2, searchBarHistory = 3, stockChooserHistory = 4 };
+
+// What a search finds (the mask of v1::QZdata_SpiritChange), and what is shown of its history: the bits differ.
+enum SearchedKinds { searchedShares = 1, searchedFunctions = 2, searchedIndicators = 4, searchedSectors = 8 | 16, searchedIndices = 32 };
+enum PickedKinds { pickedShares = 1, pickedSectors = 2, pickedIndicators = 4, pickedIndices = 8, pickedFunctions = 16 };
+
 class KeyboardSpiritHistory
 {
 public:
     KeyboardSpiritHistory();
     ~KeyboardSpiritHistory();
 
-    // Kinds of history: 1 status bar, 2 add dialog, 3 search bar, 4 stock chooser. Bits of the mask: 1 shares, 2 sectors,
-    // 4 indicators, 8 indices, 16 functions; 0: all.
-    std::vector<v1::ObjInfo> getRecords (int historyKind, int kindMask) const;
+    std::vector<v1::ObjInfo> getRecords (int historyKind, int kindMask) const;           // of PickedKinds; 0: all
     void addRecord (const v1::ObjInfo& pick, int historyKind);
 
     std::function<juce::Time()> getNow = juce::Time::getCurrentTime;

@@ -2,6 +2,7 @@
 
 #include "QZ_Common/Log.h"
 #include "QZ_Common/Text.h"
+#include "mystock/SearchHistory.h"
 #include "platform/paths/Paths.h"
 #include "platform/text_recognition/TextRecognition.h"
 #include "platform/workbook/Workbook.h"
@@ -17,7 +18,7 @@ using Result = parseStockFromFile::em_ReturnStyle;
 class Lookup
 {
 public:
-    struct Answer { bool any = false; std::optional<v1::ObjInfo> exact {}; };
+    struct Answer { bool isBeginning = false; std::optional<v1::ObjInfo> exact {}; };
 
     const Answer& find (const juce::String& text)
     {
@@ -28,16 +29,15 @@ public:
                 for (const auto& row : rows)
                 {
                     const bool isWithinName = juce::String (row.name).indexOfIgnoreCase (text) > 0;
-                    answer.any = answer.any || (! row.code.empty() && ! isWithinName);
+                    answer.isBeginning = answer.isBeginning || (! row.code.empty() && ! isWithinName);
                     if (! answer.exact && (isSame (row.code, text) || isSame (row.shortCode, text) || isSame (row.name, text)))
                         answer.exact = row;
                 }
-            }, sharesSectorsAndIndices);
+            }, searchedShares | searchedSectors | searchedIndices);
         return entry->second;
     }
 
 private:
-    static constexpr int sharesSectorsAndIndices = 57;
     static bool isSame (const std::string& a, const juce::String& b) { return ! a.empty() && b.equalsIgnoreCase (juce::String (a)); }
 
     std::unordered_map<juce::String, Answer> answers;
@@ -68,7 +68,7 @@ Word readWord (const std::wstring& text, size_t start, Lookup& lookup)
     {
         candidate += juce::String::charToString (text[word.end]);
         const auto& answer = lookup.find (candidate);
-        if (! answer.any)
+        if (! answer.isBeginning)
             break;
         word.security = answer.exact ? &*answer.exact : nullptr;
     }

@@ -10,7 +10,7 @@
 namespace
 {
 constexpr juce::uint32 textColour = 0xff333333, chosenGround = 0xffadd8e6, selectedGround = 0xffe6e6e6, lineColour = 0xffc8c8c8;
-constexpr int columns = 4, footerHeight = 40, allButFunctionsAndIndicators = 11;
+constexpr int columns = 4, footerHeight = 40;
 
 struct Board { ConstantText name, id; };
 constexpr Board boards[] { { "沪深A股", "qz_1_sec_8" }, { "上证A股", "SHind365" }, { "深证A股", "SZI00051" }, { "中小板", "SZI00052" },
@@ -76,7 +76,7 @@ private:
 //======================================================================================================================
 CStockSelect::CStockSelect()
     : icon (loadImageFile ("popup_icon_shares_default")), root (std::make_unique<BlockItem> ("板块"_s)),
-      searchList ({ .historyKind = 4, .showCategory = false, .categoryMask = 57,
+      searchList ({ .historyKind = stockChooserHistory, .showCategory = false, .categoryMask = searchedShares | searchedSectors | searchedIndices,
                     .background = juce::Colours::white, .text = juce::Colour (textColour),
                     .clickableHistory = true, .markHistory = false, .historyCaption = "搜索历史"_s }),
       okButton ("确 定"_s), cancelButton ("取 消"_s)
@@ -221,7 +221,7 @@ bool CStockSelect::editorKeyPressed (const juce::KeyPress& key, const juce::Stri
 void CStockSelect::editorClicked()
 {
     searchList.place (editor, { 220, 190 }, true);
-    searchList.loadHistory (allButFunctionsAndIndicators);
+    searchList.loadHistory (pickedShares | pickedSectors | pickedIndices);
 }
 
 //======================================================================================================================
