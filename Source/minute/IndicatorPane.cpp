@@ -16,7 +16,7 @@
 namespace
 {
 constexpr std::array lineColours { skin::minute::line1, skin::minute::line2, skin::minute::line3 };
-constexpr int fundFlowLevel = 32, titleHeight = 20;
+constexpr int fundFlowLevel = 32, rightsPicture = 78, titleHeight = 20;
 
 juce::Colour getLineColour (const juce::Component& view, uint32_t colour, size_t index)
 {
@@ -74,14 +74,13 @@ public:
             {
                 if (output.line == nullptr)
                     continue;
-                auto [values, points] = std::tie (output.line->values, output.line->points);
-                const auto yOf = output.line->kind == QZFormulaLine::curve ? &FormulaNumberY::yOfLine : &FormulaNumberY::yOfValue;
-                points.clear();
-                for (size_t i = 0; i < std::min (values.size(), day.times.size()); ++i)
+                auto& line = *output.line;
+                line.points.clear();
+                for (size_t i = 0; i < std::min (line.values.size(), day.times.size()); ++i)
                 {
-                    const double x = timeAxis.xOfTime (day.times[i]);
-                    points.emplace_back (x - timeAxis.getLeftMargin(),
-                                         x < 0 || values[i] == -DBL_MAX ? noPoint : std::invoke (yOf, valueAxis, values[i]));
+                    const double x = timeAxis.xOfTime (day.times[i]), value = line.values[i];
+                    const double y = line.kind == QZFormulaLine::curve ? valueAxis.yOfLine (value) : valueAxis.yOfValue (value);
+                    line.points.emplace_back (x - timeAxis.getLeftMargin(), x < 0 || value == -DBL_MAX ? noPoint : y);
                 }
             }
         repaint();
@@ -173,7 +172,7 @@ public:
 
     void lookAndFeelChanged() override
     {
-        const auto images = findPictures (78);
+        const auto images = findPictures (rightsPicture);
         if (images.empty())
             return;
         setPictures (button, images.front(), images.back());

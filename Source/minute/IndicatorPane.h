@@ -5,9 +5,10 @@
 #include "minute/PaneAxes.h"
 #include "widgets/Buttons.h"
 
+constexpr const char* breakthrough = "STZF";             // 分时冲关: the one that marks the price line instead of having a pane
 struct MinuteIndicatorName { const char *name, *caption, *functionCode; };
 constexpr MinuteIndicatorName minuteIndicators[] = { { "VOL", "成交量", "" }, { "CJE", "成交额", "" }, { "MACD", "MACD", "" },
-                                                     { "FIFLOW", "资金流入", "10117" }, { "STZF", "分时冲关", "10116" } };
+                                                     { "FIFLOW", "资金流入", "10117" }, { breakthrough, "分时冲关", "10116" } };
 juce::String findMinuteIndicator (const juce::String& anyName);                  // by name, caption or function code; empty: there is none
 
 // Whether the account may use an indicator. Rights that have not been read yet are unknown.
@@ -44,7 +45,7 @@ private:
     std::unique_ptr<View> view;
     std::unique_ptr<ViewTitle> title;
     std::unique_ptr<Level_TipComponent> notice;
-    LearnFormulaButton learnButton { 0 };
+    LearnFormulaButton learnButton { 0 };                // 学指标
     const bool withLessons;
     int64_t legendTime = -1;
 };

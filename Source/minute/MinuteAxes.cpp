@@ -62,7 +62,7 @@ void BasicXCoordinate::updateScale()
     for (const auto& [from, to] : periods)
         minutes += minutesBetween (from, to);
     dayWidth = (getWidth() - getLeftMargin() - getRightMargin()) / (double) dates.size();
-    minuteWidth = (dayWidth - 2) / minutes;
+    minuteWidth = (dayWidth - 2) / minutes;              // a pixel stays free at each edge of a day
     buildDays();
     repaint();
 }
@@ -88,9 +88,9 @@ void BasicXCoordinate::buildDays()
 void BasicXCoordinate::buildMarks (AxisDay& day, int date) const
 {
     const int interval = dayWidth >= 2000 ? 15 : dayWidth >= 1000 ? 30 : dayWidth >= 400 ? 60 : 0;
-    const auto add = [&] (double x, int time, bool drawLine, bool dashed)
+    const auto add = [&] (double x, int time, bool dashed)
     {
-        day.marks.push_back ({ x, (double) makeBeijingTime (date, time), formatTime (time), drawLine, dashed, skin::minute::axisText });
+        day.marks.push_back ({ x, (double) makeBeijingTime (date, time), formatTime (time), true, dashed, skin::minute::axisText });
     };
 
     double x = day.position + 1;
@@ -98,12 +98,12 @@ void BasicXCoordinate::buildMarks (AxisDay& day, int date) const
     for (const auto& [from, to] : periods)
     {
         const int minutes = minutesBetween (from, to);
-        add (x, from, ! day.marks.empty(), false);
+        add (x, from, false);
         for (int inner = interval; interval > 0 && inner + interval <= minutes; inner += interval)
-            add (x + inner * minuteWidth, addMinutes (from, inner), true, true);
+            add (x + inner * minuteWidth, addMinutes (from, inner), true);
         x += minutes * minuteWidth;
     }
-    add (x, periods.back().second, day.marks.back().drawLine, false);
+    add (x, periods.back().second, false);
 }
 
 double BasicXCoordinate::xOfTime (int64_t time) const
@@ -136,6 +136,7 @@ int64_t BasicXCoordinate::timeAtX (double x) const
         return (int64_t) marks.front().value;
     if (x > marks.back().position)
         return (int64_t) marks.back().value;
+    // 13:00 stands where 11:30 does: up to half a minute behind that place counts as 11:30.
     const auto next = std::ranges::find_if (marks, [&] (const AxisMark& mark) { return mark.position + minuteWidth * 0.5 >= x; });
     if (next == marks.begin() || next == marks.end())
         return (int64_t) marks.front().value;
@@ -181,7 +182,7 @@ void BasicXCoordinate::paint (juce::Graphics& g)
     close.position = getWidth() - getRightMargin();
     draw (close);
     for (const auto& day : days)
-        draw (days.size() > 1 ? day : day.marks.front());
+        draw (days.size() > 1 ? day : day.marks.front());                        // the dates, or 09:30 of a single day
     for (const auto& day : days)
         for (size_t i = 1; i + 1 < day.marks.size(); ++i)
             draw (day.marks[i]);

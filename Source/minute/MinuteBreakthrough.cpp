@@ -27,7 +27,6 @@ FormulaOutput makeMark (const std::string& name, uint32_t colour, Series conditi
 {
     auto mark = std::make_shared<QZFormulaDraw>();
     mark->name = name;
-    mark->kind = 1;
     mark->values = std::move (condition);
     mark->prices = prices;
     mark->label = "★" + name;

@@ -7,6 +7,18 @@ namespace
 {
 constexpr std::array mainIndices { "SH000001", "SZ399001", "SZ399006", "SH000688" };
 constexpr int afterHoursStart = 1505;
+
+// The trading after hours counts, too.
+Min_Data::Minutes readMinutes (const norvek::GluedMinChart& chart)
+{
+    auto minutes = IMinStock::to_min (chart);
+    for (auto& minute : minutes)
+    {
+        minute.volume += std::max<int64_t> (minute.afterHoursVolume, 0);
+        minute.amount += std::max (minute.afterHoursAmount, 0.0);
+    }
+    return minutes;
+}
 }
 
 bool isAfterHours (int64_t time) { return getBeijingTimeOfDay (time) >= afterHoursStart; }
@@ -107,15 +119,10 @@ void Min_Data::liveArrived (const norvek::GluedMinChart& chart)
         previousClose = head.previousClose;
 
     auto& minutes = days[date];
-    auto arrived = IMinStock::to_min (chart);
+    const auto arrived = readMinutes (chart);
     if (! arrived.empty())
         minutes.erase (std::ranges::lower_bound (minutes, arrived.front().time, {}, &v1::HisQuote::time), minutes.end());
-    for (auto& minute : arrived)
-    {
-        minute.volume += std::max<int64_t> (minute.afterHoursVolume, 0);
-        minute.amount += std::max (minute.afterHoursAmount, 0.0);
-        minutes.push_back (minute);
-    }
+    minutes.insert (minutes.end(), arrived.begin(), arrived.end());
     loadMissing();
     changed();
 }
@@ -175,12 +182,7 @@ void Min_Data::pastArrived (int date, const norvek::GluedMinChart& chart, dvex::
     }
     retry.dataArrived();
     const auto head = IMinStock::to_minhead (chart);
-    auto& minutes = days[date] = IMinStock::to_min (chart);
-    for (auto& minute : minutes)
-    {
-        minute.volume += std::max<int64_t> (minute.afterHoursVolume, 0);
-        minute.amount += std::max (minute.afterHoursAmount, 0.0);
-    }
+    const auto& minutes = days[date] = readMinutes (chart);
     if (choice.date != 0)
     {
         previousClose = head.previousClose;
@@ -226,7 +228,7 @@ void Min_Data::updateRange()
             range.include (minute.price);
     if (range.isSet())
         range = range.evenAround (previousClose);
-    else
+    else                                                 // no prices yet: all that the day allows
         range = { previousClose * (1 + info.changeLimit()), previousClose * (1 - info.changeLimit()) };
 }
 

@@ -16,7 +16,7 @@ void include (ValueRange& range, const QZFormulaLine& line)
 void include (ValueRange& range, const QZFormulaDraw& draw)
 {
     for (size_t i = 0; i < draw.values.size(); ++i)
-        if (draw.values[i] > 0.00001)
+        if (draw.isMarked (i))
             range.include (draw.prices[i]);
 }
 }
@@ -54,12 +54,12 @@ void MinFormulaData::compute()
 
     // Past days don't change: only the live one is calculated again.
     auto earlier = std::exchange (results, {});
-    if (std::exchange (computedCode, data.getCode()) != computedCode)
+    if (std::exchange (computedCode, data.getCode()) != data.getCode())
         earlier.clear();
     for (const auto& [date, minutes] : data.getShownDays())
     {
         const Source source { minutes.size(), minutes.empty() ? 0.0 : minutes.back().amount };
-        const bool isLast = &minutes == &std::prev (data.getShownDays().end())->second;
+        const bool isLast = date == std::prev (data.getShownDays().end())->first;
         if (const auto known = earlier.find (date); known != earlier.end() && ! isLast && sources[date] == source)
         {
             results[date] = std::move (known->second);

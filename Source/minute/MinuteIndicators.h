@@ -28,11 +28,12 @@ struct QZFormulaLine
     ScreenPoints points;                                 // filled by the pane that shows the line
 };
 
-// A text at the price of every minute whose value is above 0.00001.
+// A text at the price of every marked minute.
 struct QZFormulaDraw
 {
+    bool isMarked (size_t minute) const { return values[minute] > 0.00001; }
+
     std::string name;
-    int kind = 0;                                        // 1 text marks
     std::vector<double> values, prices;
     ScreenPoints points;
     std::string label;

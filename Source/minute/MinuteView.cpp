@@ -112,7 +112,7 @@ void MinuteView::applyLayoutParams (const juce::var& settings)
     if (const auto code = settings["defaultStock"].toString(); code.isNotEmpty())
         setStockCode (code);
 
-    const auto state = ! isLite && callback ? callback() : juce::var();
+    const auto state = ! isLite && callback ? callback() : juce::var();          // from getPageState, when the page was left
     setDays (readInt (state, "Days", 1));
     for (const auto& code : readTexts (state["Overlays"]))
         addOverlay (code);
@@ -249,16 +249,14 @@ void MinuteView::minDataChanged()
     refreshLegends();
 }
 
-void MinuteView::minDataEmpty (bool dataBack) { noDataLabel.setVisible (! dataBack); }
-
 void MinuteView::matchVolumeIndicator()
 {
     if (subPanes.empty())
         return;
     auto& pane = *subPanes.front();
-    const bool isIndex = data.getInfo().isIndex();
-    if (pane.getFormulaName() == (isIndex ? "VOL" : "CJE"))
-        pane.setFormula (isIndex ? "CJE" : "VOL");
+    const auto [wanted, unwanted] = data.getInfo().isIndex() ? std::pair ("CJE", "VOL") : std::pair ("VOL", "CJE");
+    if (pane.getFormulaName() == unwanted)
+        pane.setFormula (wanted);
     refreshIndicatorTabs();
 }
 
@@ -293,7 +291,7 @@ bool MinuteView::showIndicator (const juce::String& anyName)
     if (name.isEmpty() || right == IndicatorRight::notListed || right == IndicatorRight::notUsable)
         return false;
 
-    if (name != "STZF")
+    if (name != breakthrough)
     {
         if (subPanes.empty())
             addSubPane (name);
@@ -319,10 +317,10 @@ bool MinuteView::showIndicator (const juce::String& anyName)
 // 分时冲关 is on when the user chose it, the account has it and it applies to the security.
 void MinuteView::applyBreakthrough()
 {
-    if (wantsBreakthrough && getIndicatorRight ("STZF") == IndicatorRight::usable && getKindWithoutBreakthrough (data.getInfo()).isEmpty())
-        pricePane.addFormula ("STZF");
+    if (wantsBreakthrough && getIndicatorRight (breakthrough) == IndicatorRight::usable && getKindWithoutBreakthrough (data.getInfo()).isEmpty())
+        pricePane.addFormula (breakthrough);
     else
-        pricePane.removeFormula ("STZF");
+        pricePane.removeFormula (breakthrough);
     if (titleButtons != nullptr)
         titleButtons->showBreakthrough (isBreakthroughOn());
 }
@@ -356,7 +354,7 @@ void MinuteView::restoreArchive (const juce::var& otherwise)
         state = otherwise;
     if (const auto* names = state["SubChart"].getArray())
         for (const auto& entry : *names)
-            if (const auto name = findMinuteIndicator (entry.toString()); name.isNotEmpty() && name != "STZF")
+            if (const auto name = findMinuteIndicator (entry.toString()); name.isNotEmpty() && name != breakthrough)
             {
                 if (! isLite)
                     subPanes.clear();                    // a full chart has one pane: the last choice
@@ -364,7 +362,7 @@ void MinuteView::restoreArchive (const juce::var& otherwise)
                     continue;                            // small charts have no room for a notice
                 addSubPane (name);
             }
-    wantsBreakthrough = findMinuteIndicator (state["MainChart"].toString()) == "STZF";
+    wantsBreakthrough = findMinuteIndicator (state["MainChart"].toString()) == breakthrough;
 }
 
 void MinuteView::saveArchive()
@@ -376,7 +374,7 @@ void MinuteView::saveArchive()
         names.add (pane->getFormulaName());
     juce::NamedValueSet state { { "SubChart", names } };
     if (wantsBreakthrough)
-        state.set ("MainChart", "STZF");
+        state.set ("MainChart", breakthrough);
     CustomMgr::getInstance()->setValue (archiveName, makeObject (state));
 }
 
@@ -392,7 +390,7 @@ void MinuteView::refreshRights()
     {
         std::vector<TabItem> tabs;
         for (const auto& [name, caption, code] : minuteIndicators)
-            if (isIndicatorListed (name) && juce::String (name) != "STZF")
+            if (isIndicatorListed (name) && juce::String (name) != breakthrough)
                 tabs.push_back ({ .id = name, .text = juce::String::fromUTF8 (caption) });
         indicatorTabs->setContent (tabs);
         refreshIndicatorTabs();

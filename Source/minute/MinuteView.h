@@ -32,7 +32,7 @@ public:
     // Indicators, by any of their names: 分时冲关 over the price line, the others below it. False: refused or unknown.
     bool showIndicator (const juce::String& name);
     juce::String getSubIndicator() const;                                        // of the lowest pane
-    bool isBreakthroughOn() const { return pricePane.hasFormula ("STZF"); }
+    bool isBreakthroughOn() const { return pricePane.hasFormula (breakthrough); }
 
     // Other securities over the price line
     bool addOverlay (const juce::String& code);
@@ -63,7 +63,7 @@ public:
 
 private:
     void minDataChanged() override;
-    void minDataEmpty (bool dataBack) override;
+    void minDataEmpty (bool dataBack) override { noDataLabel.setVisible (! dataBack); }
     void crossStarMoved() override;
     void btnContentClicked (const juce::String& indicator) override;
 

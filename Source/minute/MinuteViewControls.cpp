@@ -221,7 +221,7 @@ void MinuteView::toggleBreakthrough()
         saveArchive();
         usage->leavePage (true);
     }
-    else if (showIndicator ("STZF"))
+    else if (showIndicator (breakthrough))
     {
         usage->enterPage ("分时冲关"_s);
         usage->setStockInfo ({ data.getCode(), data.getName() });
@@ -322,7 +322,7 @@ void MinuteView::showContextMenu()
     int indicatorId = firstIndicator;
     for (const auto& [name, caption, code] : minuteIndicators)
     {
-        const bool isOn = juce::String ("STZF") == name ? isBreakthroughOn() : getSubIndicator() == name;
+        const bool isOn = juce::String (name) == breakthrough ? isBreakthroughOn() : getSubIndicator() == name;
         if (isIndicatorListed (name))
             indicators.addItem (indicatorId, juce::String::fromUTF8 (caption), true, isOn);
         ++indicatorId;
@@ -342,12 +342,12 @@ void MinuteView::menuItemChosen (int id)
 {
     const juce::Component::SafePointer<MinuteView> self (this);                  // the chart may go while an entry's dialog is open
     if (id >= firstDays && id < firstDays + Min_Data::maxDays)
-        setDays (id);
+        setDays (id - firstDays + 1);
     else if (id == overlayChooser)
         chooseOverlay();
     else if (id >= firstIndicator && id < firstIndicator + (int) std::size (minuteIndicators))
     {
-        if (const juce::String name = minuteIndicators[id - firstIndicator].name; name == "STZF")
+        if (const juce::String name = minuteIndicators[id - firstIndicator].name; name == breakthrough)
             toggleBreakthrough();
         else
             showIndicator (name);

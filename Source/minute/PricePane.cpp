@@ -154,15 +154,15 @@ void MainBlock::addOverlay (const juce::String& code)
     }));
 }
 
-void MainBlock::removeOverlay (int index)
+void MainBlock::removeOverlay (int number)
 {
-    if (index == 0)
+    if (number == 0)
     {
         overlays.clear();
         putAside.clear();
     }
-    else if (index > 0 && index <= getNumOverlays())
-        overlays.erase (overlays.begin() + index - 1);
+    else if (number > 0 && number <= getNumOverlays())
+        overlays.erase (overlays.begin() + number - 1);
     relayout();
 }
 
@@ -277,13 +277,14 @@ MainBlock::LinePoint MainBlock::pointAt (size_t index) const
 void MainFormulaBlock::layoutLines (const XCoordinate& timeAxis, const MainPercentY& percentAxis)
 {
     const double base = formulaData.getData().getPreviousClose(), height = percentAxis.getHeight();
+    const auto yOfPrice = [&] (double price) { return base > 0 ? percentAxis.yOfPrice (base, price) : noPoint; };
     const auto yOf = [&] (const QZFormulaLine& line, double value)
     {
         if (value == -DBL_MAX || base <= 0 || (line.name == "LINGXIAN" && value == 0))
             return noPoint;
-        if (line.name == "DKX")                          // a quarter of the height at most
+        if (line.name == "DKX")                          // from the middle, a quarter of the height at most
             return height / 2 - (getRange().max > 0 ? value * height / 4 / getRange().max : 0.0);
-        return percentAxis.yOfPrice (base, value);
+        return yOfPrice (value);
     };
     const auto layOut = [&] (auto& output, const std::vector<int64_t>& times, auto yAt)
     {
@@ -300,7 +301,7 @@ void MainFormulaBlock::layoutLines (const XCoordinate& timeAxis, const MainPerce
             if (line != nullptr)
                 layOut (*line, day.times, [&] (size_t i) { return yOf (*line, line->values[i]); });
             else
-                layOut (*draw, day.times, [&] (size_t i) { return draw->values[i] > 0.00001 ? yOf ({}, draw->prices[i]) : noPoint; });
+                layOut (*draw, day.times, [&] (size_t i) { return draw->isMarked (i) ? yOfPrice (draw->prices[i]) : noPoint; });
 }
 
 void MainFormulaBlock::draw (juce::Graphics& g, const juce::Component& view) const
@@ -332,8 +333,7 @@ void MainFormulaBlock::drawMarks (juce::Graphics& g, const QZFormulaDraw& marks)
     {
         if (y == noPoint)
             continue;
-        const double centre = std::max (y, top + height * 0.5);
-        top = centre - height * 0.5;
+        top = std::max (top, y - height * 0.5);
         drawText (g, text, juce::Rectangle<double> (x - width * 0.5, top, width, height).toFloat(), juce::Justification::centredBottom);
     }
 }

@@ -45,7 +45,7 @@ public:
     int getNumOverlays() const { return (int) overlays.size(); }
     bool hasOverlay (const juce::String& code) const;
     void addOverlay (const juce::String& code);
-    void removeOverlay (int index);                      // 0 all, 1 the first ...
+    void removeOverlay (int number);                     // 1 to 3; 0: all
     void securityChanged();                              // an overlay of the chart's own security is hidden until the chart shows another
     juce::StringArray getOverlayNames() const;
     juce::StringArray getOverlayCodes() const;           // with the hidden one
@@ -63,7 +63,7 @@ public:
     std::optional<LinePoint> stepCursor (int64_t time, int step) const;
     std::optional<LinePoint> edgeCursor (bool last) const;
 
-    bool compactLegend = false;                          // price and change without labels
+    bool compactLegend = false;                          // no panes below it; the legend has price and change without labels
     std::function<void()> onLegendChanged;               // an overlay has new figures
 
     void resized() override;

@@ -147,19 +147,12 @@ Series seriesHHVBars (const Series& x, const Series& periods)
         if (x[i] >= x[highest])
             highest = i;
 
-        result[i] = 0.0;
-        if (isMissing (periods[i]) || (int) periods[i] < 0)
-            continue;
-        if ((int) periods[i] == 0)
+        const int length = isMissing (periods[i]) ? -1 : (int) periods[i];
+        result[i] = length == 0 ? (double) (i - highest) : 0.0;
+        if (length > 0)
         {
-            result[i] = (double) (i - highest);
-            continue;
-        }
-        const auto start = windowStart (i, (int) (periods[i] + 0.1), firstPeriod);
-        if (start <= i)
-        {
-            const auto found = std::max_element (x.begin() + (int64_t) start, x.begin() + (int64_t) i + 1);
-            result[i] = (double) (x.begin() + (int64_t) i - found);
+            const auto start = x.begin() + (int64_t) windowStart (i, length, firstPeriod), now = x.begin() + (int64_t) i;
+            result[i] = (double) (now - std::max_element (start, now + 1));
         }
     }
     return result;

@@ -54,7 +54,7 @@ void M_Title_Button::refreshRights()
     overlayButton.setVisible (watchLists.showStockSelectDialog != nullptr);
     minusButton.setVisible (true);
     plusButton.setVisible (true);
-    breakthroughButton.setVisible (isIndicatorListed ("STZF"));
+    breakthroughButton.setVisible (isIndicatorListed (breakthrough));
     resized();
 }
 
@@ -68,10 +68,10 @@ std::vector<std::pair<titleButton*, int>> M_Title_Button::getButtons()
 
 int M_Title_Button::getPreferredWidth() const
 {
-    int width = 1;
+    int width = 2;
     for (const auto& [button, ownWidth] : const_cast<M_Title_Button*> (this)->getButtons())
         width += ownWidth - 1;
-    return width + 1;
+    return width;
 }
 
 void M_Title_Button::resized()
