@@ -112,7 +112,7 @@ struct WavePattern { int tool; std::vector<float> heights; };
 
 const WavePattern& findPattern (int tool)
 {
-    static const WavePattern patterns[]
+    static const WavePattern patterns[]                  // 三浪线, 五浪线, 八浪线, 头肩底, M头W底
     {
         { 58, { 0.25f, 1.5f } }, { 59, { 1 / 3.0f, 2, 5 / 3.0f, 8 / 3.0f } }, { 60, { 1 / 3.0f, 2, 5 / 3.0f, 8 / 3.0f, 1, 2, 2 / 3.0f } },
         { 61, { 0, 2, 0, 1, 0 } }, { 62, { 0, 1, 0 } },
@@ -206,7 +206,7 @@ Figure note (const FigureInput& input)
     const bool above = place.y < anchor.y;
     juce::Rectangle<float> box;
     std::vector<Point> outline { anchor };
-    if (std::abs (place.x - anchor.x) < width / 2)
+    if (std::abs (place.x - anchor.x) < width / 2)       // the pointer stands on the upper or lower edge, else on a side
     {
         box = { place.x - width / 2, above ? place.y - height : place.y, width, height };
         const float near = above ? box.getBottom() : box.getY(), far = above ? box.getY() : box.getBottom();

@@ -133,7 +133,7 @@ void Brush::paint (juce::Graphics& g)
 class CSetBrush::WidthButton final : public juce::Button
 {
 public:
-    explicit WidthButton (int dotDiameter) : juce::Button ({}), diameter (dotDiameter)
+    explicit WidthButton (int lineThickness) : juce::Button ({}), thickness (lineThickness)
     {
         setClickingTogglesState (true);
         setRadioGroupId (20181024);
@@ -146,11 +146,12 @@ public:
             g.setColour (juce::Colour (0xff169dff));
             g.drawRect (getLocalBounds(), 2);
         }
+        const auto diameter = (float) (2 * thickness + 1);
         g.setColour (getPanelInk (*this));
-        g.fillEllipse (juce::Rectangle<float> ((float) diameter, (float) diameter).withCentre (getLocalBounds().toFloat().getCentre()));
+        g.fillEllipse (juce::Rectangle<float> (diameter, diameter).withCentre (getLocalBounds().toFloat().getCentre()));
     }
 
-    const int diameter;
+    const int thickness;
 };
 
 // Entries and box show the colour instead of a text.
@@ -186,17 +187,17 @@ struct CSetBrush::ColourLook final : juce::LookAndFeel_V3
 
 CSetBrush::CSetBrush (Brush& brush) : look (std::make_unique<ColourLook> (brush))
 {
-    for (const int diameter : { 3, 5, 7 })
+    for (const int thickness : { 1, 2, 3 })
     {
-        auto& button = *widths.emplace_back (std::make_unique<WidthButton> (diameter));
+        auto& button = *widths.emplace_back (std::make_unique<WidthButton> (thickness));
         button.onClick = [&brush, &button]
         {
             if (button.getToggleState())
-                brush.setThickness ((float) (button.diameter / 2));
+                brush.setThickness ((float) button.thickness);
         };
         addAndMakeVisible (button);
     }
-    widths[0]->setToggleState (true, juce::sendNotificationSync);
+    widths[0]->setToggleState (true, juce::dontSendNotification);
     brush.setThickness (1);
 
     for (int i = 0; i < (int) std::size (brushColours); ++i)
@@ -215,7 +216,7 @@ void CSetBrush::showStyle()
 {
     const auto& style = look->brush.getStyle();
     for (auto& button : widths)
-        button->setToggleState (button->diameter / 2 == juce::roundToInt (style.thick), juce::dontSendNotification);
+        button->setToggleState (button->thickness == juce::roundToInt (style.thick), juce::dontSendNotification);
     const auto* offered = std::ranges::find (brushColours, style.colour);
     colours.setSelectedId (offered != std::end (brushColours) ? (int) (offered - std::begin (brushColours)) + 1 : 0, juce::dontSendNotification);
     colours.repaint();

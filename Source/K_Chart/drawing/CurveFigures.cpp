@@ -46,7 +46,7 @@ Figure ellipse (const FigureInput& input)
     return figure;
 }
 
-// The half of an ellipse that holds the second point, cut by the axis through the first.
+// Half an ellipse: from the first point counter-clockwise over the second one, a quarter further, to the end of the axis.
 Figure arc (const FigureInput& input)
 {
     const auto a = input.at (0), b = input.at (1);
@@ -127,7 +127,7 @@ Figure sine (const FigureInput& input)
 // Grows by the golden ratio with each turn.
 Figure spiral (const FigureInput& input)
 {
-    constexpr float step = 0.05f, growth = 0.0765872f;
+    constexpr float step = 0.05f, growth = 0.0765872f;   // radians; ln (1.618) / 2 pi
     const auto a = input.at (0), b = input.at (1);
     const float radius = a.getDistanceFrom (b), start = std::atan2 (b.y - a.y, b.x - a.x);
     Figure figure;

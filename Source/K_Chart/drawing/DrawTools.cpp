@@ -13,7 +13,7 @@
 
 namespace
 {
-constexpr int titleHeight = 30, iconSize = 24, arrowWidth = 8, gap = 6;
+constexpr int titleHeight = 30, iconSize = 24, arrowWidth = 8, gap = 6, uprightRow = 40;     // upright, there are two buttons a row
 constexpr int strip = 8, litStrip = 9, arrowPicture = 10, litArrowPicture = 11, closePicture = 12, litClosePicture = 13;
 
 juce::Image iconOf (const PaletteEntry& entry, int picture)
@@ -126,7 +126,7 @@ CDrawLineTools::CDrawLineTools()
     closeButton.onClick = [this] { setVisible (false); };
     closeButton.setWantsKeyboardFocus (false);
     addAndMakeVisible (closeButton);
-    constrainer.setMinimumOnscreenAmounts (0xffff, 0xffff, 0xffff, 0xffff);
+    constrainer.setMinimumOnscreenAmounts (0xffff, 0xffff, 0xffff, 0xffff);      // more than it has: all of it stays in sight
     lookAndFeelChanged();
     setSize (getPreferredWidth(), getPreferredHeight());
 }
@@ -369,7 +369,7 @@ int CDrawLineTools::getPreferredWidth() const
     return width;
 }
 
-int CDrawLineTools::getPreferredHeight() const { return isUpright ? titleHeight + 40 * (((int) items.size() + 1) / 2) : 70; }
+int CDrawLineTools::getPreferredHeight() const { return isUpright ? titleHeight + uprightRow * (((int) items.size() + 1) / 2) : 70; }
 
 void CDrawLineTools::resized()
 {
@@ -379,7 +379,7 @@ void CDrawLineTools::resized()
         auto& item = *items[i];
         const int width = item.getPreferredWidth() + gap;
         if (isUpright)
-            item.setBounds (i % 2 == 0 ? 6 : 45, titleHeight + 40 * (int) (i / 2) + 8, width, iconSize);
+            item.setBounds (i % 2 == 0 ? 6 : 45, titleHeight + uprightRow * (int) (i / 2) + 8, width, iconSize);
         else
             item.setBounds (x, titleHeight + 8, width, iconSize);
         x += width;

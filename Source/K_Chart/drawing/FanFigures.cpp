@@ -28,8 +28,8 @@ void addParallels (Figure& figure, const Line& line, Point by, const FigureChart
         lowest = std::min (lowest, steps);
         highest = std::max (highest, steps);
     }
-    const int first = static_cast<int> (std::ceil (lowest)), left = most - static_cast<int> (figure.pieces.size());
-    const int last = std::min (static_cast<int> (std::floor (highest)), first + left);
+    const int first = static_cast<int> (std::ceil (lowest)), remaining = most - static_cast<int> (figure.pieces.size());
+    const int last = std::min (static_cast<int> (std::floor (highest)), first + remaining);
     for (int step = first; step <= last; ++step)
         if (step != 0)
         {

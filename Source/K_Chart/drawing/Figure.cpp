@@ -49,8 +49,8 @@ void addClipped (juce::Path& path, const std::vector<Point>& points, juce::Recta
         {
             if (pattern > 0)
             {
-                const float left = whole.getStart().getDistanceFrom (part->getStart()), back = std::fmod (begun + left, pattern);
-                part->setStart (whole.getPointAlongLine (std::max (left - back, 0.0f)));
+                const float skipped = whole.getStart().getDistanceFrom (part->getStart()), intoPattern = std::fmod (begun + skipped, pattern);
+                part->setStart (whole.getPointAlongLine (std::max (skipped - intoPattern, 0.0f)));
             }
             path.startNewSubPath (part->getStart());
         }
@@ -123,13 +123,13 @@ void Figure::paint (juce::Graphics& g, const LineOption& style, juce::Colour col
                 continue;
         }
         const auto mode = piece.stroke == Stroke::solid ? LineMode::solid : piece.stroke == Stroke::dashed ? LineMode::dashed : style.lineMode;
+        static constexpr std::initializer_list<float> none {}, dashed { 2, 4 }, dashDot { 2, 4, 8, 4 };
+        const auto dashes = mode == LineMode::solid ? none : mode == LineMode::dashed ? dashed : dashDot;
         juce::Path path;
-        addClipped (path, piece.points, area, mode == LineMode::solid ? 0.0f : mode == LineMode::dashed ? 6.0f : 18.0f);
+        addClipped (path, piece.points, area, std::accumulate (dashes.begin(), dashes.end(), 0.0f));
         g.setColour (colour);
-        if (mode == LineMode::dashed)
-            strokeDashes (g, path, stroke, { 2, 4 });
-        else if (mode == LineMode::dashDot)
-            strokeDashes (g, path, stroke, { 2, 4, 8, 4 });
+        if (dashes.size() > 0)
+            strokeDashes (g, path, stroke, dashes);
         else if (! path.isEmpty())
             strokeLine (g, path, stroke);
     }

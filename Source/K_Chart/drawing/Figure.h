@@ -40,6 +40,8 @@ struct Figure
     {
         labels.push_back ({ text, area, justification });
     }
+    static constexpr float labelWidth = 100, labelHeight = 18;
+    void addLabelAt (const juce::String& text, Point topLeft) { addLabel (text, { topLeft.x, topLeft.y, labelWidth, labelHeight }); }
 
     void fitLabels (const juce::Font& font);             // each as wide as its text, aligned within its former area
     juce::Rectangle<float> getBounds() const;            // without the width of the lines

@@ -26,7 +26,7 @@ void addLevel (Figure& figure, const Line& line, const juce::String& text, Figur
     const bool isAtEdge = left.x >= 0 && left.x < handleWidth;
     figure.add (line, stroke);
     if (text.isNotEmpty())
-        figure.addLabel (text, { isAtEdge ? handleWidth : left.x, left.y, 100, 18 });
+        figure.addLabelAt (text, { isAtEdge ? handleWidth : left.x, left.y });
 }
 
 Line levelAt (const FigureInput& input, double price) { return horizontalAt (input.chart.yOfPrice (input.points[0], price), input.chart); }
@@ -47,7 +47,7 @@ Figure goldenLevels (const FigureInput& input)
         return figure;
     const double first = input.points[0].price, span = first - input.points[1].price;
     addLevel (figure, horizontalAt (input.at (1).y, input.chart),
-              "1.000(" + input.chart.formatPrice (input.points[1].price) + ")", Figure::Stroke::styled);
+              ratioText (input, 1, input.points[1].price), Figure::Stroke::styled);
     if (span != 0)
         for (const float ratio : goldenRatios)
             addLevel (figure, levelAt (input, first - ratio * span), ratioText (input, ratio, first - ratio * span), Figure::Stroke::dashed);
@@ -115,7 +115,7 @@ Figure percentLevels (const FigureInput& input)
         return figure;
     const double first = input.points[0].price, span = first - input.points[1].price;
     addLevel (figure, horizontalAt (input.at (1).y, input.chart),
-              "1.000(" + input.chart.formatPrice (input.points[1].price) + ")", Figure::Stroke::styled);
+              ratioText (input, 1, input.points[1].price), Figure::Stroke::styled);
     const auto points = input.placing ? addPercentLevels (input) : input.points;
     for (size_t i = 2; i < points.size(); ++i)
         addLevel (figure, horizontalAt (points[i].y, input.chart),
@@ -135,9 +135,9 @@ Figure rangeRuler (const FigureInput& input)
     figure.add ({ { a.x, b.y }, b });
     figure.add ({ middle, a.y, middle, b.y }, Figure::Stroke::dashed);
     const double first = input.points[0].price, difference = input.points[1].price - first;
-    figure.addLabel (input.chart.formatPrice (difference), { middle, a.y, 100, 18 });
+    figure.addLabelAt (input.chart.formatPrice (difference), { middle, a.y });
     if (first != 0)
-        figure.addLabel (formatFixed (difference / first * 100, 2) + "%", { middle, b.y - 18, 100, 18 });
+        figure.addLabelAt (formatFixed (difference / first * 100, 2) + "%", { middle, b.y - Figure::labelHeight });
     return figure;
 }
 
@@ -174,7 +174,7 @@ Figure waveRuler (const FigureInput& input)
             const double price = points[2].price + ratio * span;
             y = input.chart.yOfPrice (points[2], price);
             figure.add ({ base.x - 10, y, base.x + 10, y });
-            figure.addLabel (formatFixed (ratio * 100, 2) + "% " + input.chart.formatPrice (price), { base.x + 10, y - 3, 100, 18 });
+            figure.addLabelAt (formatFixed (ratio * 100, 2) + "% " + input.chart.formatPrice (price), { base.x + 10, y - 3 });
         }
         figure.add ({ base, { base.x, y } });
     }
@@ -185,7 +185,8 @@ Figure waveRuler (const FigureInput& input)
             text = points[0].price != points[1].price
                  ? formatFixed ((points[2].price - points[1].price) / (points[1].price - points[0].price) * 100, 2) + "%"
                  : juce::String();
-        figure.addLabel (text, { input.at (i).x - 110, input.at (i).y - 3, 100, 18 }, juce::Justification::centredRight);
+        figure.addLabel (text, { input.at (i).x - 110, input.at (i).y - 3, Figure::labelWidth, Figure::labelHeight },
+                         juce::Justification::centredRight);
     }
     return figure;
 }

@@ -166,8 +166,9 @@ Figure regressionChannel (const FigureInput& input)
     auto figure = regressionBand (input);
     const auto pieces = figure.pieces;
     for (const auto& piece : pieces)
-        if (const Line line (piece.points[0], piece.points[1]); piece.stroke == Figure::Stroke::styled && line.getLength() > 0)
-            figure.add ({ line.getEnd(), extendRay (line, input.chart).getEnd() }, Figure::Stroke::dashed);
+        if (piece.stroke == Figure::Stroke::styled)      // not the verticals that show where the fit begins and ends
+            if (const Line line (piece.points[0], piece.points[1]); line.getLength() > 0)
+                figure.add ({ line.getEnd(), extendRay (line, input.chart).getEnd() }, Figure::Stroke::dashed);
     return figure;
 }
 

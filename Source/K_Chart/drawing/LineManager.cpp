@@ -182,7 +182,8 @@ void CLine_Manager::layOut()
         return;
     const auto isPlaced = [] (const KeyPoint& point) { return point.x > -FLT_MAX; };         // false: its bar isn't loaded yet
     const bool isDragging = ! dragPoints.empty();
-    const auto dragged = isDragging && findShown (selected.get()) != nullptr ? findShown (selected.get())->points : std::vector<KeyPoint>();
+    const auto* held = isDragging ? findShown (selected.get()) : nullptr;
+    const auto dragged = held != nullptr ? held->points : std::vector<KeyPoint>();           // where the mouse has taken them
 
     shown.clear();
     bool isSelectedShown = false;
@@ -295,11 +296,10 @@ void CLine_Manager::updateCursor (juce::Point<float> place)
 //======================================================================================================================
 // Placing
 
-std::optional<KeyPoint> CLine_Manager::placePoint (juce::Point<float> place, BarRule bars, bool snap, bool isDragged) const
+std::optional<KeyPoint> CLine_Manager::placePoint (juce::Point<float> place, bool snap, bool needsBar) const
 {
     KeyPoint point { .x = place.x, .y = place.y };
     requestChartPoint (point, snap);
-    const bool needsBar = bars == BarRule::always || (bars == BarRule::whileDragged && isDragged);
     if (point.time < 0 || (needsBar && point.offset > 0))                        // no bars yet, or right of the newest
         return std::nullopt;
     return point;
@@ -322,7 +322,7 @@ LineOption CLine_Manager::getFirstStyle (const DrawingTool& tool) const
 
 void CLine_Manager::beginDraft (const DrawingTool& tool, juce::Point<float> place)
 {
-    const auto first = lines != nullptr ? placePoint (place, tool.bars, tool.snapsFirst, false) : std::nullopt;
+    const auto first = lines != nullptr ? placePoint (place, tool.snapsFirst, tool.bars == BarRule::always) : std::nullopt;
     if (! first)
         return;
     deselect();
@@ -339,7 +339,9 @@ void CLine_Manager::beginDraft (const DrawingTool& tool, juce::Point<float> plac
 void CLine_Manager::moveDraft (juce::Point<float> place, bool isDragged)
 {
     layOut();                                            // the chart may have moved under the points already placed
-    const auto point = placePoint (place, draft->tool->bars, draft->tool->snapsLast, isDragged);
+    const auto rule = draft->tool->bars;
+    const bool needsBar = rule == BarRule::always || (rule == BarRule::whileDragged && isDragged);
+    const auto point = placePoint (place, draft->tool->snapsLast, needsBar);
     if (! point)
         return;
     const auto before = getArea (draft->figure, draft->points);
@@ -352,15 +354,15 @@ void CLine_Manager::moveDraft (juce::Point<float> place, bool isDragged)
 
 void CLine_Manager::fixDraftPoint (juce::Point<float> place)
 {
-    const bool isFitted = draft->tool->rule == PointRule::regression, isNewPress = (int) draft->points.size() <= draft->fixed;
-    if (draft->tool->bars == BarRule::always && ! isFitted && ! placePoint (place, draft->tool->bars, draft->tool->snapsLast, false))
+    const bool isFitted = draft->tool->rule == PointRule::regression, wasDragged = draft->hasMovingPoint();
+    if (draft->tool->bars == BarRule::always && ! isFitted && ! hasBarAt (place))
         return;                                          // the draft waits for a bar; a fitted one ends at the last bar that it reached
     moveDraft (place, false);
-    if ((int) draft->points.size() <= draft->fixed)
+    if (! draft->hasMovingPoint())
         return;                                          // a point can't stand there
-    if (isNewPress && isFitted)
+    if (isFitted && ! wasDragged)                        // a click without a drag
     {
-        draft.reset();                                   // a click without a drag
+        draft.reset();
         return repaint();
     }
     if (++draft->fixed < draft->tool->clicks)
@@ -438,10 +440,13 @@ void CLine_Manager::mouseDrag (const juce::MouseEvent& event)
     const auto* tool = draft ? draft->tool : selected != nullptr ? findTool (selected->id) : nullptr;
     const int steps = tool != nullptr && tool->bars != BarRule::never ? 1 + (int) way.getDistanceFromOrigin() / 4 : 1;
     for (int step = 1; step <= steps; ++step)
-        if (const auto place = from + way * ((float) step / (float) steps); draft)
+    {
+        const auto place = from + way * ((float) step / (float) steps);
+        if (draft)
             moveDraft (place);
         else if (! dragPoints.empty() && (moved || event.getDistanceFromDragStart() > 2))
             dragSelected (place);
+    }
 }
 
 void CLine_Manager::dragSelected (juce::Point<float> place)
@@ -450,7 +455,7 @@ void CLine_Manager::dragSelected (juce::Point<float> place)
     if (item == nullptr)
         return;
     const auto& tool = *findTool (selected->id);
-    if (tool.bars != BarRule::never && ! placePoint (place, tool.bars, false, true))
+    if (tool.bars != BarRule::never && ! hasBarAt (place))
         return;
     const auto by = place - dragStart;
     const bool single = draggedPoint >= 0;
@@ -460,7 +465,7 @@ void CLine_Manager::dragSelected (juce::Point<float> place)
     {
         if (single && (int) i != draggedPoint)
             continue;
-        const auto point = placePoint (juce::Point (points[i].x, points[i].y) + by, bars, single && tool.snapsLast, false);
+        const auto point = placePoint (juce::Point (points[i].x, points[i].y) + by, single && tool.snapsLast, bars == BarRule::always);
         if (! point || (bars != BarRule::never && point->x < 0))
             return;                                      // the drawing would leave the bars
         points[i] = *point;

@@ -6,7 +6,6 @@
 #include "K_Chart/drawing/LineStore.h"
 
 struct DrawingTool;
-enum class BarRule;
 // New drawings get a line colour of the skin; in the other skin it could hardly be seen, and its counterpart takes its place.
 juce::Colour inPresentSkin (juce::uint32 argb);
 // The same for a note's text. On a background of its own it keeps the colour that was chosen, unless nobody could read it there.
@@ -70,6 +69,8 @@ private:
         std::vector<KeyPoint> points;                    // the last one follows the mouse
         Figure figure;
         int fixed = 0;                                   // points already placed
+
+        bool hasMovingPoint() const { return (int) points.size() > fixed; }
     };
 
     bool isCurrent (const Line_Data& line) const;
@@ -85,8 +86,9 @@ private:
     static int findPointAt (const std::vector<KeyPoint>& points, juce::Point<float> place);
     const DrawingTool* getActiveTool() const;
     LineOption getFirstStyle (const DrawingTool& tool) const;
-    // None: a point can't stand there.
-    std::optional<KeyPoint> placePoint (juce::Point<float> place, BarRule bars, bool snap, bool isDragged) const;
+    // None: there are no bars yet, or the point needs one and would stand right of the newest.
+    std::optional<KeyPoint> placePoint (juce::Point<float> place, bool snap, bool needsBar) const;
+    bool hasBarAt (juce::Point<float> place) const { return placePoint (place, false, true).has_value(); }
 
     void beginDraft (const DrawingTool& tool, juce::Point<float> place);
     void moveDraft (juce::Point<float> place, bool isDragged = true);

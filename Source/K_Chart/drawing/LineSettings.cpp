@@ -128,20 +128,21 @@ public:
     {
         auto& style = line.style;
         for (int i = 0; i < (int) std::size (FontNames); ++i)
+        {
             faces.addItem (FontNames[i], i + 1);
+            if (style.font.getTypefaceName() == juce::String (FontNames[i]))
+                faces.setSelectedId (i + 1, juce::dontSendNotification);
+        }
         for (int i = 0; i < (int) std::size (FontSizeNames); ++i)
         {
             sizes.addItem (FontSizeNames[i], i + 1);
-            if (juce::roundToInt (style.font.getHeight()) == sizeOf (i))
+            if (juce::roundToInt (style.font.getHeight()) == getPixels (i))
                 sizes.setSelectedId (i + 1, juce::dontSendNotification);
         }
-        for (int i = 0; i < (int) std::size (FontNames); ++i)
-            if (style.font.getTypefaceName() == juce::String (FontNames[i]))
-                faces.setSelectedId (i + 1, juce::dontSendNotification);
         for (auto* choice : { &faces, &sizes })
             choice->setJustificationType (juce::Justification::centred);
         faces.onChange = [this] { changeFont ([this] (juce::Font& font) { font.setTypefaceName (faces.getText()); }); };
-        sizes.onChange = [this] { changeFont ([this] (juce::Font& font) { font.setHeight ((float) sizeOf (sizes.getSelectedItemIndex())); }); };
+        sizes.onChange = [this] { changeFont ([this] (juce::Font& font) { font.setHeight ((float) getPixels (sizes.getSelectedItemIndex())); }); };
 
         ink.onColour = [this] (juce::Colour colour)
         {
@@ -199,7 +200,8 @@ public:
     }
 
 private:
-    static int sizeOf (int index) { return juce::String (FontSizeNames[std::max (0, index)]).getIntValue() + 10; }
+    // "5号" is 15 pixels high.
+    static int getPixels (int size) { return juce::String (FontSizeNames[std::max (0, size)]).getIntValue() + 10; }
 
     template <typename Change> void changeFont (Change change)
     {
@@ -234,15 +236,15 @@ public:
     {
         setLookAndFeel (&look);
         const auto chosen = manager.getSelectedLine();
-        int firstRow = 0;
+        int chosenRow = 0;
         for (const auto& line : manager.getCurrentLines())
         {
             if (line->id == textNote && line != chosen)
-                continue;
+                continue;                                // each note has its own text and style
             before.push_back ({ line, *line });
             const auto row = std::ranges::find (rows, line->id, [] (const auto& first) { return first->id; });
             if (line == chosen)
-                firstRow = (int) (row - rows.begin());
+                chosenRow = (int) (row - rows.begin());
             if (row == rows.end())
                 rows.push_back (line);
             else if (line == chosen)
@@ -268,7 +270,7 @@ public:
         addAndMakeVisible (ok);
         addAndMakeVisible (cancel);
         setSize (420, 310);
-        list.selectRow (firstRow);
+        list.selectRow (chosenRow);
     }
 
     // Closed in any other way than by 确 定, each object gets back what it had.
@@ -333,7 +335,7 @@ private:
         {
             const bool hidesOrShows = std::exchange (wasHidden, edited->isHidden) != edited->isHidden;
             if (edited->id != textNote)
-                restyled[edited] |= hidesOrShows;
+                restyled[edited] |= hidesOrShows;        // 确 定 also changes the drawings of other periods
             for (const auto& [line, data] : before)
                 if (line->id == edited->id && line != edited)
                 {

@@ -14,10 +14,10 @@ void addTime (Figure& figure, float x, const juce::String& label, const FigureCh
 {
     figure.add (verticalAt (x, chart));
     if (label.isNotEmpty())
-        figure.addLabel (label, { x + 1, chart.height - 18, 100, 18 });
+        figure.addLabelAt (label, { x + 1, chart.height - Figure::labelHeight });
 }
 
-// The two times that the user gives, the second with its distance.
+// The two times that the user gives, the second with its distance, which `bars` gets.
 Figure twoTimes (const FigureInput& input, int& bars)
 {
     Figure figure;
@@ -31,7 +31,7 @@ Figure twoTimes (const FigureInput& input, int& bars)
 void addDownwards (Figure& figure, Point from, const juce::String& label, Figure::Stroke stroke, const FigureChart& chart)
 {
     figure.add ({ from, { from.x, chart.height } }, stroke);
-    figure.addLabel (label, { from.x + 1, chart.height - 18, 100, 18 });
+    figure.addLabelAt (label, { from.x + 1, chart.height - Figure::labelHeight });
 }
 }
 
@@ -42,8 +42,9 @@ Figure equalPeriods (const FigureInput& input)
     if (bars == 0)
         return figure;
     const float step = input.at (1).x - input.at (0).x;
-    const float toChart = step > 0 ? std::floor (-input.at (1).x / step) : std::floor ((input.chart.width - input.at (1).x) / step);
-    for (float x = input.at (1).x + std::max (1.0f, toChart) * step; step > 0 ? x < input.chart.width : x > 0; x += step)
+    const float chartBegin = step > 0 ? 0 : input.chart.width;                   // lines outside the chart are left out
+    const float stepsToChart = std::floor ((chartBegin - input.at (1).x) / step);
+    for (float x = input.at (1).x + std::max (1.0f, stepsToChart) * step; step > 0 ? x < input.chart.width : x > 0; x += step)
         if (isOnChart (x, input.chart))
             addTime (figure, x, juce::String (bars), input.chart);
     return figure;
@@ -76,7 +77,8 @@ Figure freeFibonacci (const FigureInput& input)
     const float start = input.at (0).x;
     int last = std::abs (barsBetween (start, input.at (2).x, input.chart));
     addTime (figure, input.at (2).x, juce::String (last), input.chart);
-    if (bars == 0 || bars >= last || input.at (1).x < start || input.at (2).x < start)
+    const bool isRightwards = input.at (1).x >= start && input.at (2).x >= start, isGrowing = bars > 0 && bars < last;
+    if (! isRightwards || ! isGrowing)
         return figure;
 
     // Each distance is the sum of the two before it.
@@ -99,7 +101,7 @@ Figure fibonacciTimes (const FigureInput& input)
     const auto add = [&] (float x, const juce::String& label)
     {
         figure.add ({ x, a.y, x, b.y });
-        figure.addLabel (label, { x + 1, a.y - 18, 100, 18 });
+        figure.addLabelAt (label, { x + 1, a.y - Figure::labelHeight });
     };
     const int bars = barsBetween (a.x, b.x, input.chart);
     add (a.x, juce::String (bars));
@@ -135,7 +137,8 @@ Figure timeRuler (const FigureInput& input)
     figure.add (verticalAt (b.x, input.chart));
     figure.add ({ a, { b.x, a.y } });
     figure.addLabel (juce::String (std::abs (barsBetween (a.x, b.x, input.chart))) + "(T)",
-                     { (a.x + b.x) / 2 - 50, a.y - 18, 100, 18 }, juce::Justification::centred);
+                     { (a.x + b.x - Figure::labelWidth) / 2, a.y - Figure::labelHeight, Figure::labelWidth, Figure::labelHeight },
+                     juce::Justification::centred);
     return figure;
 }
 

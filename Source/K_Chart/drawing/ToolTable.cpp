@@ -113,8 +113,7 @@ void arrangePoints (const DrawingTool& tool, std::vector<KeyPoint>& points, int 
 {
     if (points.size() < 2)
         return;
-    const auto index = moved >= 0 && moved < static_cast<int> (points.size()) ? static_cast<size_t> (moved) : points.size() - 1;
-    const auto leader = points[index];
+    const auto leader = moved >= 0 ? points[static_cast<size_t> (moved)] : points.back();
     if (tool.rule == PointRule::regression)
         fitRegression (points, chart);
     else if (tool.rule == PointRule::boxOfBars)
