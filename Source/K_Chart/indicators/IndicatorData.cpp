@@ -18,7 +18,6 @@ namespace
 {
 constexpr const char* hiddenMark = "QZZB";               // lines with it in their names have no legend
 constexpr int numLineColours = 9;
-constexpr int stickFromZero = 3, volumeColumns = 4;      // line styles
 
 using FoundRange = std::optional<juce::Range<double>>;
 
@@ -88,7 +87,7 @@ FoundRange findRangeOf (const CResults& outputs, int first, int last)
         if (line != nullptr)
         {
             if (line->widensAxis())
-                include (range, *line->data, first, last, line->style == volumeColumns);
+                include (range, *line->data, first, last, line->style == line_styles::volumeColumn);
         }
         else if (draw != nullptr && draw->widensAxis())
             for (const auto index : getPriceSeries (draw->drawCode))
@@ -221,6 +220,7 @@ SecurityRecord CFormula_Data::getSecurityInfo (const std::string& infoOf)
     return record;
 }
 
+// For SYSPARAM (type).
 double CFormula_Data::getSystemValue (int type)
 {
     const auto barValue = [this] (int index, double v1::HisQuote::* field)
@@ -310,7 +310,7 @@ std::vector<IndicatorValue> CFormula_Data::getLegend() const
             entry.name = "MA" + juce::String (formula->params[i].getValue());
         if (extras != nullptr)
             entry.name = entry.name.replace ("INDUST", extras->getIndustryName());
-        if (line->style == stickFromZero && line->colour < 1)
+        if (line->style == line_styles::colourStick && line->colour < 1)         // no colour was given, or black
             entry.colour = getSkinColour (entry.value > invalidValue && entry.value < 0 ? skin::kline::fall : skin::kline::rise);
         legend.push_back (entry);
     }

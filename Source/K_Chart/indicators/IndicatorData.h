@@ -7,6 +7,11 @@
 #include "K_Chart/series/ValueRange.h"
 #include "formula/FormulaRunner.h"
 
+namespace line_styles                                    // of an output line; any other is a plain one
+{
+enum { stick = 2, colourStick = 3, volumeColumn = 4, lineAndStick = 5, cross = 6, circle = 7, dot = 8, dashes = 9, dots = 10, dashesAndDots = 11 };
+}
+
 struct IndicatorValue                                    // one entry of a legend
 {
     juce::String name {};

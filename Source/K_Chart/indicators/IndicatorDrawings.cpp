@@ -1,4 +1,4 @@
-// What the drawing functions of the formula language ask for.
+// What the drawing functions of the formula language ask for. `series` and `numbers` are their arguments, each in order.
 #include "K_Chart/indicators/IndicatorCanvas.h"
 #include "QZ_Common/Text.h"
 #include "widgets/Fonts.h"
@@ -56,15 +56,15 @@ void paintIcons (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& dra
     });
 }
 
-// From the first bar of one condition to the next bar of another.
+// DRAWLINE joins the first two marked bars on show. The second condition marks bars only once the first one has been met.
 void paintConnection (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& draw)
 {
     std::optional<juce::Point<float>> start, end;
-    bool seen = false;
+    bool started = false;
     for (int bar = 0; bar <= canvas.last && ! end.has_value(); ++bar)
     {
-        const bool isStart = Canvas::isTrue (draw.series[0], bar), isEnd = seen && Canvas::isTrue (draw.series[2], bar);
-        seen = seen || isStart;
+        const bool isStart = Canvas::isTrue (draw.series[0], bar), isEnd = started && Canvas::isTrue (draw.series[2], bar);
+        started = started || isStart;
         if (bar < canvas.first || (! isStart && ! isEnd))
             continue;
         (start.has_value() ? end : start) = canvas.getPoint (bar, draw.series[isEnd ? 3 : 1]);
@@ -140,7 +140,7 @@ void paintBars (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& draw
         if (! from.has_value() || ! to.has_value())
             return;
 
-        const double given = draw.series[3].getValue (bar),
+        const double given = draw.series[3].getValue (bar),                      // in tenths of a candle's width
                      width = given == -1.0 || given <= invalidValue ? 10.0 : std::min (given, 1.0e5);      // NOLINT: a marker
         const float top = std::min (from->y, to->y), height = std::abs (from->y - to->y);
         if (width <= 1.0)
@@ -151,7 +151,8 @@ void paintBars (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& draw
         const int thick = height < 0.05f ? juce::roundToInt (getStroke (draw)) : 1;          // a bar between equal prices is a line
         const juce::Rectangle<int> box (pixels.getStart() + (pixels.getLength() - wide) / 2, juce::roundToInt (top) - thick / 2,
                                         wide, std::max (thick, juce::roundToInt (height)));
-        if (draw.numbers[0] < 1.0 || box.getHeight() == thick)
+        const bool isFilled = draw.numbers[0] < 1.0, isLine = box.getHeight() == thick;
+        if (isFilled || isLine)
             return g.fillRect (box);
         {
             juce::Graphics::ScopedSaveState state (g);

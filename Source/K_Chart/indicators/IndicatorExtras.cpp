@@ -137,7 +137,7 @@ class MarginBuying final : public ExtrasOf<CExtend_MTrading>                    
     bool apply (CResults& outputs, const Bars& bars) const override
     {
         const auto buying = data->align (bars).netBuying;
-        bool first = true;
+        bool first = true;                               // this drawing has the days of net buying, the next one those of net selling
         for (auto& output : outputs)
         {
             if (output.line != nullptr)

@@ -2,6 +2,7 @@
 
 #include "K_Chart/indicators/IndicatorNotices.h"
 #include "K_Chart/indicators/IndicatorTexts.h"
+#include "constants/Formulas.h"
 #include "widgets/Fonts.h"
 #include "widgets/LookAndFeels.h"
 #include "widgets/SkinColourIds.h"
@@ -9,7 +10,6 @@
 namespace
 {
 constexpr int gap = 10;
-enum FormulaType { selection = 1, tradingSystem = 2 };
 
 const juce::Font& getLegendFont()
 {
@@ -52,9 +52,9 @@ void CLegend::update()
     if (const auto formula = data.getFormula())
     {
         const auto name = juce::String (formula->getName());
-        if (formula->formulaType == tradingSystem)
+        if (formula->formulaType == formula_types::trading)
             texts.push_back (makeLegendText (name, juce::Colours::yellow));
-        else if (formula->formulaType == selection)
+        else if (formula->formulaType == formula_types::selection)
             texts.push_back (makeLegendText (name, juce::Colours::yellowgreen));
         else
         {

@@ -6,11 +6,7 @@
 
 namespace
 {
-enum Style
-{
-    stick = 2, colourStick = 3, volumeColumn = 4, lineAndStick = 5,
-    cross = 6, circle = 7, dot = 8, dashes = 9, dots = 10, dashesAndDots = 11
-};
+using namespace line_styles;
 
 void paintSticks (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaLine& line)
 {

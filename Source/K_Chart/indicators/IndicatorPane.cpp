@@ -16,7 +16,8 @@ namespace
 {
 constexpr uint32_t noticeColour = 0xff999999;
 constexpr int legendLeft = 10;                           // room for the handle that folds a page's parts
-constexpr int volumeIndicator = 1, titleHeight = 20, chartLeft = 1, gap = 5, rangeChoiceWidth = 30;
+constexpr int titleHeight = 20, chartLeft = 1, gap = 5, rangeChoiceWidth = 30;
+constexpr int closePicture = 6, litClosePicture = 7;
 
 struct ValuationRange { const char* text; int days; };
 constexpr ValuationRange valuationRanges[] { { "3年", 720 }, { "2年", 480 }, { "1年", 240 }, { "6月", 120 } };
@@ -120,7 +121,7 @@ void CFormulaBlock::build (CK_Data& bars, CCalc_MaxMinValue* range)
     addChildComponent (*changeButton);
 }
 
-void CFormulaBlock::loadCloseImages() { setPictures (closeButton, getEmbeddedImage (6), getEmbeddedImage (7)); }
+void CFormulaBlock::loadCloseImages() { setPictures (closeButton, getEmbeddedImage (closePicture), getEmbeddedImage (litClosePicture)); }
 
 //======================================================================================================================
 void CFormulaBlock::setFormula (const std::shared_ptr<CFormula>& formula)
@@ -163,9 +164,10 @@ void CFormulaBlock::formulaChanged()
 
     if (! overlay)
     {
-        axis->wholeNumbers = isSpecialDataIndicator (*data->getFormula()) > 0;
+        const auto numbers = isSpecialDataIndicator (*data->getFormula());
+        axis->wholeNumbers = numbers != NumberKind::plain;
         axis->roundsRange = view->roundsRange = axis->wholeNumbers;
-        axis->hand = isSpecialDataIndicator (*data->getFormula()) == volumeIndicator ? 100 : 1;      // volumes are given in hands, as in the title
+        axis->hand = numbers == NumberKind::volumes ? 100 : 1;       // volumes are given in hands, as in the title
         learnButton->setVisible (data->getFormula()->isHouseIndicator() && getFeatureWindows().showUsageFilms != nullptr);
         changeButton->setVisible (! lite);
         setUpRangeButton();

@@ -178,6 +178,7 @@ TypedNumber stepNumber (const FormulaParam& param, const juce::String& text, int
                  + juce::String (formatParamValue (up ? param.maximum : param.minimum)) + ",请重新输入"_s };
 }
 
+// The last parameter says how many of those before it are on: these stand first.
 std::vector<AverageRow> readAverages (const CFormula& formula)
 {
     std::vector<AverageRow> rows;

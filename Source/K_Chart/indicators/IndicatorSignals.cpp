@@ -13,9 +13,12 @@ void addTriangle (juce::Path& path, juce::Point<float> a, juce::Point<float> b, 
     path.addTriangle (a, b, c);
 }
 
-double getSignalPrice (const v1::HisQuote& bar, int mode)
+// The user chooses among the prices of the signal's bar, then those of the next one.
+constexpr int pricesOfBar = 5;
+
+double getSignalPrice (const v1::HisQuote& bar, int choice)
 {
-    switch (mode % 5)
+    switch (choice % pricesOfBar)
     {
         case 0:  return (bar.high + bar.low + bar.close) / 3.0;
         case 1:  return bar.open;
@@ -35,7 +38,7 @@ void paintTradeSignals (juce::Graphics& g, const IndicatorCanvas& canvas, const 
 
     const bool below = line.name == "ENTERLONG" || line.name == "EXITSHORT";
     const float length = line.name == "ENTERLONG" ? arrowLength : triangleHeight;
-    const int mode = trader->getSignalPrice (line.name);
+    const int priceChoice = trader->getSignalPrice (line.name);
     const auto colour = (uint32_t) trader->getSignalColour (line.name);          // 0xBBGGRR
     const auto& bars = canvas.data.getBars();
 
@@ -57,10 +60,10 @@ void paintTradeSignals (juce::Graphics& g, const IndicatorCanvas& canvas, const 
             addTriangle (marks, anchor.translated (-5, side), anchor, anchor.translated (5, side));
         }
 
-        const bool nextBar = mode >= 5;                  // traded at the next bar's price; for the last bar on show, at its own
-        const auto executed = nextBar && i < canvas.last ? bars.getBar (i + 1) : bar;
+        const bool nextBar = priceChoice >= pricesOfBar;
+        const auto executed = nextBar && i < canvas.last ? bars.getBar (i + 1) : bar;        // after the last bar on show: its own price
         const juce::Point<float> tip (anchor.x + (nextBar ? canvas.slots.getStep() : 0),
-                                      canvas.getY (getSignalPrice (executed.value_or (*bar), mode)));
+                                      canvas.getY (getSignalPrice (executed.value_or (*bar), priceChoice)));
         addTriangle (marks, tip, tip.translated (-5, -5), tip.translated (-5, 5));
     }
     g.setColour (juce::Colour ((uint8_t) colour, (uint8_t) (colour >> 8), (uint8_t) (colour >> 16)));

@@ -37,11 +37,12 @@ juce::StringArray getNamesOfGroup (const juce::String& group)
     return getNames (CFormulaMgr::getInstance()->getFormulasOfGroup (group.toStdString()));
 }
 
-// Indicators of higher account levels carry a badge.
+// Indicators that accounts of the lowest level can't use carry a badge.
 juce::Image getBadge (const juce::String& name)
 {
-    const int level = CFormulaMgr::getInstance()->getFormulaLevel (name.toStdString());
-    return level != 0 && (level & 1) == 0 ? getEmbeddedImage (levelBadge) : juce::Image();
+    constexpr int lowestLevel = 1;
+    const int levels = CFormulaMgr::getInstance()->getFormulaLevel (name.toStdString());
+    return levels != 0 && (levels & lowestLevel) == 0 ? getEmbeddedImage (levelBadge) : juce::Image();
 }
 }
 
@@ -93,7 +94,7 @@ public:
 private:
     const juce::Path& getOutline() const { return getToggleState() ? full : notched; }
 
-    juce::Path full, notched;
+    juce::Path full, notched;                            // notched: leaves room for the next tab, unless this one is chosen
 };
 
 //======================================================================================================================
@@ -110,6 +111,7 @@ CK_FormulaTools::CK_FormulaTools()
     content.owner = this;
     addAndMakeVisible (content);
 
+    constexpr int houseTab = 2;
     // The rights are read anew each day; only a changed list brings the user to the house indicators. The first one after he has
     // signed in leaves him on his own tab.
     knownRights = listRights();
@@ -117,7 +119,7 @@ CK_FormulaTools::CK_FormulaTools()
     rightsChanged = Function_Mgr::getInstance()->keepCallback ([this]
     {
         if (const auto former = std::exchange (knownRights, listRights()); former != knownRights)
-            selectTab (former.isEmpty() ? getSelectedIndex() : 2);
+            selectTab (former.isEmpty() ? getSelectedIndex() : houseTab);
     });
 }
 

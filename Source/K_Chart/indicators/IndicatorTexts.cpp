@@ -6,8 +6,8 @@
 
 namespace
 {
-enum Category { plain = 0, volumes = 1, amounts = 2 };
-struct Entry { const char* indicator; int category, decimals; };
+using enum NumberKind;
+struct Entry { const char* indicator; NumberKind kind; int decimals; };
 
 constexpr Entry entries[] {
     { "VOL", volumes, 0 },      { "成交量", volumes, 0 },   { "AMOUNT", amounts, 0 },   { "成交额", plain, 0 },
@@ -23,8 +23,8 @@ Entry find (const CFormula& formula)
 }
 }
 
-int isSpecialDataIndicator (const CFormula& formula) { return find (formula).category; }
-int getIndicatorDecimals (const CFormula& formula)   { return find (formula).decimals; }
+NumberKind isSpecialDataIndicator (const CFormula& formula) { return find (formula).kind; }
+int getIndicatorDecimals (const CFormula& formula)          { return find (formula).decimals; }
 
 juce::String formatIndicatorValue (const CFormula& formula, const juce::String& name, double value, int decimals)
 {
@@ -32,9 +32,9 @@ juce::String formatIndicatorValue (const CFormula& formula, const juce::String& 
     juce::String text = "--";
     if (std::abs (value) < DBL_MAX)                      // neither missing nor DRAWNULL
     {
-        if (entry.category == volumes)
+        if (entry.kind == volumes)
             text = formatAmount (value / 100.0, entry.decimals);                 // in hands
-        else if (entry.category == amounts)
+        else if (entry.kind == amounts)
             text = formatAmount (value);
         else
             text = formatFixed (value, decimals >= 0 ? decimals : entry.decimals);

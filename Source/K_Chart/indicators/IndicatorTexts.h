@@ -5,8 +5,8 @@
 
 class CFormula;
 
-// 0 plain, 1 volume, 2 amounts; above 0: whole numbers at its axis.
-int isSpecialDataIndicator (const CFormula& formula);
+enum class NumberKind { plain, volumes, amounts };       // all but plain ones: whole numbers at the axis
+NumberKind isSpecialDataIndicator (const CFormula& formula);
 
 // 0 for volumes and a few others, else 2
 int getIndicatorDecimals (const CFormula& formula);

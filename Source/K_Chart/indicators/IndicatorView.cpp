@@ -2,11 +2,10 @@
 
 #include "K_Chart/indicators/IndicatorCanvas.h"
 #include "K_Chart/pane/FlagBadges.h"
+#include "constants/Formulas.h"
 
 namespace
 {
-enum FormulaType { selection = 1, tradingSystem = 2 };
-enum LineStyle { stick = 2, colourStick = 3, volumeColumn = 4 };
 constexpr float reach = 3.0f;                            // how many pixels a click may miss a line by
 }
 
@@ -29,9 +28,9 @@ void CFormula_View::paint (juce::Graphics& g)
         const auto colour = series.getColour (i);
         if (const auto& line = outputs[i].line; line != nullptr && canvas.hasRange())
         {
-            if (formula->formulaType == tradingSystem)
+            if (formula->formulaType == formula_types::trading)
                 paintTradeSignals (g, canvas, *line, *formula);
-            else if (formula->formulaType == selection)
+            else if (formula->formulaType == formula_types::selection)
                 paintSelectorMarks (g, canvas, *line, colour);
             else
                 paintLine (g, canvas, *line, colour);
@@ -79,10 +78,12 @@ int CFormula_View::hitTestLine (juce::Point<float> position) const
             continue;
 
         bool hit = false;
-        if (line->style == volumeColumn)
+        if (line->style == line_styles::volumeColumn)
             hit = canvas.getPixels (bar).contains ((int) position.x) && position.y >= point->y;
-        else if (line->style == stick || line->style == colourStick)
-            hit = isNear (*point, point->withY (line->style == stick ? (float) getArea().getBottom() : canvas.getY (0)));
+        else if (line->style == line_styles::stick)
+            hit = isNear (*point, point->withY ((float) getArea().getBottom()));
+        else if (line->style == line_styles::colourStick)
+            hit = isNear (*point, point->withY (canvas.getY (0)));
         else
             for (const int neighbour : { bar - 1, bar + 1 })
                 if (const auto end = canvas.getPoint (neighbour, *line->data))

@@ -2,6 +2,7 @@
 
 #include "K_Chart/indicators/IndicatorNotices.h"
 #include "K_Chart/indicators/IndicatorTexts.h"
+#include "constants/Formulas.h"
 #include "formula/FormulaStore.h"
 #include "shell/framework/FeatureWindows.h"
 #include "widgets/Fonts.h"
@@ -10,13 +11,13 @@
 
 namespace
 {
-enum FormulaType { indicator = 0, selection = 1, tradingSystem = 2 };
-constexpr int order[] { tradingSystem, selection, indicator };
+using formula_types::indicator, formula_types::selection, formula_types::trading;
+constexpr int order[] { trading, selection, indicator };
 constexpr int titleGap = 15, left = 10;                  // left: like the titles of the panes below
 
 juce::String nameFormula (const CFormula& formula)
 {
-    if (formula.formulaType == selection || formula.formulaType == tradingSystem)
+    if (formula.formulaType == selection || formula.formulaType == trading)
         return juce::String (formula.getName());
     // The shipped averages are named after their days already.
     return formula.getName() == "MA" && CFormulaMgr::getInstance()->hasShippedText (formula) ? juce::String() : formatIndicatorTitle (formula, 0);
@@ -61,7 +62,7 @@ void Title_Legend::showFormulaTitle (CFormula_Data& shown)
     if (formula == nullptr)
         return;
 
-    const int type = formula->formulaType == tradingSystem || formula->formulaType == selection ? formula->formulaType : indicator;
+    const int type = formula->formulaType == trading || formula->formulaType == selection ? formula->formulaType : indicator;
     auto& title = titles[(size_t) type];
     if (title.label == nullptr)
     {
