@@ -30,8 +30,11 @@ juce::String makeExportText (CQuotationViewBase& view, const juce::StringArray& 
     {
         for (const auto& key : columnKeys)
         {
-            const auto cell = key == "DaiMa" ? nullptr : view.createCell (row.code, key, 0);
-            text << (key == "DaiMa" ? juce::String (row.code) : cell != nullptr ? cell->text : juce::String()) << separator;
+            if (key == "DaiMa")
+                text << juce::String (row.code);         // with its market, which the list leaves out
+            else if (const auto cell = view.createCell (row.code, key, 0))
+                text << cell->text;
+            text << separator;
         }
         text << "\n";
     }

@@ -12,8 +12,10 @@
 
 namespace
 {
-constexpr ConstantText periodNames[] { "分时图", "1分钟", "5分钟", "15分钟", "30分钟", "小时", "日", "周", "月" };
-constexpr int fourPeriods[] { -1, quarterHourBars, hourBars, dayBars };          // -1: the minute chart
+constexpr ConstantText periodNames[] { "分时图", "1分钟", "5分钟", "15分钟", "30分钟", "小时", "日", "周", "月" };        // the period menu, with ids from 1
+constexpr int minuteChartId = 1, dayBarsId = 7;
+constexpr int minuteChart = -1;                          // as a period: before the first BarPeriod
+constexpr int fourPeriods[] { minuteChart, quarterHourBars, hourBars, dayBars };
 }
 
 MultiStockComponent::MultiStockComponent (const PanelContext& context) : BaseComponent (context) { setWantsKeyboardFocus (true); }
@@ -28,7 +30,7 @@ void MultiStockComponent::applyLayoutParams (const juce::var& settings)
 
     isOneSecurity = static_cast<int> (settings["typeMultiStock"]) == 1;
     cellCount = juce::jlimit (1, 16, static_cast<int> (settings.getProperty ("componentCount", 4)));
-    periodId = settings["componentName"] == "MinuteView" ? 1 : 7;
+    periodId = settings["componentName"] == "MinuteView" ? minuteChartId : dayBarsId;
 
     if (const auto kept = callback ? callback() : juce::var(); kept["Cells"].isArray())
     {
@@ -48,13 +50,13 @@ void MultiStockComponent::applyLayoutParams (const juce::var& settings)
 //======================================================================================================================
 // Cells
 
-int MultiStockComponent::getColumns() const { return juce::roundToInt (std::floor (std::sqrt (static_cast<double> (cellCount)))); }
+int MultiStockComponent::getColumns() const { return static_cast<int> (std::sqrt (cellCount)); }
 
 int MultiStockComponent::periodOfCell (size_t index) const
 {
     if (! isOneSecurity)
-        return periodId - 2;
-    return cellCount == 4 ? fourPeriods[index] : static_cast<int> (index) - 1;
+        return minuteChart + periodId - minuteChartId;
+    return cellCount == 4 ? fourPeriods[index] : minuteChart + static_cast<int> (index);
 }
 
 void MultiStockComponent::rebuildCells()
@@ -67,12 +69,12 @@ void MultiStockComponent::rebuildCells()
         const int period = periodOfCell (i);
         const auto settings = cellSettings.clone();
         settings.getDynamicObject()->setProperty ("isCell", true);
-        if (period >= 0)
+        if (period != minuteChart)
             settings.getDynamicObject()->setProperty ("Period", period);
 
         auto& chart = cells[i].chart = std::make_unique<InnerPanel> (*this);
         chart->followsCommands = false;
-        if (chart->show ({ .componentName = (period < 0 ? "MinuteView_cell" : "KChart_cell") + juce::String (i + 1),
+        if (chart->show ({ .componentName = (period == minuteChart ? "MinuteView_cell" : "KChart_cell") + juce::String (i + 1),
                            .groupName = getGroupName(), .primary = false }, settings))
         {
             chart->get()->addMouseListener (this, true);
@@ -253,7 +255,7 @@ void MultiStockComponent::tabChanged (const TabEvent& tab)
         chooseStock();
     else if (tab.id == "period")
         showPeriodMenu (tab);
-    else if (const int count = tab.id == "4_graph" ? 4 : tab.id == "9_graph" ? 9 : 0; count > 0 && count != cellCount)
+    else if (const int count = tab.id.getIntValue(); count > 0 && count != cellCount)             // "4_graph" or "9_graph"
     {
         const auto first = cells.empty() ? juce::String() : cells[0].code, marked = getStockCode();
         cellCount = count;
@@ -335,6 +337,8 @@ bool MultiStockComponent::keyPressed (const juce::KeyPress& key)
 
     const int columns = getColumns(), last = columns * columns - 1;
     const int code = key.getKeyCode();
+    // ↑ and ↓ go through the cells column by column: a cell's number in that order, and from there back again.
+    const auto turned = [columns] (int cell) { return cell % columns * columns + cell / columns; };
     const auto move = [&] (auto next)                    // past empty cells
     {
         int cell = next (selectedCell);
@@ -351,10 +355,10 @@ bool MultiStockComponent::keyPressed (const juce::KeyPress& key)
         move ([] (int cell) { return juce::jmax (0, cell - 1); });
     else if (code == Key::rightKey)
         move ([=] (int cell) { return juce::jmin (last, cell + 1); });
-    else if (code == Key::upKey)                 // from the top of a column to the bottom of the one before
-        move ([=] (int cell) { return cell >= columns ? cell - columns : cell == 0 ? 0 : last - columns + cell; });
+    else if (code == Key::upKey)
+        move ([=] (int cell) { return turned (juce::jmax (0, turned (cell) - 1)); });
     else if (code == Key::downKey)
-        move ([=] (int cell) { return cell + columns <= last ? cell + columns : cell == last ? last : cell % columns + 1; });
+        move ([=] (int cell) { return turned (juce::jmin (last, turned (cell) + 1)); });
     else if (code == Key::returnKey && getStockCode().isEmpty())
         return true;
     else if (code == Key::returnKey && isOneSecurity)

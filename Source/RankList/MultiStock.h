@@ -53,7 +53,7 @@ private:
     juce::var cellSettings;
     juce::StringArray codeList;
     int cellCount = 4, selectedCell = 0, firstRow = 0;   // firstRow: of the list, in the first cell
-    int periodId = 1;                                    // entry of the period menu: 1 is the minute chart
+    int periodId = 1;                                    // entry of the period menu: the minute chart
     bool isOneSecurity = false;
     juce::var formerState;                               // how the page was left, until its list has come
 };

@@ -59,11 +59,10 @@ int CQuotationViewBase::findSortColumn() const
 {
     const int field = model->getBlock().sortField;
     int found = 0;
-    if (field != 0 && field != -1)
-        for (const auto& column : table.getView().getColumnLayout().getAll())
-            if ((column.record.flags & TableColumns::sortable) != 0 && fieldOfColumn (column.record.key) == field
-                && (found == 0 || column.record.key == sortColumnKey))
-                found = column.id;
+    for (const auto& column : table.getView().getColumnLayout().getAll())
+        if ((column.record.flags & TableColumns::sortable) != 0 && fieldOfColumn (column.record.key) == field
+            && (found == 0 || column.record.key == sortColumnKey))
+            found = column.id;
     return found;
 }
 

@@ -17,8 +17,6 @@ namespace ns_quote
 {
 namespace
 {
-enum : int { givenOrder = 0, byNumber = -1, byCode = -2, byName = -3 };
-
 // What rows are ordered by. What has no value comes last in both directions, equal values go by code.
 struct SortKey
 {
@@ -52,6 +50,7 @@ SortKey keyOfProvided (const quote_data::stUserDefineItem& item)
         key.value = 0;
         key.text = text;
     }
+    // As in formatAmount, which shows such numbers as missing.
     key.missing = text.isEmpty() || ! std::isfinite (key.value) || key.value <= static_cast<double> (std::numeric_limits<int64_t>::min());
     return key;
 }
@@ -103,13 +102,13 @@ void CQuotationData::request (const BlockRequest& newBlock)
 
     block = newBlock;
     isBlock = ! block.blockId.empty();
-    windowStart = block.start;
-    if (block.count > 0)
-        windowCount = block.count;
-
+    windowStart = 0;
     numExpected = isBlock ? static_cast<int> (findBlock (block.blockId).members.size()) : 0;
     if (block.count > 0)
-        numExpected = std::min (numExpected, block.start + block.count);
+    {
+        windowCount = block.count;
+        numExpected = std::min (numExpected, block.count);
+    }
 
     order = nullptr;
     if (! isBlock)
@@ -216,12 +215,13 @@ void CQuotationData::sortRows (int field, bool descending)
 // Rows that were never on show have no quote yet: they are asked for, and the list is put in order once more.
 void CQuotationData::sortWhenComplete()
 {
-    const auto isAnswered = [this] (const v1::Minimal& row)
+    const auto isAwaited = [this] (const v1::Minimal& row)
     {
         const auto subscription = subscriptions.find (row.code);
-        return quotes.contains (row.code) || (subscription != subscriptions.end() && ! subscription->second->isKnown());
+        const bool isUnknown = subscription != subscriptions.end() && ! subscription->second->isKnown();
+        return ! isUnknown && ! quotes.contains (row.code);
     };
-    if (! awaitsQuotes || ! std::ranges::all_of (rows, isAnswered))
+    if (! awaitsQuotes || std::ranges::any_of (rows, isAwaited))
         return;
 
     awaitsQuotes = false;
@@ -303,7 +303,7 @@ std::vector<v1::Minimal> CQuotationData::makeRows (const std::vector<std::string
 
 void CQuotationData::orderRows (std::vector<v1::Minimal>& list, int field, bool descending)
 {
-    if (field == givenOrder || field == byNumber)
+    if (field == givenOrder || field == byRowNumber)
         return;
     if (field == byCode)
         return orderBy (list, descending, [] (const v1::Minimal& row) { return SortKey { .text = juce::String (row.code).substring (2) }; });
@@ -446,7 +446,7 @@ void CQuotationData::handleAsyncUpdate()
         else
         {
             auto& quote = quotes[code] = { IFullQuoteStock::to_dyna (message), IFullQuoteStock::to_fundflow (message) };
-            quote.dyna.changePercent = dynaFieldValue (quote.dyna, 199);
+            quote.dyna.changePercent = dynaFieldValue (quote.dyna, changePercentField);
         }
         changed.push_back (code);
     }

@@ -26,13 +26,16 @@ struct stFullQuote { v1::Dyna dyna {}; v1::FundFlow flow {}; };
 }
 struct PastQuote;
 
-// Sort fields are those of the library; 0 keeps the given order, -2 sorts by code, -3 by the initials of the name.
+// Sort fields are those of the library, and these. By name: by its initials.
+enum : int { givenOrder = 0, byRowNumber = -1, byCode = -2, byName = -3 };
+constexpr int changePercentField = 199;
+
 struct BlockRequest
 {
     std::string blockId {};
-    int sortField = 199;
+    int sortField = changePercentField;
     bool descending = true;
-    int start = 0, count = 0;                            // count 0: all members, else only as many from the top
+    int count = 0;                                       // only as many from the top; 0: all members
 };
 
 double dynaFieldValue (const v1::Dyna& quote, int fieldId);                      // 0 for an unknown field

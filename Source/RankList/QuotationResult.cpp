@@ -8,13 +8,16 @@
 
 namespace
 {
-// What the order lacks comes last, by code.
-std::vector<std::string> appendOthers (std::vector<std::string> ordered, std::vector<std::string> all)
+void sortAsShown (std::vector<std::string>& codes, const std::vector<v1::Minimal>& rows)           // new ones follow
 {
-    const std::unordered_set<std::string> known (ordered.begin(), ordered.end());
-    std::ranges::sort (all);
-    std::ranges::copy_if (all, std::back_inserter (ordered), [&] (const auto& code) { return ! known.contains (code); });
-    return ordered;
+    std::unordered_map<std::string, int> places;
+    for (const auto& row : rows)
+        places.emplace (row.code, static_cast<int> (places.size()));
+    std::ranges::stable_sort (codes, {}, [&] (const auto& code)
+    {
+        const auto place = places.find (code);
+        return place != places.end() ? place->second : std::numeric_limits<int>::max();
+    });
 }
 }
 
@@ -93,36 +96,24 @@ void CQuotationViewWithResult::arrange (std::vector<std::string> codes)
         market = nullptr;
     if (codes.empty())
         return;
+    if (isProvidedField (field) && ! model->valueProvider)                       // nobody has the values
+        return model->setStockList (codes);
+    if (! isMarketOrder)
+        return model->setStockListSorted (codes, field, descending);
 
-    if (isMarketOrder)
-    {
-        // Until the order is known, rows keep their places and new ones follow.
-        std::unordered_map<std::string, int> places;
-        for (const auto& row : model->getAllRows())
-            places.emplace (row.code, static_cast<int> (places.size()));
-        std::ranges::stable_sort (codes, {}, [&] (const auto& code)
-        {
-            const auto place = places.find (code);
-            return place != places.end() ? place->second : std::numeric_limits<int>::max();
-        });
-
-        const bool isAsked = market != nullptr && market->model->getBlock().sortField == field && market->model->getBlock().descending == descending;
-        if (isAsked && market->model->getRow (0) != nullptr)
-            return showInMarketOrder (std::move (codes));
-        if (codes != getCodes())
-            model->setStockList (codes);
-        if (isAsked)
-            return market->model->reload();              // the order is on its way, unless the library didn't know the block yet
-        market = std::make_unique<Market> (*this);
-        market->model->listener = market.get();
-        market->model->setActive (isVisible());
-        market->model->request ({ .blockId = (marketBlock.isEmpty() ? juce::String (AllSharesBlock) : marketBlock).toStdString(),
-                                  .sortField = field, .descending = descending });
-    }
-    else if (field == 0 || field == -1 || (isProvidedField (field) && ! model->valueProvider))
+    const bool isAsked = market != nullptr && market->model->getBlock().sortField == field && market->model->getBlock().descending == descending;
+    if (isAsked && market->model->getRow (0) != nullptr)
+        return showInMarketOrder (std::move (codes));
+    sortAsShown (codes, model->getAllRows());            // until the market's order is here
+    if (codes != getCodes())
         model->setStockList (codes);
-    else
-        model->setStockListSorted (codes, field, descending);
+    if (isAsked)
+        return market->model->reload();                  // the order is on its way, unless the library didn't know the block yet
+    market = std::make_unique<Market> (*this);
+    market->model->listener = market.get();
+    market->model->setActive (isVisible());
+    market->model->request ({ .blockId = (marketBlock.isEmpty() ? juce::String (AllSharesBlock) : marketBlock).toStdString(),
+                              .sortField = field, .descending = descending });
 }
 
 void CQuotationViewWithResult::takeMarketOrder() { showInMarketOrder (getCodes()); }
@@ -130,12 +121,14 @@ void CQuotationViewWithResult::takeMarketOrder() { showInMarketOrder (getCodes()
 // What the market's order lacks, such as indices and codes that nobody knows, follows by code.
 void CQuotationViewWithResult::showInMarketOrder (std::vector<std::string> shown)
 {
-    std::unordered_set<std::string> wanted (shown.begin(), shown.end());
+    std::unordered_set<std::string> others (shown.begin(), shown.end());
     std::vector<std::string> codes;
     for (const auto& row : market->model->getAllRows())
-        if (wanted.erase (row.code) > 0)
+        if (others.erase (row.code) > 0)
             codes.push_back (row.code);
-    model->setStockList (appendOthers (std::move (codes), std::move (shown)));
+    std::ranges::sort (shown);
+    std::ranges::copy_if (shown, std::back_inserter (codes), [&] (const auto& code) { return others.contains (code); });
+    model->setStockList (codes);
 }
 
 void CQuotationViewWithResult::visibilityChanged()

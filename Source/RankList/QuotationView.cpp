@@ -4,6 +4,7 @@
 
 #include "QZ_Common/Json.h"
 #include "RankList/Blocks.h"
+#include "constants/Product.h"
 #include "shell/framework/PageCommands.h"
 #include "widgets/SkinColourIds.h"
 #include "widgets/TabBars.h"
@@ -51,9 +52,10 @@ void CQuotationViewBase::applyLayoutParams (const juce::var& settings)
     }
 
     model->prepare ({ .blockId = toStd (findBlockId (settings["defaultBlock"].toString())),
-                      .sortField = settings.getProperty ("sortTitleId", 199),
+                      .sortField = settings.getProperty ("sortTitleId", changePercentField),
                       .descending = ! static_cast<bool> (settings["asc"]) });
     selectedRow = settings.getProperty ("defaultRowSelection", true) ? 0 : -1;
+    // Without a state for each of the page's panels, there is only that of the main one.
     if (const auto opened = callback ? callback() : juce::var(); isMainModule || opened["Panels"].isObject())
         pageState = opened["List"];
     table.getView().setScrollBarMode (settings.getProperty ("columnIdStartScroll", 3));
@@ -146,7 +148,7 @@ void CQuotationViewBase::setBlock (const juce::String& blockId, const juce::Stri
 {
     auto next = model->getBlock();
     next.blockId = toStd (findBlockId (blockId));
-    next.start = next.count = 0;
+    next.count = 0;
 
     resetToTop (codeToSelect, rowToSelect);
     model->request (next);
@@ -228,15 +230,10 @@ void CQuotationViewBase::refreshRows (bool reselect)
 {
     setRowCount (model->getNumRows());
 
-    // A row that still holds the same security has been kept up to date by its quotes.
     const auto visible = table.getView().getVisibleRange();
     for (int row = visible.getStart(); row < visible.getEnd(); ++row)
-    {
-        const auto* stored = table.getRow (row);
-        const auto* record = model->getRow (row);
-        if (stored == nullptr || record == nullptr || stored->code != juce::String (record->code))
+        if (! isStored (row))                            // else its quotes have kept it up to date
             storeRow (row);
-    }
     if (reselect)
         selectAgain();
 }
@@ -250,8 +247,7 @@ void CQuotationViewBase::visibleRangeChanged (int first, int end)
         if (! visible.contains (row))
             table.store ({ .row = row });                // emptied: its values would be old when it comes back
     for (int row = first; row < end; ++row)
-        if (const auto* record = model->getRow (row); ! shownRows.contains (row) || table.getRow (row) == nullptr || record == nullptr
-                                                      || table.getRow (row)->code != juce::String (record->code))
+        if (! shownRows.contains (row) || ! isStored (row))
             storeRow (row);
     shownRows = visible;
     updateWarmPrompt (end);
@@ -275,6 +271,13 @@ void CQuotationViewBase::storeRow (int row)
             content.cells.push_back (masked ? cells.createMasked (code, column.record.key, row) : createCell (code, column.record.key, row));
     }
     table.store (std::move (content));
+}
+
+bool CQuotationViewBase::isStored (int row) const
+{
+    const auto* stored = table.getRow (row);
+    const auto* record = model->getRow (row);
+    return stored != nullptr && record != nullptr && stored->code == juce::String (record->code);
 }
 
 void CQuotationViewBase::updateRow (const std::string& code)
@@ -328,7 +331,7 @@ void CQuotationViewBase::selectAgain()
     {
         if (model->getRow (selectedRow) != nullptr)
         {
-            const bool isUsersChoice = ! table.getSelectedRows().isEmpty();
+            const bool isUsersChoice = ! table.getSelectedRows().isEmpty();      // made before the rows were there
             chooseRow (std::exchange (selectedRow, -1), false);
             isMarkedByItself = ! isUsersChoice;
         }
@@ -381,9 +384,9 @@ void CQuotationViewBase::rowSelected (int row)
         return selectedCodes.clear();                    // the last mark was taken away: the next order brings none back
 
     selectedCodes = getSelectedCodes();
-    anchorCode = getCellCode (table.getView().getAnchorRow(), -1);
+    anchorCode = getCellCode (table.getView().getAnchorRow());
     isMarkedByItself = scrollToSelection = false;
-    const auto code = getCellCode (row, -1);
+    const auto code = getCellCode (row);
     selectedRow = code.isEmpty() ? row : -1;             // chosen before the list was there: the share that will stand in that row
     isSelectedAgain = code == selectedCode;
     selectedCode = code;
@@ -415,13 +418,13 @@ juce::String CQuotationViewBase::getCellCode (int row, int columnId) const
     const auto* record = model->getRow (row);
     if (record == nullptr)
         return {};
-    if (columnId < 0 || getColumnKey (columnId) != "LingZhangGu")
+    if (getColumnKey (columnId) != "LingZhangGu")
         return juce::String (record->code);
     const auto* quote = model->findQuote (record->code);
     return quote != nullptr ? juce::String (quote->dyna.leadingStock) : juce::String();
 }
 
-juce::String CQuotationViewBase::getStockCode() const { return masked ? "SH600000" : getSelectedCodes()[0]; }
+juce::String CQuotationViewBase::getStockCode() const { return masked ? juce::String (DefaultStockCode) : getSelectedCodes()[0]; }
 
 juce::String CQuotationViewBase::getStockName() const
 {
@@ -466,7 +469,7 @@ void CQuotationViewBase::cellDoubleClicked (int row, int columnId)
 void CQuotationViewBase::cellRightClicked (int row, int)
 {
     takeKeyboard();
-    const auto code = getCellCode (row, -1);
+    const auto code = getCellCode (row);
     if (masked || code.isEmpty())
         return;
     const SafePointer<CQuotationViewBase> alive (this);
@@ -477,7 +480,7 @@ void CQuotationViewBase::cellRightClicked (int row, int)
 
 void CQuotationViewBase::returnKeyPressed (int row)
 {
-    if (const auto code = getCellCode (row, -1); ! masked && code.isNotEmpty())
+    if (const auto code = getCellCode (row); ! masked && code.isNotEmpty())
         openStock (code);
 }
 
@@ -503,29 +506,27 @@ bool CQuotationViewBase::openSelected()
 bool CQuotationViewBase::keyPressed (const juce::KeyPress& key)
 {
     using Key = juce::KeyPress;
-    if (key.getKeyCode() == Key::escapeKey)
+    const int code = key.getKeyCode();
+    if (code == Key::escapeKey)
         return table.keyPressed (key) || (tabBar != nullptr && tabBar->selectPreviousTab());
+    if (key.getModifiers().isAnyModifierKeyDown())
+        return table.keyPressed (key);
 
-    const bool plain = ! key.getModifiers().isAnyModifierKeyDown();
-    const bool changesMyStock = getWatchLists().addStocks && getWatchLists().removeStocks;
-    if (plain && masked && (key.isKeyCode (Key::returnKey) || key.isKeyCode (Key::F5Key) || key.isKeyCode (Key::F10Key)
-                            || key.isKeyCode (Key::insertKey) || key.isKeyCode (Key::deleteKey)))
-        return true;
-    if (plain && (key.isKeyCode (Key::F5Key) || (key.isKeyCode (Key::returnKey) && table.getView().getSelectedRow() < 0)))
+    const bool opensShare = code == Key::returnKey || code == Key::F5Key || code == Key::F10Key;
+    const bool changesMyStock = code == Key::insertKey || code == Key::deleteKey;
+    if (masked && (opensShare || changesMyStock))
+        return true;                                     // the stars hide which share it is
+    if (code == Key::F5Key || (code == Key::returnKey && table.getView().getSelectedRow() < 0))
         return openSelected();
-    if (plain && key.isKeyCode (Key::F10Key))
+    if (code == Key::F10Key)
         return openProfileOfSelected();
-    if (plain && changesMyStock && key.isKeyCode (Key::insertKey))
-    {
+    if (! changesMyStock || ! getWatchLists().addStocks || ! getWatchLists().removeStocks)
+        return table.keyPressed (key);
+    if (code == Key::insertKey)
         addToMyStock (GroupName (getMyStockGroupName()));
-        return true;
-    }
-    if (plain && changesMyStock && key.isKeyCode (Key::deleteKey))
-    {
+    else
         removeFromMyStock (isMyStockView() ? getMyStockGroup() : GroupName (getMyStockGroupName()));
-        return true;
-    }
-    return table.keyPressed (key);
+    return true;
 }
 
 //======================================================================================================================
@@ -550,14 +551,15 @@ void CQuotationViewBase::updateWarmPrompt (int endRow)
 {
     if (warmPrompt == nullptr)
         return;
-    const int numRows = table.getRowCount(), rowsBehind = warmPrompt->isVisible() ? promptHeight / table.getView().getRowHeight() + 1 : 0;
-    const bool show = numRows > 0 && endRow >= numRows - rowsBehind;
+    // The notice takes this room from the rows, and must not go for that.
+    const int numRows = table.getRowCount(), rowsHidden = warmPrompt->isVisible() ? promptHeight / table.getView().getRowHeight() + 1 : 0;
+    const bool show = numRows > 0 && endRow >= numRows - rowsHidden;
     if (show == warmPrompt->isVisible())
         return;
     const bool isScrolled = shownRows.getStart() > 0;
     warmPrompt->setVisible (show);
     resized();
-    if (show && isScrolled)                              // its last rows stay in sight
+    if (show && isScrolled)                              // the last rows stay in sight
         table.getView().scrollToRow (numRows);
 }
 

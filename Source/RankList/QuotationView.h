@@ -32,7 +32,7 @@ public:
     virtual void selectStock (const juce::String& code);                         // scrolls to it
     void deselect();                                                             // tells nobody
     juce::StringArray getSelectedCodes() const;                                  // in row order
-    virtual juce::String getCellCode (int row, int columnId) const;              // the security a cell stands for; column -1: the row's
+    virtual juce::String getCellCode (int row, int columnId = -1) const;         // the security a cell stands for; without a column: the row's
 
     // Columns
     virtual std::shared_ptr<CCellBase> createCell (const std::string& code, const juce::String& columnKey, int row);
@@ -143,6 +143,7 @@ protected:
 private:
     void applyColumns (bool keepWidths);
     void storeRow (int row);
+    bool isStored (int row) const;                                               // with the security that stands there now
     void selectAgain();                                                          // the same securities, wherever they stand now
     void chooseRow (int row, bool scrollTo);
     void changeMyStock (const juce::StringArray& codes, const GroupName& group, bool add);

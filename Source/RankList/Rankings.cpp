@@ -72,7 +72,6 @@ void CRankComponent::setBlock (const juce::String& blockId, const juce::String& 
 {
     auto next = model->getBlock();
     next.blockId = findBlockId (blockId).toStdString();
-    next.start = 0;
     next.count = rowCount;
     resetToTop (codeToSelect, rowToSelect);
     model->request (next);

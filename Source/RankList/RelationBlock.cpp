@@ -25,18 +25,19 @@ void CRelationBlockComponent::applyLayoutParams (const juce::var& settings)
 void CRelationBlockComponent::makeList (InnerPanel& place, const juce::String& suffix, const juce::String& label,
                                         int tableType, const juce::var& settings)
 {
+    const bool listsSectors = &place == &blocks;
     const auto own = settings.isObject() ? settings.clone() : makeObject ({});
     own.getDynamicObject()->removeProperty ("TabBar");
     own.getDynamicObject()->setProperty ("labelText", label);
     own.getDynamicObject()->setProperty ("QuotationViewType", tableType);
-    if (&place == &blocks)
-        own.getDynamicObject()->setProperty ("sortTitleId", 0);                  // unsorted: the sectors stay in the library's order
+    if (listsSectors)
+        own.getDynamicObject()->setProperty ("sortTitleId", givenOrder);
     place.followsCommands = false;
     place.show ({ .componentName = getComponentName() + suffix, .groupName = getGroupName() }, own,
-                [isFixed = &place == &blocks] (const PanelContext& context)
+                [listsSectors] (const PanelContext& context)
                 {
                     auto list = std::make_unique<CQuotationViewBase> (context);
-                    if (isFixed)                         // it can't be sorted: the sectors have no order but the library's
+                    if (listsSectors)                    // they have no order but the library's
                         list->getTable().getView().setColumnMask (~TableColumns::sortable);
                     return list;
                 });

@@ -36,7 +36,7 @@ bool CQuotationViewComponent::handleMenuCommand (int id, const juce::String& cod
 CRecentBrowseComponent::CRecentBrowseComponent (const PanelContext& context) : CQuotationViewBase (context)
 {
     browseCallback = CRecentBrowseDataMgr::getInstance()->keepCallback ([this] { showChanges(); });
-    setSortField (0);
+    setSortField (givenOrder);
     setTableType (3);
     showRows (getRecentRows());
 }
@@ -44,7 +44,7 @@ CRecentBrowseComponent::CRecentBrowseComponent (const PanelContext& context) : C
 void CRecentBrowseComponent::applyLayoutParams (const juce::var& settings)
 {
     CQuotationViewBase::applyLayoutParams (settings);
-    setSortField (0);
+    setSortField (givenOrder);
     setTableType (settings.getProperty ("QuotationViewType", 3));
     restoreListState (pageState);
     if (const auto place = takePlace ({}); place.code.isNotEmpty())
@@ -79,7 +79,7 @@ void CRecentBrowseComponent::showChanges()
     std::vector<std::string> codes;
     for (const auto& row : getRecentRows())
         codes.push_back (row.code);
-    setSortField (0);
+    setSortField (givenOrder);                           // the newest first
     model->setStockList (codes);
 }
 

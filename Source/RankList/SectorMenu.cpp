@@ -144,7 +144,7 @@ void SectorMenu::showAt (juce::Point<int> bottomLeft)
     setVisible (true);
     toFront (true);
     enterModalState (true);                              // a click anywhere else closes it
-    startTimer (200);
+    startTimer (200);                                    // looks whether another program has come to the front
 }
 
 void SectorMenu::close (const juce::String& code)

@@ -57,6 +57,7 @@ void StockListComponent::tabChanged (const TabEvent& tab)
     setBlock (blockIdOfListKey (tab.id));
 }
 
+// Escape leads back to the former tab, where the sector is shown again and not its menu.
 bool StockListComponent::keyPressed (const juce::KeyPress& key)
 {
     if (key.getKeyCode() != juce::KeyPress::escapeKey)

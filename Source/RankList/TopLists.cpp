@@ -23,7 +23,6 @@ struct CTopCountComponent::End final : ns_quote::CQuotationData::Listener
     {
         auto request = owner.model->getBlock();
         request.descending = descending;
-        request.start = 0;
         request.count = owner.topCount;
         model->listener = this;
         model->setActive (owner.isVisible());
