@@ -102,7 +102,7 @@ void pieComponent::paint (juce::Graphics& g)
 void pieComponent::mouseMove (const juce::MouseEvent& event)
 {
     const auto under = std::ranges::find_if (sectors, [&] (const juce::Path& sector) { return sector.contains (event.position); });
-    setHovered (under != sectors.end() ? (int) (under - sectors.begin()) : noPart);
+    setHovered (under != sectors.end() ? (int) (under - sectors.begin()) : defaultPart);
 }
 
 void pieComponent::setHovered (int part)

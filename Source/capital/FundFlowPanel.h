@@ -4,7 +4,7 @@
 #include "QZ_Common/LiveObject.h"
 #include "shell/framework/BaseComponent.h"
 
-// The four outflows and the four inflows, from the largest outflow round to the largest inflow.
+// What flowed out, from the largest orders to the smallest, then what flowed in, from the smallest to the largest.
 struct FlowPart { juce::String name; double amount = 0; };
 std::array<FlowPart, 8> getFlowParts (const v1::FundFlow& flow);
 juce::String formatFlowPart (const v1::FundFlow& flow, int part);                // "2.50亿 { 12.50% }"
@@ -13,7 +13,7 @@ std::array<FlowPart, 3> getMainFlows (const v1::FundFlow& flow);                
 class pieComponent final : public juce::Component
 {
 public:
-    static constexpr int noPart = 7;                     // shown while the mouse is over none
+    static constexpr int defaultPart = 7;                // the inflow by the largest orders, shown while the mouse is over no part
 
     void setFlow (const v1::FundFlow& flow);
     std::function<void (int part)> onHover;
@@ -21,14 +21,14 @@ public:
     void paint (juce::Graphics& g) override;
     void resized() override;
     void mouseMove (const juce::MouseEvent& event) override;
-    void mouseExit (const juce::MouseEvent&) override { setHovered (noPart); }
+    void mouseExit (const juce::MouseEvent&) override { setHovered (defaultPart); }
 
 private:
     void setHovered (int part);
 
     std::array<FlowPart, 8> parts;
     std::vector<juce::Path> sectors, highlights;         // none without trade
-    int hovered = noPart;
+    int hovered = defaultPart;
 };
 
 class TipFundComponent final : public juce::Component
@@ -42,7 +42,7 @@ public:
 
 private:
     std::optional<v1::FundFlow> flow;
-    int part = pieComponent::noPart;
+    int part = pieComponent::defaultPart;
 };
 
 class detailFundComponent final : public juce::Component

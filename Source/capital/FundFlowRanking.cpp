@@ -117,7 +117,7 @@ void CFundFlowView::showAll (const juce::String& blockId, const juce::String&)
     if (hasFailed())
         flows.retry();
     if (isRankedByPeriod() && ! flows.isAnswered())
-        empty (blockId);                                 // the order is not known yet
+        awaitBlock (blockId);                                 // the order is not known yet
     else
         startBlock (blockId);
 }
@@ -259,7 +259,7 @@ void CFundFlowListComplex::layOutTop (juce::Rectangle<int> area)
             needed += part.isVisible() ? gap + width : 0;
         return needed;
     };
-    customTimeLabel.setVisible (true);
+    customTimeLabel.setVisible (true);                   // getNeeded counts it
     customTimeLabel.setVisible (searchWidth + getNeeded() <= area.getWidth());
 
     searchBar.setBounds (area.removeFromLeft (juce::jlimit (100, searchWidth, area.getWidth() - getNeeded())));
@@ -276,10 +276,11 @@ void CFundFlowListComplex::layOutTop (juce::Rectangle<int> area)
 void CFundFlowListComplex::limitDays()
 {
     using boost::gregorian::days;
-    const auto today = toDay (dvex::marketTime()), yearAgo = today - days (1) - boost::gregorian::months (12);
+    const boost::gregorian::months year (12);
+    const auto today = toDay (dvex::marketTime()), yesterday = today - days (1);
     const auto start = startDateBar.getDay(), end = endDateBar.getDay();
-    startDateBar.setDayLimits ({ yearAgo, end.is_special() ? today - days (2) : end - days (1) });
-    endDateBar.setDayLimits ({ start.is_special() ? today - boost::gregorian::months (12) : start + days (1), today - days (1) });
+    startDateBar.setDayLimits ({ yesterday - year, (end.is_special() ? yesterday : end) - days (1) });
+    endDateBar.setDayLimits ({ start.is_special() ? today - year : start + days (1), yesterday });
 }
 
 void CFundFlowListComplex::reloadData()
@@ -360,6 +361,7 @@ void CFundFlowListComplex::applyLayoutParams (const juce::var& settings)
         showPeriod();
     }
     restoreListStates (state);
+    // Mode 0: the lists showed what a search had found.
     const auto code = readInt (state, "data_mode", 1) == 0 ? state["result_stock"].toString() : juce::String();
     if (code.isEmpty())
         return showBlock (block);

@@ -118,7 +118,7 @@ void CMarginTradingViewBase::ask (const stMarginTradingType& wanted)
         data.request (wanted);
         loading.startLoading();
     }
-    empty (wanted.memberBlock.isNotEmpty() ? wanted.memberBlock : wanted.blockId);
+    awaitBlock (wanted.memberBlock.isNotEmpty() ? wanted.memberBlock : wanted.blockId);
 }
 
 void CMarginTradingViewBase::showAll (const juce::String& blockId, const juce::String& sectorList)
@@ -190,7 +190,7 @@ void CMarginTradingViewBase::refresh()
 void CMarginTradingViewBase::resized()
 {
     RankingView::resized();
-    loading.setBounds (getTable().getBounds().withTrimmedTop (26));
+    loading.setBounds (getTable().getBounds().withTrimmedTop (26));                             // below the titles
 }
 
 //======================================================================================================================

@@ -12,7 +12,8 @@
 
 struct stMarginTradingType                               // what is ranked
 {
-    juce::String blockId {}, memberBlock {};             // the stocks of that sector; or empty
+    juce::String blockId {};
+    juce::String memberBlock {};                         // only the stocks of this sector, which is one of the block's; or empty
     bool operator== (const stMarginTradingType&) const = default;
 };
 

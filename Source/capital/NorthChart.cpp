@@ -74,7 +74,8 @@ void NorthYCoordinate::buildMarks()
     {
         const double value = range.min + i * (range.max - range.min) / intervals;
         const bool isEdge = i == 0 || i == intervals;
-        marks.push_back ({ yOfValue (value), value, formatFixed (value / hundredMillion, 2), ! isEdge, true, signColour (value) });
+        marks.push_back ({ .position = yOfValue (value), .value = value, .text = formatFixed (value / hundredMillion, 2),
+                           .drawLine = ! isEdge, .dashed = true, .colourId = signColour (value) });
     }
     constexpr int halfText = 8;                                                  // the texts at the edges stay inside
     marks.front().position = halfText;

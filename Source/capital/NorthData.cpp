@@ -93,7 +93,7 @@ NorthChartData::NorthChartData (const NorthChannel& itsChannel)
               return question.reject();
           for (const auto& element : readElements (answer, "data"))
               if (auto* object = element.getDynamicObject(); object != nullptr && object->getProperties().size() > 0)
-                  add (object->getProperties().getValueAt (0));
+                  add (object->getProperties().getValueAt (0));                  // { "p": the point }
           changed();
       })
 {
@@ -140,7 +140,9 @@ bool NorthChartData::misses() const
 {
     const auto latest = points.rbegin();
     const int time = getBeijingTimeOfDay (latest->first);
-    return points.size() == 1 ? time != 930 : time != 1301 && latest->first - std::next (latest)->first > 60;
+    if (points.size() == 1)
+        return time != 930;
+    return time != 1301 && latest->first - std::next (latest)->first > 60;       // 1301: the first after the break at noon
 }
 
 void NorthChartData::startDay (int64_t time)

@@ -4,6 +4,7 @@
 #include "QZ_Common/TradeCalendar.h"
 #include "constants/ConstantText.h"
 #include "constants/Literals.h"
+#include "constants/Product.h"
 #include "widgets/Calendar.h"
 #include "widgets/Fonts.h"
 #include "widgets/LookAndFeels.h"
@@ -11,7 +12,7 @@
 
 namespace
 {
-constexpr int columns = 3;
+constexpr int columns = 3, questionSize = 16, textGap = 4;
 const auto noValue = "一"_s;
 
 enum class Tone { sign, flat, rise, fall };
@@ -87,11 +88,8 @@ public:
         auto question = questions.begin();
         for (size_t i = 0; i < std::size (items); ++i)
             if (items[i].tip.isNotEmpty())
-            {
-                constexpr int size = 16;
-                const auto area = places[i];
-                (*question++)->setBounds (area.getX() + getTextWidth (font, items[i].name) + 4, area.getCentreY() - size / 2, size, size);
-            }
+                (*question++)->setBounds (places[i].getX() + getTextWidth (font, items[i].name) + textGap,
+                                          places[i].getCentreY() - questionSize / 2, questionSize, questionSize);
     }
 
 private:
@@ -100,8 +98,10 @@ private:
         const int amountWidth = getTextWidth (font, "-9999.99万"_s);
         std::array<int, columns> widths {};
         for (size_t i = 0; i < places.size(); ++i)
-            widths[i % columns] = std::max (widths[i % columns],
-                                            getTextWidth (font, items[i].name) + (items[i].tip.isNotEmpty() ? 22 : 0) + 4 + amountWidth);
+        {
+            const int questionWidth = items[i].tip.isNotEmpty() ? textGap + questionSize + 2 : 0;
+            widths[i % columns] = std::max (widths[i % columns], getTextWidth (font, items[i].name) + questionWidth + textGap + amountWidth);
+        }
         return widths;
     }
 
@@ -132,7 +132,7 @@ private:
 //======================================================================================================================
 NorthCapital::NorthCapital (const PanelContext& context) : BaseComponent (context), detail (std::make_unique<NorthCapitalDetail>())
 {
-    params.code = "SH600000";
+    params.code = DefaultStockCode;
     quote.listener = this;
     addAndMakeVisible (*detail);
     newDay = TradeCalendar_Mgr::getInstance()->dayBegan.keep ([this]

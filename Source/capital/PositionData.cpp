@@ -92,7 +92,7 @@ bool PositionData::readCategory (const juce::String& name, const juce::var& cont
         return read ("score", scores.trend);
     if (name == "jibenmian")
         return read ("score", scores.fundamentals);
-    bool found = false;
+    bool found = false;                                  // "zijinmian"
     for (size_t i = 0; i < std::size (capitalKeys); ++i)
         found |= read (capitalKeys[i], scores.capital[i]);
     return found;

@@ -1,6 +1,7 @@
 #include "capital/PositionPage.h"
 
 #include "QZ_Common/Json.h"
+#include "constants/Labels.h"
 #include "constants/Literals.h"
 #include "widgets/Calendar.h"
 #include "widgets/ClickedOnce.h"
@@ -102,7 +103,7 @@ Position_K::Position_K (PositionData& positionData) : data (positionData), block
         chart.relayout (event);
         repaint();
     });
-    chart.setStockPeriod ("SH000001", 5);
+    chart.setStockPeriod ("SH000001", dayBars);
     historyChanges = positionData.historyChanged.keep ([this] { repaint(); });
 
     addAndMakeVisible (chart);
@@ -164,7 +165,7 @@ void Position_K::showCursorAt (juce::Point<int> position)
     const auto place = (position - cursor.getBounds().getPosition()).toFloat();
     cursor.setPosition (place);
     chart.getPriceAxis().showCursorValueAt ((position - chart.getPosition()).toFloat());
-    cursorLabel.setTopLeftPosition (0, cursor.getHeight() * 5 / 7 - dateHeight);
+    cursorLabel.setTopLeftPosition (0, cursor.getHeight() * 5 / 7 - dateHeight);                     // over dateArea
     cursorLabel.setText (getCursorText (slot));
     cursorLabel.setPosition (place);
 }

@@ -4,6 +4,7 @@
 #include "K_Chart/page/MainPane.h"
 #include "K_Chart/pane/CrossHair.h"
 #include "capital/PositionViews.h"
+#include "constants/Product.h"
 #include "shell/framework/BaseComponent.h"
 
 juce::String describePosition (int tenths);              // "五成仓"
@@ -48,7 +49,7 @@ class PositionControl final : public BaseComponent       // panel "PositionContr
 public:
     explicit PositionControl (const PanelContext& context);
 
-    juce::String getStockCode() const override { return "SH600000"; }
+    juce::String getStockCode() const override { return DefaultStockCode; }
     juce::var getPageState() const override;             // how far it is scrolled
     void reloadData() override;
     bool keyPressed (const juce::KeyPress& key) override { return history.keyPressed (key); }

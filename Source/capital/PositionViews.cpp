@@ -11,6 +11,7 @@
 namespace
 {
 constexpr int gaugeWidth = 214, gaugeHeight = 127, gaugeTop = 62, arcHeight = 87, arcTop = 10, arcRadius = 84;
+constexpr int bannerPicture = 89, housePicture = 90, filledTenth = 91, tenthsPicture = 92, emptyPicture = 93;     // the numbers 1 to 9 follow
 const juce::Colour darkText (0xff333333), greyText (0xff999999);
 
 struct Level { int highest; ConstantText text; juce::uint32 colour; };           // up to that score
@@ -148,7 +149,7 @@ PositionDiaplay::PositionDiaplay (PositionData& positionData) : data (positionDa
 
 int PositionDiaplay::getPreferredHeight()
 {
-    const auto background = findPicture (89);
+    const auto background = findPicture (bannerPicture);
     return background.isValid() ? background.getHeight() : 300;
 }
 
@@ -167,10 +168,10 @@ void PositionDiaplay::paint (juce::Graphics& g)
             g.drawImageAt (picture, x, y);
         return picture.getWidth();
     };
-    if (const auto background = findPicture (89); background.isValid())
+    if (const auto background = findPicture (bannerPicture); background.isValid())
         g.drawImage (background, getLocalBounds().toFloat(), juce::RectanglePlacement::stretchToFit);
     const juce::Point<int> house (getWidth() * 9 / 25, getHeight() / 5), text (getWidth() * 11 / 20, 119);
-    draw (findPicture (90), house.x, house.y);
+    draw (findPicture (housePicture), house.x, house.y);
     const auto& history = data.getHistory();
     if (history.empty())
         return;
@@ -179,14 +180,17 @@ void PositionDiaplay::paint (juce::Graphics& g)
     for (int tenth = 1; tenth <= std::min (weight, 9); ++tenth)
     {
         const auto place = getPlaceOfTenth (tenth) + house;
-        draw (findPicture (91), place.getX(), place.getY());
+        draw (findPicture (filledTenth), place.getX(), place.getY());
     }
     if (weight <= 0)
-        draw (findPicture (93), text.x, text.y);
+        draw (findPicture (emptyPicture), text.x, text.y);
     else if (weight >= 10)
         draw (loadImageFile ("fullcang"), text.x, text.y);
     else
-        draw (findPicture (92), text.x + draw (findPicture (93 + weight), text.x, text.y) + 1, text.y);
+    {
+        const int numberWidth = draw (findPicture (emptyPicture + weight), text.x, text.y);
+        draw (findPicture (tenthsPicture), text.x + numberWidth + 1, text.y);
+    }
     g.setColour (juce::Colour (0xfff0f0f0));
     g.setFont (makeYaHeiFont (26.0f));
     drawText (g, updateText, text.x, text.y + 89, 400, 28, juce::Justification::centredLeft, false);

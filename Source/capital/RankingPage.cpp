@@ -16,7 +16,7 @@ namespace
 constexpr int gapHeight = 20;                            // between the lists
 }
 
-void RankingView::empty (const juce::String& blockId)
+void RankingView::awaitBlock (const juce::String& blockId)
 {
     auto next = model->getBlock();
     next.blockId = blockId.toStdString();

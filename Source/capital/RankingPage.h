@@ -23,7 +23,7 @@ public:
     void focusOfChildComponentChanged (FocusChangeType cause) override;
 
 protected:
-    void empty (const juce::String& blockId);            // until the block's rows are here
+    void awaitBlock (const juce::String& blockId);       // empty until its rows are here
 };
 
 class RankingPage : public BaseComponent

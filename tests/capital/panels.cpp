@@ -40,12 +40,12 @@ TEST (FlowParts, ShowAmountAndShare)
     pieComponent pie;
     pie.setSize (200, 200);
     pie.setFlow (flow);
-    int shown = pieComponent::noPart;
+    int shown = pieComponent::defaultPart;
     pie.onHover = [&] (int part) { shown = part; };
     pie.mouseMove (makeMouseEvent (pie, { 130, 100 }, {}, {}));
-    EXPECT_NE (shown, pieComponent::noPart);
+    EXPECT_NE (shown, pieComponent::defaultPart);
     pie.mouseExit (makeMouseEvent (pie, { 130, 100 }, {}, {}));
-    EXPECT_EQ (shown, pieComponent::noPart) << "also when the mouse leaves in one leap";
+    EXPECT_EQ (shown, pieComponent::defaultPart) << "also when the mouse leaves in one leap";
 }
 
 TEST (RisingAndFalling, SharesFillTheBar)
