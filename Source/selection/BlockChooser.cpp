@@ -27,16 +27,16 @@ public:
 class pageSignComponent : public juce::Component
 {
 public:
-    explicit pageSignComponent (std::function<void (int page)> onPage)
+    explicit pageSignComponent (std::function<void (int family)> onPage)
     {
-        const auto texts = { "常用"_s, "地区板块"_s, "概念板块"_s, "行业板块"_s, "自定义板块"_s };
+        const auto texts = { "常用"_s, "地区板块"_s, "概念板块"_s, "行业板块"_s, "自定义板块"_s };       // in the order of Family
         for (const auto& text : texts)
         {
             auto& button = buttons.emplace_back (std::make_unique<PageButton> (text));
             button->setRadioGroupId (1, juce::dontSendNotification);
             button->setClickingTogglesState (true);
             button->setToggleState (buttons.size() == 1, juce::dontSendNotification);
-            button->onClick = [onPage, page = static_cast<int> (buttons.size()) - 1] { onPage (page); };
+            button->onClick = [onPage, family = static_cast<int> (buttons.size()) - 1] { onPage (family); };
             addAndMakeVisible (*button);
         }
     }
@@ -61,7 +61,7 @@ using namespace block_chooser;
 
 blockChooseComponent::blockChooseComponent (const std::vector<v1::stBlock>& preselected)
     : data (std::make_shared<block_chooser::Data> (preselected)),
-      pageList (std::make_unique<pageSignComponent> ([this] (int chosen) { showPage (chosen); })),
+      pageList (std::make_unique<pageSignComponent> ([this] (int family) { showPage (family); })),
       chosenArea (std::make_unique<AlterNativeAreaComponent> (data)),
       lookup (std::make_unique<CBlockLookComponent>()),
       selectAll ({ .on = loadImageFile ("formula_edit_checked"), .off = loadImageFile ("formula_edit_uncheck"),
@@ -94,19 +94,19 @@ blockChooseComponent::~blockChooseComponent() = default;
 
 const std::vector<v1::stBlock>& blockChooseComponent::getChosenBlocks() const { return data->getSelection(); }
 
-void blockChooseComponent::showPage (int newPage)
+void blockChooseComponent::showPage (int family)
 {
-    if (std::exchange (currentPage, newPage) == newPage)
+    if (std::exchange (shownFamily, family) == family)
         return;
     pageView.setViewedComponent (nullptr, false);
-    if (newPage == common)
+    if (family == common)
         page = std::make_unique<BX1> (data);
-    else if (newPage == groups)
+    else if (family == groups)
         page = std::make_unique<BX3> (data);
     else
-        page = std::make_unique<Detail> (data, newPage);
+        page = std::make_unique<Detail> (data, family);
     changes = data->changed.keep ([this] { updateSelectAll(); });                // runs after the page's own callback, which updates its buttons
-    selectAll.setVisible (newPage != common);
+    selectAll.setVisible (family != common);
     updateSelectAll();
     resized();
     pageView.setViewedComponent (page.get(), false);

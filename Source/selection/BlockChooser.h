@@ -31,11 +31,11 @@ public:
     void resized() override;
 
 private:
-    void showPage (int newPage);
+    void showPage (int family);
     void updateSelectAll();
 
     std::shared_ptr<block_chooser::Data> data;
-    int currentPage = -1;
+    int shownFamily = -1;
     std::unique_ptr<block_chooser::BX> page;
     juce::Viewport pageView;
     std::unique_ptr<block_chooser::pageSignComponent> pageList;

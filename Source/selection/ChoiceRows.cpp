@@ -54,20 +54,21 @@ juce::Point<int> CResizableArea::getSizeForWidth (int width) const
     if (choices.empty() || width < cellWidth)
         return {};
 
-    int x = firstX, lines = 1, count = 0, widest = 0;
+    int x = firstX, lines = 1, inLine = 0, firstLineWidth = 0;
     for (const auto& choice : choices)
     {
-        if (x + choice.place->getSuitWidth() > width || (maxPerLine > 0 && ++count % maxPerLine == 0))
+        const bool fits = x + choice.place->getSuitWidth() <= width;
+        if (! fits || ++inLine == maxPerLine)
         {
             if (lines == 1)
-                widest = x + cellWidth;
+                firstLineWidth = x + cellWidth;          // with this choice: resized() places it there if it fits
             x = firstX;
             ++lines;
-            count = 0;
+            inLine = 0;
         }
         x += cellWidth;
     }
-    return { juce::jmin (widest > 0 ? widest : x, width), lines * (lineHeight + lineGap) - lineGap };
+    return { juce::jmin (lines > 1 ? firstLineWidth : x, width), lines * (lineHeight + lineGap) - lineGap };
 }
 
 void CResizableArea::resized()

@@ -1,6 +1,5 @@
 #include "selection/ConditionPanel.h"
 
-#include "constants/Blocks.h"
 #include "constants/Literals.h"
 #include "widgets/Callback.h"
 #include "widgets/Dialogs.h"
@@ -205,13 +204,13 @@ std::vector<CResizableArea*> CSelectStockCondition::getRows() const
     return rows;
 }
 
-// The first row ends before the buttons.
+// Rows leave some room free at the right, the first one at least that of the buttons.
 int CSelectStockCondition::getRowWidth (const CResizableArea& row, int width, bool canFold) const
 {
     const int buttons = foldGap + (canFold ? rightMargin + foldWidth : 0) + confirmWidth + restoreGap + restoreWidth
                         + (save != nullptr ? saveGap + saveWidth : 0);
-    const int usual = width - (includeST != nullptr ? 140 : save != nullptr ? 461 : 361);
-    return &row == getRows().front() ? juce::jmin (usual, width - buttons) : usual;
+    const int usualRoom = includeST != nullptr ? 140 : save != nullptr ? 461 : 361;
+    return width - (&row == getRows().front() ? juce::jmax (usualRoom, buttons) : usualRoom);
 }
 
 int CSelectStockCondition::getHeightWith (int width, bool canFold) const
@@ -251,22 +250,19 @@ void CSelectStockCondition::fold()
 
 void CSelectStockCondition::resized()
 {
-    int y = rowGap, confirmY = 0;
-    for (auto* row : getRows())
+    const auto rows = getRows();
+    int y = rowGap;
+    for (auto* row : rows)
     {
         const auto size = row->getSizeForWidth (getRowWidth (*row, getWidth(), foldBox.isVisible()));
         row->setBounds (0, y, size.x, size.y);
-        if (confirmY == 0)
-            confirmY = y;
         y += size.y + rowGap;
     }
     if (includeST != nullptr)
-    {
         includeST->setBounds (0, y, 300, lineHeight);
-        if (confirmY == 0)
-            confirmY = y + (lineHeight - confirmHeight) / 2;
-    }
 
+    // The buttons stand beside the first row.
+    const int confirmY = ! rows.empty() ? rowGap : includeST != nullptr ? rowGap + (lineHeight - confirmHeight) / 2 : 0;
     const int right = getWidth() - foldGap - (foldBox.isVisible() ? rightMargin + foldWidth : 0);
     confirm.setBounds (right - confirmWidth, confirmY, confirmWidth, confirmHeight);
     foldBox.setBounds (right + foldGap, confirmY, foldWidth, confirmHeight);

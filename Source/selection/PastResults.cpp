@@ -24,7 +24,8 @@ using qzxg::ZiJinType;
 using namespace boost::gregorian;
 
 constexpr int rowsPerPage = 15, rowsPerAnswer = 195, pagesPerAnswer = rowsPerAnswer / rowsPerPage;
-constexpr int titleHeight = 40, gainColumn = 4, amplitudeColumn = 5;
+constexpr int titleHeight = 40;
+enum { numberColumn = 1, codeColumn, nameColumn, gainColumn, amplitudeColumn, timeColumn };
 constexpr int calendarPicture = 59;
 const juce::Colour textColour { 0xff333333 }, quietColour { 0xff999999 }, ground { 0xfff0f0f0 },
                    headerGround { 0xffededed }, accent { 0xff169dff }, action { 0xffff6600 };
@@ -39,9 +40,9 @@ constexpr ConstantText otherPools[] { "基本面-研报", "基本面-白马", "�
 juce::String nameOfPool (ZiJinType fundType)
 {
     const auto place = static_cast<size_t> (fundType);
-    return place < std::size (fundsPools)     ? juce::String (fundsPools[place].name)
-         : place - 3 < std::size (otherPools) ? juce::String (otherPools[place - 3])
-                                              : juce::String();
+    return place < std::size (fundsPools)                          ? juce::String (fundsPools[place].name)
+         : place < std::size (fundsPools) + std::size (otherPools) ? juce::String (otherPools[place - std::size (fundsPools)])
+                                                                   : juce::String();
 }
 
 juce::String nameOfConditions (ZiJinType fundType, const juce::StringArray& conditions)
@@ -53,10 +54,15 @@ juce::String nameOfConditions (ZiJinType fundType, const juce::StringArray& cond
             return "基础"_s;
         if (conditions.size() > 1)
             return pool.both;
-        return conditions[0] == "综合优选"_s ? conditions[0] : conditions[0] == juce::String (pool.firstCondition) ? pool.first : pool.second;
+        if (conditions[0] == "综合优选"_s)
+            return conditions[0];
+        return conditions[0] == juce::String (pool.firstCondition) ? pool.first : pool.second;
     }
     return conditions.joinIntoString (",");
 }
+
+// Which answer holds a page; both count from 1.
+constexpr int answerWith (int page) { return (page - 1) / pagesPerAnswer + 1; }
 
 TitleTech sortFieldFor (int columnId, int period)
 {
@@ -87,7 +93,7 @@ public:
         }
         g.setColour (quietColour);
         g.setFont (font);
-        drawText (g, title, area, columnId <= 3 ? juce::Justification::centred : juce::Justification::centredRight, true);
+        drawText (g, title, area, columnId <= nameColumn ? juce::Justification::centred : juce::Justification::centredRight, true);
     }
 
 private:
@@ -146,7 +152,7 @@ CFormulaHistoryRecord::CFormulaHistoryRecord (const PastResultsSource& itsSource
 
     pages.onPage = [this] (int page)
     {
-        if ((page - 1) / pagesPerAnswer + 1 == answeredPart && ! wantsOthers)
+        if (answerWith (page) == answerOnShow && ! wantsOthers)
         {
             question.forget();                           // a page asked for before would turn up later
             return showPage (page);
@@ -239,18 +245,18 @@ const CFormulaHistoryRecord::Row* CFormulaHistoryRecord::findRow (int row) const
 void CFormulaHistoryRecord::paintCell (juce::Graphics& g, int row, int columnId, int width, int height, bool)
 {
     const auto* record = findRow (row);
-    if (record == nullptr || columnId < 1 || columnId > 6)
+    if (record == nullptr || columnId < numberColumn || columnId > timeColumn)
         return;
     auto area = juce::Rectangle<int> (width, height);
     auto justification = juce::Justification::centred;
-    if (columnId == 3)
+    if (columnId == nameColumn)
     {
         area.removeFromLeft (16);
         justification = juce::Justification::centredLeft;
     }
-    else if (columnId > 3)
+    else if (columnId > nameColumn)
     {
-        area.removeFromRight (columnId == 6 ? 4 : 17);   // below the title, which leaves room for the arrow
+        area.removeFromRight (columnId == timeColumn ? 4 : 17);          // below the title, which leaves room for the arrow
         justification = juce::Justification::centredRight;
     }
     g.setColour (textColour);
@@ -309,7 +315,7 @@ void CFormulaHistoryRecord::turnTo (int page)
     question.ask ([itsSource = source,
                    start = toText (confirmed.start).toStdString(), end = toText (confirmed.end).toStdString(),
                    sort = sortFieldFor (header.getSortColumnId(), static_cast<int> (askedPeriod)),
-                   forwards = header.isSortedForwards(), part = (page - 1) / pagesPerAnswer + 1] (JsonCallback callback)
+                   forwards = header.isSortedForwards(), part = answerWith (page)] (JsonCallback callback)
     {
         const auto encode = [] (const juce::String& text) { return urlEncode (text).toStdString(); };
         const auto& [indicator, kind, fundType, group, pools] = itsSource;
@@ -346,13 +352,13 @@ void CFormulaHistoryRecord::take (const juce::var& answer)
                          && source.kind != ListKind::northbound && source.kind != ListKind::marginTrading;
     const bool withMinutes = ofFunds && (source.fundType == ZiJinType::seats || source.fundType == ZiJinType::contested);
     wantsOthers = false;
-    answeredPart = (wantedPage - 1) / pagesPerAnswer + 1;
+    answerOnShow = answerWith (wantedPage);
     rows.clear();
-    for (int number = (answeredPart - 1) * rowsPerAnswer; const auto& entry : readElements (data, "list"))
+    for (int number = (answerOnShow - 1) * rowsPerAnswer; const auto& entry : readElements (data, "list"))
     {
         ++number;
         const auto time = readText (entry, "currentDates");
-        if (time.length() <= 3)
+        if (time.length() <= 3)                          // no date
             continue;
         auto code = readText (entry, "marketCode");
         if (code.isEmpty())

@@ -74,7 +74,7 @@ private:
 
     Range confirmed;                                                             // no days: the latest month
     std::vector<Row> rows;                                                       // of one answer, which covers several pages
-    int answeredPart = 1, shownPage = 1, wantedPage = 1, shownRows = 0;
+    int answerOnShow = 1, shownPage = 1, wantedPage = 1, shownRows = 0;
     bool wantsOthers = false;                                                    // rows of another range, order or period are on their way
     bool isFailureTold = false;                                                  // the question is repeated, the message isn't
     Period askedPeriod = Period::days20;

@@ -36,7 +36,7 @@ void askContested (const PoolRequest& request, JsonCallback callback)
 
 void askFeatureIndicator (const PoolRequest& request, JsonCallback callback)
 {
-    constexpr int variant = 3;
+    constexpr int variant = 3;                           // the only one there is
     if (request.days < 0)
         qzxg::QZdata_getszbXg (encode (request.signal), request.blocks, ! request.withST, std::move (callback));
     else
@@ -188,8 +188,10 @@ void PoolData::takeNotice (const NodePush& push)
 
 void PoolData::setStamp (int64_t newStamp)
 {
-    if (newStamp <= 0 || std::exchange (stamp, newStamp) == newStamp || (listStamp > 0 && isListed))
-        return;                                          // a newer list comes, and its time with it
+    const bool isNew = newStamp > 0 && std::exchange (stamp, newStamp) != newStamp;
+    const bool hasOwnTime = isListed && listStamp > 0;   // the list on show keeps it until the newer one comes
+    if (! isNew || hasOwnTime)
+        return;
     listStamp = stamp;
     updateTimeChanged.call();                            // may destroy this object
 }

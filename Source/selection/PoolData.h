@@ -36,7 +36,7 @@ struct PoolRequest
     std::vector<std::string> blocks {};                                          // ids of the range, where the pool has one
     bool withST = false;
     int days = -1;                                                               // first signal in so many days; -1: any
-    std::map<int, std::vector<int>> fundConditions { { 0, {} }, { 1, {} }, { 2, {} } };
+    std::map<int, std::vector<int>> fundConditions { { 0, {} }, { 1, {} }, { 2, {} } };      // kind of funds -> conditions that are on
     bool byFunds = false;                                                        // contested shares: the largest sum first
 };
 

@@ -101,7 +101,7 @@ void CBasicSelectStockHead::addLink (const juce::String& text, std::function<voi
 void CBasicSelectStockHead::resized()
 {
     texts.clear();
-    int x = margin;
+    int x = showsCount() ? margin : sentenceX;
     const auto add = [&] (const juce::String& text)
     {
         texts.push_back ({ text, x });
@@ -125,8 +125,6 @@ void CBasicSelectStockHead::resized()
         link->setBounds (x + noticeGap, 0, getTextWidth (font, link->getButtonText()) + 2, getHeight());
         x = link->getRight();
     }
-    if (! showsCount())
-        x = sentenceX;
     if (showsSummary())
         add ("共有"_s + juce::String (count) + "只符合条件的股票，"_s);
 

@@ -19,24 +19,28 @@
 
 namespace
 {
-constexpr int headHeight = 20, titleRowHeight = 26, unsorted = -1, mainForceToday = 1000, changePercent = 199;
+constexpr int headHeight = 20, titleRowHeight = 26;
 constexpr int mostSavedStocks = 100;                     // the most that a group may have once a selection is saved to it; by hand it takes more
 
 const auto nothingFoundText = "没有符合条件的股票"_s;
 
+// Fields to sort by: the column's fieldId in constants/Columns.h
+enum SortField { unsorted = -1, changePercent = 199, priceEarnings = 258, seatFunds = 500, mainForceFunds = 501, executiveFunds = 502,
+                 paperDate = 503, expectedProfit = 510, netMarginBuying = 517, mainForceToday = 1000 };
+
 // What a kind of list shows: the name of its table in the hub, its columns, and the field it is sorted by at first.
-struct ResultKind { ListKind kind; const char* name; int tableType, sortField; };
+struct ResultKind { ListKind kind; const char* name; int tableType; SortField sortField; };
 
 constexpr ResultKind resultKinds[] =
 {
-    { ListKind::conditions, "BasicSelectStockResultList", 10, 258 },
+    { ListKind::conditions, "BasicSelectStockResultList", 10, priceEarnings },
     { ListKind::featureIndicator, "FormulaSelectStockResultList", 11, unsorted },
     { ListKind::fundsRevealed, "FundsSelectStockResultList", 17, unsorted },
     { ListKind::contested, "MixFundsSelectStockResultList", 20, unsorted },
     { ListKind::basic, "TeacherTargerSelectStockResultList", 22, mainForceToday },
     { ListKind::whiteHorse, "TeacherTargerSelectStockResultList", 22, mainForceToday },
-    { ListKind::research, "TeacherTargerSelectStockResultList", 21, 503 },
-    { ListKind::forecast, "TeacherTargerSelectStockResultList", 30, 510 },
+    { ListKind::research, "TeacherTargerSelectStockResultList", 21, paperDate },
+    { ListKind::forecast, "TeacherTargerSelectStockResultList", 30, expectedProfit },
     { ListKind::combined, "TeacherTargerSelectStockResultList", 31, mainForceToday },
     { ListKind::funds, "TeacherTargerSelectStockResultList", 22, mainForceToday },
     { ListKind::technical, "TeacherTargerSelectStockResultList", 22, mainForceToday },
@@ -44,7 +48,7 @@ constexpr ResultKind resultKinds[] =
     { ListKind::oneKey, "YiJianSanDiaoSelectStockResultList", 24, changePercent },
     { ListKind::holdings, "UniversalPositionList", 29, mainForceToday },
     { ListKind::northbound, "NorthBestSelect", 22, mainForceToday },
-    { ListKind::marginTrading, "2MTStrategy", 34, 517 },
+    { ListKind::marginTrading, "2MTStrategy", 34, netMarginBuying },
 };
 
 void showLastResult()
@@ -117,7 +121,7 @@ CSelectStockResult::CSelectStockResult (const PanelContext& context, ListKind it
         return own;
     });
     view = static_cast<CQuotationViewWithResult*> (panel.get());
-    speakFor (*this, *view, [] {});
+    speakFor (*this, *view, [] {});                      // the only list: there is nothing to mark
 
     head.onFundsTopChanged = [this] (bool on)
     {
@@ -232,11 +236,10 @@ void CSelectStockResult::commandArrived (const ComponentCommand& command)
 
 juce::var CSelectStockResult::getPageState() const
 {
-    const bool hasResult = ! isRunning && view->getModel().getNumRows() > 0;
-    if (kind != ListKind::conditions || ! (hasResult || leftState.isObject()))
-        return {};
-    if (leftState.isObject())
+    if (leftState.isObject())                            // the page is left again before its result is there
         return makeObject ({ { "List", leftState }, { "Removed", callback()["Removed"] } });
+    if (kind != ListKind::conditions || isRunning || view->getModel().getNumRows() == 0)
+        return {};
 
     std::set<std::string> shown;
     for (const auto& row : view->getModel().getAllRows())
@@ -320,13 +323,13 @@ CExtendSelectStockResult::CExtendSelectStockResult (const PanelContext& context,
 
 void CExtendSelectStockResult::setFundsType (int type)
 {
-    struct FundsList { int table, sortField; };
-    static constexpr FundsList fundsLists[] = { { 19, 502 }, { 17, 500 }, { 18, 501 } };        // the largest amounts first
+    struct FundsList { int tableType; SortField sortField; };
+    static constexpr FundsList fundsLists[] = { { 19, executiveFunds }, { 17, seatFunds }, { 18, mainForceFunds } };
 
     if (std::exchange (fundsType, type) != type)
     {
         showHistoryButton();
-        getView().setTableType (fundsLists[type].table);
+        getView().setTableType (fundsLists[type].tableType);
     }
     getView().setSortField (fundsLists[type].sortField);
 }
@@ -369,14 +372,14 @@ void CExtendSelectStockResult::showFundsStocks (const FundsTable& newTable, cons
         const auto* record = find (juce::String (code));
         if (record == nullptr)
             return false;
-        const int flag = key == "GaoGuanZijin" ? 4 : key == "ZhuLiZiJin" ? 2 : 1;
+        const int buyer = key == "GaoGuanZijin" ? FundsRecord::executives : key == "ZhuLiZiJin" ? FundsRecord::mainForce : FundsRecord::seats;
         item.tag = showsFlags ? 1 : 0;
-        item.texts = { showsFlags ? juce::String (record->flags & flag) : juce::String (record->amount, 2) };
+        item.texts = { showsFlags ? juce::String (record->buyers & buyer) : juce::String (record->amount, 2) };
         return true;
     };
     list.codeColourHook = [find] (const juce::String& code, juce::Colour& colour)
     {
-        if (const auto* record = find (code); record != nullptr && record->isMarked)
+        if (const auto* record = find (code); record != nullptr && record->isInStrategy)
             colour = juce::Colour (0xffff802b);
     };
     showStocks (codes);

@@ -30,7 +30,6 @@ public:
     std::vector<CallbackHandle> follow (PoolData& pool);  // shows its shares, while the handles are kept
 
     void setUpdateTime (const juce::String& time) { head.setUpdateTime (time); }
-    void setShowFundsTop (bool show) { head.setShowFundsTop (show); }
     std::function<void (bool on)> onFundsTopChanged;
 
     CBasicSelectStockHead& getHead() { return head; }
@@ -75,9 +74,11 @@ private:
 // What a pool of funds says of a share.
 struct FundsRecord
 {
+    enum Buyer { seats = 1, mainForce = 2, executives = 4 };
+
     double amount = 0.0;
-    int    flags = 0;                                    // who buys it: 1 seats, 2 main force, 4 executives
-    bool   isMarked = false;
+    int    buyers = 0;
+    bool   isInStrategy = false;                         // a strategy picks it, too: its code is orange
 };
 using FundsTable = std::map<juce::String, FundsRecord>;  // by code
 

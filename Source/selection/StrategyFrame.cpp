@@ -33,8 +33,8 @@ void TeacherSelector::applyLayoutParams (const juce::var& settings)
         return;
 
     const auto kept = callback ? callback() : juce::var();
-    if (auto* others = kept["pages"].getDynamicObject())
-        for (const auto& [id, state] : others->getProperties())
+    if (auto* pages = kept["pages"].getDynamicObject())
+        for (const auto& [id, state] : pages->getProperties())
             states[id.toString()] = state;
     if (const auto state = kept["pageInfo"]; ! state.isVoid())
         states[kept["curPageId"].toString()] = state;
@@ -112,12 +112,12 @@ void TeacherSelector::handleMessage (const juce::Message& message)
 
 juce::var TeacherSelector::getPageState() const
 {
-    juce::NamedValueSet others;
-    for (const auto& [id, left] : states)
-        others.set (id, left);
+    juce::NamedValueSet pages;
+    for (const auto& [id, state] : states)
+        pages.set (id, state);
     return makeObject ({ { "curPageType", sidebar != nullptr ? sidebar->getSelectedIndex() : -1 },
                          { "curPageId", sidebar != nullptr ? sidebar->getSelectedId() : juce::String() },
-                         { "pageInfo", page.getContent().getPageState() }, { "pages", makeObject (others) } });
+                         { "pageInfo", page.getContent().getPageState() }, { "pages", makeObject (pages) } });
 }
 
 bool TeacherSelector::keyPressed (const juce::KeyPress& key)

@@ -51,7 +51,7 @@ TEST_F (Indicators, AChoiceOfFundsAsksOnce)
     auto& row = getChild<CAppendCondition> (*page);
     row.onChange ({ .first = true });
     EXPECT_EQ (asked(), 4);
-    row.onChange ({ .isChosen = true });
+    row.onChange ({ .serverChooses = true });
     EXPECT_EQ (asked(), 4);
     const auto own = page->getPageState()["conditions"][2];
     EXPECT_TRUE (own["complex"]);

@@ -11,7 +11,6 @@
 namespace
 {
 const auto resultPanel = "SelectStockResult"_s;
-const auto combinationGroup = "组合条件"_s;
 constexpr int footerHeight = 96;
 }
 

@@ -43,8 +43,8 @@ int BlockChips::place (int width)
     int x = layout.left, y = layout.top, inRow = 0;
     const auto placeNext = [&] (juce::Component& component, int componentWidth)
     {
-        const int column = layout.columns > 0 ? layout.left + inRow * (width - layout.left) / layout.columns : x;
-        x = std::max (x, column);
+        const int columnX = layout.columns > 0 ? layout.left + inRow * (width - layout.left) / layout.columns : x;
+        x = std::max (x, columnX);
         if (inRow > 0 && (x + componentWidth >= width || inRow == layout.columns))
         {
             x = layout.left;

@@ -99,8 +99,9 @@ void CConditionSelected::addList (const std::vector<st_condition>& added)
     if (! added.empty())
     {
         const auto changed = std::ranges::find (conditions, added.back().name, &st_condition::name);
-        const int y = static_cast<int> (conditions.end() - changed - 1) * rowHeight;
-        viewport.setViewPosition (0, std::min (y, std::max (y + rowHeight - viewport.getHeight(), viewport.getViewPositionY())));
+        const int rowTop = static_cast<int> (conditions.end() - changed - 1) * rowHeight;
+        const int leastY = rowTop + rowHeight - viewport.getHeight();            // from here to rowTop, the view shows the whole row
+        viewport.setViewPosition (0, std::min (rowTop, std::max (leastY, viewport.getViewPositionY())));
     }
 }
 

@@ -9,7 +9,7 @@
 
 namespace
 {
-constexpr int groupLevel = 2, entryLevel = 3;
+constexpr int rootLevel = 1, groupLevel = 2, entryLevel = 3;
 const auto rootText = "选股条件"_s;
 }
 
@@ -36,13 +36,14 @@ void CConditionStock::build()
     for (const auto& combination : store.getAll())
         groups[combination.parentName].emplace (combination.name, combination);
 
-    auto root = makeTreeItemNode (rootText, true, 1);
+    auto root = makeTreeItemNode (rootText, true, rootLevel);
     juce::ValueTree combinations;
     for (const auto& [groupKey, entries] : groups)
     {
         auto group = makeTreeItemNode (getKeyText (groupKey), false, groupLevel, groupKey);
-        for (const auto& [key, entry] : entries)         // the newest combination first
-            group.addChild (makeTreeItemNode (getKeyText (key), false, entryLevel, key), isCombinationGroup (groupKey) ? 0 : -1, nullptr);
+        const int place = isCombinationGroup (groupKey) ? 0 : -1;                // the newest combination on top; -1: at the end
+        for (const auto& [key, entry] : entries)
+            group.addChild (makeTreeItemNode (getKeyText (key), false, entryLevel, key), place, nullptr);
         if (isCombinationGroup (groupKey))
             combinations = group;
         else
@@ -56,7 +57,7 @@ void CConditionStock::build()
 void CConditionStock::showStored (const juce::String& combinationToMark)
 {
     build();
-    select ("组合条件"_s, getKeyText (combinationToMark), true);
+    select (combinationGroup, getKeyText (combinationToMark), true);
 }
 
 //======================================================================================================================
@@ -138,7 +139,7 @@ void CConditionStock::choose (const CTreeListItem& item, bool wantsMenu)
 void CConditionStock::showEntryMenu (const juce::String& key)
 {
     CBuryPopupMenu menu (this);
-    menu.recordedText = "组合条件"_s;                    // names of combinations are private
+    menu.recordedText = combinationGroup;                // names of combinations are private
     menu.addItem (1, "删除组合条件"_s);
     menu.showAsync (juce::PopupMenu::Options().withMinimumWidth (100).withMousePosition(), *this, [key] (CConditionStock& self, int id)
     {

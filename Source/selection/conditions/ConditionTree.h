@@ -6,6 +6,8 @@
 #include "widgets/CallOutBox.h"
 #include "widgets/TreeList.h"
 
+inline const auto combinationGroup = "组合条件"_s;
+
 struct TreeSelection { juce::String parentText {}; bool isOpen = false; juce::String text {}; };
 
 class CConditionStock : public CBaseConditionCom, private CTreeList::CListener, private juce::Timer
@@ -19,7 +21,7 @@ public:
 
     using Entries = std::map<juce::String, select_stock_combine_condition, KeyOrder>;
     const std::map<juce::String, Entries, KeyOrder>& getGroups() const { return groups; }
-    static bool isCombinationGroup (const juce::String& key) { return getKeyText (key) == "组合条件"_s; }
+    static bool isCombinationGroup (const juce::String& key) { return getKeyText (key) == combinationGroup; }
 
     void showStored (const juce::String& combinationToMark);                     // after the store has changed
     TreeSelection getSelection() const;

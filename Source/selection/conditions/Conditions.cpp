@@ -5,7 +5,7 @@
 
 namespace
 {
-// File names can't hold a slash.
+// File names can't hold a slash: "@@@" stands for it.
 juce::String withSlashes (const juce::String& text) { return text.replace ("@@@", "/"); }
 
 juce::String withoutOrder (const juce::String& text)
@@ -34,6 +34,7 @@ bool st_condition::asksTheSameAs (const st_condition& other) const
 
 juce::String st_condition::getNameText() const { return withoutOrder (name); }
 juce::String st_condition::getGroupText() const { return withoutOrder (group); }
+juce::String st_condition::getExtraText() const { return withSlashes (varExtra); }
 
 juce::String st_condition::getDescription() const
 {

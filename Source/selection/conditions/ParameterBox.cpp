@@ -37,7 +37,8 @@ struct CParamBoxCharacterRestriction : juce::TextEditor::InputFilter
                               && (point < 0 || result.length() - point - 1 <= decimals);
         if (isNumber && typed.isNotEmpty() && ! followsPoint)
             return typed;
-        if (followsPoint || (input == "." && ! text.substring (0, selected.getStart()).endsWithChar ('.')))
+        const bool repeatsPoint = text.substring (0, selected.getStart()).endsWithChar ('.');
+        if (followsPoint || (input == "." && ! repeatsPoint))
         {
             refusedPoint = selected.getEnd();
             refusedAt = now;
@@ -170,7 +171,7 @@ CParameterSetBox::CParameterSetBox (const st_condition& edited)
     styleLabel (nameLabel, skin::selection::text, condition.getNameText());
     styleLabel (explainLabel, skin::selection::explanation, condition.explain);
     styleLabel (toLabel, skin::selection::text, "至"_s);
-    styleLabel (extraLabel, skin::selection::text, condition.varExtra.replace ("@@@", "/"));
+    styleLabel (extraLabel, skin::selection::text, condition.getExtraText());
     styleList (periodBox, condition.periodList, condition.period);
     styleList (compareBox, { "大于"_s, "小于"_s, "等于"_s, "介于"_s }, condition.varType);
     compareBox.onChange = [this] { comparisonChanged(); };

@@ -10,7 +10,8 @@
 namespace
 {
 constexpr const char* neverFulfilled = "NONE>0";         // the exchange has no such figure
-constexpr const char* allShares = "qz_1_sec_8";
+constexpr const char *allShares = "qz_1_sec_8", *shanghai = "SHind365", *shenzhen = "SZI00051";
+constexpr const char *starMarket = "qz_1_sec_101", *smallCompanies = "SZI00052", *chiNext = "SZI00131";
 
 std::string numberText (double number)
 {
@@ -41,7 +42,7 @@ std::string makeTerm (const st_condition& condition)
         case Comparison::equal:                          // all values that are shown as this number; a half is shown as the one further from 0
         {
             const double number = condition.firstValue, half = 0.5 * std::pow (10.0, -std::clamp (condition.decimalDigits, 0, 6));
-            const double towardsZero = 1e-6 * half * ((number < 0) - (number > 0));
+            const double little = 1e-6 * half, towardsZero = number > 0 ? -little : number < 0 ? little : 0.0;
             return between (number - half + towardsZero, number + half + towardsZero);
         }
         case Comparison::between:
@@ -57,15 +58,15 @@ std::string makeTerm (const st_condition& condition)
 void foldBlocks (std::vector<std::string>& blocks)       // drops blocks that another one contains
 {
     const auto has = [&] (const char* id) { return std::ranges::find (blocks, id) != blocks.end(); };
-    if (has (allShares) || (has ("SHind365") && has ("SZI00051")))
+    if (has (allShares) || (has (shanghai) && has (shenzhen)))
     {
         blocks = { allShares };
         return;
     }
-    if (has ("SHind365"))
-        std::erase (blocks, "qz_1_sec_101");
-    if (has ("SZI00051"))
-        std::erase_if (blocks, [] (const auto& id) { return id == "SZI00052" || id == "SZI00131"; });
+    if (has (shanghai))
+        std::erase (blocks, starMarket);
+    if (has (shenzhen))
+        std::erase_if (blocks, [] (const auto& id) { return id == smallCompanies || id == chiNext; });
 }
 
 bool isST (const std::string& code) { return findName (code).contains ("ST"); }

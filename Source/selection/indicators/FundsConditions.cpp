@@ -49,11 +49,11 @@ void CAppendCondition::show (int fundsType, const State& state)
         first.setButtonText (conditionNames[type].first);
         second.setButtonText (conditionNames[type].second);
     }
-    choice.setToggleState (state.isChosen, juce::dontSendNotification);
+    choice.setToggleState (state.serverChooses, juce::dontSendNotification);
     first.setToggleState (state.first, juce::dontSendNotification);
     second.setToggleState (state.second, juce::dontSendNotification);
-    first.setEnabled (! state.isChosen);
-    second.setEnabled (! state.isChosen);
+    first.setEnabled (! state.serverChooses);
+    second.setEnabled (! state.serverChooses);
     resized();
 }
 
@@ -67,7 +67,7 @@ juce::StringArray CAppendCondition::getNames (int fundsType, const State& state)
 {
     const auto type = static_cast<size_t> (fundsType);
     juce::StringArray names;
-    if (state.isChosen)
+    if (state.serverChooses)
         names.add (choiceName);
     else if (type < std::size (conditionNames))
     {

@@ -9,7 +9,7 @@ class CAppendCondition : public juce::Component
 public:
     struct State
     {
-        bool first = false, second = false, isChosen = false;                    // isChosen: 综合优选, which the others can't go with
+        bool first = false, second = false, serverChooses = false;               // serverChooses: 综合优选, which the others can't go with
         bool operator== (const State&) const = default;
     };
 

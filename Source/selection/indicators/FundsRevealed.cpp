@@ -53,14 +53,13 @@ CFundsRevealed::CFundsRevealed (const PanelContext& context)
     lists[upper]->offerPastResults ([this]
     {
         return PastResultsSource { .fundType = static_cast<qzxg::ZiJinType> (choice.kind),
-                                   .pools = CAppendCondition::getNames (choice.kind,
-                                                                        choice.conditions[static_cast<size_t> (choice.kind)]) };
+                                   .pools = CAppendCondition::getNames (choice.kind, choice.conditions[choice.kind]) };
     });
     lists[lower]->offerPastResults ([] { return PastResultsSource { .fundType = qzxg::ZiJinType::contested }; });
 
     for (int kind = 0; kind < kinds; ++kind)
     {
-        auto& pool = funds[static_cast<size_t> (kind)];
+        auto& pool = funds[kind];
         callbacks.push_back (pool.changed.keep ([this, kind] { showFunds (kind); }));
         callbacks.push_back (pool.failed.keep ([this, kind]
         {
@@ -95,8 +94,7 @@ void CFundsRevealed::applyLayoutParams (const juce::var& settings)
     choice.signal = readText (state, "choiceFormula");
     for (const auto& set : readElements (state, "conditions"))
         if (const int kind = readInt (set, "fundsType"); kind >= 0 && kind < kinds)
-            choice.conditions[static_cast<size_t> (kind)] = { readBool (set, "firstCondition"), readBool (set, "secondCondition"),
-                                                              readBool (set, "complex") };
+            choice.conditions[kind] = { readBool (set, "firstCondition"), readBool (set, "secondCondition"), readBool (set, "complex") };
     head.setFundsTop (readBool (state, "FundsTop"));
     choice.kind = juce::jlimit (0, kinds - 1, readInt (state, "curFundsType", choice.kind));
     speaking = readInt (state, "Chosen") == lower ? lower : upper;
@@ -122,8 +120,8 @@ juce::var CFundsRevealed::getPageState() const
     juce::Array<juce::var> sets;
     for (int kind = 0; kind < kinds; ++kind)
     {
-        const auto& [first, second, isChosen] = choice.conditions[static_cast<size_t> (kind)];
-        sets.add (makeObject ({ { "fundsType", kind }, { "firstCondition", first }, { "secondCondition", second }, { "complex", isChosen } }));
+        const auto& [first, second, serverChooses] = choice.conditions[kind];
+        sets.add (makeObject ({ { "fundsType", kind }, { "firstCondition", first }, { "secondCondition", second }, { "complex", serverChooses } }));
     }
     juce::NamedValueSet state {
         { "conditions", sets },
@@ -150,7 +148,7 @@ bool CFundsRevealed::chooseKind (const juce::String& function)
         return false;
     choice.kind = static_cast<int> (found - fundsKinds);
     for (auto& set : choice.conditions)                  // 综合优选 ends when another kind is chosen
-        if (set.isChosen)
+        if (set.serverChooses)
             set = {};
     requestFunds();
     return true;
@@ -158,15 +156,13 @@ bool CFundsRevealed::chooseKind (const juce::String& function)
 
 void CFundsRevealed::changeConditions (const CAppendCondition::State& state)
 {
-    auto& own = choice.conditions[static_cast<size_t> (choice.kind)];
-    if (state.isChosen)
+    if (state.serverChooses)                             // then no signal and no other condition counts
     {
-        choice.conditions = {};
-        choice.signal.clear();
-        own.isChosen = true;
+        choice = { .kind = choice.kind };
+        choice.conditions[choice.kind].serverChooses = true;
     }
     else
-        own = own.isChosen ? CAppendCondition::State() : state;
+        choice.conditions[choice.kind] = state;
     requestFunds();
 }
 
@@ -181,9 +177,9 @@ void CFundsRevealed::clearSignal()
 
 void CFundsRevealed::showChoice()
 {
-    const auto& own = choice.conditions[static_cast<size_t> (choice.kind)];
+    const auto& own = choice.conditions[choice.kind];
     signals.setSelectedConditions (choice.signal, true);
-    signals.setChoicesEnabled (! own.isChosen);
+    signals.setChoicesEnabled (! own.serverChooses);
     conditions.show (choice.kind, own);
 }
 
@@ -204,9 +200,9 @@ void CFundsRevealed::request (bool contestedOnly)
     PoolRequest wanted { .signal = choice.signal, .byFunds = head.isFundsTopOn() };
     for (int kind = 0; kind < kinds; ++kind)
     {
-        const auto& [first, second, isChosen] = choice.conditions[static_cast<size_t> (kind)];
+        const auto& [first, second, serverChooses] = choice.conditions[kind];
         auto& numbers = wanted.fundConditions[kind];
-        for (int number = 0; const bool isOn : { first, second, isChosen })
+        for (int number = 0; const bool isOn : { first, second, serverChooses })             // as the exchange numbers them
         {
             if (isOn)
                 numbers.push_back (number);
@@ -232,9 +228,9 @@ FundsTable CFundsRevealed::readTable (const PoolData& pool, const juce::Identifi
     for (const auto& code : pool.getCodes())
     {
         const auto item = pool.getItem (code);
-        const auto has = [&item] (const char* key, int bit) { return readInt (item, key) == 1 ? bit : 0; };
-        table[juce::String (code)] = { readDouble (item, amount), has ("longhu", 1) | has ("zhuli", 2) | has ("gaoguan", 4),
-                                       readInt (item, "msjcMb") > 0 || readInt (item, "msjcJx") > 0 };
+        const auto flag = [&item] (const char* key, FundsRecord::Buyer buyer) { return readInt (item, key) == 1 ? buyer : 0; };
+        const int buyers = flag ("longhu", FundsRecord::seats) | flag ("zhuli", FundsRecord::mainForce) | flag ("gaoguan", FundsRecord::executives);
+        table[juce::String (code)] = { readDouble (item, amount), buyers, readInt (item, "msjcMb") > 0 || readInt (item, "msjcJx") > 0 };
     }
     return table;
 }
@@ -243,7 +239,7 @@ void CFundsRevealed::showFunds (int kind)
 {
     if (kind != choice.kind)
         return;
-    const auto& pool = funds[static_cast<size_t> (kind)];
+    const auto& pool = funds[kind];
     lists[upper]->showFundsStocks (readTable (pool, fundsKinds[kind].amount), pool.getCodes());
     showTime();
 }

@@ -32,7 +32,7 @@ private:
     struct Choice
     {
         int kind = 1;
-        std::array<CAppendCondition::State, kinds> conditions {};
+        CAppendCondition::State conditions[kinds] {};
         juce::String signal {};
     };
 
@@ -56,7 +56,7 @@ private:
     std::array<CExtendSelectStockResult*, 2> lists {};
     size_t speaking = upper;                             // the list used last, which has the page's keys
 
-    std::array<PoolData, kinds> funds { PoolData { Pool::executives }, PoolData { Pool::seats }, PoolData { Pool::mainForce } };
+    PoolData funds[kinds] { PoolData { Pool::executives }, PoolData { Pool::seats }, PoolData { Pool::mainForce } };
     PoolData contested { Pool::contested };
     std::vector<CallbackHandle> callbacks;
 };

@@ -4,7 +4,7 @@
 
 namespace
 {
-constexpr int groupLevel = 2, entryLevel = 3;
+constexpr int rootLevel = 1, groupLevel = 2, entryLevel = 3;
 }
 
 CFormulaList::CFormulaList()
@@ -16,10 +16,10 @@ CFormulaList::CFormulaList()
 
 void CFormulaList::setTable (const std::vector<IndicatorGroup>& table)
 {
-    auto root = makeTreeItemNode ("特色指标"_s, true, 1, {}, false, false);
+    auto root = makeTreeItemNode ("特色指标"_s, true, rootLevel, {}, false, false);
     for (const auto& group : table)
     {
-        auto node = makeTreeItemNode (group.name, true, groupLevel, {}, true, false);
+        auto node = makeTreeItemNode (group.name, true, groupLevel, {}, true, false);        // stays open, can't be chosen
         for (const auto& item : group.items)
             node.addChild (makeTreeItemNode (item.name, false, entryLevel), -1, nullptr);
         root.addChild (node, -1, nullptr);

@@ -37,7 +37,7 @@ CFormulaSelectStock::CFormulaSelectStock (const PanelContext& context)
 {
     indicators.onSelect = [this] (const juce::String& indicator)
     {
-        callLater (*this, [this, indicator]
+        callLater (*this, [this, indicator]              // once the list has marked it
         {
             if (isUsable (indicator))
                 choose (indicator);
@@ -153,7 +153,7 @@ void CFormulaSelectStock::rightsChanged()
 
     if (const auto wanted = readText (kept, "curFormula"); chosen.isEmpty() && isUsable (wanted))
         choose (wanted);
-    else if (chosen.isEmpty() ? firstUsable.isNotEmpty() : ! isUsable (chosen) && firstUsable.isNotEmpty())
+    else if (! isUsable (chosen) && firstUsable.isNotEmpty())
         choose (firstUsable);
     else if (chosen.isNotEmpty() && ! isUsable (chosen))
         chooseNothing();

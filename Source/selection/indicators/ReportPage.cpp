@@ -63,10 +63,12 @@ void ReportComponent::showTabs()
                               && rightTo (listed[static_cast<size_t> (kept)].id) == FunctionRight::usable;
     if (rightTo (shownTab) == FunctionRight::usable && tabBar->findTab (shownTab) >= 0)
         tabBar->selectTabByName (shownTab);
-    else if (const auto index = static_cast<size_t> (isKeptUsable ? kept : firstUsable); index < listed.size())
+    else if (! listed.empty())
     {
-        tabBar->selectTabByName (listed[index].id);
-        showTab (listed[index].id, static_cast<int> (index));
+        const int index = isKeptUsable ? kept : firstUsable;
+        const auto& id = listed[static_cast<size_t> (index)].id;
+        tabBar->selectTabByName (id);
+        showTab (id, index);
     }
 }
 

@@ -100,12 +100,12 @@ void SelectStockGroupMgr::followUser()
     changes = nullptr;
     if (userId.isNotEmpty())
     {
-        const auto text = userId.toStdString();
-        changes = std::make_unique<JsonFeed> ([text] (auto callback) { yjsd::subscribe (text, std::move (callback)); },
-                                              [text] { yjsd::unsubscribe (text); });
+        const auto user = userId.toStdString();
+        changes = std::make_unique<JsonFeed> ([user] (auto callback) { yjsd::subscribe (user, std::move (callback)); },
+                                              [user] { yjsd::unsubscribe (user); });
         changesCallback = changes->keepCallback ([this] (const std::string& json, const std::string&) { readPush (json); });
         renewedCallback = changes->renewed.keep ([this] { list.askAgain(); });
-        list.ask ([text] (JsonCallback callback) { yjsd::get (text, std::move (callback)); });
+        list.ask ([user] (JsonCallback callback) { yjsd::get (user, std::move (callback)); });
     }
     changed.call();
 }
@@ -188,7 +188,7 @@ void SelectStockGroupMgr::readPush (const std::string& json)
         erase (key);
     else if (const auto& content = push.value; content.isObject() && key.isNotEmpty())
         put (key, content);
-    else if (content.isObject())
+    else if (content.isObject())                         // all combinations
         for (const auto& [newKey, record] : content.getDynamicObject()->getProperties())
             put (newKey.toString(), record);
     changed.call();
@@ -245,7 +245,7 @@ void SelectStockGroupMgr::rename (const juce::String& key, const juce::String& n
                       for (auto& entry : self.own)
                           if (entry.key == key)
                               entry.name = newName;
-                      return "qzp_" + key;
+                      return juce::String();
                   }));
 }
 

@@ -15,6 +15,7 @@ struct Selector_Group
 
     bool isBuiltIn() const { return key.isEmpty(); }
     juce::String getEntryId() const { return isBuiltIn() ? funcId : "qzp_" + key; }
+    static bool isOwnEntry (const juce::String& id) { return id.startsWith ("qzp_"); }       // of the user's combinations
     bool hasConditions (const SelectStockChoices& others) const;                 // in any order
 };
 
@@ -34,7 +35,8 @@ public:
     GroupNameFault checkName (const juce::String& name) const;
     void reload() { list.askAgain(); }
 
-    // `finished` gets the reason why the change failed; empty: done. It runs on the message thread, when the list has changed.
+    // `finished` gets the reason why the change failed; empty: done. It runs on the message thread, when the list has changed. A new
+    // combination comes with the id of its entry.
     using Finished = std::function<void (const juce::String& refusal, const juce::String& entryId)>;
     void add (const juce::String& name, const SelectStockChoices& conditions, Finished finished);
     void rename (const juce::String& key, const juce::String& newName, Finished finished);

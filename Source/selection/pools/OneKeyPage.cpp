@@ -53,7 +53,7 @@ CYIJianSanDiao::CYIJianSanDiao (const PanelContext& context)
     sidebar.onItemSelected = [this] (const juce::String&, const juce::String& id) { return chooseEntry (id); };
     sidebar.onItemMouse = [this] (const juce::MouseEvent& event)
     {
-        if (const auto id = event.eventComponent->getComponentID(); event.mods.isPopupMenu() && id.startsWith ("qzp_"))
+        if (const auto id = event.eventComponent->getComponentID(); event.mods.isPopupMenu() && Selector_Group::isOwnEntry (id))
             callLater (*this, [this, id] { showGroupMenu (id); });
     };
     addAndMakeVisible (sidebar);
@@ -136,16 +136,12 @@ bool CYIJianSanDiao::chooseEntry (const juce::String& id)
     const auto group = groups->find (id);
     if (! group || ! isUsable (id))
         return false;
-    if (awaitedEntry == id)                              // the page comes back as it was left
+    if (std::exchange (awaitedEntry, {}) != id)          // else its shares are on show or on their way
     {
-        awaitedEntry.clear();
-        showContent();
-        return true;
+        conditions.setChoices (group->conditions, true);
+        conditions.setSaveButtonVisible (false);
+        request();
     }
-    awaitedEntry.clear();
-    conditions.setChoices (group->conditions, true);
-    conditions.setSaveButtonVisible (false);
-    request();
     showContent();
     return true;
 }
@@ -168,7 +164,7 @@ bool CYIJianSanDiao::isUsable (const juce::String& id) const { return Function_M
 // Rights and combinations may be on their way. Once they are there, an entry that they lack was deleted, or the user has lost it.
 bool CYIJianSanDiao::isStillAwaited() const
 {
-    return awaitedEntry.startsWith ("qzp_") ? ! groups->isLoaded() : Function_Mgr::getInstance()->getFunctions().empty();
+    return Selector_Group::isOwnEntry (awaitedEntry) ? ! groups->isLoaded() : Function_Mgr::getInstance()->getFunctions().empty();
 }
 
 void CYIJianSanDiao::selectUsable()

@@ -13,7 +13,7 @@ namespace
 using Conditions = PoolStyle::Conditions;
 using Past = qzxg::ZiJinType;
 
-constexpr PoolStyle styles[] =
+constexpr PoolStyle styles[] =                           // the last four: strategy, has dates, names authors, past results
 {
     { Pool::marginTrading, "融资策略", ListKind::marginTrading },
     { Pool::northbound, "北向优选", ListKind::northbound },
@@ -92,7 +92,8 @@ PoolPage::PoolPage (const PanelContext& context, const PoolStyle& itsStyle) : Ba
     };
     view.codeColourHook = [this] (const juce::String& code, juce::Colour& colour)
     {
-        if (readInt (findRecord (code.toStdString()), "zjjmQc") > 0)
+        const bool isBoughtByFunds = readInt (findRecord (code.toStdString()), "zjjmQc") > 0;
+        if (isBoughtByFunds)
             colour = juce::Colour (0xffff802b);
     };
     view.doubleClickHook = [this] (const juce::String& code, const juce::String& key)
@@ -165,13 +166,12 @@ void PoolPage::applyLayoutParams (const juce::var& settings)
     BaseComponent::applyLayoutParams (settings);
 
     auto pool = style.pool;
-    if (const auto title = settings["realName"].toString(); style.listKind == ListKind::holdings)
-        for (const auto& other : styles)
-            if (other.listKind == ListKind::holdings && title == juce::String (other.title))
-            {
-                holdings = title;
-                pool = other.pool;
-            }
+    const auto* named = findRow (styles, &PoolStyle::title, settings["realName"].toString());
+    if (named != nullptr && named->listKind == ListKind::holdings && style.listKind == ListKind::holdings)
+    {
+        holdings = named->title;
+        pool = named->pool;
+    }
 
     data = std::make_unique<PoolData> (pool);
     dataCallbacks.clear();

@@ -8,9 +8,8 @@
 namespace
 {
 constexpr int stripHeight = 50, buttonWidth = 100, buttonHeight = 34, buttonGap = 10, radioGroup = 10000;
-constexpr int firstType = 6;
 
-struct TargetPool { int type, picture; Pool pool; };      // type: as the library numbers them
+struct TargetPool { int type, picture; Pool pool; };      // type: a qzxg::ZiJinType
 constexpr TargetPool pools[] =
 {
     { 6, 119, Pool::basic }, { 4, 123, Pool::whiteHorse }, { 3, 122, Pool::research },
@@ -46,7 +45,7 @@ void TeacherTarget::applyLayoutParams (const juce::var& settings)
     const auto kept = callback ? callback() : juce::var();
     for (const auto& state : readElements (kept, "selFormula"))
         states[readInt (state, "type")] = state;
-    showPool (readInt (kept, "curType", firstType));
+    showPool (readInt (kept, "curType"));
 }
 
 void TeacherTarget::showWarmPrompt (std::function<void()>) { hasWarmPrompt = true; }
@@ -72,7 +71,7 @@ juce::var TeacherTarget::getPageState() const
 void TeacherTarget::showPool (int type)
 {
     const auto* target = findRow (pools, &TargetPool::type, type);
-    if (target == nullptr)
+    if (target == nullptr)                               // the page is new
         target = pools;
     if (target->type == shownType)
         return;
