@@ -54,6 +54,7 @@ void reportChoice (const stMenuItem& entry, const FrameActions::MenuPath& path, 
                           .secondModule = path.size() > 1 ? path[1].menu_name : juce::String() });
 }
 
+// For the stock page, which opens the column beside it for the article.
 juce::var articleAddress (const stMenuItem& entry)
 {
     if (! contains (articlePages, entry.menu_name))
@@ -136,7 +137,7 @@ static ComponentParams defaultWatchList()
     return { .code = codes[0], .sourceLinkage = group.text, .typeLinkage = ComponentParams::watchListGroup, .stockList = codes };
 }
 
-// For a page that is about a share: the first one of a sector, and of the user's in place of anything else. Without one the page chooses.
+// For a page that is about a share: the one on show, else the first of the sector on show or of the watch list. None: the page chooses.
 static ComponentParams shareInPlaceOf (const ComponentParams& shown)
 {
     const auto isShare = [] (const juce::String& code)
@@ -302,7 +303,7 @@ void FrameActions::showMinuteIndicator (const juce::String& formula, const juce:
         if (auto* page = dynamic_cast<Stock_Detail*> (pages.getMainPanel()); page != nullptr && shown == StockView::minute)
             page->showMinuteFormula (formula);
         else
-            openStockDetail (StockView::minute, {}, makeKChartParams (0, formula));
+            openStockDetail (StockView::minute, {}, makeKChartParams (minuteBars, formula));
     }
     else
     {

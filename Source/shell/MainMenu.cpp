@@ -320,7 +320,6 @@ void MainMenuComponent::resized()
         button->setBounds (area.removeFromLeft (button->getNormalImage().getWidth()));
     for (auto& entry : leftEntries)
         entry.button->setBounds (area.removeFromLeft (entry.button->getNormalImage().getWidth()));
-    int linkX = area.getX() + 60;
 
     const int size = close.getNormalImage().getWidth();
     auto windowButtons = area.removeFromTop (size);
@@ -334,19 +333,19 @@ void MainMenuComponent::resized()
 
     const int nameWidth = getTextWidth (userName.getFont(), userName.getButtonText()) + 18;
     userName.setBounds ((login.isVisible() ? login.getX() : skin.getX() - 15) - nameWidth, 0, nameWidth, 30);
-    int right = userName.getX() - 10;
 
-    right -= placeAtRight (messages, right + 5) + 8;
+    int right = userName.getX() - 5;
+    right -= placeAtRight (messages, right) + 8;
     for (auto& entry : rightEntries)
-        right -= placeAtRight (*entry.button, right + 5) + 8;
+        right -= placeAtRight (*entry.button, right) + 8;
 
     if (marketingLink.isVisible())
     {
         const int width = juce::jmin (widestLink, getTextWidth (marketingLink.getFont(), marketingLink.getButtonText()) + 12);
-        if (linkX + width > right)
-            linkX -= 60;
-        const bool fits = linkX + width <= right;
-        marketingLink.setBounds (fits ? linkX : 10000, fits ? 2 : 0, width, getHeight() - 4);
+        const int room = right - 5 - area.getX();
+        constexpr int gap = 60, outOfSight = 10000;      // the gap behind the menus is given up first
+        const int x = width + gap <= room ? area.getX() + gap : width <= room ? area.getX() : outOfSight;
+        marketingLink.setBounds (x, 2, width, getHeight() - 4);
     }
 }
 

@@ -11,6 +11,8 @@ struct stMenuItem                                        // texts and numbers as
     int  id = -1, important = 0, eventLevel = 0;         // id: by position in the menu, -1 an empty entry
     bool visible = true, gifted = false;
     std::vector<stMenuItem> children {};
+
+    bool needsRight() const { return funcid != "0"; }    // else the entry is for everybody
 };
 
 using MenuItems = std::vector<stMenuItem>;

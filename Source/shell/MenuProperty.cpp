@@ -21,7 +21,7 @@ MenuItems filterByRights (const MenuItems& items)
     for (auto item : items)
     {
         item.children = filterByRights (item.children);
-        if (item.funcid == "0")
+        if (! item.needsRight())
             others.push_back (std::move (item));
         else if (isGift (item.funcid))
             gifts.push_back (std::move (item));

@@ -17,10 +17,11 @@ struct GroupLimit { ConstantText group; int columns; };
 constexpr GroupLimit groupLimits[] { { "看势", 4 }, { "观点", 2 }, { "打榜", 4 }, { "选股", 4 } };
 
 // Two entries share a column.
+int columnsOf (int shownEntries) { return (shownEntries + 1) / 2; }
+
 int countColumns (const MenuItems& entries)
 {
-    const auto shown = std::count_if (entries.begin(), entries.end(), [] (const stMenuItem& entry) { return entry.visible; });
-    return static_cast<int> ((shown + 1) / 2);
+    return columnsOf (static_cast<int> (std::ranges::count (entries, true, &stMenuItem::visible)));
 }
 
 int countAllColumns (const MenuItems& groups)
@@ -87,14 +88,14 @@ MenuItems mergeSaved (const MenuItems& defaults, const MenuItems& saved)
 // What needs no right; the other entries join when the rights arrive.
 MenuItems keepFreeEntries (MenuItems groups)
 {
-    const auto needsRight = [] (const stMenuItem& item) { return item.funcid != "0"; };
+    const auto needsRight = [] (const stMenuItem& item) { return item.needsRight(); };
     std::erase_if (groups, needsRight);
     for (auto& group : groups)
     {
         std::erase_if (group.children, needsRight);
         int shown = 0;
-        for (auto entry = group.children.rbegin(); entry != group.children.rend(); ++entry)
-            if (entry->visible && (++shown + 1) / 2 > limitOf (group))
+        for (auto entry = group.children.rbegin(); entry != group.children.rend(); ++entry)      // of too many, the last ones stay
+            if (entry->visible && columnsOf (++shown) > limitOf (group))
                 entry->visible = false;
     }
     return groups;
@@ -236,7 +237,7 @@ void CNavigationData::applyFunctionRights()
 
     // One entry for each function, and none for a function that the user doesn't have.
     for (auto& group : current)
-        std::erase_if (group.children, [&] (const stMenuItem& entry) { return unplaced.erase (entry.funcid) == 0 && entry.funcid != "0"; });
+        std::erase_if (group.children, [&] (const stMenuItem& entry) { return unplaced.erase (entry.funcid) == 0 && entry.needsRight(); });
 
     const auto added = findEntries (defaults, unplaced);
     updateGrowthPage (unplaced);
@@ -251,7 +252,7 @@ void CNavigationData::applyFunctionRights()
 // 成长 is a page of its own at the top. It disappears with the user's right to it, and comes back to its place in the defaults.
 void CNavigationData::updateGrowthPage (const std::set<juce::String>& unplaced)
 {
-    std::erase_if (current, [&] (const stMenuItem& group) { return group.funcid != "0" && unplaced.count (group.funcid) == 0; });
+    std::erase_if (current, [&] (const stMenuItem& group) { return group.needsRight() && unplaced.count (group.funcid) == 0; });
     if (unplaced.count (growthFunction) == 0 || findByFunction (current, growthFunction) != current.end())
         return;
     const auto page = findByFunction (defaults, growthFunction);
@@ -264,9 +265,7 @@ void CNavigationData::placeFunction (const stMenuItem& entry, bool limitGroups)
     for (auto& group : current)
     {
         const auto* defaultGroup = findByName (defaults, group.menu_name);
-        if (defaultGroup == nullptr
-            || std::none_of (defaultGroup->children.begin(), defaultGroup->children.end(),
-                             [&] (const stMenuItem& child) { return child.funcid == entry.funcid; }))
+        if (defaultGroup == nullptr || findByFunction (defaultGroup->children, entry.funcid) == defaultGroup->children.end())
             continue;
 
         if (limitGroups)
@@ -285,17 +284,17 @@ void CNavigationData::insertEntry (stMenuItem entry, stMenuItem& group, const st
 
     auto changed = group;
     changed.children.push_back (entry);
-    const bool anyShown = countColumns (group.children) > 0;
-    if (fits (changed) || ! anyShown)
+    const bool isEmpty = countColumns (group.children) == 0;
+    if (isEmpty || fits (changed))
     {
         group = std::move (changed);
         return;
     }
 
-    const auto last = std::find_if (group.children.rbegin(), group.children.rend(),
-                                    [] (const stMenuItem& child) { return child.visible && ! child.gifted; });
-    if (last != group.children.rend())
-        std::swap (*last, entry);
+    const auto lastToHide = std::find_if (group.children.rbegin(), group.children.rend(),
+                                          [] (const stMenuItem& child) { return child.visible && ! child.gifted; });
+    if (lastToHide != group.children.rend())
+        std::swap (*lastToHide, entry);                  // from here on, entry is the one that made way
     entry.visible = false;
     group.children.push_back (std::move (entry));
 }

@@ -29,7 +29,7 @@ constexpr HostCheck hostChecks[] =
     { ServerHost::f10, "个股资料服务器", 80 },
 };
 
-juce::String getMilliseconds (double since) { return juce::String (juce::roundToInt (juce::Time::getMillisecondCounterHiRes() - since)) + " 毫秒"_s; }
+juce::String millisecondsSince (double start) { return juce::String (juce::roundToInt (juce::Time::getMillisecondCounterHiRes() - start)) + " 毫秒"_s; }
 
 juce::String checkHost (const juce::String& host, int port)
 {
@@ -43,13 +43,13 @@ juce::String checkHost (const juce::String& host, int port)
     if (::getaddrinfo (host.toRawUTF8(), nullptr, nullptr, &found) != 0)
         return "域名解析失败"_s;
     ::freeaddrinfo (found);
-    const auto lookUp = getMilliseconds (start);
+    const auto lookUp = millisecondsSince (start);
 
     const auto connecting = juce::Time::getMillisecondCounterHiRes();
     juce::StreamingSocket socket;
     if (! socket.connect (host, port, 3000))
         return "解析 "_s + lookUp + "，连接失败"_s;
-    return "解析 "_s + lookUp + "，连接 "_s + getMilliseconds (connecting);
+    return "解析 "_s + lookUp + "，连接 "_s + millisecondsSince (connecting);
 }
 
 juce::String getLocalAddresses()
@@ -80,7 +80,7 @@ public:
         waitForMarketConnection ([panel = SafePointer<CNetCheckComponent> (this), start] (bool connected)
         {
             if (panel != nullptr)
-                panel->show (panel->rows.size() - 1, connected ? "正常，"_s + getMilliseconds (start) : "无法连接"_s);
+                panel->show (panel->rows.size() - 1, connected ? "正常，"_s + millisecondsSince (start) : "无法连接"_s);
         });
 
         // A name look-up cannot be interrupted: the thread ends by itself after the window, at the latest after one check.
@@ -88,7 +88,7 @@ public:
         std::thread ([result, closed = closed]
         {
             for (size_t i = 0; i < std::size (hostChecks) && ! *closed; ++i)
-                result (i + 1, checkHost (getServerHost (hostChecks[i].host), hostChecks[i].port));
+                result (i + 1, checkHost (getServerHost (hostChecks[i].host), hostChecks[i].port));      // the first row is this computer's
         }).detach();
     }
 

@@ -173,7 +173,7 @@ std::optional<StockView> PageHost::getStockView() const
     if (! isStockDetailPage (getCurrentFile()))
         return {};
     const auto* panel = getMainPanel();
-    return static_cast<StockView> (panel != nullptr ? static_cast<int> (panel->getPageState()["DetailType"]) : 0);
+    return panel != nullptr ? static_cast<StockView> (static_cast<int> (panel->getPageState()["DetailType"])) : StockView::minute;
 }
 
 juce::String PageHost::getStockName()

@@ -10,7 +10,7 @@ namespace
 {
 constexpr int closePicture = 39, moreLeftPicture = 40, moreRightPicture = 41;
 constexpr int smallestFreeWidth = 80;                    // a new tab needs more than this
-constexpr int iconSize = 18, captionStart = 8;
+constexpr int iconSize = 18, smallestTab = 85;
 
 using namespace skin::button;
 }
@@ -77,18 +77,19 @@ void ButtonWithCloseComponent::updateLook()
     repaint();
 }
 
+int ButtonWithCloseComponent::getCaptionX() const { return page.icon.isValid() ? 23 : 8; }
+
 int ButtonWithCloseComponent::getPreferredWidth() const
 {
     const int closeWidth = closable && ! closeImages.empty() ? closeImages.front().getWidth() : 0;
     // Bold is wider, and a tab keeps its width when it is chosen.
     const int textWidth = getTextWidth (makeYaHeiFont (19.0f, juce::Font::bold), captionButton.getButtonText()) + 20;
-    const int start = captionStart + (page.icon.isValid() ? iconSize - 3 : 0);
-    return start + juce::jmax (textWidth, closable ? 72 - closeWidth : 77 - (start - captionStart)) + (closable ? closeWidth + 5 : 0);
+    return juce::jmax (smallestTab, getCaptionX() + textWidth + (closable ? closeWidth + 5 : 0));
 }
 
 void ButtonWithCloseComponent::resized()
 {
-    auto area = getLocalBounds().withTrimmedLeft (captionStart + (page.icon.isValid() ? iconSize - 3 : 0));
+    auto area = getLocalBounds().withTrimmedLeft (getCaptionX());
     if (closable && ! closeImages.empty())
     {
         const auto size = closeImages.front().getBounds();

@@ -30,6 +30,7 @@ public:
     void lookAndFeelChanged() override;
 
 private:
+    int getCaptionX() const;
     void updateLook();
     void setHovered (bool shouldBeHovered);
 
@@ -73,7 +74,7 @@ public:
     void lookAndFeelChanged() override;
 
 private:
-    enum class Overflow { showNewest = 1, showFirst = 2 };
+    enum class Overflow { showNewest, showFirst };
 
     juce::String getTabTitle (const PageRecord& page) override;
     void tabClicked (ButtonWithCloseComponent& tab) override;

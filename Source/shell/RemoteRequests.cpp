@@ -86,7 +86,8 @@ void RemoteRequests::followUser()
 void RemoteRequests::controlRequested (const juce::String& phone, const juce::var& request)
 {
     const auto room = readRoom (request);
-    if (getRemoteSessions().isAssistanceRunning() || readInt (request, "is_accept", 404) != 0 || room.roomId.isEmpty())
+    const bool isUnanswered = readInt (request, "is_accept", -1) == 0;
+    if (getRemoteSessions().isAssistanceRunning() || ! isUnanswered || room.roomId.isEmpty())
         return;
     control = { phone, room };
     answerNext();

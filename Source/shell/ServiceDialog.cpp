@@ -15,6 +15,8 @@
 
 namespace
 {
+constexpr int roomOpenPicture = 66, noRoomPicture = 67;
+
 using Rows = std::vector<juce::StringArray>;
 
 // A line without a number is left out.
@@ -93,7 +95,7 @@ private:
     void showState()
     {
         const bool open = room.roomId.isNotEmpty();
-        state.setImage (findPicture (open ? 66 : 67));
+        state.setImage (findPicture (open ? roomOpenPicture : noRoomPicture));
         demo.setEnabled (open);
         resized();
     }

@@ -57,7 +57,7 @@ private:
     CHvButton ok { "确 定"_s }, cancel { "取 消"_s };
 };
 
-// The date that the compiler puts into the program, as "2024-05-10".
+// The date that the compiler puts into the program, "May 10 2024" or "May  1 2024", as "2024-05-10".
 juce::String getReleaseDate()
 {
     const auto parts = juce::StringArray::fromTokens (__DATE__, " ", {});

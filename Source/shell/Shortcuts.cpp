@@ -35,17 +35,18 @@ void FrameActions::runFunctionKey (const juce::String& code)
 
     if (code == "03" || code == "04")
         return openStockMinute ({ .sender = senderName, .params = { .code = code == "03" ? "SH000001" : "SZ399001" } });
-    if (code == "05" || code == "10" || code == "06")
-    {
-        keyPressed (juce::KeyPress (number == 5 ? juce::KeyPress::F5Key : number == 10 ? juce::KeyPress::F10Key : juce::KeyPress::F6Key));
-        return;
-    }
+    for (const auto& [typed, key] : { std::pair { "05", juce::KeyPress::F5Key }, { "06", juce::KeyPress::F6Key }, { "10", juce::KeyPress::F10Key } })
+        if (code == typed)
+        {
+            keyPressed (juce::KeyPress (key));
+            return;
+        }
     if (code.equalsIgnoreCase ("k"))
         return openKLine ({});
     if (code == "615")
         return runMenuEntry (pageEntry ("block_rank.json"), {});
     if (code == "802" || code == "803")
-        return openRanking ("rank_9.json", number == 802 ? 5 : 6);
+        return openRanking ("rank_9.json", number == 802 ? 5 : 6);               // on the last two boards
     for (const auto& list : indexLists)
         if (code == list.code)
             return runMenuEntry (pageEntry ("hushen_list.json", list.block), {});
@@ -87,7 +88,10 @@ bool FrameActions::keyPressed (const juce::KeyPress& key)
         // These keys mean the panel in use: others would show another company, or change the watch list by a share that nobody chose.
         const bool showsSecurity = used->getStockCode().isNotEmpty();
         if (code == juce::KeyPress::F10Key && showsSecurity)
-            return showCompanyData (*used), true;
+        {
+            showCompanyData (*used);
+            return true;
+        }
         if ((code == juce::KeyPress::insertKey || code == juce::KeyPress::deleteKey) && ! showsSecurity)
             return true;
     }

@@ -79,7 +79,7 @@ void AnalysisComponent::showPanel (const juce::String& name)
     if (entry->typeLinkage == ComponentParams::watchListGroup)
         context.params.sourceLinkage = shownGroup.getName();
     juce::NamedValueSet settings { { "TypeLinkage", entry->typeLinkage }, { "SourceLinkage", context.params.sourceLinkage } };
-    if (entry->typeLinkage == 0)
+    if (entry == &entries[analysisTab])
         settings.set ("url", url);
 
     if (! content.show (context, makeObject (settings),

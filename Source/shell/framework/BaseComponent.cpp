@@ -31,7 +31,7 @@ bool isInWebPage (const juce::Component* component)
     return panel != nullptr && PanelFactory::kindOf (panel->getComponentName()) == "WebBrowser";
 }
 
-// Who gets it when a panel is to have it.
+// Who gets the keyboard when a panel is to have it.
 struct ListsOnly : juce::KeyboardFocusTraverser
 {
     juce::Component* getDefaultComponent (juce::Component* parent) override
@@ -48,7 +48,7 @@ struct ListsOnly : juce::KeyboardFocusTraverser
     }
 };
 
-// The toolkit would give it to a clicked control, and leaves it in a text field, tree or web page that is in the same panel.
+// The toolkit would give the keyboard to a clicked control, and leaves it in a text field, tree or web page that is in the same panel.
 struct ClickedControls : juce::MouseListener
 {
     void mouseEnter (const juce::MouseEvent& event) override
@@ -62,8 +62,10 @@ struct ClickedControls : juce::MouseListener
         auto* panel = event.eventComponent->findParentComponentOfClass<BaseComponent>();
         auto* focused = juce::Component::getCurrentlyFocusedComponent();
         const bool isPage = isInWebPage (focused);
+        const bool isListOrNobody = ! isPage && ! isControl (focused);
         const bool isClicked = focused == event.eventComponent || (focused != nullptr && focused->isParentOf (event.eventComponent));
-        if (panel == nullptr || ! (isPage || isControl (focused)) || (isClicked && (isPage || isFieldOrTree (focused))))
+        const bool mayKeepIt = isClicked && (isPage || isFieldOrTree (focused));
+        if (panel == nullptr || isListOrNobody || mayKeepIt)
             return;
         juce::Component::unfocusAllComponents();
         panel->grabKeyboardFocus();
@@ -138,7 +140,7 @@ void BaseComponent::handleMessage (const juce::Message& message)
         innerPanels[i]->handleMessage (message);
 }
 
-// A list of thousands isn't sent along with each of its securities: it is asked here.
+// A list of thousands isn't sent along with each of its securities: the panel that shows it is asked here.
 void BaseComponent::takeOrigin (const ComponentCommand& stockChosen)
 {
     params.typeLinkage = stockChosen.getInt ("TypeLinkage");

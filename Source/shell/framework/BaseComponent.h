@@ -65,7 +65,8 @@ public:
 
     virtual void showWarmPrompt (std::function<void()> onClick);                 // the risk notice under the content
 
-    virtual int getMinimizeMode() const { return minimizeMode; }                 // 0 no minimise button, 1 open, 2 minimised
+    enum MinimizeMode { noMinimizeButton = 0, notMinimized = 1, minimized = 2 };
+    virtual int getMinimizeMode() const { return minimizeMode; }
     virtual int getCollapsedHeight() const { return 0; }                         // when minimised
     virtual int getPreferredHeight() const { return 20; }                        // in stacked panels
 
@@ -95,7 +96,7 @@ protected:
     void setTabBar (std::unique_ptr<CTabBarComponent> newBar, const juce::var& description);   // loads and shows it
     juce::Rectangle<int> placeTabBar();                                          // returns what is left for the content
 
-    int minimizeMode = 0;
+    int minimizeMode = noMinimizeButton;
     bool needsStock = true;                                                      // hidden while the panel it is linked to has no security
     std::unique_ptr<juce::Component> warmPrompt;                                 // placed by the panel
     ComponentCommand stockCommand;                                               // the last stockChosen, for panels made later

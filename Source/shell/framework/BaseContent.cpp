@@ -81,7 +81,7 @@ void BaseContent::buildFromLayout (const juce::var& node, const ComponentParams&
     isStacked = static_cast<int> (node["RESIZEBAR"]) == 1;
     widthPercent = static_cast<float> (std::clamp (readDouble (node, "WIDTHPERCENT"), 0.0, 1.0));
     heightPercent = static_cast<float> (std::clamp (readDouble (node, "HIGHTPERCENT"), 0.0, 1.0));
-    fixedPart = static_cast<Part> (static_cast<int> (node["RESIZEDCOMPONENT"]));
+    sizedPart = static_cast<Part> (static_cast<int> (node["RESIZEDCOMPONENT"]));
 
     if (node["FIRSTCOMPONENT"].isObject() && node["SECONDCOMPONENT"].isObject())
         buildParts (node, params, extend);
@@ -214,7 +214,8 @@ bool BaseContent::isKeptFolded() const
     auto state = archiveName.isNotEmpty() ? CustomMgr::getInstance()->getValue (archiveName) : juce::var();
     if (state.isVoid())
         state = foldDefaults;
-    return ! isStacked && (! state.isObject() || (state.hasProperty ("extendButton") && static_cast<int> (state["extendButton"]) == 0));
+    const bool isOpen = state.isObject() && static_cast<int> (state.getProperty ("extendButton", 1)) != 0;
+    return ! isStacked && ! isOpen;
 }
 
 void BaseContent::foldButtonClicked()
@@ -252,7 +253,8 @@ void BaseContent::updateFoldButton()
         return;
 
     // The arrow points where the dividing line goes.
-    const auto name = (foldingPart == Part::first) != isFolded ? juce::String ("extend_btn_left") : juce::String ("extend_btn_right");
+    const bool pointsLeft = (foldingPart == Part::first) != isFolded;
+    const juce::String name (pointsLeft ? "extend_btn_left" : "extend_btn_right");
     const auto image = loadImageFile (name);
     foldButton->setImages (false, true, true, image, 1.0f, {}, loadImageFile (name + "_hover"), 1.0f, {}, image, 1.0f, {});
 }
@@ -265,7 +267,7 @@ void BaseContent::takeKeyboard()
     if (! isShowing() || (typing != nullptr && ! typing->isEmpty()))             // a page that comes up leaves the user's text alone
         return;
     if (panel == nullptr || hasKeyboardFocus (true))
-        grabKeyboardFocus();
+        grabKeyboardFocus();                                                     // a control in here that has the keyboard, in sight, keeps it
     else if (auto& speaker = panel->findInnermostSpeaker(); speaker.isShowing()) // not while it is being replaced
         speaker.grabKeyboardFocus();
 }
@@ -459,11 +461,11 @@ void BaseContent::resized()
 void BaseContent::layOutSideBySide (juce::Rectangle<int> area)
 {
     int width = 0;
-    if (fixedPart == Part::none)
+    if (sizedPart == Part::none)
         width = static_cast<int> (static_cast<float> (area.getWidth()) * widthPercent);
-    else if (fixedPart == Part::first)
+    else if (sizedPart == Part::first)
         width = firstContent->fixedWidth;
-    else if (fixedPart == Part::second)
+    else if (sizedPart == Part::second)
         width = area.getWidth() - secondContent->fixedWidth;
 
     const int lineWidth = foldButton != nullptr ? foldButtonWidth : 1;           // wide enough for the button, which covers nothing of the parts
@@ -480,9 +482,11 @@ void BaseContent::layOutSideBySide (juce::Rectangle<int> area)
         secondContent->setBounds (area);
 }
 
-int BaseContent::getMinimizedHeight() const
+std::optional<int> BaseContent::getMinimizedHeight() const
 {
-    return panel != nullptr && panel->getMinimizeMode() == 2 ? panel->getCollapsedHeight() : -1;
+    if (panel != nullptr && panel->getMinimizeMode() == BaseComponent::minimized)
+        return panel->getCollapsedHeight();
+    return {};
 }
 
 void BaseContent::layOutStacked (juce::Rectangle<int> area)
@@ -495,33 +499,33 @@ void BaseContent::layOutStacked (juce::Rectangle<int> area)
     {
         (firstContent->isVisible() ? firstContent : secondContent)->setBounds (area);
     }
-    else if (fixedPart == Part::none)
+    else if (sizedPart == Part::none)
     {
         if (firstContent->isVisible())
         {
             int firstHeight = static_cast<int> (static_cast<float> (height) * heightPercent);
             if (! secondContent->isVisible())
                 firstHeight = height - foldButtonWidth;
-            else if (firstMinimized >= 0)
-                firstHeight = firstMinimized;
-            else if (secondMinimized >= 0)
-                firstHeight = height - secondMinimized;
+            else if (firstMinimized)
+                firstHeight = *firstMinimized;
+            else if (secondMinimized)
+                firstHeight = height - *secondMinimized;
             firstContent->setBounds (area.removeFromTop (firstHeight));
         }
 
         const auto line = area.removeFromTop (foldButton != nullptr ? foldButtonWidth : 1);
         if (foldButton != nullptr)
-            foldButton->setBounds ((line.getWidth() - foldButtonLength) / 2, line.getY(), foldButtonLength, line.getHeight());
+            foldButton->setBounds (line.withSizeKeepingCentre (foldButtonLength, line.getHeight()));
         if (secondContent->isVisible())
             secondContent->setBounds (area);
     }
-    else if (fixedPart == Part::first && height > firstContent->fixedHeight)
+    else if (sizedPart == Part::first && height > firstContent->fixedHeight)     // without room for the fixed part, both stay as they were
     {
-        firstContent->setBounds (area.removeFromTop (firstMinimized >= 0 ? firstMinimized : firstContent->fixedHeight));
+        firstContent->setBounds (area.removeFromTop (firstMinimized.value_or (firstContent->fixedHeight)));
         area.removeFromTop (1);
         secondContent->setBounds (area);
     }
-    else if (fixedPart == Part::second && height > secondContent->fixedHeight)
+    else if (sizedPart == Part::second && height > secondContent->fixedHeight)
     {
         secondContent->setBounds (area.removeFromBottom (secondContent->fixedHeight));
         area.removeFromBottom (1);

@@ -61,7 +61,7 @@ private:
     void layOutSideBySide (juce::Rectangle<int> area);
     void layOutStacked (juce::Rectangle<int> area);
     void layOutParent();
-    int getMinimizedHeight() const;                                              // -1: not minimised
+    std::optional<int> getMinimizedHeight() const;                               // none: not minimised
 
     // Runs through the panels, first part before second, until one is accepted.
     BaseComponent* findPanel (const std::function<bool (BaseComponent&)>& accept) const;
@@ -73,7 +73,7 @@ private:
     std::unique_ptr<BaseComponent> panel;
 
     bool isStacked = false;                                                      // else side by side
-    Part fixedPart = Part::none;                                                 // the one that has its fixed size; none: by share
+    Part sizedPart = Part::none;                                                 // the one that has its fixed size; none: by share
     int fixedWidth = 0, fixedHeight = 0;
     float widthPercent = 0, heightPercent = 0;                                   // share of the first part
 

@@ -25,12 +25,12 @@ void CombineComponent::applyLayoutParams (const juce::var& settings)
     if (settings.hasProperty ("AssociateWithStock"))
     {
         for (const auto& entry : readElements (settings, "AssociateWithStock"))
-            associations.emplace (readInt (entry, "typeStock"), entry);          // of two entries for the same kind, the first counts
+            associations.emplace (static_cast<SecurityKind> (readInt (entry, "typeStock")), entry);     // the first of a kind counts
         return;
     }
 
     const bool wasMinimized = callback && readBool (callback(), "Minimized");    // when the page was left
-    minimizeMode = ! readBool (settings, "minimizeButton") ? 0 : wasMinimized ? 2 : 1;
+    minimizeMode = ! readBool (settings, "minimizeButton") ? noMinimizeButton : wasMinimized ? minimized : notMinimized;
     setMenuTabBar (settings);
     if (callback)
         shownGroup.restore (callback()["Group"].toString());
@@ -43,7 +43,7 @@ void CombineComponent::setMenuTabBar (const juce::var& settings)
     const auto description = settings["MenuTabBar"].clone();
     if (auto* object = description.getDynamicObject())
     {
-        object->setProperty ("minimized", minimizeMode == 2);
+        object->setProperty ("minimized", minimizeMode == minimized);
         setTabBar (std::make_unique<CTabBarButtonWithPopupMenu> (this), description);
     }
 }
@@ -51,7 +51,8 @@ void CombineComponent::setMenuTabBar (const juce::var& settings)
 void CombineComponent::setUpTabs (const juce::var& settings)
 {
     const int saved = getSavedTab();
-    showContentAt (saved >= 0 ? saved : readInt (settings, "typeLinkage") == 2 ? 1 : 0, true);
+    const bool recentFirst = readInt (settings, "typeLinkage") == ComponentParams::recentlyBrowsed;
+    showContentAt (saved >= 0 ? saved : recentFirst ? 1 : 0);
     if (saved >= 0)
         selectTab (saved);
 }
@@ -70,7 +71,7 @@ juce::var CombineComponent::getPageState() const
     if (! state.isObject())
         state = makeObject ({});
     state.getDynamicObject()->setProperty ("Tab", shownContent);
-    state.getDynamicObject()->setProperty ("Minimized", minimizeMode == 2);
+    state.getDynamicObject()->setProperty ("Minimized", minimizeMode == minimized);
     state.getDynamicObject()->setProperty ("Group", shownGroup.getName());
     return state;
 }
@@ -156,7 +157,7 @@ void CombineComponent::commandArrived (const ComponentCommand& command)
         return;
     const auto kind = getKind (command.getText ("Code"));
     if (kind != std::exchange (securityKind, kind))
-        if (const auto entry = associations.find (static_cast<int> (kind)); entry != associations.end())
+        if (const auto entry = associations.find (kind); entry != associations.end())
             showAssociatedContent (entry->second);
 }
 
@@ -175,7 +176,7 @@ void CombineComponent::tabClicked (const TabEvent& tab, TabClickKind kind)
     }
     else if (kind == TabClickKind::tab && tab.index >= 0)
     {
-        showContentAt (tab.index, true);
+        showContentAt (tab.index);
         showGroup (shownGroup.getName());
     }
     else if (kind == TabClickKind::popupArrow)
@@ -183,7 +184,7 @@ void CombineComponent::tabClicked (const TabEvent& tab, TabClickKind kind)
         showGroupMenu (*this, tab, [this, index = tab.index] (const juce::String& group)
         {
             if (index != tabBar->getCurrentIndex())
-                showContentAt (index, true);
+                showContentAt (index);
             selectTab (index);
             tabBar->setTabText (index, group);
             shownGroup.choose (group);
@@ -197,14 +198,14 @@ void CombineComponent::tabChanged (const TabEvent& tab)
     if (tab.isMinimizeButton())
         toggleMinimized();
     else if (tab.index >= 0 && tab.text.isNotEmpty())                            // no text: a click beside the tabs
-        showContentAt (tab.index, true);
+        showContentAt (tab.index);
 }
 
 void CombineComponent::toggleMinimized()
 {
-    minimizeMode = minimizeMode == 2 ? 1 : 2;
+    minimizeMode = minimizeMode == minimized ? notMinimized : minimized;
     if (content)
-        content->setVisible (minimizeMode == 1);         // else the keys would go to a chart out of sight
+        content->setVisible (minimizeMode == notMinimized);                      // else the keys would go to a chart out of sight
     if (container != nullptr)
         container->onPanelLayoutChanged();
 }
@@ -229,10 +230,11 @@ int CombineComponent::getCollapsedHeight() const
 bool CombineComponent::wantsMinimizeButton() const
 {
     const auto* nested = getNestedCombination();
-    return nested != nullptr ? nested->wantsMinimizeButton() : minimizeMode > 0;
+    return nested != nullptr ? nested->wantsMinimizeButton() : minimizeMode != noMinimizeButton;
 }
 
-// Charts leave the keyboard to the list that they follow, unless they are clicked themselves.
+// Charts leave the keyboard to the list that they follow: without a traverser, nothing in here takes it. Once a chart is clicked, its own
+// part is the one in use.
 std::unique_ptr<juce::ComponentTraverser> CombineComponent::createKeyboardFocusTraverser()
 {
     const auto* inUse = BaseContent::getKeyboardContainer();
@@ -258,13 +260,13 @@ bool CombineComponent::keyPressed (const juce::KeyPress& key)
 
     const bool handedOn = key.isKeyCode (Key::leftKey) || key.isKeyCode (Key::rightKey)
                        || (plain && std::ranges::find (plainKeys, key.getKeyCode()) != std::end (plainKeys));
-    return handedOn && minimizeMode != 2 && BaseComponent::keyPressed (key);
+    return handedOn && minimizeMode != minimized && BaseComponent::keyPressed (key);
 }
 
 void CombineComponent::resized()
 {
     const auto area = placeTabBar();
-    content.setBounds (minimizeMode == 2 ? juce::Rectangle<int>() : area);
+    content.setBounds (minimizeMode == minimized ? juce::Rectangle<int>() : area);
 }
 
 //======================================================================================================================
@@ -272,7 +274,7 @@ void CombineComponentEx::setUpTabs (const juce::var& settings)
 {
     // Recently browsed securities and the watch list share a page; how it was opened says which comes first.
     const auto typeLinkage = readInt (settings, "typeLinkage", -1);
-    const bool recentFirst = typeLinkage == 2;
+    const bool recentFirst = typeLinkage == ComponentParams::recentlyBrowsed;
 
     if (const auto& description = settings["MyStockTabBar"]; description.isObject())
     {
@@ -280,24 +282,24 @@ void CombineComponentEx::setUpTabs (const juce::var& settings)
         setTabBar (make ? make (this, ! recentFirst) : std::make_unique<CTabBarButtonWithPopupMenu> (this), description);
     }
 
-    int first = 0;
-    if (typeLinkage != -1)
+    const int saved = getSavedTab();
+    int first = std::max (0, saved);
+    if (saved < 0 && typeLinkage != -1)
         for (int i = 0; i < contents.size(); ++i)
             if (contents[i]["ContentName"] == (recentFirst ? "RecentBrowseList" : "MyStockList"))
                 first = i;
-    if (const int saved = getSavedTab(); saved >= 0)
-        first = saved;
 
-    if (typeLinkage != -1 || getSavedTab() >= 0)
+    if (typeLinkage != -1 || saved >= 0)
         selectTab (first);                                                       // afterwards the list marks its group's tab
-    showContentAt (first, true);
+    showContentAt (first);
 }
 
 void CombineComponentEx::tabClicked (const TabEvent& tab, TabClickKind kind)
 {
     if (kind == TabClickKind::watchListGroup)
     {
-        showContentAt (1, false);
+        constexpr int watchList = 1;                                             // in mystock.json, the page with a tab for each group
+        showContentAt (watchList, false);
         showGroup (tab.text);
     }
     else if (kind == TabClickKind::addStock)

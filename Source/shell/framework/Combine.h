@@ -30,7 +30,7 @@ public:
 protected:
     virtual void setUpTabs (const juce::var& settings);                          // the bar and the first panel
 
-    void showContentAt (int index, bool primary);                                // primary false: the panel waits for its group
+    void showContentAt (int index, bool primary = true);                         // primary false: the panel waits for its group
     void showGroup (const juce::String& group);                                  // in the watch list inside
     int  getSavedTab() const;                                                    // -1: the page is opened anew
     void selectTab (int index);                                                  // reports nothing
@@ -51,7 +51,7 @@ private:
     const PanelContext ownContext;
     InnerPanel content { *this };
     int shownContent = -1;                                                       // index of the tab whose panel is shown
-    std::map<int, juce::var> associations;                                       // by kind of security
+    std::map<SecurityKind, juce::var> associations;
     SecurityKind securityKind = SecurityKind::none;
     ShownGroup shownGroup { tabBar };                                            // in the watch list
 };

@@ -67,8 +67,7 @@ void SidebarComponent::setEntries (const juce::var& list)
     readItems (list);
     std::erase_if (history, [this] (const juce::String& id) { return findItem (id) < 0; });
     const auto kept = findItem (selectedId) >= 0 ? selectedId : juce::String();
-    buttons.clear();
-    buildButtons (entries, horizontal ? juce::Justification::centredLeft : juce::Justification::centred);
+    rebuildButtons();
     markSelected (kept);
     resized();
 }
@@ -78,15 +77,20 @@ void SidebarComponent::applyLayoutParams (const juce::var& settings)
     BaseComponent::applyLayoutParams (settings);
 
     readItems (settings["FUNCLIST"]);
-    buttons.clear();
     selectedId.clear();
     history.clear();
-    const auto first = findItem (buildButtons (entries, horizontal ? juce::Justification::centredLeft : juce::Justification::centred));
+    const auto first = findItem (rebuildButtons());
     selectItem (std::max (first, readInt (settings, "current")));
     resized();
 }
 
-juce::String SidebarComponent::buildButtons (const std::vector<SidebarItem>& items, juce::Justification justification)
+juce::String SidebarComponent::rebuildButtons()
+{
+    buttons.clear();
+    return addButtons (entries, horizontal ? juce::Justification::centredLeft : juce::Justification::centred);
+}
+
+juce::String SidebarComponent::addButtons (const std::vector<SidebarItem>& items, juce::Justification justification)
 {
     juce::String firstUsable;
     for (const auto& item : items)
@@ -95,7 +99,7 @@ juce::String SidebarComponent::buildButtons (const std::vector<SidebarItem>& ite
         if (right == FunctionRight::notListed)
             continue;
 
-        auto& button = buttons.emplace_back (std::make_unique<CHvButton> (item.title, horizontal ? 0 : 1));
+        auto& button = buttons.emplace_back (std::make_unique<CHvButton> (item.title, horizontal ? 0 : 1));         // 1: upright
         button->setFont (getEntryFont (item.title, false));
         button->setJustification (justification);
         button->setWantsKeyboardFocus (false);                                   // keys go to the page
@@ -104,7 +108,7 @@ juce::String SidebarComponent::buildButtons (const std::vector<SidebarItem>& ite
 
         if (! item.children.empty())                                             // a heading
         {
-            const auto first = buildButtons (item.children, juce::Justification::centredRight);
+            const auto first = addButtons (item.children, juce::Justification::centredRight);
             if (firstUsable.isEmpty())
                 firstUsable = first;
             continue;
@@ -121,9 +125,7 @@ juce::String SidebarComponent::buildButtons (const std::vector<SidebarItem>& ite
 
 void SidebarComponent::refreshSelection()
 {
-    buttons.clear();
-    const auto first = buildButtons (entries, horizontal ? juce::Justification::centredLeft : juce::Justification::centred);
-
+    const auto first = rebuildButtons();
     if (selectedId.isEmpty())
         select (first, false);
     else

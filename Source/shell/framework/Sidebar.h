@@ -56,7 +56,8 @@ private:
     void readItems (const juce::var& list);
     const SidebarItem* findRecord (const juce::String& id) const;
     CHvButton* findButton (const juce::String& id) const;
-    juce::String buildButtons (const std::vector<SidebarItem>& items, juce::Justification justification);   // id of the first usable entry
+    juce::String rebuildButtons();                                               // id of the first usable entry
+    juce::String addButtons (const std::vector<SidebarItem>& items, juce::Justification justification);      // id of their first usable one
     void select (const juce::String& id, bool notifyAgain);                      // the first selection opens no page
     void choose (const juce::String& id);                                        // by the user
     void markSelected (const juce::String& id);

@@ -17,8 +17,7 @@ namespace
 bool isGone (const juce::String& name)
 {
     const auto& getGroups = getWatchLists().getGroups;
-    const auto groups = getGroups ? getGroups() : std::vector { GroupName (name) };
-    return std::ranges::none_of (groups, [&] (const GroupName& group) { return group.text == name; });
+    return getGroups && std::ranges::none_of (getGroups(), [&] (const GroupName& group) { return group.text == name; });
 }
 }
 
@@ -109,11 +108,12 @@ void showGroupMenu (juce::Component& owner, const TabEvent& tab, std::function<v
     for (int i = 0; i < groups.size(); ++i)
         menu.addItem (i + 1, groups[i], true, i == shown);
 
+    const bool isBelowContent = tab.bar.position == 2;
     const auto options = juce::PopupMenu::Options()
                              .withDeletionCheck (owner)
                              .withTargetScreenArea (tab.bar.getTabScreenBounds (tab.index))
-                             .withPreferredPopupDirection (tab.bar.position == 2 ? juce::PopupMenu::Options::PopupDirection::upwards
-                                                                             : juce::PopupMenu::Options::PopupDirection::downwards)
+                             .withPreferredPopupDirection (isBelowContent ? juce::PopupMenu::Options::PopupDirection::upwards
+                                                                          : juce::PopupMenu::Options::PopupDirection::downwards)
                              .withMaximumNumColumns (1)
                              .withStandardItemHeight (23)
                              .withMinimumWidth (100);
