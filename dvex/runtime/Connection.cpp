@@ -49,8 +49,11 @@ void Connection::block (std::optional<int> seconds)
 void Connection::cut (bool blockedNow)
 {
     std::lock_guard lock (mutex);
-    blocked = blocked || blockedNow;
-    blocks += blockedNow ? 1 : 0;
+    if (blockedNow)
+    {
+        blocked = true;
+        ++blocks;
+    }
     if (std::exchange (current, 0) == 0)
         return;
     log ("The connection is lost");
@@ -88,8 +91,8 @@ void Connection::returned()
     current = ++last;
     log ("Connected");
 
-    // Monitors hear of the connection when the last registration has its new snapshot.
-    const auto monitors = [this, number = current] (void*)
+    // Each registration holds `snapshots` until it has its new one. When the last of them lets go, monitors hear of the connection.
+    const auto tellMonitors = [this, number = current] (void*)
     {
         executor.post ([this, number]
         {
@@ -100,7 +103,7 @@ void Connection::returned()
                         monitor->tell (true);
         });
     };
-    const std::shared_ptr<void> snapshots (nullptr, monitors);
+    const std::shared_ptr<void> snapshots (nullptr, tellMonitors);
     for (const auto& registration : registrations.all())
         registration->connectionReturned (snapshots);
 }

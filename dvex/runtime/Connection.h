@@ -31,7 +31,7 @@ private:
     Executor& executor;
     Registrations& registrations;
     mutable std::mutex mutex;
-    uint64_t current = 1, last = 1, blocks = 0;
+    uint64_t current = 1, last = 1, blocks = 0;                // blocks: how often it was blocked
     bool blocked = false, connecting = false;
 };
 }

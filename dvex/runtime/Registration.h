@@ -11,6 +11,7 @@
 namespace runtime
 {
 using Status = dvex::getter_indicator;
+constexpr Milliseconds leastPause { 2900 };              // between two pushes; pulses come each second
 
 class Registration : public std::enable_shared_from_this<Registration>
 {
@@ -48,8 +49,11 @@ private:
     mutable std::mutex mutex;
     std::condition_variable called;
     std::deque<std::function<void()>> steps;
-    bool active = false, calling = false, closed = false, closedInside = false, released = false;
-    int waiting = 0;
+    bool active = false;                                 // steps are waiting or running
+    bool calling = false;                                // the callback runs, on the thread `caller`
+    bool closed = false, closedInside = false;           // inside: by the callback itself
+    bool released = false;                               // the callback is gone, or about to go
+    int waiting = 0;                                     // calls of close() that wait for the callback to return
     std::thread::id caller;
 };
 
