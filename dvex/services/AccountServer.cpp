@@ -40,7 +40,7 @@ const std::string& needNewPassword (const Fields& fields)
     return password;
 }
 
-Account needToken (Library& library, const Fields& fields)
+Account accountOfToken (Library& library, const Fields& fields)
 {
     if (auto account = library.accounts.byToken (need (fields, "token")))
         return *account;
@@ -221,7 +221,7 @@ json::Value recoverPassword (Library& library, const Fields& fields)
 
 json::Value changePassword (Library& library, const Fields& fields)
 {
-    const auto account = needToken (library, fields);
+    const auto account = accountOfToken (library, fields);
     const auto& password = needNewPassword (fields);
     if (! AccountStore::isPassword (account, need (fields, "old_password")))
         throw Refusal { 401, "原密码错误" };
@@ -238,7 +238,7 @@ json::Value changePassword (Library& library, const Fields& fields)
 // A phone that has an account already keeps it, and the WeChat sign-in leads there from now on.
 json::Value bindPhone (Library& library, const Fields& fields)
 {
-    const auto account = needToken (library, fields);
+    const auto account = accountOfToken (library, fields);
     const auto& phone = needPhone (fields);
     const auto owner = library.accounts.byPhone (phone);
     if (owner && owner->userid != account.userid && ! account.phone.empty())
@@ -256,14 +256,14 @@ json::Value bindPhone (Library& library, const Fields& fields)
 
 json::Value loginInfo (Library& library, const Fields& fields)
 {
-    const auto account = needToken (library, fields);
+    const auto account = accountOfToken (library, fields);
     return json::Object { { "unRead_message", account.unreadMessages }, { "unRead_notice", countUnread (library, account) },
                           { "login_detail", loginDetail (account) } };
 }
 
-json::Value power (Library& library, const Fields& fields)
+json::Value tokenAndLevel (Library& library, const Fields& fields)
 {
-    const auto account = needToken (library, fields);
+    const auto account = accountOfToken (library, fields);
     return json::Object { { "token", library.accounts.renewToken (fields.at ("token")) }, { "level", account.level } };
 }
 
@@ -274,7 +274,7 @@ constexpr Endpoint endpoints[] {
     { "login", login }, { "loginByCode", loginByCode }, { "wx_login", loginByWeChat }, { "no_login", visit }, { "logout", logout },
     { "reg_send_code", sendRegistrationCode }, { "sms", sendPlainCode }, { "send_ms", sendCodeWithPicture }, { "register", registerAccount },
     { "forget_pass", recoverPassword }, { "edit_pass", changePassword }, { "bind_phone", bindPhone }, { "login_info", loginInfo },
-    { "get_power", power }, { "checkUpdate", checkUpdate } };
+    { "get_power", tokenAndLevel }, { "checkUpdate", checkUpdate } };
 }
 
 std::string serviceEnd (const Library& library, const Account& account)

@@ -11,6 +11,10 @@ std::string answerAccountRequest (Library& library, const std::string& path, con
 // The last day that the user has paid for, always in the next year; empty below level 4.
 std::string serviceEnd (const Library& library, const Account& account);
 
+struct FunctionRight;
+// What an account may do with a function: usable, listed, gifted or none. An adviser may have changed it for one user.
+std::string rightOf (const Account& account, const FunctionRight& function);
+
 // WeChat users who may sign in: somebody new, and one who has an account.
 void offerWeChatCodes (Library& library);
 

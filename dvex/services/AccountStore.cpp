@@ -137,7 +137,7 @@ void AccountStore::loadLocked()
     if (std::exchange (loaded, true))
         return;
 
-    Account example;
+    Account example;                                     // with one of all that the file may hold
     example.rights["*"];
     example.sessions.emplace_back();
     const auto root = runtime::readOwnJson (accountsFile, textOf (0, { example }));
@@ -346,7 +346,7 @@ std::string AccountStore::renewToken (const std::string& token)
         if (session == sessions.end())
             return;
         session->until = std::min (session->until, now + oldTokenLife);
-        sessions.push_back ({ hashOf (fresh), std::string (session->device), now + tokenLife, session->since });
+        sessions.push_back ({ hashOf (fresh), session->device, now + tokenLife, session->since });
     });
     return fresh;
 }

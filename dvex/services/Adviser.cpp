@@ -41,7 +41,7 @@ public:
         if (step == shown)
             return {};
         shown = step;
-        for (last = std::max (last, step - static_cast<int64_t> (candles) - 1); last < step; ++last)
+        for (last = std::max (last, step - static_cast<int64_t> (candles) - 1); last < step; ++last)     // no more than the picture has
         {
             closes.push_back (std::clamp (closes.empty() ? 0.5 : closes.back() + std::normal_distribution (0.0, 0.02) (random), 0.05, 0.95));
             if (closes.size() > candles + 1)
@@ -83,7 +83,7 @@ private:
     int64_t shown = -1, last = 0;
 };
 
-std::u32string decode (const std::string& text)
+std::u32string charactersOf (const std::string& text)    // UTF-8
 {
     std::u32string result;
     for (size_t i = 0; i < text.size();)
@@ -231,7 +231,7 @@ bool Adviser::type (const std::string& text)
 {
     return withView ([&] (View& seen)
     {
-        for (const auto character : decode (text))
+        for (const auto character : charactersOf (text))
         {
             for (const bool down : { true, false })
                 seen.viewer->pressKey (platform::keySymbolOf (character), down);

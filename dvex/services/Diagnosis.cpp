@@ -273,7 +273,7 @@ std::string explain (const Rule& rule)                   // "≥2%得8分，≥0
 
 std::string titleOf (const Rule& rule, const Evidence& share)
 {
-    constexpr std::string_view placeholder = "{period}", year = "2026年";
+    constexpr std::string_view placeholder = "{period}", year = "2026年";            // a period begins with its year, which isn't shown
     const std::string title = rule.title;
     if (! title.starts_with (placeholder))
         return title;

@@ -20,14 +20,14 @@ enum Period { week = 6, quarter = 8 };
 
 // The three series are computed one after the other: once more when a trade came between them.
 static std::shared_ptr<norvek::KMessage> readBars (const market::Exchange& exchange, const LabelExK& label, size_t count,
-                                                   int64_t before, bool* earlier = nullptr)
+                                                   int64_t before, bool* hasEarlier = nullptr)
 {
     const auto code = upperCase (label.code);
     auto message = std::make_shared<norvek::KMessage> (norvek::KMessage { label });
     for (int attempt = 0; attempt < 3; ++attempt)
     {
         const auto state = exchange.changeCount (code);
-        message->none     = exchange.bars (code, label.period, count, before, market::Adjustment::none, earlier);
+        message->none     = exchange.bars (code, label.period, count, before, market::Adjustment::none, hasEarlier);
         message->forward  = exchange.bars (code, label.period, count, before, market::Adjustment::forward);
         message->backward = exchange.bars (code, label.period, count, before, market::Adjustment::backward);
         if (before != endOfTime || state == exchange.changeCount (code))
@@ -60,14 +60,15 @@ private:
 
     void changes() override
     {
-        bool earlier = true;
-        auto message = readBars (exchange, asked, 2, endOfTime, &earlier);
-        for (size_t count = 8; earlier && ! message->none.empty() && message->none.front().time > lastRaw.time; count *= 4)
-            message = readBars (exchange, asked, count, endOfTime, &earlier);
+        // Mostly two bars reach back to the one that was sent last.
+        bool hasEarlier = true;
+        auto message = readBars (exchange, asked, 2, endOfTime, &hasEarlier);
+        for (size_t count = 8; hasEarlier && ! message->none.empty() && message->none.front().time > lastRaw.time; count *= 4)
+            message = readBars (exchange, asked, count, endOfTime, &hasEarlier);
 
         const auto& bars = message->none;
         auto first = std::find_if (bars.begin(), bars.end(), [this] (const auto& bar) { return bar.time >= lastRaw.time; });
-        if (first != bars.end() && std::memcmp (&*first, &lastRaw, sizeof (lastRaw)) == 0)
+        if (first != bars.end() && std::memcmp (&*first, &lastRaw, sizeof (lastRaw)) == 0)       // it hasn't changed since
             ++first;
         if (first == bars.end())
             return;
@@ -121,13 +122,13 @@ static void requestBars (const std::string& call, const LabelExK& label, size_t 
             return;
         if (fate.kind != Fate::Kind::normal || ! isKnown (exchange, label))
         {
-            const bool failed = fate.kind == Fate::Kind::failed || fate.kind == Fate::Kind::normal;
-            callback ({ std::make_shared<norvek::KMessage> (norvek::KMessage { label }) }, failed ? Status::failed : Status::complete);
+            const bool isEmptied = fate.kind == Fate::Kind::empty || fate.kind == Fate::Kind::text;
+            callback ({ std::make_shared<norvek::KMessage> (norvek::KMessage { label }) }, isEmptied ? Status::complete : Status::failed);
             return;
         }
-        bool earlier = false;
-        const auto message = readBars (exchange, label, all ? allBars : count, time, &earlier);
-        callback ({ message }, earlier && ! all ? Status::data : Status::complete);
+        bool hasEarlier = false;
+        const auto message = readBars (exchange, label, all ? allBars : count, time, &hasEarlier);
+        callback ({ message }, hasEarlier && ! all ? Status::data : Status::complete);
     });
 }
 }

@@ -45,8 +45,7 @@ void Library::start (const std::string& text)
     library->executor.post ([accounts = &library->accounts] { accounts->load(); });
     library->executor.postAfter (Milliseconds (500), [exchange = &library->exchange]       // prepares the first chart, while the user signs in
     {
-        constexpr int day = 5;
-        exchange->bars ("SH000001", day, 500, exchange->now() + 1, market::Adjustment::none);
+        exchange->bars ("SH000001", market::dayPeriod, 500, exchange->now() + 1, market::Adjustment::none);
     });
     library->executor.postAfter (Milliseconds (1500), [search = &library->search] { search->prepare(); });   // before somebody types
     log ("Started");
@@ -85,34 +84,35 @@ Library::~Library() = default;
 
 Milliseconds Library::delay() const
 {
-    constexpr int leastDelay = 2;                        // the call that asks returns first
     thread_local std::minstd_rand random { std::random_device()() };
-    return Milliseconds (std::max (leastDelay, std::uniform_int_distribution (settings.shortestDelay, settings.longestDelay) (random)));
+    return std::max (leastDelay, Milliseconds (std::uniform_int_distribution (settings.shortestDelay, settings.longestDelay) (random)));
 }
 
 void Library::request (const std::string& name, const Arguments& arguments, std::function<void (const Fate&)> answer, Server server)
 {
     calls.record (name, arguments);
     const auto fate = calls.take (name);
-    const auto wait = fate.delay ? std::max (Milliseconds (*fate.delay), Milliseconds (2)) : delay();
+    const auto wait = fate.delay ? std::max (leastDelay, Milliseconds (*fate.delay)) : delay();
     if (server == Server::account)
     {
         executor.postAfter (wait, [fate, answer = std::move (answer)] { answer (fate); });
         return;
     }
 
+    constexpr int attempts = 20;
     const auto number = connection.number();
     if (number == 0)
         connection.connectIfPossible();
-    executor.postAfter (wait, [this, number, fate, answer = std::move (answer)] { answerWhenConnected (number, fate, answer, 20); });
+    executor.postAfter (wait, [this, number, fate, answer = std::move (answer)] { answerWhenConnected (number, fate, answer, attempts); });
 }
 
-void Library::answerWhenConnected (uint64_t number, Fate fate, const std::function<void (const Fate&)>& answer, int patience)
+// A request without a connection waits for one. What began under another connection than the present one has failed.
+void Library::answerWhenConnected (uint64_t number, Fate fate, const std::function<void (const Fate&)>& answer, int attempts)
 {
     const auto present = connection.number();
-    if (number == 0 && present == 0 && ! connection.isBlocked() && patience > 0)
+    if (number == 0 && present == 0 && ! connection.isBlocked() && attempts > 0)
     {
-        executor.postAfter (Milliseconds (20), [this, fate, answer, patience] { answerWhenConnected (0, fate, answer, patience - 1); });
+        executor.postAfter (Milliseconds (20), [this, fate, answer, attempts] { answerWhenConnected (0, fate, answer, attempts - 1); });
         return;
     }
     if (present == 0 || (number != 0 && present != number))

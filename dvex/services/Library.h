@@ -35,6 +35,7 @@ public:
     // Notes the call and runs `answer` once on a library thread, after the simulated delay.
     void request (const std::string& name, const Arguments& arguments, std::function<void (const Fate&)> answer, Server server = Server::market);
     Milliseconds delay() const;
+    static constexpr Milliseconds leastDelay { 2 };      // the call that asks returns first
 
     const Settings settings;
     Executor executor;
@@ -55,7 +56,7 @@ public:
     service::Adviser adviser;
 
 private:
-    void answerWhenConnected (uint64_t connectionNumber, Fate fate, const std::function<void (const Fate&)>& answer, int patience);
+    void answerWhenConnected (uint64_t connectionNumber, Fate fate, const std::function<void (const Fate&)>& answer, int attempts);
 
     std::unique_ptr<ControlSocket> control;
 };

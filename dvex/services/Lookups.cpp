@@ -88,7 +88,7 @@ std::string v1::QZdata_getIndexStockWithCode (const std::string& code)
     const auto* security = library ? library->exchange.find (code) : nullptr;
     if (security == nullptr)
         return {};
-    if (security->type == 0)
+    if (security->isIndex() && ! security->isBlock())
         return security->code;
 
     struct Measure { std::string_view beginning, index; };

@@ -32,7 +32,7 @@ private:
         auto& minutes = today.minutes;
         auto first = std::lower_bound (minutes.begin(), minutes.end(), last.time,
                                        [] (const auto& minute, int64_t time) { return minute.time < time; });
-        if (first != minutes.end() && std::memcmp (&*first, &last, sizeof (last)) == 0)
+        if (first != minutes.end() && std::memcmp (&*first, &last, sizeof (last)) == 0)          // it hasn't changed since
             ++first;
         minutes.erase (minutes.begin(), first);
         if (! minutes.empty())
@@ -81,11 +81,12 @@ void IMinStock::getHisMin (const std::string& code, const std::string& yyyymmdd,
     library->request ("IMinStock::getHisMin", { code, yyyymmdd },
                       [&exchange = library->exchange, code, yyyymmdd, callback = std::move (callback)] (const service::Fate& fate)
     {
-        const auto day = market::beijingMidnight (market::parseTime (yyyymmdd));
-        const bool wanted = fate.kind == service::Fate::Kind::normal && market::parseTime (yyyymmdd) != 0 && exchange.find (code) != nullptr;
+        const auto time = market::parseTime (yyyymmdd);
+        const bool hasMinutes = fate.kind == service::Fate::Kind::normal && time != 0 && exchange.find (code) != nullptr;
+        const auto day = hasMinutes ? exchange.minutes (service::upperCase (code), market::beijingMidnight (time)) : market::MinuteDay();
         const auto status = fate.kind == service::Fate::Kind::failed ? service::Status::failed : service::Status::data;
         if (callback)
-            callback (service::minuteMessage (wanted ? exchange.minutes (service::upperCase (code), day) : market::MinuteDay(), code), status);
+            callback (service::minuteMessage (day, code), status);
     });
 }
 

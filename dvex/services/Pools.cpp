@@ -243,9 +243,10 @@ Expected expectedOf (const market::Exchange& exchange, const std::string& code)
     if (forecast.profit < 0 && before < 0)
         return {};
     const auto growthOf = [&] (const market::YearFigures& each) { return each.profit > 0 && before > 0 ? each.profit / before - 1 : dvex::unknown; };
-    const auto* former = forecasts.size() > 1 && forecasts[forecasts.size() - 2].year == forecast.year ? &forecasts[forecasts.size() - 2] : nullptr;
-    return { forecast.income, forecast.profit, growthOf (forecast), forecast.profit / figures->totalShares,
-             market::yearOf (forecast.year) + 1, former != nullptr ? growthOf (*former) : dvex::unknown };
+    const auto former = forecasts.size() > 1 ? forecasts[forecasts.size() - 2] : market::YearFigures();
+    const double formerGrowth = former.year == forecast.year ? growthOf (former) : dvex::unknown;
+    const int year = market::yearOf (forecast.year) + 1;             // a forecast has the year of the results that it builds on
+    return { forecast.income, forecast.profit, growthOf (forecast), forecast.profit / figures->totalShares, year, formerGrowth };
 }
 
 std::string listAnswer (const json::Array& list) { return dataAnswer (json::Object { { "list", list } }); }

@@ -16,7 +16,7 @@ void Remembered::load()
 {
     if (std::exchange (loaded, true))
         return;
-    const Group example { "", { std::string() } };
+    const Group example { "", { std::string() } };       // with one of all that the file may hold
     const auto root = readOwnJson (rememberedFile, textOf ({ v1::Minimal() }, { { "*", std::vector { example } } }));
     if (const auto* list = json::member (root, "recent"))
         for (const auto& entry : list->GetArray())

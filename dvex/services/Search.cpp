@@ -37,8 +37,8 @@ const std::vector<Search::Row>& Search::securities() const
                          std::string (exchange.initialsOf (security.code)), otherInitials (security.name),
                          security.name.starts_with ('*') ? '*' + std::string (exchange.initialsOf (security.code)) : std::string() };
             row.order = security.shortCode;
-            row.maskBits = security.type == 0 ? indices : security.type == 1 ? blocks : stocks;
-            row.rank = security.type == 0 ? 1 : security.type == 1 ? 2 : 0;
+            row.maskBits = security.isBlock() ? blocks : security.isIndex() ? indices : stocks;
+            row.rank = security.isBlock() ? Rank::blocks : security.isIndex() ? Rank::indices : Rank::stocks;
             row.security = &security;
             securityRows.push_back (std::move (row));
         }
@@ -48,10 +48,13 @@ const std::vector<Search::Row>& Search::securities() const
                     securityKeys.emplace_back (key, &row);
         std::sort (securityKeys.begin(), securityKeys.end());
         for (const auto& row : securityRows)
-            for (size_t i = 1; i < row.keys[2].size(); ++i)
+        {
+            const std::string_view name = row.keys[2];
+            for (size_t i = 1; i < name.size(); ++i)
                 // A Chinese character begins, or the ST of *ST.
-                if (static_cast<unsigned char> (row.keys[2][i]) >= 0xc0 || row.keys[2][i - 1] == '*')
-                    nameEnds.emplace_back (std::string_view (row.keys[2]).substr (i), &row);
+                if (static_cast<unsigned char> (name[i]) >= 0xc0 || name[i - 1] == '*')
+                    nameEnds.emplace_back (name.substr (i), &row);
+        }
         std::sort (nameEnds.begin(), nameEnds.end());
     });
     return securityRows;
@@ -72,7 +75,7 @@ void Search::setRows (int kind, const std::vector<std::string>& codes, const std
             row.keys[4] = market::initialsOfText (names[i].substr (0, names[i].size() - quotes.size()));
         row.order = codes[i];
         row.maskBits = kind == indicator ? indicatorNames : functionKeys;
-        row.rank = kind == indicator ? 4 : 3;
+        row.rank = kind == indicator ? Rank::indicators : Rank::functions;
         rows.push_back (std::move (row));
     }
     std::unique_lock lock (mutex);

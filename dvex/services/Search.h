@@ -20,12 +20,14 @@ public:
     void setRows (int kind, const std::vector<std::string>& codes, const std::vector<std::string>& names);
 
 private:
+    enum class Rank { stocks, indices, blocks, functions, indicators };              // among matches that are equally good, the first come first
+
     struct Row
     {
         std::array<std::string, 6> keys;                 // what the text is compared with, in capitals
         std::string order;                               // among rows of one kind
         int maskBits = 0;                                // a search whose mask has one of them finds the row
-        int rank = 0;                                    // stocks, indices, blocks, functions, indicators
+        Rank rank = Rank::stocks;
         const v1::ObjInfo* security = nullptr;
         v1::ObjInfo own;                                 // functions and indicators
     };

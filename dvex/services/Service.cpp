@@ -28,9 +28,10 @@ static json::Value emptied (const rapidjson::Value& value)
         return json::Array();
     if (value.IsObject())
     {
-        const auto isTable = [] (const auto& member) { return member.value.IsObject() || member.value.IsArray(); };
+        const auto isRow = [] (const auto& member) { return member.value.IsObject() || member.value.IsArray(); };
+        const bool isTable = value.MemberCount() > 1 && std::all_of (value.MemberBegin(), value.MemberEnd(), isRow);
         json::Object result;
-        if (value.MemberCount() > 1 && std::all_of (value.MemberBegin(), value.MemberEnd(), isTable))
+        if (isTable)
             return result;
         for (const auto& member : value.GetObject())
             result.add (member.name.GetString(), emptied (member.value));
@@ -39,9 +40,7 @@ static json::Value emptied (const rapidjson::Value& value)
     if (value.IsString())
     {
         const std::string text (value.GetString(), value.GetStringLength());
-        if (text.starts_with ('{') || text.starts_with ('['))
-            return text.front() == '{' ? "{}" : "[]";
-        return text;
+        return text.starts_with ('{') ? "{}" : text.starts_with ('[') ? "[]" : text;     // some hold JSON
     }
     return value.IsNumber() ? json::raw (json::numberText (value.GetDouble()))
                             : json::raw (value.IsTrue() ? "true" : value.IsFalse() ? "false" : "null");
@@ -157,7 +156,7 @@ public:
     {
         if (! family.watch || (now < nextTurn.load() && ! hurried) || isBusy())
             return;
-        nextTurn = now + std::chrono::milliseconds (2900);
+        nextTurn = now + leastPause;
         run ([this]
         {
             const auto time = library.exchange.now();

@@ -19,6 +19,7 @@ namespace service
 {
 using TextCallback = std::function<void (const std::string& text, dvex::getter_indicator)>;
 
+// The callbacks of the interfaces as one type.
 TextCallback plain (JsonCallback callback);
 TextCallback forMarket (MarketCallback callback, bool shanghai);
 TextCallback forCodes (CodesCallback callback, std::vector<std::string> codes);
@@ -35,7 +36,12 @@ void answer (const std::string& call, const Arguments& arguments, JsonCallback c
 Compute once (Compute change);
 
 // The exchange's time when a subscription was looked at before (at first: when it began), and now.
-struct Look { int64_t before = 0, now = 0; };
+struct Look
+{
+    bool hasNew (int64_t period) const { return before / period != now / period; }   // 60: another minute has begun, 3600: another hour
+
+    int64_t before = 0, now = 0;
+};
 
 // The subscriptions of one family: one callback for each list of arguments.
 class Family

@@ -61,7 +61,8 @@ private:
             return;
         loadedFor = Library::running();
         users.clear();
-        const auto root = runtime::readOwnJson (form.file, json::Object { { "*", json::Array().add (form.write ({})) } }.text());
+        const json::Object example { { "*", json::Array().add (form.write ({})) } };             // any user with one entry
+        const auto root = runtime::readOwnJson (form.file, example.text());
         if (root.IsObject())
             for (const auto& user : root.GetObject())
             {

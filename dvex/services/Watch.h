@@ -6,8 +6,6 @@
 
 namespace service
 {
-constexpr Milliseconds leastPause { 2900 };              // between two pushes; pulses come each second
-
 template <typename Message> class Watch : public Callback<const Message&, Status>
 {
 public:
@@ -57,7 +55,7 @@ public:
     }
 
     bool needsPulse() const override { return ! this->ended; }
-    void connectionReturned (std::shared_ptr<void> told) override { startSnapshot (std::move (told)); }
+    void connectionReturned (std::shared_ptr<void> heldUntilSent) override { startSnapshot (std::move (heldUntilSent)); }
     void end() override
     {
         this->run ([this]
@@ -79,9 +77,9 @@ protected:
     bool canHurry = true;
 
 private:
-    void startSnapshot (std::shared_ptr<void> told)
+    void startSnapshot (std::shared_ptr<void> heldUntilSent)
     {
-        this->run ([this, told = std::move (told)]
+        this->run ([this, heldUntilSent = std::move (heldUntilSent)]
         {
             const auto connection = library.connection.number();
             if (isLive() || this->ended || connection == 0)

@@ -4,6 +4,7 @@
 #include <dvex/yhqx.h>
 
 #include <algorithm>
+#include <bit>
 
 #include "services/AccountServer.h"
 #include "services/Command.h"
@@ -28,7 +29,7 @@ void announceRights (const Account& account)
 }
 
 static void post (const std::string& call, const std::string& base, unsigned port, const std::string& path,
-                  const std::string& body, JsonCallback callback, int seconds)
+                  const std::string& body, JsonCallback callback, std::chrono::seconds limit)
 {
     const auto shownPath = path.substr (0, path.find ('?'));                // the query may hold a token
     if (isOwnHost (base))
@@ -36,8 +37,15 @@ static void post (const std::string& call, const std::string& base, unsigned por
                 [path, body] (Library& library) { return answerAccountRequest (library, path, body); }, Library::Server::account);
     else
         forwardToHost (call, { base, shownPath },
-                       { runtime::httpAddress (base, port, path), body, body.starts_with ('{'), std::chrono::seconds (seconds) },
+                       { runtime::httpAddress (base, port, path), body, body.starts_with ('{'), limit },
                        plain (std::move (callback)));
+}
+
+std::string rightOf (const Account& account, const FunctionRight& function)
+{
+    if (const auto changed = account.rights.find (std::string (function.code)); changed != account.rights.end())
+        return changed->second;
+    return (function.levels & account.level) != 0 ? "usable" : "listed";
 }
 
 static std::string permissions (const Account& account)
@@ -45,8 +53,7 @@ static std::string permissions (const Account& account)
     json::Array list;
     for (const auto& function : functionRights)
     {
-        const auto found = account.rights.find (std::string (function.code));
-        const auto right = found == account.rights.end() ? (function.levels & account.level) != 0 ? "usable" : "listed" : found->second;
+        const auto right = rightOf (account, function);
         if (right != "none")
             list.add (json::Object { { "code", function.code }, { "name", function.name }, { "ptype", 0 }, { "pfrom", right == "gifted" ? 2 : 1 },
                                      { "disabled", right == "listed" }, { "clickType", 1 },
@@ -101,7 +108,7 @@ static const Command accountCommands[] {
               throw CommandError ("level=<n> is missing");
           const auto level = numberFrom (wanted.at ("level"), "The level");
           const auto bit = level & ~int64_t { 1024 };
-          if (bit < 1 || bit > 128 || (bit & (bit - 1)) != 0)
+          if (bit < 1 || bit > 128 || ! std::has_single_bit (static_cast<uint64_t> (bit)))
               throw CommandError ("The level is 1, 2, 4 ... 128, with or without 1024 added");
           library.accounts.change (account->userid, [level] (Account& a) { a.level = static_cast<int> (level); });
           announceRights (*library.accounts.byUserId (account->userid));
@@ -144,12 +151,12 @@ using runtime::secret;
 
 void dvex::QZdata_post (const std::string& base, unsigned port, const std::string& path, const std::string& body, JsonCallback callback)
 {
-    service::post ("dvex::QZdata_post", base, port, path, body, std::move (callback), 5);
+    service::post ("dvex::QZdata_post", base, port, path, body, std::move (callback), std::chrono::seconds (5));
 }
 
 void dvex::QZdata_postLogin (const std::string& base, unsigned port, const std::string& path, const std::string& body, JsonCallback callback)
 {
-    service::post ("dvex::QZdata_postLogin", base, port, path, body, std::move (callback), 15);
+    service::post ("dvex::QZdata_postLogin", base, port, path, body, std::move (callback), std::chrono::seconds (15));
 }
 
 void dvex::QZdata_getPermission (const std::string& token, const std::string& deviceId, JsonCallback callback)

@@ -37,7 +37,7 @@ service::Family advice { "cwkz", watch };
 
 void watch (Library& library, const service::Arguments& arguments, service::Look look)
 {
-    if (look.before / 300 != look.now / 300)
+    if (look.hasNew (5 * 60))
         for (const auto& [name, content] : categoriesOf (library))
             advice.push (arguments, service::node ("/cwkz/" + name, content.text));
 }

@@ -13,13 +13,14 @@ namespace
 using service::Library;
 using market::Exchange;
 using runtime::split, runtime::trimmed;
+namespace fieldIds = market::fieldIds;
 
 struct QuoteField { const char* keyword; int field; };
 
 constexpr QuoteField quoteFields[]                       // in the order of the predicates' keys
 {
-    { "NewPrice", 33 }, { "IncreaseRatio", 199 }, { "IncomeRatio", 258 }, { "Volume", 42 }, { "NetRatio", 259 },
-    { "TotalMarketValue", 261 }, { "CirculateMarketValue", 260 },
+    { "NewPrice", fieldIds::price }, { "IncreaseRatio", fieldIds::change }, { "IncomeRatio", fieldIds::pe }, { "Volume", 42 },
+    { "NetRatio", fieldIds::pb }, { "TotalMarketValue", fieldIds::totalValue }, { "CirculateMarketValue", 260 },
 };
 
 struct CompanyFigure { const char* keyword; double (*value) (const v1::Financial&); };

@@ -10,11 +10,11 @@ namespace service
 {
 namespace
 {
-int64_t midnightOf (const Library& library, const std::string& date)             // 0: no trading day
+int64_t findTradingDay (const Library& library, const std::string& date)         // 0: there is none up to now
 {
     for (const auto day : library.exchange.tradingDays())
-        if (market::timeText (day).starts_with (date))
-            return date.size() == 10 && day <= library.exchange.now() ? day : 0;
+        if (market::dateText (day) == date)
+            return day <= library.exchange.now() ? day : 0;
     return 0;
 }
 
@@ -42,9 +42,10 @@ Quotes quotesOf (const market::Exchange& exchange, const std::vector<std::string
 // Prices and volumes as the sector's chart has them, the rest from its members.
 v1::Dyna quoteOf (const market::Exchange& exchange, const v1::stBlock& sector, int64_t day, const Quotes& quotes)
 {
-    constexpr size_t daysBefore = 5;
+    constexpr size_t daysBefore = 5, daysWithRange = 1;  // the highest and lowest prices take long
     v1::Dyna quote;
-    auto bars = exchange.bars (sector.code, market::dayPeriod, daysBefore + 1, day + market::secondsPerDay, market::Adjustment::none, nullptr, 1);
+    auto bars = exchange.bars (sector.code, market::dayPeriod, daysBefore + 1, day + market::secondsPerDay, market::Adjustment::none, nullptr,
+                               daysWithRange);
     if (bars.empty() || bars.back().time < day || bars.back().volume <= 0)
         return quote;
     const auto bar = bars.back();
@@ -129,7 +130,7 @@ std::string rowsOfDay (const Library& library, const std::string& blockId, const
 {
     const auto& exchange = library.exchange;
     const auto* block = exchange.findBlock (blockId);
-    const auto day = midnightOf (library, date);
+    const auto day = findTradingDay (library, date);
     std::vector<v1::Dyna> rows;
     if (block != nullptr && day > 0)
     {

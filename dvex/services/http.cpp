@@ -27,7 +27,7 @@ void forwardToHost (const std::string& call, const Arguments& arguments, runtime
         executor.postAfter (wait, [callback, text = std::move (text), status] { if (callback) callback (text, status); });
     };
 
-    const runtime::Milliseconds wait (std::max (fate.delay.value_or (0), 2));
+    const auto wait = std::max (Library::leastDelay, runtime::Milliseconds (fate.delay.value_or (0)));
     if (fate.kind != Fate::Kind::normal || request.url.empty())
         finish (fate.text, fate.kind == Fate::Kind::failed || request.url.empty() ? Status::failed : Status::data, wait);
     else

@@ -20,7 +20,7 @@ struct Kind { const char *node, *name; double likelihood, largestPart; };       
 constexpr Kind kinds[] { { "gongmu", "公募基金", 0.35, 0.12 }, { "simu", "私募基金", 0.15, 0.05 }, { "qfii", "QFII", 0.08, 0.04 },
                          { "baoxian", "保险", 0.10, 0.06 }, { "shebao", "社保基金", 0.12, 0.05 } };
 
-// Of the latest one whose holdings are published: since the year 0.
+// The number of the latest quarter whose holdings are published. The first one of the year 0 is 1.
 int publishedQuarter (int64_t time) { return market::monthOf (time - publishedAfter * market::secondsPerDay) / 3; }
 int64_t endOf (int quarter) { return market::timeOfDate (3 * quarter / 12, 3 * quarter % 12 + 1, 1); }       // the midnight after it
 

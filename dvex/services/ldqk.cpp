@@ -13,7 +13,7 @@ service::Family updates { "ldqk", watch };
 void watch (service::Library& library, const service::Arguments& arguments, service::Look look)
 {
     const auto& exchange = library.exchange;
-    if (look.before / 300 != look.now / 300 && (exchange.isTrading (look.before) || exchange.isTrading (look.now)))
+    if (look.hasNew (5 * 60) && (exchange.isTrading (look.before) || exchange.isTrading (look.now)))
         updates.push (arguments, service::node ("/ldqk/zijin_bs", std::to_string (look.now * 1000)));
 }
 

@@ -19,7 +19,7 @@ Pool margin { "LrclStockPool", [] (Library& library, int64_t time)
     std::vector<PoolItem> items;
     for (const auto& code : allShares (library.exchange))
     {
-        auto days = exchange.figures().marginTrading (code, 45);
+        auto days = exchange.figures().marginTrading (code, 45);             // enough for 30 up to that time
         std::erase_if (days, [=] (const auto& day) { return day.day + market::secondsPerDay > time; });          // figures appear the next morning
         if (days.size() < 30 || ! std::all_of (days.end() - 3, days.end(), [] (const auto& day) { return day.netBuying > 0; }))
             continue;

@@ -83,10 +83,9 @@ static json::Value show (Library& library, const Arguments& words)
                                               { "incomeGrowth", figures->incomeGrowth }, { "income", figures->MainIncome() } });
     if (block != nullptr)
         result.add ("members", json::Array (block->members));
-    else if (const auto picks = PickTable::at (library, Pool::find ("yijiansandiao")->stamp (library) / 1000)
-                                    ->signalsOf (security->code);
-             ! security->isIndex())
+    else if (! security->isIndex())
     {
+        const auto signals = PickTable::at (library, Pool::find ("yijiansandiao")->stamp (library) / 1000)->signalsOf (security->code);
         std::vector<std::string> holders;
         for (auto* pool : Pool::all())
             if (pool->holds (library, security->code))
@@ -99,7 +98,7 @@ static json::Value show (Library& library, const Arguments& words)
             for (const auto& purchase : exchange.buyers().pool (kind, exchange.now()))
                 if (purchase.code == security->code)
                     buyers.add (json::Object { { "who", name }, { "day", market::dateText (purchase.day) }, { "money", purchase.money } });
-        result.add ("signals", json::Array (picks)).add ("pools", json::Array (holders)).add ("buyers", buyers);
+        result.add ("signals", json::Array (signals)).add ("pools", json::Array (holders)).add ("buyers", buyers);
     }
     return result;
 }
@@ -111,9 +110,9 @@ static json::Value end (Library& library, const Arguments& words)
     int count = 0;
     for (const auto& registration : library.registrations.all())
     {
-        const bool named = name == "all" || registration->kind == name || registration->kind.starts_with (name + "::");
-        if (named && registration->kind != "monitor" && ! registration->ended
-            && (label.empty() || registration->label == label || registration->label.starts_with (label + " ")))
+        const bool hasName = name == "all" || registration->kind == name || registration->kind.starts_with (name + "::");
+        const bool hasLabel = label.empty() || registration->label == label || registration->label.starts_with (label + " ");
+        if (hasName && hasLabel && registration->kind != "monitor" && ! registration->ended)
         {
             registration->end();
             ++count;

@@ -68,8 +68,10 @@ std::vector<Row> marginRows (const market::Exchange& exchange, const std::vector
             sum = figuresOf (code);
         else
             for (const auto& member : block->members)
-                if (const auto& figures = figuresOf (member))
-                    sum = sum ? *sum += *figures : *figures;
+                if (const auto& figures = figuresOf (member); figures && sum)
+                    *sum += *figures;
+                else if (figures)
+                    sum = figures;
         if (sum)
             rows.push_back ({ code, named (*sum) });
     }
@@ -102,7 +104,7 @@ void dvex::QZdata_getMTSSRank (const std::string& listId, const std::string& mem
         const auto& exchange = library.exchange;
         const auto* list = exchange.findBlock (memberBlock.empty() ? listId : memberBlock);
         if (list == nullptr)
-            list = exchange.findBlock ("QZ" + memberBlock);
+            list = exchange.findBlock ("QZ" + memberBlock);              // a sector's code comes without its first two letters
         if (list == nullptr)
             throw std::runtime_error ("there is no such list");
         auto rows = marginRows (exchange, list->members);
@@ -125,7 +127,7 @@ void dvex::QZdata_getGeGuJiHui (const std::string& key, bool ascending, JsonCall
     service::answer ("dvex::QZdata_getGeGuJiHui", { key, ascending ? "ascending" : "descending" }, std::move (callback), [=] (Library& library)
     {
         std::vector<Row> rows;
-        for (const auto& code : library.exchange.findBlock ("qz_1_sec_10")->members)
+        for (const auto& code : library.exchange.findBlock ("qz_1_sec_10")->members)             // 沪深股通
             if (const auto held = library.exchange.figures().newestHolding (code))
                 rows.push_back ({ code, { { "ccass_holding", held->shares }, { "net_buy_vol", held->bought },
                                           { "holding_ratio", held->ratio }, { "holding_ratio2", held->ratioOfAll },

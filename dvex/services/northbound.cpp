@@ -13,7 +13,7 @@ std::vector<market::NorthboundMinute> minutesOf (Library& library, bool shanghai
     return market::northboundMinutes (library.exchange, library.settings.market.seed, shanghai);
 }
 
-json::Value textOf (const std::vector<market::NorthboundMinute>& minutes)
+json::Value amountsOf (const std::vector<market::NorthboundMinute>& minutes)
 {
     const auto now = minutes.empty() ? market::NorthboundMinute() : minutes.back();
     return json::Object { { "used_amt", now.used }, { "daily_amount_balance", market::northboundLimit - now.used },
@@ -41,7 +41,7 @@ struct Minutes
 
     void watch (Library& library, const service::Arguments& arguments, service::Look look)
     {
-        if (look.before / 60 == look.now / 60)                   // nothing can have changed
+        if (! look.hasNew (60))                                  // nothing can have changed
             return;
         const auto minutes = minutesOf (library, arguments == nameOf (true));
         if (! minutes.empty() && minutes.back().time > look.before)
@@ -52,14 +52,14 @@ struct Minutes
     service::Family feed;
 };
 
-Minutes texts { "bxzj::text", [] (const auto& minutes) { return service::node ("/bxzj/text", textOf (minutes).text); } };
+Minutes texts { "bxzj::text", [] (const auto& minutes) { return service::node ("/bxzj/text", amountsOf (minutes).text); } };
 Minutes lines { "bxzj::line", [] (const auto& minutes) { return service::node ("/bxzj/line", pointOf (minutes.back()).text); } };
 }
 
 void bxzj::getText (bool shanghai, MarketCallback callback)
 {
     service::answer ("bxzj::getText", nameOf (shanghai), service::forMarket (std::move (callback), shanghai),
-                     [=] (Library& library) { return textOf (minutesOf (library, shanghai)).text; });
+                     [=] (Library& library) { return amountsOf (minutesOf (library, shanghai)).text; });
 }
 void bxzj::subscribeText (bool shanghai, MarketCallback callback)
 {

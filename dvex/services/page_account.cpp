@@ -19,18 +19,10 @@ static json::Value signInsOf (const Account& account)
 
 static std::string hiddenNumber (const std::string& phone) { return phone.size() == 11 ? phone.substr (0, 3) + "****" + phone.substr (7) : ""; }
 
-// What an account may do with a function. An adviser may have changed it for one user.
-static std::string rightOf (const std::optional<Account>& account, const FunctionRight& function)
-{
-    constexpr int visitorLevel = 1;
-    if (account)
-        if (const auto changed = account->rights.find (std::string (function.code)); changed != account->rights.end())
-            return changed->second;
-    return (function.levels & (account ? account->level : visitorLevel)) != 0 ? "usable" : "listed";
-}
-
 json::Value makeAccount (Library& library, const std::string& token)
 {
+    Account visitor;
+    visitor.level = 1;
     const auto account = library.accounts.byToken (token);
     const auto samples = library.accounts.samples();
 
@@ -41,7 +33,7 @@ json::Value makeAccount (Library& library, const std::string& token)
         for (const auto& [sample, password] : samples)
             if ((function.levels & sample.level) != 0)
                 others.add (sample.username);
-        const auto right = rightOf (account, function);
+        const auto right = rightOf (account ? *account : visitor, function);
         functions.add (json::Object { { "code", function.code }, { "name", function.name }, { "right", right }, { "accounts", others } });
     }
     json::Object answer { { "functions", functions }, { "samples", samples.size() } };

@@ -14,7 +14,7 @@ struct ArticleList
 {
     const char* kind;
     std::vector<Subject> subjects;
-    v1::eBlockType blocks = v1::eBlockType {};           // pieces on these sectors only
+    std::optional<v1::eBlockType> sectors {};            // pieces on these only
 };
 
 const ArticleList& findList (std::string_view kind)      // of an unknown name: the news
@@ -42,8 +42,8 @@ market::Articles::Part newestArticles (Library& library, const ArticleChoice& ch
         return {};
     auto codes = choice.codes.value_or (std::vector<std::string>());
     const auto& list = findList (choice.kind);
-    if (list.blocks != v1::eBlockType {})
-        for (const auto* block : library.exchange.blocksOfType (list.blocks))
+    if (list.sectors)
+        for (const auto* block : library.exchange.blocksOfType (*list.sectors))
             codes.push_back (block->code);
     return library.articles.latest (list.subjects, static_cast<size_t> (first), static_cast<size_t> (count), codes, choice.since);
 }
@@ -99,15 +99,16 @@ json::Value makeArticle (Library& library, const std::string& id, const ArticleC
 {
     auto article = library.articles.find (id);
     if (id.empty())
-        for (const auto& newest : newestArticles (library, choice, 0, 1).articles)
-            article = newest;
+        if (const auto newest = newestArticles (library, choice, 0, 1).articles; ! newest.empty())
+            article = newest.front();
     if (! article)
         return json::Object();
 
+    constexpr int related = 9;                           // this article is one of them, if it is new
     json::Array passages, more;
     for (const auto& passage : library.articles.passages (*article))
         passages.add (passageRecord (passage));
-    for (const auto& other : newestArticles (library, { "all", runtime::split (article->code, ",") }, 0, 9).articles)
+    for (const auto& other : newestArticles (library, { "all", runtime::split (article->code, ",") }, 0, related).articles)
         if (other.id != article->id)
             more.add (articleCard (other));
     return articleCard (*article).add ("passages", passages).add ("more", more);

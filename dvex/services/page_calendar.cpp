@@ -126,9 +126,9 @@ json::Value makeCalendar (Library& library, int64_t month)
     const auto first = month != 0 ? month : monthStart (today);
     const auto end = monthStart (first + 31 * market::secondsPerDay);
 
-    std::map<int64_t, v1::HisQuote> market;              // how the Shanghai index did
+    std::map<int64_t, v1::HisQuote> indexBars;
     for (const auto& bar : barsOfMonth (exchange, "SH000001", end))
-        market[bar.time] = bar;
+        indexBars[bar.time] = bar;
     auto extremes = extremesOfDays (exchange, end);
     std::map<int64_t, std::map<Event, std::vector<std::string>>> events;                 // names of the shares
     for (const auto& event : exchange.events (first, end - 1))
@@ -140,7 +140,7 @@ json::Value makeCalendar (Library& library, int64_t month)
         const auto announcements = day > today ? 0 : library.articles.countOfDay (market::Subject::announcement, day);
         json::Object record { { "date", market::dateText (day) }, { "open", market::isTradingDay (day) }, { "today", day == today },
                               { "events", eventsOfDay (events[day]) }, { "announcements", announcements } };
-        if (const auto bar = market.find (day); bar != market.end())
+        if (const auto bar = indexBars.find (day); bar != indexBars.end())
             record.add ("change", changeOf (bar->second)).add ("amount", bar->second.amount).add ("industries", extremes[day]);
         days.add (record);
     }

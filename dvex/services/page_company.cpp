@@ -64,12 +64,12 @@ constexpr ReportRow reportRows[]
 json::Value reportRecord (const Exchange& exchange, const v1::Financial& latest)
 {
     const auto before = exchange.figures().yearBefore (latest.code);
-    const double newShares = before != nullptr ? before->totalShares / latest.totalShares : 1;           // bonus shares count for both years
+    const double sharesThen = before != nullptr ? before->totalShares / latest.totalShares : 1;          // as a part of today's
     json::Array list;
     for (const auto& [title, kind, figure] : reportRows)
     {
         const bool isPerShare = kind == std::string_view ("price");
-        const double figureBefore = before != nullptr ? figure (*before) * (isPerShare ? newShares : 1) : dvex::unknown;
+        const double figureBefore = before != nullptr ? figure (*before) * (isPerShare ? sharesThen : 1) : dvex::unknown;    // per share of today
         list.add (json::Object { { "title", title }, { "kind", kind }, { "now", orNull (figure (latest)) }, { "before", orNull (figureBefore) } });
     }
     return json::Object { { "period", periodText (latest) }, { "before", before != nullptr ? periodText (*before) : "" }, { "rows", list } };

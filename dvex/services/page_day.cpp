@@ -20,9 +20,9 @@ constexpr std::array markets { "SH000001", "SZ399106" };
 // The trading day that a page means: the latest one, or an earlier one. It is refused where the exchange has no prices any more.
 int64_t tradingDayOf (const Exchange& exchange, int64_t asked)
 {
-    const auto today = exchange.currentDay();
-    if (asked == 0 || asked >= today)
-        return today;
+    const auto latest = exchange.currentDay();
+    if (asked == 0 || asked >= latest)
+        return latest;
     if (asked < exchange.tradingDays().front())
         throw std::runtime_error ("no figures of " + market::dateText (asked));
     return market::midnightOf (market::dayNumber (asked));
@@ -176,19 +176,19 @@ json::Value limitUpsOf (const SharesOfDay& shares)
 json::Value makeDaySummary (Library& library, int64_t asked)
 {
     const auto& exchange = library.exchange;
-    const auto now = exchange.now(), today = exchange.currentDay(), present = market::beijingMidnight (now);
+    const auto now = exchange.now(), latest = exchange.currentDay(), today = market::beijingMidnight (now);
     const auto day = tradingDayOf (exchange, asked);
     const auto days = exchange.tradingDays();
-    const bool isOver = day < today || now - today >= market::clock_times::close;
-    const bool isBefore = ! isOver && ! hasBegun (exchange);
+    const bool isOver = day < latest || now - latest >= market::clock_times::close;
+    const bool isYetToBegin = ! isOver && ! hasBegun (exchange);
     json::Object answer {
         { "date", market::dateText (day) },
         { "before", market::dateText (dayBefore (days, day)) },
-        { "isPresent", present == day },
-        { "opens", std::ranges::binary_search (days, present) },
+        { "isPresent", today == day },
+        { "opens", std::ranges::binary_search (days, today) },
         { "time", market::timeText (now).substr (11, 5) },
-        { "state", isOver ? "closed" : isBefore ? "before" : "running" } };
-    if (isBefore)
+        { "state", isOver ? "closed" : isYetToBegin ? "before" : "running" } };
+    if (isYetToBegin)
         return answer;
 
     const SharesOfDay shares (exchange, countedShares (exchange), day);

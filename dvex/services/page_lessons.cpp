@@ -12,7 +12,7 @@ namespace service
 {
 using market::Exchange;
 
-static json::Object nameOf (const v1::ObjInfo& info) { return { { "code", info.code }, { "name", info.name } }; }
+static json::Object codeAndName (const v1::ObjInfo& info) { return { { "code", info.code }, { "name", info.name } }; }
 
 //======================================================================================================================
 // Adds a figure of the bar's day. Days without one lack the member.
@@ -63,7 +63,7 @@ json::Value makeBars (Library& library, const std::string& code, int64_t day, in
         addOfDay (row, "balance", margins, bar.time, &market::DayMargin::balance);
         rows.add (row);
     }
-    return nameOf (*info).add ("bars", rows);
+    return codeAndName (*info).add ("bars", rows);
 }
 
 //======================================================================================================================
@@ -137,7 +137,7 @@ json::Value makeHoldings (Library& library)
     std::ranges::stable_sort (holdings, std::greater(), &Holding::part);
     json::Array rows;
     for (const auto& [code, part] : holdings | std::views::take (shown))
-        rows.add (nameOf (*library.exchange.find (code)).add ("part", part));
+        rows.add (codeAndName (*library.exchange.find (code)).add ("part", part));
     return json::Object { { "rows", rows } };
 }
 
@@ -284,7 +284,7 @@ json::Value makeMinutes (Library& library, const std::string& code)
     json::Array rows;
     for (const auto& minute : minutes.minutes)
         rows.add (minuteRecord (minute, *info));
-    auto answer = nameOf (*info).add ("day", market::dateText (day)).add ("previousClose", minutes.head.previousClose).add ("minutes", rows);
+    auto answer = codeAndName (*info).add ("day", market::dateText (day)).add ("previousClose", minutes.head.previousClose).add ("minutes", rows);
     if (info->isIndex())
         return answer;
     const auto quote = exchange.quotesOn ({ &info->code, 1 }, day).front();
@@ -296,14 +296,14 @@ json::Value makeIndustryDays (Library& library)
     constexpr size_t shown = 10;
     const auto end = lastClosedDay (library.exchange) + market::secondsPerDay;
     json::Array days, rows;
-    for (const auto* block : library.exchange.blocksOfType (v1::eBlockType::industry))
+    const auto industries = library.exchange.blocksOfType (v1::eBlockType::industry);
+    for (const auto* block : industries)
     {
-        const bool isFirst = rows.text() == "[]";
         json::Array changes;
         for (const auto& bar : library.exchange.dayBars (block->code, shown, end))
         {
             changes.add (changeOf (bar));
-            if (isFirst)
+            if (block == industries.front())             // all have the same days
                 days.add (market::dateText (bar.time));
         }
         rows.add (json::Object { { "code", block->code }, { "name", block->name }, { "changes", changes } });

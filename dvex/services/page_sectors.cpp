@@ -153,33 +153,33 @@ struct Heat
     {
         for (auto bar = sector.bars.rbegin(); bar != sector.bars.rend() && changeOf (*bar) > 0; ++bar)
         {
-            ++rising;
+            ++daysRising;
             since = bar->time;
             gain = 100 * (sector.bars.back().close / bar->previousClose - 1);
         }
         for (const auto& [day, moves] : days)
-            times += static_cast<int> (std::ranges::count (moves | std::views::take (firstPlaces), sector.block, &Move::block));
+            daysInFront += static_cast<int> (std::ranges::count (moves | std::views::take (firstPlaces), sector.block, &Move::block));
     }
 
-    int     rising = 0, times = 0;        // days
+    int     daysRising = 0, daysInFront = 0;
     int64_t since = 0;
     double  gain = 0;
 };
 
 std::string riseText (const Sector& sector, const Heat& heat)
 {
-    if (heat.rising == 0)
+    if (heat.daysRising == 0)
         return "当日下跌" + percentText (sector.change()) + "，跌幅较小";
-    if (heat.rising == 1)
+    if (heat.daysRising == 1)
         return "上涨第一日，涨" + percentText (heat.gain);
-    return "连涨" + std::to_string (heat.rising) + "日，自" + market::dateText (heat.since).substr (5) + "起累计上涨" + percentText (heat.gain);
+    return "连涨" + std::to_string (heat.daysRising) + "日，自" + market::dateText (heat.since).substr (5) + "起累计上涨" + percentText (heat.gain);
 }
 
 std::string reasonOf (const Sector& sector, const Heat& heat, const std::string& kindName)
 {
     auto text = riseText (sector, heat);
-    if (heat.times > 1)
-        text += "，近" + std::to_string (daysOfSectors) + "日" + std::to_string (heat.times) + "次居" + kindName + "前五";
+    if (heat.daysInFront > 1)
+        text += "，近" + std::to_string (daysOfSectors) + "日" + std::to_string (heat.daysInFront) + "次居" + kindName + "前五";
     text += "。";
     if (! sector.isTraded())
         return text;
@@ -209,10 +209,11 @@ void rankHotspots (Library& library, const std::string&, FigureTable& table)
         for (const auto& sector : sectors | std::views::take (count))
         {
             const Heat heat (sector, days);
-            const auto gain = heat.rising > 0 ? json::Value (heat.gain) : noValue();
+            const auto gain = heat.daysRising > 0 ? json::Value (heat.gain) : noValue();
             const auto mainNet = sector.isTraded() ? json::Value (sector.mainNet()) : noValue();
             table.rows.push_back ({ sector.block->code, sector.block->name, {},
-                                    { kindName, sector.change(), heat.rising, gain, heat.times, breadthOf (sector), mainNet, leaderCards (sector) },
+                                    { kindName, sector.change(), heat.daysRising, gain, heat.daysInFront, breadthOf (sector), mainNet,
+                                      leaderCards (sector) },
                                     reasonOf (sector, heat, kindName) });
         }
     }

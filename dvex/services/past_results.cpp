@@ -23,6 +23,7 @@ using Picks = std::vector<Signals::Pick>;
 
 constexpr int64_t longestRange = 366 * market::secondsPerDay;
 constexpr int quietDays = 10, recentDays = 5;            // quiet days before a pick that is news; days within which a combination's signals lie
+enum { in3Days, in10Days, in20Days };                    // the places in Signals::Outcome
 
 struct Days { int64_t first = 0, last = 0, newest = 0; };        // newest: the last one that is over
 
@@ -58,11 +59,13 @@ Picks firstOnes (const Library& library, const Picks& marked, const Days& days)
 {
     const auto all = library.exchange.tradingDays();
     const auto placeOf = [&] (int64_t day) { return std::lower_bound (all.begin(), all.end(), day) - all.begin(); };
+    const auto isRepeated = [&] (const Signals::Pick& pick, const Signals::Pick& before)
+    {
+        return pick.code == before.code && placeOf (pick.day) - placeOf (before.day) <= quietDays;
+    };
     Picks first;
     for (size_t i = 0; i < marked.size(); ++i)
-        if (marked[i].day >= days.first
-            && (i == 0 || marked[i - 1].code != marked[i].code
-                || placeOf (marked[i].day) - placeOf (marked[i - 1].day) > quietDays))
+        if (marked[i].day >= days.first && (i == 0 || ! isRepeated (marked[i], marked[i - 1])))
             first.push_back (marked[i]);
     return first;
 }
@@ -144,6 +147,7 @@ Picks companyPicks (Library& library, qzxg::ZiJinType type, std::vector<std::str
 // Bought on credit on three days running, as is known the next day, while the price is above its average of 20 days.
 Picks marginPool (Library& library, const Days& days)
 {
+    constexpr size_t averagedDays = 20;
     const auto start = daysBefore (library, days.first, quietDays);
     const auto calendar = library.exchange.tradingDays();
     const auto placeOf = [&] (int64_t day) { return static_cast<int> (std::lower_bound (calendar.begin(), calendar.end(), day) - calendar.begin()); };
@@ -159,10 +163,10 @@ Picks marginPool (Library& library, const Days& days)
             if (day < start || day > days.last || margin[i].netBuying <= 0 || margin[i - 1].netBuying <= 0 || margin[i - 2].netBuying <= 0)
                 continue;
             if (bars.empty())
-                bars = library.exchange.dayBars (code, static_cast<size_t> (length + 20), days.last + market::secondsPerDay,
+                bars = library.exchange.dayBars (code, static_cast<size_t> (length) + averagedDays, days.last + market::secondsPerDay,
                                                  market::Adjustment::forward);
             const std::span known (bars.begin(), std::ranges::upper_bound (bars, day, {}, &v1::HisQuote::time));
-            if (known.size() >= 20 && market::averageClose (known, 1) > market::averageClose (known, 20))
+            if (known.size() >= averagedDays && market::averageClose (known, 1) > market::averageClose (known, averagedDays))
                 all.push_back ({ code, day });
         }
     }
@@ -206,7 +210,7 @@ std::shared_ptr<const Results> resultsOf (Library& library, const std::string& s
 double valueOf (const Results& results, size_t i, qzxg::TitleTech sort)
 {
     const auto& outcome = results.outcomes[i];
-    const auto field = static_cast<size_t> (sort);
+    const auto field = static_cast<size_t> (sort);       // three gains, three amplitudes, then the day
     return field < 3 ? outcome.gain[field] : field < 6 ? outcome.amplitude[field - 3] : static_cast<double> (results.picks[i].day);
 }
 
@@ -238,14 +242,13 @@ void answerPast (const std::string& call, const std::string& source, const Quest
             const auto& [gain, amplitude, change] = results->outcomes[i];
             list.add (json::Object { { "marketCode", results->picks[i].code },
                                      { "currentDates", market::timeText (results->picks[i].day + market::clock_times::close) },
-                                     { "zhangfu", rounded (gain[2]) }, { "zhenfu", rounded (amplitude[2]) },
-                                     { "zhangfu10", rounded (gain[1]) }, { "zhenfu10", rounded (amplitude[1]) },
-                                     { "zhangfu3", rounded (gain[0]) }, { "zhenfu3", rounded (amplitude[0]) } });
+                                     { "zhangfu", rounded (gain[in20Days]) }, { "zhenfu", rounded (amplitude[in20Days]) },
+                                     { "zhangfu10", rounded (gain[in10Days]) }, { "zhenfu10", rounded (amplitude[in10Days]) },
+                                     { "zhangfu3", rounded (gain[in3Days]) }, { "zhenfu3", rounded (amplitude[in3Days]) } });
         }
-        const auto startOf = [] (int64_t day) { return market::timeText (day); };
         return dataAnswer (json::Object { { "total", static_cast<int64_t> (order.size()) }, { "pageNum", question.page },
-                                          { "startTime", startOf (days.first) },
-                                          { "endTime", startOf (std::max (days.first, days.last)) }, { "list", list } });
+                                          { "startTime", market::timeText (days.first) },
+                                          { "endTime", market::timeText (std::max (days.first, days.last)) }, { "list", list } });
     });
 }
 }
@@ -290,7 +293,7 @@ static Find sourceOf (const std::string& text)
 json::Value makeRecord (Library& library, const std::string& text)
 {
     constexpr int followed = 20;                         // trading days
-    const auto newest = daysOf (library, {}).newest, last = daysBefore (library, newest, followed);
+    const auto newest = lastClosedDay (library.exchange), last = daysBefore (library, newest, followed);
     const auto days = daysOf (library, { .start = market::dateText (market::monthsBefore (last, 1)), .end = market::dateText (last) });
     const auto results = resultsOf (library, "record " + text, days, sourceOf (text));
 
@@ -299,12 +302,12 @@ json::Value makeRecord (Library& library, const std::string& text)
     double better = 0, ofIndex = 0;
     for (size_t i = 0; i < results->picks.size(); ++i)
     {
-        const auto change = results->outcomes[i].change[2];
+        const auto change = results->outcomes[i].change[in20Days];
         const auto day = std::ranges::lower_bound (index, results->picks[i].day, {}, &v1::HisQuote::time);
-        const auto market = index.end() - day > followed ? 100 * (day[followed].close / day->close - 1) : 0;
+        const auto indexChange = index.end() - day > followed ? 100 * (day[followed].close / day->close - 1) : 0;
         order.emplace_back (change, i);
-        ofIndex += market;
-        better += change > market ? 1 : 0;
+        ofIndex += indexChange;
+        better += change > indexChange ? 1 : 0;
     }
     std::ranges::sort (order);
 
@@ -326,7 +329,7 @@ json::Value makeRecord (Library& library, const std::string& text)
             const auto& [change, i] = *example;
             const auto& pick = results->picks[i];
             examples.add (json::Object { { "day", market::dateText (pick.day) }, { "change", change },
-                                         { "highest", results->outcomes[i].gain[2] },
+                                         { "highest", results->outcomes[i].gain[in20Days] },
                                          { "share", makeBars (library, pick.code, pick.day, followed) } });
         }
     return json::Object { { "first", market::dateText (days.first) }, { "last", market::dateText (days.last) }, { "changes", changes },

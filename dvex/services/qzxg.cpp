@@ -28,11 +28,12 @@ Pool contested { "ZiJinQiangChouUpdateFlag", {}, Pool::Schedule::halfHourly };
 //======================================================================================================================
 Pool research { "MuBiao_YB", [] (Library& library, int64_t time)
 {
+    constexpr size_t atOnce = 500;
     const auto earliest = time - researchDays * market::secondsPerDay;
     std::vector<PoolItem> items;
-    for (size_t first = 0;; first += 500)
+    for (size_t first = 0;; first += atOnce)
     {
-        const auto part = library.articles.latest (market::Subject::research, first, 500);
+        const auto part = library.articles.latest (market::Subject::research, first, atOnce);
         for (const auto& paper : part.articles)
         {
             if (paper.time < earliest)
@@ -42,7 +43,7 @@ Pool research { "MuBiao_YB", [] (Library& library, int64_t time)
                                                               { "research_pdf_pc", "#addr#/info_detail/2?url=" + paper.link },
                                                               { "research_create_timestamp", paper.time * 1000 } } });
         }
-        if (part.articles.size() < 500)
+        if (part.articles.size() < atOnce)
             return items;
     }
 } };
@@ -184,10 +185,11 @@ std::vector<market::Purchase> purchasesOf (Library& library, const FundsKind& ki
     const auto picks = wanted.empty() ? nullptr : PickTable::at (library, time);
     const auto found = request.conditions.find (static_cast<int> (kind.type));
     const auto conditions = found != request.conditions.end() ? found->second : std::vector<int>();
-    const auto isOn = [&] (int condition) { return std::find (conditions.begin(), conditions.end(), condition) != conditions.end(); };
+    enum Condition { first, second, chosen };            // as market::Purchase has them
+    const auto isOn = [&] (Condition condition) { return std::find (conditions.begin(), conditions.end(), condition) != conditions.end(); };
 
     auto purchases = purchasesAt (library, kind.buyer, time);
-    if (kind.buyer == market::Buyer::seats && ! isOn (1))        // only the second condition speaks of 20 days
+    if (kind.buyer == market::Buyer::seats && ! isOn (second))   // only the second condition speaks of 20 days
     {
         std::erase_if (purchases, [] (const market::Purchase& purchase) { return ! (purchase.newest > 0); });
         for (auto& purchase : purchases)
@@ -195,7 +197,8 @@ std::vector<market::Purchase> purchasesOf (Library& library, const FundsKind& ki
     }
     std::erase_if (purchases, [&] (const market::Purchase& purchase)
     {
-        const bool fits = isOn (2) ? purchase.chosen : conditions.empty() || (isOn (0) && purchase.first) || (isOn (1) && purchase.second);
+        const bool fits = isOn (chosen) ? purchase.chosen
+                                       : conditions.empty() || (isOn (first) && purchase.first) || (isOn (second) && purchase.second);
         return ! fits || ! std::all_of (wanted.begin(), wanted.end(), [&] (auto signal) { return picks->gave (purchase.code, signal); });
     });
     return purchases;

@@ -41,7 +41,7 @@ std::vector<Forecast> readForecasts (const Library& library)
             const auto expected = expectedOf (exchange, all[i]);
             if (! (expected.growth > 0 && expected.growth < 2))
                 continue;
-            const auto bits = market::mix (market::hashText (all[i]), library.settings.market.seed, 0xf0);
+            const auto bits = market::mix (market::hashText (all[i]), library.settings.market.seed, 0xf0);       // made up, but always the same
             const auto houses = static_cast<int> (2 + bits % (market::researchHouses.size() - 1));
             forecasts[i] = { all[i], 100 * expected.growth, 100 * expected.formerGrowth, expected.eps, houses, expected.year };
         }
@@ -118,11 +118,12 @@ std::vector<Value> findValues (const Exchange& exchange)
     const auto& all = allShares (exchange);
     const auto ratios = exchange.fieldValues (all, fieldIds::pe), bookRatios = exchange.fieldValues (all, fieldIds::pb);
     std::vector<std::string> cheap;
-    std::vector<double> profitabilities;
+    std::vector<double> lowRatios, profitabilities;
     for (size_t i = 0; i < all.size(); ++i)
         if (const double profitability = 100 * bookRatios[i] / ratios[i]; ratios[i] > 0 && ratios[i] < 25 && profitability > 10)
         {
             cheap.push_back (all[i]);
+            lowRatios.push_back (ratios[i]);
             profitabilities.push_back (profitability);
         }
     std::vector<std::shared_ptr<v1::Financial>> figures (cheap.size());
@@ -132,12 +133,11 @@ std::vector<Value> findValues (const Exchange& exchange)
             figures[i] = exchange.financial (cheap[i]);
     });
 
-    const auto shownRatios = exchange.fieldValues (cheap, fieldIds::pe);
     const auto quotes = exchange.quotesOn (cheap, market::midnightOf (newestTradedDay (exchange)));      // before the opening, of the day before
     std::vector<Value> values;
     for (size_t i = 0; i < cheap.size(); ++i)
         if (figures[i] != nullptr)
-            values.push_back ({ cheap[i], quotes[i].last, quotes[i].changePercent, shownRatios[i], quotes[i].amount, profitabilities[i],
+            values.push_back ({ cheap[i], quotes[i].last, quotes[i].changePercent, lowRatios[i], quotes[i].amount, profitabilities[i],
                                 figures[i]->debtRatio });
     std::ranges::stable_sort (values, std::greater(), &Value::amount);
     return values;

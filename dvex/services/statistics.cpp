@@ -20,7 +20,7 @@ std::vector<Stage> stagesOf (const std::vector<v1::HisQuote>& bars)
         return market::averageClose (known, fastDays) >= market::averageClose (known, slowDays);
     };
     std::vector<Stage> stages;
-    size_t start = 0;
+    size_t start = 0;                                    // of the present stage; 0: it began before the first averages
     for (size_t i = slowDays; i < bars.size(); ++i)
     {
         const bool rose = rises (i - 1), changed = rises (i) != rose, last = i + 1 == bars.size();
@@ -64,6 +64,8 @@ void dvex::QZdata_getLiShiShouYiTongJi (const std::string& code, JsonCallback ca
             return json::Object { { "msg", "没有数据" }, { "state", false } }.text();
         const auto bars = library.exchange.dayBars (security->code, 1200, library.exchange.now() + market::secondsPerDay,
                                                     market::Adjustment::forward);
+        if (bars.empty())
+            return json::Object { { "msg", "没有数据" }, { "state", false } }.text();
         Sums rising, falling;
         double value = 1;
         for (const auto& stage : stagesOf (bars))
@@ -72,8 +74,6 @@ void dvex::QZdata_getLiShiShouYiTongJi (const std::string& code, JsonCallback ca
             if (stage.rising)
                 value *= 1 + stage.change / 100;
         }
-        if (bars.empty())
-            return json::Object { { "msg", "没有数据" }, { "state", false } }.text();
         const json::Object row { { "secCode", security->code }, { "firstDate", timeText (bars.front().time) },
                                  { "latestDate", timeText (bars.back().time) }, { "days", bars.size() },
                                  { "totalEarning", rounded ((value - 1) * 100) },

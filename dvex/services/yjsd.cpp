@@ -64,12 +64,12 @@ void announce (const std::string& userId, const Combination& combination, NodeEv
 {
     const auto path = "/" + userId + "/YiJianSanDiao";
     if (event == NodeEvent::created)
+    {
         changes.push ({ userId }, node (path, json::Object { { combination.key, recordOf (combination) } }.text(), event));
-    else
-        changes.push ({ userId }, node (path + "/" + combination.key,
-                                        event == NodeEvent::deleted ? ""
-                                        : recordOf (combination).add ("addTime", combination.key).text(),
-                                        event));
+        return;
+    }
+    const auto content = event == NodeEvent::deleted ? "" : recordOf (combination).add ("addTime", combination.key).text();
+    changes.push ({ userId }, node (path + "/" + combination.key, content, event));
 }
 
 std::string refused (int code)

@@ -41,7 +41,7 @@ service::Family lessons { "zbjkc", watch };
 
 void watch (service::Library& library, const service::Arguments& arguments, service::Look look)
 {
-    if (look.before / 3600 != look.now / 3600)
+    if (look.hasNew (3600))
         lessons.push (arguments, service::node ("/zbj/" + arguments.front(), "[" + lessonOf (library, arguments.front()).text() + "]"));
 }
 }

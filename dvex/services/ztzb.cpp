@@ -47,9 +47,10 @@ void watchShares (service::Library& library, const service::Arguments& arguments
     const auto known = exchangeKnown (knownShares, present);
     if (known == nullptr || known == present)
         return;
+    const bool isSameDay = known->midnight == present->midnight;
     json::Object rows;
     int count = 0;
-    for (size_t i = known->midnight == present->midnight ? known->events.size() : 0; i < present->events.size(); ++i)
+    for (size_t i = isSameDay ? known->events.size() : 0; i < present->events.size(); ++i)
         rows.add (std::to_string (++count), write (present->events[i], i + 1));
     if (count > 0)
         shares.push (arguments, service::node ("/ztzb/stock", rows.text()));
@@ -61,12 +62,16 @@ void watchSectors (service::Library& library, const service::Arguments& argument
     const auto known = exchangeKnown (knownSectors, present);
     if (known == nullptr || known == present)
         return;
+    const bool isSameDay = known->midnight == present->midnight;
     json::Object rows;
     int number = 0;
     for (const auto& [code, sector] : present->sectors)
-        if (const auto former = known->sectors.find (code);
-            known->midnight != present->midnight || former == known->sectors.end() || former->second != sector)
+    {
+        const auto former = known->sectors.find (code);
+        const bool isKnown = isSameDay && former != known->sectors.end() && former->second == sector;
+        if (! isKnown)
             rows.add (std::to_string (++number), write (sector));
+    }
     if (number > 0)
         sectors.push (arguments, service::node ("/ztzb/block", rows.text()));
 }

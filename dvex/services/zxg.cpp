@@ -22,11 +22,11 @@ Groups::iterator find (Groups& groups, const std::string& name)
 
 Groups makeSamples (Library& library)
 {
-    Group long200 { "观察", {} };
+    Group longList { "观察", {} };
     for (const auto& code : library.exchange.listOf ("SH600000"))
-        if (long200.codes.size() < 200)
-            long200.codes.push_back (code);
-    return { { "自选股", { "SH600000", "SZ000001", "SH600519" } }, { "长线", { "SZ000002" } }, std::move (long200) };
+        if (longList.codes.size() < 200)
+            longList.codes.push_back (code);
+    return { { "自选股", { "SH600000", "SZ000001", "SH600519" } }, { "长线", { "SZ000002" } }, std::move (longList) };
 }
 
 UserLists<Group>& store()
