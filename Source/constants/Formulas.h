@@ -68,8 +68,8 @@ struct stFormulaId
 {
     ConstantText id, name;
     bool hidden = false;
-    int levels = 0;
-    int extraLevels = 0;
+    int levels = 0;                                      // bits of the account levels that may use it
+    int extraLevels = 0;                                 // those above 128 among them
 };
 
 inline constexpr stFormulaId SpecialIndicators[] =

@@ -3,8 +3,8 @@
 
 #include <cstdint>
 
-#include "constants/ConstantText.h"
-#include "constants/Tables.h"
+#include "constants/Columns.h"
+#include "constants/FunctionKeys.h"
 
 inline constexpr ConstantText WeekdayNames[] = { "星期日", "星期一", "星期二", "星期三", "星期四", "星期五", "星期六" };
 inline constexpr ConstantText WeekdayChars[] = { "日", "一", "二", "三", "四", "五", "六" };
@@ -23,7 +23,7 @@ struct stSearchCategory
     ConstantText caption;
 };
 
-inline constexpr stSearchCategory SearchCategories[] = { { 0, "指数" }, { 1, "股票" }, { 9001, "功能" }, { 9002, "指标" }, { 9900, "板块" } };
+inline constexpr stSearchCategory SearchCategories[] = { { 0, "指数" }, { 1, "股票" }, { FunctionKeyKind, "功能" }, { IndicatorKind, "指标" }, { 9900, "板块" } };
 
 inline constexpr ConstantText LineWidthNames[] = { "细", "中", "粗" };
 inline constexpr ConstantText LineStyleNames[] = { "实  线 ______", "点划线 ._._._", "虚  线 ......" };
@@ -43,10 +43,10 @@ struct stLimitUpColumn
 
 inline constexpr stLimitUpColumn LimitUpBoardColumns[] =
 {
-    { "序号", 1, 10, 36, 0xffffffff },
-    { "板块名称", 2, 40, 33, 0xffffffff },
-    { "涨停(个股数)", 3, 20, 34, 0xffff0000 },
-    { "自然涨停个股数", 4, 30, 34, 0xffff0000 },
-    { "炸板", 5, 20, 34, 0xff01d56a },
-    { "领涨个股", 6, 40, 36, 0xffffffff },
+    { "序号", 1, 10, centredCell, 0xffffffff },
+    { "板块名称", 2, 40, leftCell, 0xffffffff },
+    { "涨停(个股数)", 3, 20, rightCell, 0xffff0000 },
+    { "自然涨停个股数", 4, 30, rightCell, 0xffff0000 },
+    { "炸板", 5, 20, rightCell, 0xff01d56a },
+    { "领涨个股", 6, 40, centredCell, 0xffffffff },
 };
