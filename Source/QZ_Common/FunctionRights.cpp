@@ -12,7 +12,7 @@ JUCE_IMPLEMENT_SINGLETON (Function_Mgr)
 
 namespace
 {
-// How the server numbers the ways to get a function ("pfrom" 1 to 7), and how the program does.
+// The server numbers the ways to get a function ("pfrom" 1 to 7). The program has a bit for each of the first three; the others are sums.
 constexpr int sourcesByOrigin[] = { 1, 4, 2, 5, 3, 6, 7 };
 
 FunctionRecord readFunction (const juce::var& entry)

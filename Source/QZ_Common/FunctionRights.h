@@ -17,7 +17,7 @@ enum class ClickAction   { none = 0, address = 1, phone = 2 };
 struct FunctionRecord
 {
     juce::String code {}, name {}, clickText {};         // clickText: address or telephone number
-    int  type = 0, source = 0;
+    int  type = 0, source = 0;                           // source: how the user got it, in bits
     bool usable = false;
     ClickAction clickAction = ClickAction::none;
 

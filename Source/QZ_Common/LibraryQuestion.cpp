@@ -4,7 +4,7 @@
 #include "QZ_Common/Log.h"
 
 LibraryQuestion::LibraryQuestion (Take take, std::function<void()> onFailure)
-    : receive (std::make_shared<Take> (std::move (take))), failed (std::move (onFailure))
+    : receive (std::make_shared<Take> (std::move (take))), tellFailure (std::move (onFailure))
 {
 }
 
@@ -65,8 +65,8 @@ void LibraryQuestion::reject()
     if (isFailing)
         return;
     setFailing (true);
-    if (const auto notice = failed)
-        notice();                                        // may destroy this object
+    if (const auto tell = tellFailure)
+        tell();                                          // may destroy this object
 }
 
 void LibraryQuestion::arrived (const juce::var& answer, bool isReadable, dvex::getter_indicator status)

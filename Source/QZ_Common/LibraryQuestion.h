@@ -41,7 +41,7 @@ private:
     void arrived (const juce::var& answer, bool isReadable, dvex::getter_indicator status);
 
     std::shared_ptr<Take> receive;
-    std::function<void()> failed;
+    std::function<void()> tellFailure;
     Call call;
     RequestNumber request;
     Renewal retry { [this] { send(); } };

@@ -24,7 +24,7 @@ public:
     using Function = std::function<void (const Message&)>;
 
     template <typename Label> LiveObject (const Label& label, Function function, std::function<void()> onFailure = {})
-        : object (Interface::get (label)), received (std::make_shared<Function> (std::move (function))), failed (std::move (onFailure))
+        : object (Interface::get (label)), received (std::make_shared<Function> (std::move (function))), tellFailure (std::move (onFailure))
     {
         subscribe();
     }
@@ -60,8 +60,8 @@ private:
         {
             unsubscribe();                               // after a failed snapshot no changes would come either
             renewal.ended();
-            if (const auto notice = failed; notice && status == dvex::getter_indicator::failed)
-                notice();                                // may destroy this object
+            if (const auto tell = tellFailure; tell && status == dvex::getter_indicator::failed)
+                tell();                                  // may destroy this object
         }
         else
         {
@@ -73,7 +73,7 @@ private:
 
     std::shared_ptr<Interface> object;
     std::shared_ptr<Function> received;
-    std::function<void()> failed;
+    std::function<void()> tellFailure;
     std::string key;
     RequestNumber subscription;
     Renewal renewal { [this] { subscribe(); } };

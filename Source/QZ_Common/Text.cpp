@@ -62,9 +62,9 @@ juce::String urlDecode (const juce::String& text)
     std::string result;
     for (size_t i = 0; i < encoded.size(); ++i)
     {
-        const int high = i + 2 < encoded.size() ? hexValue (encoded[i + 1]) : -1;
-        const int low = i + 2 < encoded.size() ? hexValue (encoded[i + 2]) : -1;
-        if (encoded[i] == '%' && high >= 0 && low >= 0 && high + low > 0)
+        const bool isEscape = encoded[i] == '%' && i + 2 < encoded.size();
+        const int high = isEscape ? hexValue (encoded[i + 1]) : -1, low = isEscape ? hexValue (encoded[i + 2]) : -1;
+        if (high >= 0 && low >= 0 && high + low > 0)     // "%00" would end the text
         {
             result += (char) (high * 16 + low);
             i += 2;

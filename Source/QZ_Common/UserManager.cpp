@@ -156,7 +156,8 @@ void CUserMgr::signOut()
 void CUserMgr::keepToken (const UserRecord& user)
 {
     const auto token = user.autoLogin ? user.token : juce::String();
-    if (user.userName.isEmpty() || std::exchange (keptToken, std::pair (user.userName, token)) == std::pair (user.userName, token))
+    const std::pair wanted (user.userName, token);
+    if (user.userName.isEmpty() || std::exchange (keptToken, wanted) == wanted)
         return;
     if (token.isNotEmpty())
         storeSecret (user.userName, token);

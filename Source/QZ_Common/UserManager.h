@@ -16,7 +16,7 @@ struct UserRecord
     juce::String userName {}, userId {}, unionId {}, nickName {}, phone {}, portrait {}, token {};
     juce::String loginDetail {}, serviceText {}, longPositionEndTime {}, lastExitTime {};
     LoginType loginType = LoginType::none;
-    int  level = 1;                                      // one of the bits 1 ... 128, for some accounts with 0x400
+    int  level = 1;                                      // a bit: 1 visitor, 2 registered, 4 trial, 8 ... 128 paid; some accounts have 0x400, too
     int  unreadMessages = 0, unreadNotices = 0;
     bool hasUnread = false, autoLogin = false;
 

@@ -58,10 +58,11 @@ juce::Image readInPieces (const char* format, std::string_view content, size_t p
 // Without texts and the like, which libpng would make room for: a short one can take gigabytes.
 std::string getPictureOnly (std::string_view png)
 {
-    std::string picture (png.substr (0, 8));
-    for (size_t place = 8; place + 12 <= png.size();)
+    constexpr size_t signature = 8, frame = 12;          // frame: length, name and checksum of each chunk
+    std::string picture (png.substr (0, signature));
+    for (size_t place = signature; place + frame <= png.size();)
     {
-        const auto chunk = png.substr (place, size_t { 12 } + juce::ByteOrder::bigEndianInt (&png[place]));
+        const auto chunk = png.substr (place, frame + juce::ByteOrder::bigEndianInt (&png[place]));
         if (std::string_view ("IHDR gAMA PLTE tRNS IDAT IEND").find (chunk.substr (4, 4)) != std::string_view::npos)
             picture += chunk;
         place += chunk.size();
@@ -93,7 +94,8 @@ juce::Image readJpeg (std::string_view content)
     {
         const auto mark = static_cast<juce::uint8> (content[place + 1]);
         const bool isSegment = content[place] == '\xff' && mark >= 0xc0 && mark != 0xff && (mark < 0xd0 || mark > 0xd9);
-        if (isSegment && mark < 0xd0 && mark != 0xc4 && mark != 0xc8 && mark != 0xcc)                       // the one with the size
+        const bool hasSize = isSegment && mark < 0xd0 && mark != 0xc4 && mark != 0xc8 && mark != 0xcc;
+        if (hasSize)
             return isTooLarge (number (place + 5), number (place + 7)) ? juce::Image()
                  : readInPieces ("jpeg", content, 1024);                                                    // a few bytes can take long
         place += isSegment ? 2u + number (place + 2) : 1u;
