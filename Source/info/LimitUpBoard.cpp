@@ -101,8 +101,9 @@ void LimitUp_BlockAnalysis::limitUpDataChanged()
     table.setSelectedRows (rows, juce::dontSendNotification);
     if (chosen == blocks.end() && ! blocks.empty())
     {
-        const auto found = std::ranges::find (blocks, std::exchange (leftBlock, {}), &LimitUp_BlockRecord::indexCode);
-        table.selectRow (found != blocks.end() ? static_cast<int> (found - blocks.begin()) : 0, found == blocks.end());
+        const auto left = std::ranges::find (blocks, std::exchange (leftBlock, {}), &LimitUp_BlockRecord::indexCode);
+        const bool isThere = left != blocks.end();       // then the table scrolls to it
+        table.selectRow (isThere ? static_cast<int> (left - blocks.begin()) : 0, ! isThere);
     }
     else if (blocks.empty() && ! data.hasFailed())
     {

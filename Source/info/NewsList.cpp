@@ -52,14 +52,14 @@ int CNewsListView::getTopRow() const { return list.getViewport()->getViewPositio
 void CNewsListView::refresh()
 {
     data.refresh();
-    readersPlace.first.clear();
+    readersPlace.article.clear();
     requestRowsInSight();
 }
 
 void CNewsListView::requestRowsInSight()
 {
     const int top = getTopRow();
-    if (const auto* record = data.getRecord (top); readersPlace.first.isEmpty() && top > 0 && record != nullptr)
+    if (const auto* record = data.getRecord (top); readersPlace.article.isEmpty() && top > 0 && record != nullptr)
         readersPlace = { record->id, top };
     data.request (top);
 }
@@ -74,11 +74,11 @@ void CNewsListView::listArrived()
         list.getViewport()->setViewPosition (0, leftAt);
         leftAt = 0;
     }
-    for (int row = readersPlace.second; readersPlace.first.isNotEmpty() && row < data.getNumRows(); ++row)
-        if (const auto* record = data.getRecord (row); record != nullptr && record->id == readersPlace.first)
+    for (int row = readersPlace.row; readersPlace.article.isNotEmpty() && row < data.getNumRows(); ++row)
+        if (const auto* record = data.getRecord (row); record != nullptr && record->id == readersPlace.article)
         {
             auto& view = *list.getViewport();
-            view.setViewPosition (view.getViewPosition().translated (0, (row - readersPlace.second) * rowHeight));
+            view.setViewPosition (view.getViewPosition().translated (0, (row - readersPlace.row) * rowHeight));
             break;
         }
     requestRowsInSight();                                // again, if the new rows show that they have moved
@@ -89,7 +89,7 @@ void CNewsListView::listArrived()
 void CNewsListView::listWasScrolled()
 {
     if (leftAt == 0)                                     // else the list is only going back to where it was left
-        readersPlace.first.clear();
+        readersPlace.article.clear();
     requestRowsInSight();
 }
 

@@ -32,8 +32,8 @@ private:
     const CGongGaoData::Kind kind;
     CGongGaoData data { kind };
     bool hasFailed = false;
-    // Id and number of the top row, to find it again among new ones; no id: at the top, or not there yet
-    std::pair<juce::String, int> readersPlace;
+    // The top row, to find it again among new ones; no article: at the top, or not there yet
+    struct { juce::String article {}; int row = 0; } readersPlace;
     int leftAt = 0;                                      // how far the list was scrolled when the page was left, until its rows are there
     juce::ListBox list { {}, this };
     RowHover hover { list };

@@ -145,10 +145,10 @@ void RollingNewsComponent::showNext()
     if (! waiting.empty())
         row->setItems (std::exchange (waiting, {}));
     moveTo (getWidth());
-    start();
+    runOrRest();
 }
 
-void RollingNewsComponent::start()
+void RollingNewsComponent::runOrRest()
 {
     lastStep = juce::Time::getMillisecondCounter();
     if (! paused && ! underMouse && ! row->isEmpty())
@@ -177,7 +177,7 @@ void RollingNewsComponent::moveTo (double x)
 void RollingNewsComponent::mouseOverRow (bool isOver)
 {
     underMouse = isOver;
-    start();
+    runOrRest();
 }
 
 // Past one edge it comes back from the other.
@@ -190,7 +190,7 @@ void RollingNewsComponent::rowDragged (float by)
 void RollingNewsComponent::setPaused (bool shouldBePaused)
 {
     paused = shouldBePaused;
-    start();
+    runOrRest();
 }
 
 void RollingNewsComponent::resized() { row->setSize (row->getWidth(), getHeight()); }

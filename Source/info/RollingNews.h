@@ -23,7 +23,7 @@ private:
     void readNews (const juce::var& items);
     void showNext();                                     // the newest list, from the right edge
     void moveTo (double x);
-    void start();
+    void runOrRest();
     void timerCallback() override;
 
     // Called by the row, which gets the mouse events.

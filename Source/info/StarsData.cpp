@@ -25,7 +25,7 @@ void CStarsData::setBlock (const juce::String& newBlock, const juce::String& new
     request.next();                                      // what is on its way belongs to the former day or list
     pastDay.forget();
     retry.cancel();
-    retry.dataArrived();
+    retry.dataArrived();                                 // pauses begin with the shortest again
     if (date.isNotEmpty())
         pastDay.ask ([block = blockId.toStdString(), day = date.toStdString()] (JsonCallback callback)
         {

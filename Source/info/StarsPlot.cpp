@@ -10,7 +10,8 @@
 namespace
 {
 constexpr double nothing = std::numeric_limits<double>::epsilon();
-constexpr int xMargin = 48, yMargin = 18;                // of the axes, kept free of ticks
+constexpr int tickStart = 6, tickWidth = 42, tickHeight = 18;                    // of the ticks' texts
+constexpr int forceTitleWidth = 47, strengthTop = 50;    // strengthTop: room for the title
 constexpr float axisFont = 16.0f, nameFont = 20.0f;
 }
 
@@ -48,8 +49,8 @@ void StarsAxis::paint (juce::Graphics& g)
 //======================================================================================================================
 void CStarsXCoord::resized()
 {
-    axisLine = { 0, 0, juce::jmax (0, getWidth() - 55), 2 };
-    titleLabel.setBounds (getWidth() - 47, 6, 47, getHeight() - 6);
+    axisLine = { 0, 0, juce::jmax (0, getWidth() - forceTitleWidth - 8), 2 };
+    titleLabel.setBounds (getWidth() - forceTitleWidth, 6, forceTitleWidth, getHeight() - 6);
     computeTicks();
 }
 
@@ -58,26 +59,26 @@ void CStarsXCoord::computeTicks()
     ticks.clear();
     if (std::abs (maxValue) <= nothing && std::abs (minValue) <= nothing)
     {
-        ticks.push_back ({ 0, 6 });
+        ticks.push_back ({ 0, tickStart });
         return;
     }
     const double span = maxValue - minValue;
     const int count = span < 0.0001 ? 1 : span < 0.002 ? 2 : span < 0.004 ? 3 : span < 0.01 ? 4 : 6, steps = juce::jmax (1, count - 1);
     for (int i = 0; i < count; ++i)
-        ticks.push_back ({ minValue + i * (span / steps), i * ((axisLine.getWidth() - xMargin) / steps) + 6 });
-    ticks.back() = { maxValue, axisLine.getWidth() - 42 };
+        ticks.push_back ({ minValue + i * (span / steps), i * ((axisLine.getWidth() - tickStart - tickWidth) / steps) + tickStart });
+    ticks.back() = { maxValue, axisLine.getWidth() - tickWidth };
 }
 
 int CStarsXCoord::valueToX (double value) const
 {
     const double span = maxValue - minValue;
-    const int offset = std::abs (span) > nothing ? static_cast<int> ((axisLine.getWidth() - xMargin) / span * (value - minValue)) : 0;
-    return (ticks.empty() ? 6 : ticks.front().pixel) + offset;
+    const int offset = std::abs (span) > nothing ? static_cast<int> ((axisLine.getWidth() - tickStart - tickWidth) / span * (value - minValue)) : 0;
+    return (ticks.empty() ? tickStart : ticks.front().pixel) + offset;
 }
 
 void CStarsXCoord::drawTick (juce::Graphics& g, const StarsTick& tick) const
 {
-    drawText (g, formatFixed (tick.value, 2), tick.pixel, 6, 42, getHeight() - 6, juce::Justification::centredTop, true);
+    drawText (g, formatFixed (tick.value, 2), tick.pixel, 6, tickWidth, getHeight() - 6, juce::Justification::centredTop, true);
 }
 
 //======================================================================================================================
@@ -89,7 +90,7 @@ void CStarsYCoord::setRange (double highest, double lowest)
 
 void CStarsYCoord::resized()
 {
-    axisLine = { getWidth() - 1, 50, 1, juce::jmax (0, getHeight() - 50) };
+    axisLine = { getWidth() - 1, strengthTop, 1, juce::jmax (0, getHeight() - strengthTop) };
     titleLabel.setBounds (0, 17, getWidth() - 2, 18);
     computeTicks();
 }
@@ -105,14 +106,13 @@ void CStarsYCoord::computeTicks()
     const double span = maxValue - minValue;
     const int steps = span < 1 ? 2 : 4;
     for (int i = 0; i <= steps; ++i)
-        ticks.push_back ({ i * 2 == steps ? 0 : minValue + i * (span / steps),
-                           axisLine.getBottom() - i * ((axisLine.getHeight() - yMargin) / steps) - 7 });
+        ticks.push_back ({ minValue + i * (span / steps), axisLine.getBottom() - i * ((axisLine.getHeight() - tickHeight) / steps) - 7 });
     ticks.back() = { maxValue, axisLine.getY() + 12 };
 }
 
 int CStarsYCoord::valueToY (double value) const
 {
-    return ticks.front().pixel - static_cast<int> ((axisLine.getHeight() - yMargin) / (maxValue - minValue) * (value - minValue));
+    return ticks.front().pixel - static_cast<int> ((axisLine.getHeight() - tickHeight) / (maxValue - minValue) * (value - minValue));
 }
 
 int CStarsYCoord::getZeroY() const
@@ -128,7 +128,7 @@ juce::String CStarsYCoord::getTickText (const StarsTick& tick) const
 
 void CStarsYCoord::drawTick (juce::Graphics& g, const StarsTick& tick) const
 {
-    drawText (g, getTickText (tick), 0, tick.pixel - 15, getWidth() - 4, 18, juce::Justification::centredRight, true);
+    drawText (g, getTickText (tick), 0, tick.pixel - 15, getWidth() - 4, tickHeight, juce::Justification::centredRight, true);
 }
 
 //======================================================================================================================

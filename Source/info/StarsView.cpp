@@ -120,17 +120,17 @@ void CStarsView::quoteChanged()
     const auto time = indexQuote.getDyna().time;
     if (time == 0)
         return;
-    const bool isNew = std::exchange (currentDay, toDay (time)) != toDay (time);
-    if (isNew || ! isCalendarComplete)
+    const bool isNewDay = std::exchange (currentDay, toDay (time)) != toDay (time);
+    if (isNewDay || ! isCalendarComplete)
         updateCalendar();
-    const bool traded = std::exchange (waitsForTrade, indexQuote.isTimeToClear()) && ! waitsForTrade;
+    const bool tradingBegan = std::exchange (waitsForTrade, indexQuote.isTimeToClear()) && ! waitsForTrade;
     if (data.getDate().isNotEmpty())
         return;
-    if (isNew && ! data.getValues().empty())
+    if (isNewDay && ! data.getValues().empty())
         data.clear();
-    else if (traded)
+    else if (tradingBegan)
         data.refresh();
-    if (isNew)
+    if (isNewDay)
         showDay();
 }
 

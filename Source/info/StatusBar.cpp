@@ -12,7 +12,7 @@
 
 namespace
 {
-constexpr int editorWidth = 175, editorHeight = 20, clockWidth = 110, upperHeight = 20, lastMinute = 10080;
+constexpr int editorWidth = 175, editorHeight = 20, clockWidth = 110, upperHeight = 20, margin = 12, lastMinute = 10080;
 constexpr const char* shownIndices[] { "SH000001", "SZ399001", "SZ399006", "SH000300" };
 
 juce::Font getSearchFont() { return makeYaHeiFont (16.0f).withHorizontalScale (0.9f); }
@@ -120,8 +120,10 @@ void StatusComponent::refreshClock()
 void StatusComponent::timerCallback()
 {
     refreshClock();
-    if (++seconds % 60 == 0 && onMinuteTick)
-        onMinuteTick ((seconds / 60 - 1) % (lastMinute + 1));
+    if (++seconds % 60 != 0 || ! onMinuteTick)
+        return;
+    const int minute = seconds / 60 - 1;                 // the first one is 0
+    onMinuteTick (minute % (lastMinute + 1));
 }
 
 void StatusComponent::resized()
@@ -132,11 +134,13 @@ void StatusComponent::resized()
     for (const auto& index : indices)
         index->setBounds (index == indices.back() ? upper : upper.removeFromLeft (width));
 
-    area = area.withTrimmedTop (2).reduced (12, 0);
+    area = area.withTrimmedTop (2).reduced (margin, 0);
     clockArea = area.removeFromRight (clockWidth);
-    editor.setBounds (area.removeFromRight (editorWidth + 5).withTrimmedRight (5).withSizeKeepingCentre (editorWidth, editorHeight));
+    area.removeFromRight (5);
+    editor.setBounds (area.removeFromRight (editorWidth).withSizeKeepingCentre (editorWidth, editorHeight));
     area.removeFromRight (20);
-    riskLink.setBounds (area.removeFromLeft (getTextWidth (riskLink.getFont(), riskLink.getButtonText()) + 12).withLeft (0));
+    // The margins at both sides belong to the link, whose text stands in the middle.
+    riskLink.setBounds (area.removeFromLeft (getTextWidth (riskLink.getFont(), riskLink.getButtonText()) + margin).withLeft (0));
     news.setBounds (area);
 }
 
