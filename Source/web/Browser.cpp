@@ -273,10 +273,10 @@ void CCefBrowser::fetch (const juce::String& request)
     if (! host::isLibraryHost (address.host))
         return send ("qzFetched=" + number + ";0;");
     dvex::QZdata_get ("https://" + address.host, 443, address.rest.empty() ? "/" : address.rest.substr (0, address.rest.find ('#')),
-                      toMessageThread (*this, [url, number = number.toStdString(), process = host.get()]
+                      toMessageThread (*this, [url, number = number.toStdString(), askingHost = host.get()]
                           (CCefBrowser& self, const std::string& body, const std::string&, dvex::getter_indicator status)
     {
-        if (self.host == nullptr || self.host.get() != process)
+        if (self.host == nullptr || self.host.get() != askingHost)
             return;
         const bool good = status == dvex::getter_indicator::data;
         if (good)
@@ -305,7 +305,7 @@ void CCefBrowser::show (const juce::String& command)
 {
     content = command;
     if (hangs())
-        return hostEnded();
+        return hostEnded();                              // shows the content in another host
     if (! launchHost())
         return;
     lookAndFeelChanged();                                // the host may have waited in the pool since another skin was on

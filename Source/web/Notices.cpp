@@ -16,7 +16,7 @@ namespace
 constexpr uint32_t noticeBrowser = 900000;
 constexpr int width = 270, height = 180, slideTime = 1000;
 constexpr int freeBelow = 46;                            // the strip with the search field and the clock
-const char* const agreement = "补充协议";
+constexpr ConstantText agreement = "补充协议";
 
 juce::String escapeMarkup (const juce::String& text)
 {
@@ -169,32 +169,32 @@ void PushedNotices::show (const juce::var& notice)
     if (! notice.isObject())
         return;
     const auto id = readText (notice, "id"), type = readText (notice, "type"), title = readText (notice, "title");
-    const auto show = [&] (const juce::String& caption, const juce::String& html)
+    const auto slideIn = [&] (const juce::String& caption, const juce::String& html)
     {
         if (onNotice)
             onNotice();
         MessagePostDialog::getInstance()->showMessage (caption, html, true);
     };
 
-    if (type == juce::String::fromUTF8 (agreement))
+    if (agreement == type)
     {
         if (auto* user = CUserMgr::getInstance()->getCurrentUser())
             user->hasUnread = true;
         if (onUnread)
             onUnread();
-        return show (type + "提示"_s, agreementHtml());
+        return slideIn (type + "提示"_s, agreementHtml());
     }
 
     juce::String script;
-    if (type != "热点聚焦"_s && type != "公告"_s)
-        script = "qzClient.toLiveRoom('a')";
-    else if (type == "公告"_s)
+    if (type == "公告"_s)
         script = "qzClient.toMessageCenter('2'," + scriptText (id) + ")";
+    else if (type != "热点聚焦"_s)
+        script = "qzClient.toLiveRoom('a')";
     else if (Function_Mgr::getInstance()->checkPermission ("10129") == FunctionRight::usable)
         script = "qzClient.toPopupWindow2(" + scriptText (title) + ","
                  + scriptText (WebPageBaseUrl.toString() + "/hot_detail/" + id) + ",900,830,1,false)";
     if (script.isNotEmpty())
-        show (type, buildNoticeHtml (title, readText (notice, "content"), script));
+        slideIn (type, buildNoticeHtml (title, readText (notice, "content"), script));
 }
 
 void PushedNotices::stop()
@@ -219,5 +219,5 @@ void PushedNotices::checkAgreement()
 void PushedNotices::readAgreement (const juce::var& answer)
 {
     if (readInt (answer, "code") == 200 && readBool (answer["message"], "is_sign"))
-        show (parseJson ("{\"type\":\"" + juce::String::fromUTF8 (agreement) + "\"}"));
+        show (makeObject ({ { "type", juce::String (agreement) } }));
 }

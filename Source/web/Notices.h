@@ -52,5 +52,5 @@ private:
     std::unique_ptr<JsonFeed> feed;
 };
 
-int messageCentreType (int level);
+int messageCentreType (int level);                       // as the server numbers readers: 0 visitor, 1 registered, 2 trial, or the paid edition
 juce::String buildNoticeHtml (const juce::String& title, const juce::String& content, const juce::String& script);   // escapes texts from outside

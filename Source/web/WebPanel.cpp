@@ -176,7 +176,7 @@ void Web_Component::hostMessageArrived (const HostMessage& message)
         handlePageRequest (message.text);
 }
 
-// Keys that move a page belong to it then, unless the click has opened a window.
+// A click gives the page the keys that move it, unless the click has opened a window.
 void Web_Component::pageClicked()
 {
     marksLink = false;                                   // the page has taken the mark away
@@ -332,7 +332,8 @@ void Web_Component::setStockLinkage (const juce::String& code)
         params.code = code;
         return;
     }
-    if (isMainModule && ! isDue && url.contains ("#stock#") && code != params.code)          // chosen on the page itself, which shows it already
+    // Only the page itself names another security than params.code here, and shows it already: setStockCode has changed params before.
+    if (isMainModule && ! isDue && url.contains ("#stock#") && code != params.code)
     {
         if (! params.stockList.contains (code))          // Page Down would stay in a list without it
             params = {};

@@ -100,10 +100,7 @@ void openSizedWindow (const PageRequest& request)
     WebDialogParam param { .width = request[2].getIntValue(), .height = request[3].getIntValue(),
                            .style = request[4].getIntValue(), .title = request[0] };
     if (param.style == 2)                                // without a title bar
-    {
-        param.style = 1;
         param.titleBarHeight = 0;
-    }
     WebDialog::getInstance()->open (request[1], param);
 }
 
@@ -172,6 +169,7 @@ constexpr Action actions[] =
     { "cancelQuotation",        1, [] (auto& page, const auto& r) { page.market.cancelQuotation (r[0]); } },
     { "sensorBuried",           2, [] (auto&, const auto& r) { recordEvent (r[0], r[1]); } },
     { "qzBuried",               1, [] (auto&, const auto& r) { QZBuriedMgr::getInstance()->writeRecordText (r[0]); } },
+    { "createBuried",           2, [] (auto& page, const auto& r) { page.createBuried (r[0], r[1]); } },
     { "endBuried",              2, [] (auto&, const auto& r) { QZBuriedMgr::getInstance()->endPage (r[0], r[1]); } },
     { "updateBuried",           2, [] (auto&, const auto& r) { QZBuriedMgr::getInstance()->updatePage (r[0], r[1]); } },
 };
@@ -214,7 +212,7 @@ juce::StringArray PageRequest::list (int index) const
 Web_Base::Web_Base() : userEnds (keepUserChangeCallback (UserChangeStep::endSubscriptions, [this]
 {
     isOfFormerUser = true;
-    if (CUserMgr::getInstance()->isSignedIn())           // a visitor goes on with what he has typed
+    if (CUserMgr::getInstance()->isSignedIn())           // what he has typed ends with him; a visitor goes on with it
         holdText (false);
 })) {}
 
@@ -223,11 +221,6 @@ bool Web_Base::handlePageRequest (const juce::String& text)
     const auto request = PageRequest::parse (text);
     if (! request)
         return followLink (text);
-    if (request->action == "createBuried" && request->arguments.size() >= 2)
-    {
-        createBuried ((*request)[0], (*request)[1]);
-        return true;
-    }
     for (const auto& action : actions)
         if (request->action == action.name)
         {

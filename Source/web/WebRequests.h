@@ -52,9 +52,10 @@ public:
     virtual void setStateWithBack (const juce::String& /*state*/) {}             // what the page wants to find when the user comes back to it
     virtual void loadLink (const juce::String& /*address*/) {}                   // in the page's own place
 
+    void createBuried (const juce::String& page, const juce::String& record);    // a usage record, closed by the next one or by closeBuried
+
 protected:
     void pageShown() { isOfFormerUser = false; }         // a new page has taken the place of the one before
-    void createBuried (const juce::String& page, const juce::String& record);    // a usage record, closed by the next one or by closeBuried
     void closeBuried();
 
 private:

@@ -311,7 +311,7 @@ void WebUserCenter::showUserCenterWindow (const juce::String& url, int height)
     constexpr int width = 1000;
     apply ({ .width = width, .height = height });
     setName ({});                                        // its page names it
-    setStyleWithUserCenter (1);
+    setStyleWithUserCenter (1);                          // until the page asks for another colour
     loadPage (url);
 }
 
