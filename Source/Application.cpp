@@ -66,6 +66,7 @@ void startLog()
     if (name.isEmpty())
         config.setValue ("log_level", "off");
 
+    // "off", like any unknown name, gives the number after the last one: createLogger takes it for "off".
     const auto level = std::find_if (levels.begin(), levels.end(), [&] (const char* known) { return name == known; }) - levels.begin();
     createLogger ("log_name", platform::fileInRunFolder ("logs/daily.txt"), (int) level);
     getLogger().log (getLogger().level(), "version {}", describeBuild().toStdString());         // at each level that writes anything
@@ -141,7 +142,7 @@ bool TarnwickApplication::moreThanOneInstanceAllowed()
     platform::followTextSize (MainWindow::smallestWidth, MainWindow::smallestHeight);
     if (platform::isAnotherInstanceRunning())
     {
-        CLookAndFeelMgr::getInstance();
+        CLookAndFeelMgr::getInstance();                  // makes the skin that each window needs
         const bool restart = showMessageComponentDialog ({ .heading = "程序已经运行，确定重新启动吗？"_s, .textHeight = 22.0f }) == dialogOk;
         isDeclined = ! (restart && platform::terminateOtherInstances());
         if (restart && isDeclined)
@@ -188,7 +189,7 @@ void TarnwickApplication::startServices()
     startUsageRecords();
     loadFormulas();
     registerPanels (*PanelFactory::getInstance());
-    setQuitFunction ([] { postLogout (false); });
+    setQuitFunction ([] { postLogout (false); });        // false: the next start may sign in by itself
     sleepWatch = std::make_unique<platform::SleepWatch> ([this] { suspended(); }, [this] { resumed(); });
 }
 
@@ -211,7 +212,7 @@ void TarnwickApplication::openMainWindow()
 void TarnwickApplication::suspended()
 {
     if (! std::exchange (isSuspended, true))
-        ClearGrpc();
+        ClearGrpc();                                     // drops the connections: resumed() makes new ones
 }
 
 void TarnwickApplication::resumed()

@@ -119,9 +119,8 @@ void MainContentComponent::onMessageCount()
 void MainContentComponent::showLoginOfCommand()
 {
     const auto source = lastCommand.getText ("Source");
-    const auto missing = lastCommand.get ("BackToHome").isVoid();
     LoginRequest request { .source = source.isNotEmpty() ? source : "登录对话框"_s,
-                           .backToHome = missing || lastCommand.getInt ("BackToHome") != 0,
+                           .backToHome = lastCommand.get ("BackToHome").isVoid() || lastCommand.getInt ("BackToHome") != 0,
                            .directLogin = lastCommand.getInt ("DirectlyLogin") != 0 };
 
     if (request.directLogin)
@@ -131,7 +130,7 @@ void MainContentComponent::showLoginOfCommand()
 
 void MainContentComponent::openPermissionPage (int level)
 {
-    const auto* tier = level == 32 ? "4" : level == 64 ? "5" : "3";
+    const auto* tier = level == 32 ? "4" : level == 64 ? "5" : "3";              // numbered as by editionOfLevel
     if (const auto link = tierPageLinks.find (tier); link != tierPageLinks.end())
         openWebPage ({ .url = link->second, .title = "页面详情"_s, .sender = getComponentName() });
     else

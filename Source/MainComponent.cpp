@@ -30,6 +30,7 @@ namespace
 {
 constexpr int menuHeight = 30, navigationHeight = 38, tabsHeight = 20, statusHeight = 46;
 constexpr int usageInterval = 300000, reconnectPause = 300;                      // milliseconds
+constexpr int trialLevel = 4;
 
 juce::String nameOfCurrentUser()
 {
@@ -43,7 +44,7 @@ juce::String accountPage (const juce::String& path)
     const auto* user = CUserMgr::getInstance()->getCurrentUser();
     const bool visitor = CUserMgr::getInstance()->isVisitor();
     const auto page = path.isNotEmpty() || user == nullptr ? path
-                    : juce::String (UserCenterPath) + "?isfirst=1&pid=" + (user->level == 4 ? "1" : "0")
+                    : juce::String (UserCenterPath) + "?isfirst=1&pid=" + (user->level == trialLevel ? "1" : "0")
                       + "&duotou_endtime=" + urlEncode (user->longPositionEndTime);
     return WebPageBaseUrl.toString() + page + (page.containsChar ('?') ? "&" : "?") + "islogin=" + (visitor ? "0" : "1")
            + (visitor ? "" : "&token=#token#") + "&style=#style#";
@@ -134,12 +135,12 @@ void MainContentComponent::handleAsyncUpdate()
         signInFeed = nullptr;
         pushedNotices.stop();
         marketingPopup = nullptr;
-        callLater (*this, [this]                         // then the page that takes its place opens for the new user
+        callLater (*this, [this]                         // so that the page shown instead opens for the new user
         {
-            pages.closePagesUnless ([] (const juce::String& file)                // a grid of his watch list would keep its shares
+            pages.closePagesUnless ([] (const juce::String& file)                // a grid of the former user's watch list would keep its shares
             {
-                return ! pageTitleOf (file).endsWith ("同列"_s)
-                       || CPageMgr::getInstance()->getPage (file).params.typeLinkage != ComponentParams::watchListGroup;
+                const bool isGrid = pageTitleOf (file).endsWith ("同列"_s);
+                return ! isGrid || CPageMgr::getInstance()->getPage (file).params.typeLinkage != ComponentParams::watchListGroup;
             });
         });
     });
@@ -405,7 +406,7 @@ void MainContentComponent::openUserCenter (const juce::String& path)
     constexpr int height = 630;
     if (path.isNotEmpty() && ! isPagePath (path))
         return;
-    const bool trial = CUserMgr::getInstance()->getUserLevel() == 4;
+    const bool trial = CUserMgr::getInstance()->getUserLevel() == trialLevel;
     const auto page = path.isNotEmpty() ? path : juce::String (GrowthPagePath) + "&pid=" + (trial ? "1" : "0");
     if (CUserMgr::getInstance()->isVisitor() && page.contains ("#token#"))
         return showLoginWindow ({ .source = "成长课堂"_s, .backToHome = false });
