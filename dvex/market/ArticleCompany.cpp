@@ -296,7 +296,7 @@ void Reporter::tellPeers (const v1::stBlock& industry)
     tell ("peers", std::to_string (peers.size()));
     tell ("rank", std::to_string (1 + std::ranges::count_if (peers, [own] (const Member& member) { return member.change > own->change; })));
     if (facts.textOf ("index").empty())
-        tellIndex (about.code.starts_with ("SH") ? "SH000001" : about.code.starts_with ("SZ3") ? "SZ399006" : "SZ399001");
+        tellIndexOfMarket();
     if (const TradeAt whole (exchange, *exchange.find (industry.code), article.time); whole.known && trade.isOver())
     {
         tell ("industryMove", moveText (whole.change));

@@ -187,7 +187,7 @@ void Reporter::tellEvent()
     if (kind == ArticleKind::swing)
         return tellSwing();
     if (kind == ArticleKind::preview)
-        return tellPreview (seasonsOf (yearOf (day))[monthOf (day) % 12 == 0 ? 0 : 1].quarter);
+        return tellPreview (monthOf (day) % 12 == 0 ? 4 : 2);            // in January of the year, in July of its first half
     if (kind == ArticleKind::executives || kind == ArticleKind::executivesPlan)
         return tellExecutives (kind == ArticleKind::executives ? day : daysLater (day, daysBeforeSale));
 
@@ -200,8 +200,8 @@ void Reporter::tellEvent()
         { ArticleKind::resumption, Event::resumption, &Reporter::tellSuspension }
     };
     const auto& teller = *std::ranges::find (tellers, kind, &Teller::kind);
-    const auto on = kind == ArticleKind::dividend ? daysLater (day, daysBeforeExRights) : day;
-    for (const auto& event : exchange.events (on, on, about.code))
+    const auto eventDay = kind == ArticleKind::dividend ? daysLater (day, daysBeforeExRights) : day;
+    for (const auto& event : exchange.events (eventDay, eventDay, about.code))
         if (event.kind == teller.event)
             (this->*teller.tell) (event);
 }

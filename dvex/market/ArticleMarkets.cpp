@@ -230,7 +230,7 @@ void Reporter::tellSession()
     const auto count = [&] (auto isCounted) { return std::to_string (std::ranges::count_if (members, isCounted)); };
     facts.mark ("session");
     facts.mark ("wide");
-    const bool isNoon = about.code == seatsIndex;
+    const bool isNoon = about.code == seatsIndex;        // else the piece of half an hour after the opening
     facts.mark ("noon", isNoon);
     tell ("date", dayText (article.time));
     tell ("clock", isNoon ? "午间收盘" : timeText (article.time).substr (11, 5));

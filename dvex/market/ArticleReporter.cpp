@@ -67,7 +67,7 @@ void Reporter::findHeadline()
         case ArticleKind::listed:
             tellTrade();
             tellTrend();
-            tellIndex (about.code.starts_with ("SH") ? "SH000001" : about.code.starts_with ("SZ3") ? "SZ399006" : "SZ399001");
+            tellIndexOfMarket();
             return tellSeats();
         case ArticleKind::sectorNow:
             return tellMembers();
@@ -81,12 +81,8 @@ void Reporter::findHeadline()
             }
             return;
         case ArticleKind::marketClose: case ArticleKind::marketOpen:
-            if (kind == ArticleKind::marketClose && about.code == fundsIndex)
-                return tellFunds();
-            if (kind == ArticleKind::marketClose && about.code == seatsIndex)
-                return tellListed();
-            if (about.code == fundsIndex || about.code == seatsIndex)
-                return tellSession();
+            if (about.code == fundsIndex || about.code == seatsIndex)            // pieces on the whole market
+                return kind == ArticleKind::marketOpen ? tellSession() : about.code == fundsIndex ? tellFunds() : tellListed();
             tellTrade();
             if (! trade.known)
                 return;
@@ -210,6 +206,11 @@ void Reporter::tellIndex (const char* code)
     facts.mark ("ahead", about.isIndex() && trade.change >= 0.5 && excess >= 1.2);
     facts.mark ("behind", about.isIndex() && trade.change <= -0.5 && excess <= -1.2);
     facts.mark ("alone", market.change * trade.change < 0 && std::abs (market.change) >= 0.5);
+}
+
+void Reporter::tellIndexOfMarket()
+{
+    tellIndex (about.code.starts_with ("SH") ? "SH000001" : about.code.starts_with ("SZ3") ? "SZ399006" : "SZ399001");
 }
 
 //======================================================================================================================

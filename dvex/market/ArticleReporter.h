@@ -45,12 +45,13 @@ public:
 
 private:
     void tell (Word word, std::string text) { facts.tell (word, std::move (text)); }
-    double part (uint64_t subject) const;                // 0 to 1, of what companies decide
+    double part (uint64_t subject) const;                // 0 to 1, by chance: each thing that a company decides is a subject
 
     // any article
     void tellTrade();
     void tellTrend();
     void tellIndex (const char* code);
+    void tellIndexOfMarket();                            // that a share is traded on
     unsigned business() const;                           // of the company: enum Business
     bool counts (const std::string& code) const;
     // Strongest first; those without trade are left out. At the end of a day, at the article's own time, and of many shares: these have no amounts.

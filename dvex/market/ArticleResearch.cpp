@@ -80,7 +80,7 @@ class Analysis
 {
 public:
     Analysis (const Exchange& itsExchange, const Article& itsArticle, const Background& itsBackground, uint64_t itsBits)
-        : exchange (itsExchange), article (itsArticle), background (itsBackground), former (background.paper), bits (itsBits),
+        : exchange (itsExchange), article (itsArticle), background (itsBackground), formerPaper (background.paper), bits (itsBits),
           view (exchange, article.code, article.time)
     {
     }
@@ -117,7 +117,7 @@ private:
     const Exchange& exchange;
     const Article& article;
     const Background& background;
-    const int64_t former;                                // the day of the last paper
+    const int64_t formerPaper;                           // its day; 0: none within a year
     const uint64_t bits;
     const AnalystView view;
     std::vector<Mark> angles;                            // what the thesis can be about
@@ -139,7 +139,7 @@ void Analysis::findThesis()
 
     constexpr int64_t fresh = 45 * day;
     const auto published = view.published();
-    facts.mark ("fresh", article.time < published + fresh && former < published);
+    facts.mark ("fresh", article.time < published + fresh && formerPaper < published);
     tellResults();
     tellPeers();
     if (! has ("fresh"))
@@ -150,7 +150,7 @@ void Analysis::findThesis()
         tellExpected();
         tellDividend();
         constexpr uint64_t oneInRatings = 3;             // it takes the longest
-        if (former != 0 && view.earns() && bits % oneInRatings == 0)
+        if (formerPaper != 0 && view.earns() && bits % oneInRatings == 0)
             tellRating();
         if (has ("upgraded") || has ("downgraded"))
             angles = { "about_rated" };
@@ -179,7 +179,7 @@ void Analysis::tellResults()
     facts.mark ("annual", view.isYear());
     facts.mark ("fading", view.isYear() && view.quarter.growth() <= view.soFar.growth() - 10);
     facts.mark ("firstQuarter", report.quarter == 1);
-    const double sales = (now.turned() ? view.soFar : now).incomeGrowth();
+    const double sales = (now.turned() ? view.soFar : now).incomeGrowth();               // of a turn, texts tell the year so far
     facts.mark ("incomeUp", sales >= 3);
     facts.mark ("incomeDown", sales <= -3);
     tellPeriod ({ "soFarIncome", "soFarIncomeMove", "soFarResult", "soFarMove" }, view.soFar, facts.textOf ("yearAgo"));
@@ -370,14 +370,14 @@ void Analysis::tellPrice()
     tell ("pb", valuation.pb > 0 ? fixedText (valuation.pb, 2) : "");
     const auto tradingDayBefore = midnightOf (dayNumber (beijingMidnight (article.time) - 1));
     facts.mark ("suspended", valuation.day != tradingDayBefore);
-    if (former != 0)
+    if (formerPaper != 0)
     {
         constexpr double worthNaming = 12;
-        const double change = exchange.figures().change (article.code, former, article.time);
-        tell ("formerDate", dayText (former));
+        const double change = exchange.figures().change (article.code, formerPaper, article.time);
+        tell ("formerDate", dayText (formerPaper));
         tell ("since", shortPercent (change));
         tell ("sinceMove", moveText (change));
-        tell ("span", spanText (article.time - former));
+        tell ("span", spanText (article.time - formerPaper));
         facts.mark ("sinceUp", change >= worthNaming);
         offer ("about_sinceUp", change >= worthNaming);
         offer ("about_sinceDown", change <= -worthNaming);
@@ -421,7 +421,7 @@ void Analysis::tellExpected()
 {
     if (! view.expected)
         return;
-    const auto& [year, profit, revised, before] = *view.expected;
+    const auto& [year, profit, formerProfit, profitBefore] = *view.expected;
     const double growth = view.expected->growth();
     facts.mark ("expected");
     facts.mark ("grows", growth >= 3);
@@ -431,7 +431,7 @@ void Analysis::tellExpected()
     tell ("expectedProfit", moneyText (profit));
     tell ("expectedResult", resultText (profit));
     if (view.expected->turns())
-        tell ("expectedMove", std::to_string (year - 1) + "年为" + resultText (before));
+        tell ("expectedMove", std::to_string (year - 1) + "年为" + resultText (profitBefore));
     else
     {
         tell ("expectedMove", growthText (growth));
@@ -447,26 +447,26 @@ void Analysis::tellExpected()
     }
     angles.push_back ("about_outlook");
 
-    if (revised > 0)
+    if (formerProfit > 0)
     {
-        const double revision = 100 * (profit / revised - 1);
-        tell ("formerExpected", moneyText (revised));
+        const double revision = 100 * (profit / formerProfit - 1);
+        tell ("formerExpected", moneyText (formerProfit));
         tell ("revision", fixedText (std::abs (revision), 1) + "%");
         facts.mark ("raised", revision >= 2);
         facts.mark ("lowered", revision <= -2);
         if (std::abs (revision) >= 2)
             angles.push_back ("about_revised");
     }
-    // How much of it is earned, and what the rest of the year has to bring.
+    // How much of the expected profit is earned, and what the rest of the year has to bring.
     const auto& report = view.latest();
     if (report.year != year || report.quarter == 4)
         return;
     tell ("progress", shortPercent (100 * report.profitOfYear / profit));
-    const double rest = profit - report.profitOfYear, restBefore = before - report.profitOfYearBefore;
+    const double rest = profit - report.profitOfYear, restBefore = profitBefore - report.profitOfYearBefore;
     if (rest <= 0 || restBefore <= 0)
         return;
     const double needed = 100 * (rest / restBefore - 1);
-    tell ("formerProgress", shortPercent (100 * report.profitOfYearBefore / before));
+    tell ("formerProgress", shortPercent (100 * report.profitOfYearBefore / profitBefore));
     tell ("rest", report.quarter == 3 ? "四季度" : report.quarter == 2 ? "下半年" : "后三季度");
     tell ("restProfit", moneyText (rest));
     tell ("restMove", growthText (needed));
@@ -533,15 +533,16 @@ void Analysis::sayThesis()
 {
     if (! view.hasReport())
         return tell ("thesis", say (thesesOfResearch(), facts, bits, 0)[0]);
-    constexpr Mark withoutMore[] { "about_rises", "about_falls", "about_highest", "about_lowest", "about_apart",
-                                   "about_even", "about_sooner", "about_later", "about_margins", "about_peers" };
+    // A headline has two halves. Those second ones that ask for "open" go with any first half but these.
+    constexpr Mark closed[] { "about_rises", "about_falls", "about_highest", "about_lowest", "about_apart",
+                              "about_even", "about_sooner", "about_later", "about_margins", "about_peers" };
     const auto first = mix (bits, 0x7e5);
-    for (size_t i = 0; i < angles.size(); ++i)           // until there are words for one
+    for (size_t i = 0; i < angles.size(); ++i)           // until there is a first half for one
     {
         const auto angle = angles[(first + i) % angles.size()];
         auto told = facts;
         told.mark (angle);
-        told.mark ("open", std::ranges::count (withoutMore, angle) == 0);
+        told.mark ("open", std::ranges::count (closed, angle) == 0);
         if (auto said = say (thesesOfResearch(), told, bits, 0); ! said.empty() && ! said[0].starts_with ("，"))
         {
             facts = std::move (told);
@@ -623,10 +624,10 @@ void Analysis::tellRating()
         else
             tell ("priceText", (view.gap() < 0 ? "市盈率比行业中位数低" : "市盈率比行业中位数高") + shortPercent (view.gap()));
     }
-    if (former == 0)
+    if (formerPaper == 0)
         return tell ("ratingText", "首次给予“" + name + "”评级");
 
-    const AnalystView formerView (exchange, article.code, former);
+    const AnalystView formerView (exchange, article.code, formerPaper);
     const auto before = formerView.rating();
     if (before == rating)
         return tell ("ratingText", "维持“" + name + "”评级");

@@ -110,10 +110,11 @@ std::vector<Articles::Entry> Articles::planned (Subject subject, const v1::ObjIn
 void Articles::learnEvents (int64_t first, int64_t last) const
 {
     const auto now = exchange.now();
-    const auto isKnown = [&] (int64_t day)
+    const auto isKnown = [&] (int64_t day)               // the close of a day adds events to it
     {
         const auto known = events.find (day);
-        return known != events.end() && (known->second.seen >= day + clock_times::close || now < day + clock_times::close);
+        const auto close = day + clock_times::close;
+        return known != events.end() && (known->second.seen >= close || now < close);
     };
     last = std::min (last, beijingMidnight (now));
     while (first <= last && isKnown (first))
@@ -173,6 +174,7 @@ Articles::Day& Articles::dayOf (Subject subject, int64_t midnight) const
     return day;
 }
 
+// Without its kind, so that a piece of news names the same sums as the announcement of that day.
 uint64_t Articles::bitsOf (const Article& article) const { return mix (hashText (article.id.substr (0, idLength - 2)), seed); }
 
 int64_t Articles::formerPaper (const std::string& code, int64_t time) const

@@ -59,7 +59,7 @@ struct BlockDays::Sums
 
     void addLevel (size_t day, const DayBar& bar, double capital)
     {
-        const double close = capital * bar.scale.price (bar.traded ? bar.close : bar.previousClose);
+        const double close = capital * bar.scale.price (bar.lastPrice());
         value[day] += close;
         open[day] += bar.traded ? capital * bar.scale.price (bar.open) : close;
     }
@@ -95,7 +95,7 @@ std::vector<DayBar> BlockDays::memberDays (const Share& share, int first, int la
     for (int day = first; day <= last; ++day)
     {
         for (; bar != bars.end() && bar->day < day; ++bar)
-            resting.previousClose = bar->traded ? bar->close : bar->previousClose;
+            resting.previousClose = bar->lastPrice();
         days.push_back (bar != bars.end() && bar->day == day ? *bar : resting);
         days.back().day = day;
     }
@@ -330,11 +330,12 @@ void BlockDays::findRanges (int block, std::span<BlockDay> days, int present, bo
                 values[m] += parts[part][static_cast<size_t> (bar.day - first)][m];
         if (! bar.traded || values.back() <= 0)
             continue;
-        const double points = bar.close / values.back(), start = bar.open - values.front() * points;
+        // A value is worth so many points that the close fits; what is then missing at the open fades during the day.
+        const double points = bar.close / values.back(), missing = bar.open - values.front() * points;
         double highest = 0, lowest = bar.close;
         for (size_t m = 0; m < minutesPerDay; ++m)
         {
-            const double level = values[m] * points + start * static_cast<double> (minutesPerDay - 1 - m) / (minutesPerDay - 1);
+            const double level = values[m] * points + missing * static_cast<double> (minutesPerDay - 1 - m) / (minutesPerDay - 1);
             highest = std::max (highest, level);
             lowest = std::min (lowest, level);
         }

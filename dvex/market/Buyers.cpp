@@ -18,6 +18,14 @@ enum Flag { northboundFlag = 32, seatsFlag = 64, mainForceFlag = 128, executives
 
 uint64_t bitsOf (int number) { return static_cast<uint64_t> (number); }
 
+// What a company's executives do within a stretch of days. Most do nothing.
+enum class Plan { buysForDays, severalBuy, buysOnce, sells, none };
+Plan planOf (uint64_t bits)
+{
+    const auto turn = bits % 200;
+    return turn == 0 ? Plan::buysForDays : turn == 1 ? Plan::severalBuy : turn == 2 ? Plan::buysOnce : turn < 12 ? Plan::sells : Plan::none;
+}
+
 // No two executives have the same name.
 constexpr std::array posts { "董事长", "总经理", "董事", "监事", "财务总监", "董事会秘书" };
 
@@ -261,7 +269,7 @@ void Buyers::addSwings (const Share& share, int first, int last, std::vector<Swi
 
 std::vector<Swing> Buyers::swings (int64_t firstDay, int64_t lastDay, const std::string& code) const
 {
-    const int first = dayNumber (firstDay - 1) + 1, last = dayNumber (lastDay);
+    const int first = firstDayFrom (firstDay), last = dayNumber (lastDay);
     learnIndices (std::max (0, first - 12), last);
     if (code.empty())
         return search<Swing> ([&] (const Share& share, std::vector<Swing>& found) { addSwings (share, first, last, found); });
@@ -283,48 +291,47 @@ static int newestTradedDay (int64_t time)
     return std::max (0, day >= 0 && progressAt (midnightOf (day), time).minute > 0 ? day : day - 1);
 }
 
-// Some companies' executives buy within a stretch of days: one several days in a row, several on one day, or one once. Others sell.
 std::vector<ExecutiveTrade> Buyers::tradesOf (const Share& share, const DayBar& bar) const
 {
     std::vector<ExecutiveTrade> trades;
     if (! bar.traded || bar.lots == 0)
         return trades;
-    const auto plan = mix (model.seedOf (share), plans, bitsOf (bar.day / planDays));
-    const int kind = static_cast<int> (plan % 200), start = static_cast<int> (plan >> 16 & 0xff) % 6, place = bar.day % planDays - start;
-    const size_t who = (plan >> 24) % posts.size();
+    const auto planBits = mix (model.seedOf (share), plans, bitsOf (bar.day / planDays));
+    const auto plan = planOf (planBits);
+    const int start = static_cast<int> (planBits >> 16 & 0xff) % 6, day = bar.day % planDays - start;            // day: since the plan began
+    const size_t who = (planBits >> 24) % posts.size();
     const auto add = [&] (size_t post, int sign)
     {
-        const auto bits = mix (plan, bitsOf (bar.day), post);
+        const auto bits = mix (planBits, bitsOf (bar.day), post);
         const double price = bar.scale.price (bar.open);     // the open, as it stays the same all day
         trades.push_back ({ share.info->code, midnightOf (bar.day), executiveName (share, post), posts[post],
                             sign * 100.0 * static_cast<double> (50 + bits % 5000), price });
     };
     if (isDayOfStory (share, bar.day, model.anchor()))
         add (0, 1);
-    else if (kind == 0 && place >= 0 && place < 2 + static_cast<int> (plan >> 32 & 0xff) % 3)
+    else if (plan == Plan::buysForDays && day >= 0 && day < 2 + static_cast<int> (planBits >> 32 & 0xff) % 3)
         add (who, 1);
-    else if (kind == 1 && place == 0)
-        for (size_t i = 0; i < 2 + (plan >> 32) % 3; ++i)
+    else if (plan == Plan::severalBuy && day == 0)
+        for (size_t i = 0; i < 2 + (planBits >> 32) % 3; ++i)
             add ((who + i) % posts.size(), 1);
-    else if (kind == 2 && place == 0)
+    else if (plan == Plan::buysOnce && day == 0)
         add (who, 1);
-    else if (kind >= 3 && kind < 12 && place == 0)
+    else if (plan == Plan::sells && day == 0)
         add (who, -1);
     return trades;
 }
 
 void Buyers::addTrades (const Share& share, int first, int last, std::vector<ExecutiveTrade>& found) const
 {
-    // Most shares have no plan at all.
     for (int day = first; day <= last; day = (day / planDays + 1) * planDays)
-        if (share.story == Story::limitBroken || mix (model.seedOf (share), plans, bitsOf (day / planDays)) % 200 < 12)
+        if (share.story == Story::limitBroken || planOf (mix (model.seedOf (share), plans, bitsOf (day / planDays))) != Plan::none)
             for (const auto& bar : model.days (share, day, std::min (last, (day / planDays + 1) * planDays - 1)))
                 std::ranges::move (tradesOf (share, bar), std::back_inserter (found));
 }
 
 std::vector<ExecutiveTrade> Buyers::executiveTrades (int64_t first, int64_t time) const
 {
-    const int from = dayNumber (first - 1) + 1, to = newestTradedDay (time);
+    const int from = firstDayFrom (first), to = newestTradedDay (time);
     auto list = search<ExecutiveTrade> ([&] (const Share& share, std::vector<ExecutiveTrade>& found) { addTrades (share, from, to, found); });
     std::stable_sort (list.begin(), list.end(), [] (const auto& a, const auto& b) { return a.day > b.day; });
     return list;
@@ -334,7 +341,7 @@ std::vector<ExecutiveTrade> Buyers::executiveTradesOf (const std::string& code, 
 {
     std::vector<ExecutiveTrade> list;
     if (const auto* share = directory.findShare (code); share != nullptr && ! share->isB())
-        addTrades (*share, dayNumber (first - 1) + 1, newestTradedDay (time), list);
+        addTrades (*share, firstDayFrom (first), newestTradedDay (time), list);
     std::ranges::reverse (list);
     return list;
 }

@@ -164,6 +164,7 @@ int dayNumber (int64_t time)
     return static_cast<int> (std::upper_bound (days.begin(), days.end(), time) - days.begin()) - 1;
 }
 
+int firstDayFrom (int64_t time) { return dayNumber (time - 1) + 1; }
 int64_t midnightOf (int day) { return allTradingDays()[static_cast<size_t> (day)]; }
 bool isTradingDay (int64_t midnight) { return std::binary_search (allTradingDays().begin(), allTradingDays().end(), midnight); }
 

@@ -24,6 +24,7 @@ const std::vector<int64_t>& allTradingDays();
 
 // The number of the latest trading day that is not after `time`; -1 before the first.
 int dayNumber (int64_t time);
+int firstDayFrom (int64_t time);                         // the number of the first trading day that begins at `time` or later
 int64_t midnightOf (int day);                            // of the trading day with this number
 bool isTradingDay (int64_t midnight);
 

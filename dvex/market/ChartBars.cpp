@@ -9,7 +9,9 @@ namespace market
 {
 namespace
 {
-int tenYearsBefore (int day) { return dayNumber (monthsBefore (midnightOf (day), 120) - 1) + 1; }
+constexpr int weekPeriod = 6, monthPeriod = 7, quarterPeriod = 8;        // after dayPeriod; those before it are parts of a day
+
+int tenYearsBefore (int day) { return firstDayFrom (monthsBefore (midnightOf (day), 120)); }
 
 // Makes `bar` a longer one by what follows it.
 void append (v1::HisQuote& bar, const v1::HisQuote& next)
@@ -38,10 +40,10 @@ void setAverage (v1::HisQuote& bar, bool isIndex, double factor)
 // Which of the longer periods a day belongs to.
 int periodOf (int64_t midnight, int period)
 {
-    if (period == 6)
+    if (period == weekPeriod)                            // from Monday on: the first day that is counted was a Thursday
         return static_cast<int> (((midnight + 8 * 3600) / secondsPerDay + 3) / 7);
     const int month = monthOf (midnight);
-    return period == 7 ? month : month / 3;
+    return period == monthPeriod ? month : month / 3;
 }
 
 std::vector<v1::HisQuote> joined (const std::vector<v1::HisQuote>& days, int period, bool plainAverage)
@@ -198,26 +200,28 @@ std::vector<v1::HisQuote> Charts::intradayBars (const v1::ObjInfo& info, const P
         for (size_t m = 0; m < std::min<size_t> (minutes.size(), minutesPerDay); ++m)
         {
             auto minute = minutes[m];
-            for (const auto field : flowFields)   // a minute has the flows of the day so far, a bar only its own
-                if (hasFlows (minutes[m]))
+            if (hasFlows (minute))   // a minute has the flows of the day so far, a bar only its own
+            {
+                for (const auto field : flowFields)
                     minute.*field -= flowsBefore.*field;
-            if (hasFlows (minutes[m]))
                 flowsBefore = minutes[m];
-            if (m == 0 || (m > 1 && (m - 1) % static_cast<size_t> (minutesEach) == 0))
+            }
+            const bool beginsBar = m == 0 || (m > 1 && (m - 1) % static_cast<size_t> (minutesEach) == 0);      // the auction belongs to the first
+            if (beginsBar)
                 bars.push_back (minute);
             else
                 append (bars.back(), minute);
         }
-        if (bars.size() == 1 && minutes.size() == 1)
-            bars.clear();   // only the auction so far: it belongs to the first bar
+        if (minutes.size() == 1)   // only the auction so far
+            bars.clear();
         double previousClose = minutes.empty() ? 0 : minutes[0].previousClose;
         for (auto& bar : bars)
         {
             // A bar that still runs already has the time at which it will end.
             const auto second = bar.time - midnightOf (day);
-            const auto traded = second <= clock_times::noon ? (second - clock_times::open) / 60
-                : (second - clock_times::afternoon) / 60 + 120;
-            bar.time = endOfMinute (midnightOf (day), static_cast<int> ((traded + minutesEach - 1) / minutesEach * minutesEach));
+            const auto minute = second <= clock_times::noon ? (second - clock_times::open) / 60
+                                                            : (second - clock_times::afternoon) / 60 + 120;
+            bar.time = endOfMinute (midnightOf (day), static_cast<int> ((minute + minutesEach - 1) / minutesEach * minutesEach));
             bar.previousClose = previousClose;
             previousClose = bar.close;
             bar.dkx = bar.leadingLine = 0;
@@ -241,12 +245,12 @@ std::vector<v1::HisQuote> Charts::bars (const v1::ObjInfo& info, const Present& 
     int64_t before, Adjustment adjustment, bool& earlier, size_t ranges) const
 {
     earlier = false;
-    if (period < 0 || period > 8)
+    if (period < 0 || period > quarterPeriod)
         return {};
     const int oldest = model.fixedHistory().daysOf (info.code) != nullptr ? 0 : tenYearsBefore (present.day);
     const Adjuster adjuster (*this, info, oldest, present.day, adjustment);
     std::vector<v1::HisQuote> list;
-    if (period < 5)
+    if (period < dayPeriod)
     {
         constexpr int lengths[] = { 1, 5, 15, 30, 60 }, oneMinuteDaysKept = 30;
         list = intradayBars (info, present, lengths[period], period == 0 ? oneMinuteDaysKept : minuteDaysKept, count, before,
@@ -256,17 +260,17 @@ std::vector<v1::HisQuote> Charts::bars (const v1::ObjInfo& info, const Present& 
     {
         // Usually a part of the ten years will do: enough for the asked bars, with some days without trade, which blocks don't have.
         constexpr int daysEach[] = { 1, 5, 23, 66 };
-        const int spare = directory.findShare (info.code) != nullptr ? 70 : daysEach[period - 5] + 1;
+        const int spare = directory.findShare (info.code) != nullptr ? 70 : daysEach[period - dayPeriod] + 1;
         const int last = std::min (present.day, dayNumber (before - 1));
         for (int first = std::max (oldest, last - static_cast<int> (std::min<size_t> (count, 5000))
-            * daysEach[period - 5] - spare);; first = oldest)
+            * daysEach[period - dayPeriod] - spare);; first = oldest)
         {
             // Blocks trade every day, but the present day may not have begun.
-            const int shown = period > 5 ? first : last + (last < present.day ? 1 : 0) - static_cast<int> (std::min (count, ranges));
+            const int shown = period > dayPeriod ? first : last + (last < present.day ? 1 : 0) - static_cast<int> (std::min (count, ranges));
             list = dayBars (info, present, first, last, { shown, last }, adjuster);
-            if (period > 5)
+            if (period > dayPeriod)
                 list = joined (list, period, info.isIndex() || adjustment != Adjustment::none);
-            if (period > 5 && first > oldest && ! list.empty())
+            if (period > dayPeriod && first > oldest && ! list.empty())
                 list.erase (list.begin());   // this week, month or quarter may have begun before `first`
             std::erase_if (list, [&] (const v1::HisQuote& bar) { return bar.time >= before; });
             if (first == oldest || list.size() > count)

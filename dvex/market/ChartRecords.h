@@ -6,7 +6,7 @@
 
 namespace market
 {
-constexpr int minuteDaysKept = 250, afterHoursMinutes = 26;
+constexpr int minuteDaysKept = 250;
 
 constexpr double v1::HisQuote::*flowFields[] = {
     &v1::HisQuote::superLargeIn, &v1::HisQuote::superLargeOut, &v1::HisQuote::largeIn, &v1::HisQuote::largeOut,

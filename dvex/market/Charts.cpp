@@ -54,18 +54,7 @@ void Charts::fillShareMinutes (const Share& share, const DayBar& bar, const DayP
             SlotTrades trades;
             path.trades (m, trades);
             const auto whole = minute;
-            minute = { open, open, open, 0, 0 };
-            for (int i = 0; i < progress.slots; ++i)
-            {
-                const auto& trade = trades[static_cast<size_t> (i)];
-                if (trade.lots == 0)
-                    continue;
-                minute.last = trade.price;
-                minute.lots += trade.lots;
-                minute.amount += trade.amount();
-                minute.high = std::max (minute.high, trade.highest());
-                minute.low = std::min (minute.low, trade.lowest());
-            }
+            minute = minuteOf (std::span (trades).first (static_cast<size_t> (progress.slots)), open);
             if (minute.lots == 0)   // no trade yet: the price at which the minute before ended
                 minute.last = minute.high = minute.low = path[m - 1].last;
             if (whole.lots > 0)

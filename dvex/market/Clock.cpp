@@ -48,7 +48,7 @@ Present presentAt (int64_t time)
     present.midnight = midnightOf (present.day);
     present.progress = progressAt (present.midnight, present.time);
     const auto after = present.time - present.midnight - clock_times::afterHours;
-    present.afterHoursMinutes = after < 0 ? 0 : static_cast<int> (std::min<int64_t> (26, after / 60 + 1));
+    present.afterHoursMinutes = after < 0 ? 0 : static_cast<int> (std::min<int64_t> (afterHoursMinutes, after / 60 + 1));
     return present;
 }
 

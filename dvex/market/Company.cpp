@@ -19,6 +19,8 @@ const Industry& industryOf (const Share& share)
     return share.industry >= 0 ? industryTable()[static_cast<size_t> (share.industry)] : industryTable().back();
 }
 
+bool isBank (const Industry& industry) { return industry.debt > 80; }    // banks earn, and owe, much the same at any time
+
 // Within its industry; the dearest shares earn best.
 double qualityOf (const Share& share) { return 0.67 + 0.6 * valueOf (share, 3) + 0.01 * std::sqrt (share.priceLevel); }
 constexpr double lossGrowth = 0.12;                      // of a loss, a year, where one follows the other
@@ -48,8 +50,7 @@ double Company::quarterProfit (const Share& share, int year, int quarter) const
 {
     constexpr double season[] = { 0.22, 0.26, 0.28, 0.24 };
     const double profit = (share.loses ? -lastingLoss : model.loses (share, year) ? -singleLoss : 1) * usualProfit (share);
-    const bool isBank = industryOf (share).debt > 80;    // they earn much the same each quarter
-    const double noise = 1 + (share.story == Story::loss ? 0.01 : isBank ? 0.02 : 0.16)
+    const double noise = 1 + (share.story == Story::loss ? 0.01 : isBank (industryOf (share)) ? 0.02 : 0.16)
         * bellOf (mix (model.mixed (share.key), 0xf2, static_cast<uint64_t> (year * 4 + quarter)));
     const double level = exponential ((share.loses ? lossGrowth : growthOf (share)) * (year - 2024));
     return rounded (profit * season[quarter - 1] * level * noise);
@@ -104,10 +105,13 @@ Report Company::latestReport (const Share& share, int64_t time) const
     const double equity = 100 * usualProfit (share) / (industryOf (share).equityReturn * qualityOf (share));           // of the beginning of 2024
     const double profit = usualProfit (share) / equity, growth = 0.03 + 0.5 * growthOf (share);                         // parts of it, a year
     double change = share.loses ? -lastingLoss * profit * (exponential (lossGrowth * years) - 1) / lossGrowth : growth * years;
-    // A loss eats up some of the equity: told by the part of that year between then and the beginning of 2024.
+    // A year of loss eats up some of the equity, as far as it has passed. The equity of the beginning of 2024 is given, whatever was lost before.
     for (int year = std::min (report.year, 2024); share.mayLose && year <= std::max (report.year, 2024); ++year)
         if (model.loses (share, year))
-            change -= (growth + singleLoss * profit) * (std::clamp (2024 + years - year, 0.0, 1.0) - (year < 2024));
+        {
+            const double passed = std::clamp (2024 + years - year, 0.0, 1.0), passedBefore2024 = year < 2024 ? 1 : 0;
+            change -= (growth + singleLoss * profit) * (passed - passedBefore2024);
+        }
     report.equity = rounded (equity * exponential (change));
     return report;
 }
@@ -132,9 +136,8 @@ std::shared_ptr<v1::Financial> Company::financial (const Share& share, int64_t t
     f.roe = hundredths (100 * report.profitOfYear / f.equity);
 
     const auto& industry = industryOf (share);
-    const bool isBank = industry.debt > 80;
-    const double usualDebt = industry.debt / 100 * (isBank ? 0.98 + 0.04 * valueOf (share, 20) : 0.6 + 0.65 * valueOf (share, 20));
-    const double debt = std::min (0.95, usualDebt * driftOf (share, 20, report, isBank ? 0.005 : 0.1));
+    const double usualDebt = industry.debt / 100 * (isBank (industry) ? 0.98 + 0.04 * valueOf (share, 20) : 0.6 + 0.65 * valueOf (share, 20));
+    const double debt = std::min (0.95, usualDebt * driftOf (share, 20, report, isBank (industry) ? 0.005 : 0.1));
     f.totalLiabilities = rounded (f.equity * debt / (1 - debt));
     f.totalAssets = f.equity + f.totalLiabilities;
     f.debtRatio = hundredths (100 * f.totalLiabilities / f.totalAssets);

@@ -28,6 +28,13 @@ int exampleDay()                          // on which examples are looked at
 }
 
 int roundHalfUp (double price) { return static_cast<int> (price + 0.5); }   // prices are positive
+
+// From 0 to 1. The multiples of an irrational number spread evenly, so shares take turns, and each segment of days shifts them.
+double turnOf (const Share& share, double irrational, uint64_t segmentBits)
+{
+    const double turn = share.number * irrational + unitOf (segmentBits);
+    return turn - std::floor (turn);
+}
 } // namespace
 
 // Now and then buyers (or sellers) rush into a share: it goes to its limit, once or for some days running, or touches it and
@@ -106,7 +113,8 @@ ExRights DailyModel::yearlyEvent (const Share& share, int year) const
     if (event.day % segmentDays == 0)
         ++event.day;
     event.yield = 0.004 + 0.03 * random.unit() * random.unit();
-    if (share.industry == 0)
+    constexpr int banks = 0;                             // their row in industryTable()
+    if (share.industry == banks)
         event.yield = 0.035 + 0.01 * random.unit();
     event.yield = std::min (event.yield, 0.5 * Company::usualYield (share, year - 1));           // hardly anybody pays more than was earned
     if (chance < 9)
@@ -126,9 +134,10 @@ std::vector<ExRights> DailyModel::exRights (const Share& share, int firstDay, in
     };
     if (share.story == Story::dividends)
     {
-        constexpr int year = 240, bonusYears = 8;
+        constexpr int year = 240, bonusYears = 8;        // a bonus takes the place of every eighth dividend
+        const int firstBonus = (exampleDay() - 300) / year % bonusYears;
         for (int day = (exampleDay() - 60) % year, number = 0; day <= lastDay; day += year, ++number)
-            add (number % bonusYears == (exampleDay() - 300) / year % bonusYears ? ExRights { day, 0, 3 } : ExRights { day, 0.018, 0 });
+            add (number % bonusYears == firstBonus ? ExRights { day, 0, 3 } : ExRights { day, 0.018, 0 });
         return events;
     }
     for (size_t i = 0; i < exRightsStarts.size(); ++i)
@@ -172,8 +181,7 @@ DailyModel::Rush DailyModel::rushOf (const Share& share, int segment) const
     Rush rush;
     if (share.story != Story::none || share.isB())
         return rush;
-    double turn = share.number * 0.6180339887498949 + unitOf (mix (seed, 0xe7, static_cast<uint64_t> (segment)));
-    turn -= std::floor (turn);
+    double turn = turnOf (share, 0.6180339887498949, mix (seed, 0xe7, static_cast<uint64_t> (segment)));
     const auto place = [&] (double part) { return 1 + static_cast<int> (turn / part * segmentDays); };
     if (turn < ups)
     {
@@ -201,7 +209,7 @@ void DailyModel::fillSegment (const Share& share, int segment, int from, int to,
     const auto key = mix (mixed (share.key), 0xb0, static_cast<uint64_t> (segment));
     const double start = knot (share, segment), end = knot (share, segment + 1);
     const double calm = share.limitPercent == 5 ? 0.5 : share.limitPercent == 20 ? 1.25 : share.priceLevel > 1000 ? 0.7 : 1;
-    const double beta = (0.7 + 0.6 * unitOf (mix (share.key, 3))) * calm, gamma = (0.6 + 0.8 * unitOf (mix (share.key, 4))) * calm;
+    const double withMarket = (0.7 + 0.6 * unitOf (mix (share.key, 3))) * calm, withIndustry = (0.6 + 0.8 * unitOf (mix (share.key, 4))) * calm;
     const double deviation = (0.011 + 0.012 * unitOf (mix (share.key, 5))) * calm;
     const auto* industry = share.industry >= 0 ? industryLog (share.industry) : nullptr;
 
@@ -233,10 +241,10 @@ void DailyModel::fillSegment (const Share& share, int segment, int from, int to,
         const int day = std::min (first + i, days - 1);
         const double part = static_cast<double> (i) / segmentDays;
         double level = start + (end - start) * part + walk[static_cast<size_t> (i)] - part * walk[segmentDays]
-                     + beta * marketLog[static_cast<size_t> (day)];
+                     + withMarket * marketLog[static_cast<size_t> (day)];
         if (industry != nullptr)
-            level += gamma * industry[day];
-        for (const auto& event : events)
+            level += withIndustry * industry[day];
+        for (const auto& event : events)                 // knots know nothing of them: what the price loses on that day, it gains over the segment
             level += logFactor (event) * (part - (first + i >= event.day ? 1 : 0));
         if (share.story == Story::limitRun && day >= anchorDay - 2)   // pushed up for three days, then slowly back
             level += day <= anchorDay ? 0.16 * (day - anchorDay + 3) + 0.2 : 0.30 / (1 + 0.1 * (day - anchorDay));
@@ -248,10 +256,8 @@ DailyModel::Stretch DailyModel::suspensionOf (const Share& share, int segment) c
 {
     if (share.story != Story::none)
         return share.story == Story::suspended ? Stretch { anchorDay - 9, anchorDay + 6 } : Stretch();
-    // The shares take turns, so that few are suspended on any day, but never none.
-    constexpr double part = 1 / 32.0;
-    double turn = share.number * 0.4142135623730950 + unitOf (mix (seed, 0xd0, static_cast<uint64_t> (segment)));
-    turn -= std::floor (turn);
+    constexpr double part = 1 / 32.0;                    // of all shares: few are suspended on any day, but never none
+    const double turn = turnOf (share, 0.4142135623730950, mix (seed, 0xd0, static_cast<uint64_t> (segment)));
     if (turn >= part)
         return {};
     const int start = segment * segmentDays + static_cast<int> (turn / part * segmentDays);
@@ -277,8 +283,8 @@ int DailyModel::closeOf (const Share& share, const DayBar& bar, double target) c
     if (share.story == Story::limitBroken && bar.day == anchorDay)
         return std::min (bar.up - step, roundHalfUp (bar.previousClose * (1 + share.limitPercent * 0.006)));
     // The securities that examples use close at a limit only where that is their story.
-    const bool free = share.story != Story::none && (share.story != Story::limitRun || bar.day < anchorDay - 2);
-    return free && close == bar.up ? close - step : free && close == bar.down ? close + step : close;
+    const bool avoidsLimits = share.story != Story::none && (share.story != Story::limitRun || bar.day < anchorDay - 2);
+    return avoidsLimits && close == bar.up ? close - step : avoidsLimits && close == bar.down ? close + step : close;
 }
 
 double DailyModel::usualTurnover (const Share& share)
@@ -297,9 +303,10 @@ void DailyModel::shapeDay (const Share& share, double usualTurnover, bool touche
     const bool today = bar.day == anchorDay;
     const bool lively = share.story != Story::none && share.story != Story::suspended && share.story != Story::limitRun;
 
-    const auto haste = share.story == Story::none && bar.close == bar.up ? mix (key, 0xe9, static_cast<uint64_t> (bar.day)) % 16 : 15;
-    const bool locked = (share.story == Story::limitRun && today) || haste == 0;   // at the limit all day
-    if (locked)
+    // Of the shares that close at their upper limit, one in sixteen was there all day, hardly traded, and two more opened there.
+    const auto turn = share.story == Story::none && bar.close == bar.up ? mix (key, 0xe9, static_cast<uint64_t> (bar.day)) % 16 : 15;
+    const bool isLocked = turn == 0, opensAtLimit = turn < 3;
+    if (isLocked || (share.story == Story::limitRun && today))
         bar.open = bar.high = bar.low = bar.close;
     else
     {
@@ -318,7 +325,7 @@ void DailyModel::shapeDay (const Share& share, double usualTurnover, bool touche
         }
         if ((share.story == Story::limitBroken && today) || touchesLimit)
             bar.high = bar.up;
-        if (haste < 3)                                   // opened at the limit
+        if (opensAtLimit)
             bar.open = bar.high = bar.up;
     }
 
@@ -327,15 +334,13 @@ void DailyModel::shapeDay (const Share& share, double usualTurnover, bool touche
     const double mood = 0.35 * bellOf (mix (key, 0xf0, static_cast<uint64_t> (bar.day / 12))) + 0.22 * random.bell();
     const double all = share.circulating / 100;
     const double interest = (0.45 + 9 * change + 8 * range) * exponential (mood);
-    const double lots = all * usualTurnover * interest * (haste == 0 ? 0.2 : 1);
+    const double lots = all * usualTurnover * interest * (isLocked ? 0.2 : 1);
     // Enough lots for some minute to reach the highest price and the lowest, and some more, so that quiet days differ, too.
     const double least = (lively ? 30000 : 6500) + 5000 * interest;
     bar.lots = static_cast<int64_t> (std::max (least, std::min (0.35 * all, lots) + (lively ? 22000 : 0)));
-    const double average = std::clamp ((bar.open + bar.high + bar.low + bar.close) / 4.0 + 0.05 * (bar.high - bar.low)
-        * random.bell(),
-                                       static_cast<double> (bar.low), static_cast<double> (bar.high));
-    bar.amount = std::clamp (static_cast<int64_t> (average * static_cast<double> (bar.lots)), bar.low * bar.lots,
-                             bar.high * bar.lots);
+    const double average = (bar.open + bar.high + bar.low + bar.close) / 4.0 + 0.05 * (bar.high - bar.low) * random.bell();
+    const double amount = std::clamp<double> (average, bar.low, bar.high) * static_cast<double> (bar.lots);
+    bar.amount = std::clamp (static_cast<int64_t> (amount), bar.low * bar.lots, bar.high * bar.lots);
 }
 
 std::vector<DayBar> DailyModel::days (const Share& share, int first, int last, Whole whole) const
@@ -383,7 +388,7 @@ std::vector<DayBar> DailyModel::days (const Share& share, int first, int last, W
         }
         const double target = segment.targets[static_cast<size_t> (day % segmentDays)];
         if (close == 0)
-            close = std::max (1, roundHalfUp (target * (day == listed ? 0.9 : 1)));
+            close = std::max (1, roundHalfUp (target * (day == listed ? 0.9 : 1)));              // a new share is issued for less than it is worth
 
         DayBar bar;
         bar.day = day;
@@ -392,7 +397,7 @@ std::vector<DayBar> DailyModel::days (const Share& share, int first, int last, W
         if (event != events.end() && event->day == day)
         {
             const int tenths = 10 + event->bonusTenths;
-            bar.previousClose = std::max (1, (2 * 10 * (close - event->cash (close)) + tenths) / (2 * tenths));
+            bar.previousClose = std::max (1, roundHalfUp (10.0 * (close - event->cash (close)) / tenths));
             bar.exFactor = static_cast<double> (bar.previousClose) / close;
             ++event;
         }

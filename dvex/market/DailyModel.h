@@ -44,6 +44,7 @@ struct DayBar
     int     up = 0, down = 0;             // price limits; noLimit and 0: none
 
     static constexpr int noLimit = std::numeric_limits<int>::max();
+    int     lastPrice() const { return traded ? close : previousClose; }                 // at the end of the day
     double  change() const { return previousClose > 0 ? static_cast<double> (close) / previousClose - 1 : 0; }
 };
 

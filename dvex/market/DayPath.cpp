@@ -133,19 +133,20 @@ void DayPath::draw (const DayBar& bar, uint64_t key, const IntradayShape& shape,
     // highest or lowest one comes later.
     const double upwards = 0.88 + 0.18 * static_cast<double> (key >> 41 & 0xff) / 256,
                  downwards = 0.88 + 0.18 * static_cast<double> (key >> 49 & 0xff) / 256;
+    const bool startsUpwards = surges || (key >> 40 & 1) != 0;
     double before = 0;
     for (int m = 0; m < minutesPerDay; ++m)
     {
         double value = scale * path[at (m)];
         if (kind == Kind::lively)
         {
-            // to both sides within the first hour
+            // To both sides within the first hour: 1 at the first turn, -1 at the second, and soon 0 for the rest of the day.
             const double wave = m < firstTurn ? static_cast<double> (m) / firstTurn
                               : m < secondTurn ? 1 - 2.0 * (m - firstTurn) / (secondTurn - firstTurn)
                               : m < secondTurn + 14 ? (m - secondTurn - 14) / 14.0 : 0;
             // Early on the walk may not lead far from the wave; its single steps are as large as later.
             const double freedom = std::clamp ((m - 20) / 50.0, 0.25, 0.8), step = value - std::exchange (before, value);
-            const double reach = surges || (key >> 40 & 1) != 0 ? wave : -wave;
+            const double reach = startsUpwards ? wave : -wave;
             if (surges)
                 value = value * std::clamp ((90 - m) / 50.0, 0.5, 1.0) + 1.4 * range * reach;
             else
@@ -175,7 +176,10 @@ void DayPath::draw (const DayBar& bar, uint64_t key, const IntradayShape& shape,
         const bool highFirst = (key >> 57 & 1) != 0;
         for (const bool toHigh : { highFirst, ! highFirst })
             if ((toHigh ? upwards : downwards) < 1)
-                visit (toHigh ? bar.high : bar.low, key >> (toHigh ? 8 : 16), toHigh == highFirst ? 62 : 140, toHigh == highFirst ? 70 : 160);
+            {
+                const bool isFirst = toHigh == highFirst;
+                visit (toHigh ? bar.high : bar.low, key >> (toHigh ? 8 : 16), isFirst ? 62 : 140, isFirst ? 70 : 160);
+            }
     }
     else
     {
@@ -227,15 +231,15 @@ void DayPath::holdLimit (const DayBar& bar, uint64_t key, Levels& path, Levels* 
 }
 
 void DayPath::placeVolumes (const DayBar& bar, const std::array<double, minutesPerDay>& path,
-                            std::array<double, minutesPerDay>& weights, bool share)
+                            std::array<double, minutesPerDay>& weights, bool isShare)
 {
     // Minutes in which the price of a share moves see more trade.
     const double range = std::max (1, bar.high - bar.low);
     double sum = weights[0];
     for (int m = 1; m < minutesPerDay; ++m)
-        sum += weights[at (m)] *= share ? 0.6 + 12 * std::abs (path[at (m)] - path[at (m - 1)]) / range : 1;
+        sum += weights[at (m)] *= isShare ? 0.6 + 12 * std::abs (path[at (m)] - path[at (m - 1)]) / range : 1;
 
-    if (share)
+    if (isShare)
     {
         // The day's average price is given: shift volume between the dear and the cheap minutes until it comes out.
         const double wanted = static_cast<double> (bar.amount) / static_cast<double> (bar.lots);
@@ -314,9 +318,9 @@ void DayPath::placePrices (const DayBar& bar, const std::array<double, minutesPe
         minutes[at (lowest)].low = bar.low;
 }
 
-void DayPath::placeAmounts (const DayBar& bar, bool share)
+void DayPath::placeAmounts (const DayBar& bar, bool isShare)
 {
-    if (! share)   // turnover of an index has nothing to do with its points
+    if (! isShare)   // turnover of an index has nothing to do with its points
     {
         int64_t lots = 0, placed = 0;
         for (auto& minute : minutes)
@@ -355,7 +359,7 @@ void DayPath::placeAmounts (const DayBar& bar, bool share)
     const int64_t sign = rest > 0 ? 1 : -1;
     int64_t left = rest * sign;
     const double part = room > 0 ? std::min (1.0, static_cast<double> (left) / static_cast<double> (room)) : 0;
-    for (const bool all : { false, true })
+    for (const bool all : { false, true })               // the second time only what rounding left over
         for (auto& minute : minutes)
         {
             const auto free = roomOf (minute);
@@ -420,11 +424,25 @@ void DayPath::sumUp (DayBar& bar) const
     bar.amount += unplaced;
 }
 
+Minute minuteOf (std::span<const SlotTrade> trades, int firstPrice)
+{
+    Minute minute { firstPrice, firstPrice, firstPrice };
+    for (const auto& trade : trades)
+        if (trade.lots > 0)
+        {
+            minute.last = trade.price;
+            minute.lots += trade.lots;
+            minute.amount += trade.amount();
+            minute.high = std::max (minute.high, trade.highest());
+            minute.low = std::min (minute.low, trade.lowest());
+        }
+    return minute;
+}
+
 DayPath DayPath::withTrade (Progress when, int price, int64_t lots, DayBar& bar) const
 {
     auto path = *this;
     const int m = std::min (when.minute, lastMinute);
-    auto& minute = path.minutes[at (m)];
 
     // What the minute has seen so far, and then the trade; nothing else happens in this minute.
     SlotTrades slots;
@@ -433,25 +451,16 @@ DayPath DayPath::withTrade (Progress when, int price, int64_t lots, DayBar& bar)
     for (size_t i = now + 1; i < slotsPerMinute; ++i)
         slots[i] = {};
     auto& slot = slots[now];
-    const int before = slot.lots > 0 ? slot.price : 0;
-    if (before != 0)   // the earlier trade of the slot stays as lots at another price
+    if (slot.lots > 0)   // the earlier trade of the slot stays as lots at another price
     {
         slot.otherLots = slot.lots;
-        slot.otherPrice = before;
+        slot.otherPrice = slot.price;
         slot.oddLots = 0;
     }
     slot.price = price;
     slot.lots += static_cast<uint32_t> (lots);
 
-    minute = { price, price, price, 0, 0 };
-    for (const auto& trade : slots)
-        if (trade.lots > 0)
-        {
-            minute.lots += trade.lots;
-            minute.amount += trade.amount();
-            minute.high = std::max (minute.high, trade.highest());
-            minute.low = std::min (minute.low, trade.lowest());
-        }
+    path.minutes[at (m)] = minuteOf (slots, price);
     path.changedMinutes[m] = slots;
 
     // The rest of the day goes on from the new price, as far as the limits let it.

@@ -6,6 +6,7 @@
 #include <array>
 #include <cmath>
 #include <map>
+#include <span>
 #include <vector>
 
 #include "DailyModel.h"
@@ -15,7 +16,7 @@ namespace market
 constexpr int minutesPerDay = 241;       // 09:30 (the opening auction), 09:31 to 11:30, 13:01 to 15:00
 constexpr int slotsPerMinute = 20;       // one trade at most every three seconds
 
-int64_t endOfMinute (int64_t day, int minute);          // the stamp of a minute
+int64_t endOfMinute (int64_t midnight, int minute);     // the stamp of a minute
 
 // How far a day has come: all minutes before `minute` are over, and so are `slots` slots of that one.
 struct Progress
@@ -24,9 +25,9 @@ struct Progress
     auto operator<=> (const Progress&) const = default;
 };
 constexpr Progress wholeDay { minutesPerDay, 0 };
-Progress progressAt (int64_t day, int64_t time);
+Progress progressAt (int64_t midnight, int64_t time);
 double   usualPart (Progress progress);                  // of a day's volume that has usually been traded by then
-int64_t  slotTime (int64_t day, int minute, int slot);  // slot 1 to 20
+int64_t  slotTime (int64_t midnight, int minute, int slot);              // slot 1 to 20
 
 struct Minute
 {
@@ -53,6 +54,7 @@ struct SlotTrade
 };
 using SlotTrades = std::array<SlotTrade, slotsPerMinute>;
 using SlotPrices = std::array<int, slotsPerMinute>;      // 0: no trade
+Minute minuteOf (std::span<const SlotTrade> trades, int firstPrice);     // what they add up to
 
 using IntradayShape = std::array<float, minutesPerDay>;  // what all securities of a day have in common
 
@@ -71,6 +73,8 @@ public:
     void trades (int minute, SlotTrades& out) const;
 
 private:
+    const SlotTrades* changedIn (int minute) const;      // null: nobody traded in this minute from outside
+
     const Minute* minutes = nullptr;
     const std::map<int, SlotTrades>* changed = nullptr;
     uint64_t key = 0;
@@ -109,9 +113,9 @@ private:
     static int  priceOf (const DayBar& bar, double level) { return std::clamp (static_cast<int> (std::floor (level + 0.5)), bar.low, bar.high); }
     void sumUp (DayBar& bar) const;
     void placeVolumes (const DayBar& bar, const std::array<double, minutesPerDay>& path,
-                       std::array<double, minutesPerDay>& weights, bool share);
+                       std::array<double, minutesPerDay>& weights, bool isShare);
     void placePrices (const DayBar& bar, const std::array<double, minutesPerDay>& path);
-    void placeAmounts (const DayBar& bar, bool share);
+    void placeAmounts (const DayBar& bar, bool isShare);
     void shiftLots (int64_t missing);
 
     std::array<Minute, minutesPerDay> minutes {};

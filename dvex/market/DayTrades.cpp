@@ -9,27 +9,28 @@
 
 namespace market
 {
-int64_t endOfMinute (int64_t day, int minute)
+int64_t endOfMinute (int64_t midnight, int minute)
 {
-    return day + (minute <= 120 ? clock_times::open + 60 * minute : clock_times::afternoon + 60 * (minute - 120));
+    return midnight + (minute <= 120 ? clock_times::open + 60 * minute : clock_times::afternoon + 60 * (minute - 120));
 }
 
-int64_t slotTime (int64_t day, int minute, int slot)
+int64_t slotTime (int64_t midnight, int minute, int slot)
 {
     if (minute == 0)
-        return day + clock_times::auctionEnd;
-    return endOfMinute (day, minute) - 60 + 3 * slot;
+        return midnight + clock_times::auctionEnd;
+    return endOfMinute (midnight, minute) - 60 + 3 * slot;
 }
 
-Progress progressAt (int64_t day, int64_t time)
+Progress progressAt (int64_t midnight, int64_t time)
 {
-    const auto second = static_cast<int> (std::clamp<int64_t> (time - day, 0, secondsPerDay));
+    const auto second = static_cast<int> (std::clamp<int64_t> (time - midnight, 0, secondsPerDay));
     if (second < clock_times::auctionEnd)
         return {};
     if (second >= clock_times::close)
         return wholeDay;
-    const int traded = second < clock_times::open ? 0 : second < clock_times::noon ? second - clock_times::open
-        : std::max (7200, second - clock_times::afternoon + 7200);
+    constexpr int morning = clock_times::noon - clock_times::open;
+    const int traded = second < clock_times::noon ? std::max (0, second - clock_times::open)
+                                                  : morning + std::max (0, second - clock_times::afternoon);
     return { 1 + traded / 60, traded % 60 / 3 };
 }
 
@@ -43,10 +44,11 @@ uint32_t slotsOf (uint32_t lots, uint64_t bits)
     const auto wanted = std::min<uint32_t> (slotsPerMinute, lots / lotsPerSlot);
     uint32_t mask = wanted >= 16 ? static_cast<uint32_t> (bits | bits >> 20 | bits >> 40) : static_cast<uint32_t> (bits & bits >> 20);
     mask = (mask & 0xfffff) | 1u << (slotsPerMinute - 1);
+    constexpr int others = slotsPerMinute - 1;           // a prime number: steps of 7 or 5 come to each of them
     for (int i = 0; std::popcount (mask) > static_cast<int> (wanted); ++i)
-        mask &= ~(1u << (i * 7 % 19));
+        mask &= ~(1u << (i * 7 % others));
     for (int i = 0; std::popcount (mask) < 4; ++i)
-        mask |= 1u << (i * 5 % 19);
+        mask |= 1u << (i * 5 % others);
     return mask;
 }
 
@@ -62,27 +64,32 @@ int nextPrice (int price, int target, int trades, unsigned luck)
 }
 }
 
+inline const SlotTrades* PathView::changedIn (int minute) const
+{
+    if (changed == nullptr)
+        return nullptr;
+    const auto found = changed->find (minute);
+    return found != changed->end() ? &found->second : nullptr;
+}
+
 int PathView::openOf (int minute) const
 {
     const auto& m = (*this)[minute];
-    if (changed != nullptr)
-        if (const auto known = changed->find (minute); known != changed->end())
-            return std::find_if (known->second.begin(), known->second.end(),
-                [] (const SlotTrade& trade) { return trade.lots > 0; })->price;
+    if (const auto* known = changedIn (minute))
+        return std::ranges::find_if (*known, [] (const SlotTrade& trade) { return trade.lots > 0; })->price;
     return isAuction (minute) || m.lots < fewLots ? m.last : (*this)[minute - 1].last;
 }
 
 uint32_t PathView::slotsWithTrade (int minute) const
 {
     constexpr uint32_t last = 1u << (slotsPerMinute - 1);
-    if (changed != nullptr)
-        if (const auto known = changed->find (minute); known != changed->end())
-        {
-            uint32_t mask = 0;
-            for (size_t i = 0; i < slotsPerMinute; ++i)
-                mask |= known->second[i].lots > 0 ? 1u << i : 0;
-            return mask;
-        }
+    if (const auto* known = changedIn (minute))
+    {
+        uint32_t mask = 0;
+        for (size_t i = 0; i < slotsPerMinute; ++i)
+            mask |= (*known)[i].lots > 0 ? 1u << i : 0;
+        return mask;
+    }
     const auto lots = (*this)[minute].lots;
     return isAuction (minute) || lots < fewLots ? (lots > 0 ? last : 0) : slotsOf (lots, bitsOf (key, minute));
 }
@@ -90,11 +97,10 @@ uint32_t PathView::slotsWithTrade (int minute) const
 void PathView::prices (int minute, SlotPrices& out) const
 {
     out.fill (0);
-    const auto known = changed == nullptr ? std::map<int, SlotTrades>::const_iterator() : changed->find (minute);
-    if (changed != nullptr && known != changed->end())
+    if (const auto* known = changedIn (minute))
     {
         for (size_t i = 0; i < slotsPerMinute; ++i)
-            out[i] = known->second[i].lots > 0 ? known->second[i].price : 0;
+            out[i] = (*known)[i].lots > 0 ? (*known)[i].price : 0;
         return;
     }
     const auto& m = (*this)[minute];
@@ -212,12 +218,11 @@ int64_t postpone (SlotTrades& trades, int price, int64_t missing)
 
 void PathView::trades (int minute, SlotTrades& out) const
 {
-    if (changed != nullptr)
-        if (const auto known = changed->find (minute); known != changed->end())
-        {
-            out = known->second;
-            return;
-        }
+    if (const auto* known = changedIn (minute))
+    {
+        out = *known;
+        return;
+    }
     out.fill ({});
     const auto& m = (*this)[minute];
     if (m.lots == 0)
@@ -239,14 +244,14 @@ void PathView::trades (int minute, SlotTrades& out) const
     // So that the amount comes out, some lots went at another price than the last one of their slot: at a price that the minute
     // had seen by then. If that isn't enough, lots wait for the slot that is the dearest, or the cheapest. In the last resort the
     // slot's own price is given up.
-    int highest[slotsPerMinute], lowest[slotsPerMinute];
+    int highest[slotsPerMinute], lowest[slotsPerMinute];         // up to each slot
+    int high = openOf (minute), low = high;
     for (size_t i = 0; i < slotsPerMinute; ++i)
     {
-        const int high = i == 0 ? openOf (minute) : highest[i - 1], low = i == 0 ? openOf (minute) : lowest[i - 1];
-        highest[i] = std::max (path[i], high);
-        lowest[i] = path[i] == 0 ? low : std::min (path[i], low);
+        highest[i] = high = std::max (high, path[i]);
+        lowest[i] = low = path[i] == 0 ? low : std::min (low, path[i]);
     }
-    for (size_t i = slotsPerMinute; i-- > 0;)
+    for (size_t i = slotsPerMinute; i-- > 0;)            // one lot stays, so that the slot still ends at its price
         missing = tradeBeside (out[i], missing > 0 ? highest[i] : lowest[i], int64_t { out[i].lots } - 1, missing);
     if (missing != 0)
         missing = postpone (out, missing > 0 ? m.high : m.low, missing);

@@ -7,6 +7,7 @@
 #include "Calendar.h"
 #include "Listings.h"
 #include "Random.h"
+#include "RecordNumbers.h"
 
 namespace market
 {
@@ -112,6 +113,8 @@ bool isListedOn (Board board, const Industry& industry)
     return board == Board::star ? young && industry.earnings >= 20 && (industry.business & science) != 0 : board != Board::chiNext || young;
 }
 
+constexpr size_t bytesOfCharacter = 3;                   // of a Chinese one, in UTF-8
+
 std::string codeText (const char* prefix, int number)
 {
     const auto digits = std::to_string (number);
@@ -149,10 +152,10 @@ void setSize (Share& share, const CodeRange& range, const Industry& business, Ra
 
 void setListedDay (Share& share, const CodeRange& range, Random& random)
 {
-    const int firstYear = range.firstYear + (random.below (100) < 45 ? 0 : random.below (2024 - range.firstYear));
-    if (firstYear > 2010)
-        share.listedDay = dayNumber (timeOfDate (firstYear, 1, 1))
-            + (firstYear == 2019 && range.board == Board::star ? 134 : 1) + random.below (100);
+    const int year = range.firstYear + (random.below (100) < 45 ? 0 : random.below (2024 - range.firstYear));
+    const int firstDay = year == 2019 && range.board == Board::star ? 134 : 1;           // of that year: the STAR board opened in July
+    if (year > 2010)
+        share.listedDay = dayNumber (timeOfDate (year, 1, 1)) + firstDay + random.below (100);
     share.listedDay = std::min (share.listedDay, static_cast<int> (allTradingDays().size()) - 1);
 }
 
@@ -165,8 +168,9 @@ void makeSpecial (Share& share, const Special& special)
     share.total = special.circulating;
     share.connect = special.connect;
     share.margin = special.margin;
+    constexpr int youngBoardsOpen = 2400;                // a day in 2019, when both had begun
     if (share.story != Story::newcomer)
-        share.listedDay = std::min (share.listedDay, share.board == Board::star || share.board == Board::chiNext ? 2400 : 0);
+        share.listedDay = std::min (share.listedDay, share.board == Board::star || share.board == Board::chiNext ? youngBoardsOpen : 0);
 }
 
 // Whether it loses money, and what analysts say about it.
@@ -189,7 +193,7 @@ v1::ObjInfo infoOf (const Share& share, const std::string& code, const std::stri
     info.code = code;
     info.name = name;
     info.shortCode = code.substr (2);
-    info.type = share.isB() ? 10 : 9;
+    info.type = share.isB() ? securityTypes::bShare : securityTypes::share;
     info.decimals = share.isB() && share.shanghai ? 3 : 2;
     info.connect = share.connect ? 3 : 0;
     info.limit = share.limitPercent / 100.0;
@@ -220,11 +224,9 @@ public:
             name += middle;
             if (std::find (std::begin (takenNames), std::end (takenNames), name) != std::end (takenNames))
                 continue;
-            if (const auto word = words[static_cast<size_t> (random.below (static_cast<int> (words.size())))]; word.size() < 9
-                || random.below (3) == 0)
-                name += word;
-            else
-                name += words[0];
+            const auto word = words[static_cast<size_t> (random.below (static_cast<int> (words.size())))];
+            const bool isLong = word.size() >= 3 * bytesOfCharacter;
+            name += isLong && random.below (3) != 0 ? words[0] : word;
             if (used.insert (name).second)
                 return name;
         }
@@ -287,9 +289,9 @@ void Directory::makeShares()
                 name = special->name;
             const int home = homeOf (name);
             if (share.isB())
-                name = name.substr (0, 6) + "B股";
+                name = name.substr (0, 2 * bytesOfCharacter) + "B股";
             if (share.st)
-                name = (code == "SH600950" || random.below (3) != 0 ? "ST" : "*ST") + name.substr (0, 6);
+                name = (code == "SH600950" || random.below (3) != 0 ? "ST" : "*ST") + name.substr (0, 2 * bytesOfCharacter);
             if (! share.isB())
             {
                 share.industry = industry;
@@ -389,24 +391,24 @@ void Directory::makeBlocks()
         info.kind = 9900;
         info.type = 1;
         all.push_back (std::move (info));
-        sectorCodes[kind - 2].push_back (text);
+        sectorCodes[kind - blockKinds::theme].push_back (text);
         addBlock (text, std::move (name), text, kind, std::move (shares));
     };
 
     for (size_t i = 0; i < industries.size(); ++i)
-        addSector (881101 + static_cast<int> (i), industries[i].name, 4, std::move (byIndustry[i]));
+        addSector (881101 + static_cast<int> (i), industries[i].name, blockKinds::industry, std::move (byIndustry[i]));
     for (size_t i = 0; i < regions.size(); ++i)
-        addSector (882001 + static_cast<int> (i), regions[i], 3, std::move (byRegion[i]));
+        addSector (882001 + static_cast<int> (i), regions[i], blockKinds::region, std::move (byRegion[i]));
 
     for (int code = 885301, row = 0; row < static_cast<int> (concepts.size()) || code <= 885694; ++code)
     {
         if (code == 885520)
-            addSector (code, "沪股通", 2, std::move (connectShanghai));
+            addSector (code, "沪股通", blockKinds::theme, std::move (connectShanghai));
         else if (code == 885694)
-            addSector (code, "深股通", 2, std::move (connectShenzhen));
+            addSector (code, "深股通", blockKinds::theme, std::move (connectShenzhen));
         else if (row < static_cast<int> (concepts.size()))
         {
-            addSector (code, concepts[static_cast<size_t> (row)].name, 2, std::move (byConcept[static_cast<size_t> (row)]));
+            addSector (code, concepts[static_cast<size_t> (row)].name, blockKinds::theme, std::move (byConcept[static_cast<size_t> (row)]));
             ++row;
         }
     }
@@ -594,7 +596,7 @@ const std::vector<std::string>& Directory::listOf (std::string_view code) const
     if (info->type == 0)
         return indexCodes;
     if (info->type == 1)
-        return sectorCodes[blockList[static_cast<size_t> (findBlock (code))].kind - 2];
+        return sectorCodes[blockList[static_cast<size_t> (findBlock (code))].kind - blockKinds::theme];
     return shareCodes;
 }
 

@@ -77,7 +77,7 @@ public:
     // Members that count; empty for lists of blocks.
     const std::vector<int>& memberShares (int block) const { return members[static_cast<size_t> (block)]; }
     const std::vector<int>& blocksOfShare (int share) const { return shareBlocks[static_cast<size_t> (share)]; }   // industry, region, concepts
-    std::vector<int> blocksOfKind (int kind) const;                                  // by name initials
+    std::vector<int> blocksOfKind (int kind) const;                                  // of blockKinds; by name initials
 
 private:
     struct Place { int info = -1, share = -1, block = -1; };
@@ -97,7 +97,7 @@ private:
     std::vector<std::vector<int>> members, shareBlocks;
     std::vector<std::string> initials;                // of `all`
     std::unordered_map<std::string, Place> places;    // by upper-case code or id
-    std::vector<std::string> shareCodes, indexCodes, sectorCodes[3];
+    std::vector<std::string> shareCodes, indexCodes, sectorCodes[3];                 // sectorCodes: themes, regions, industries
 };
 
 } // namespace market

@@ -45,7 +45,7 @@ struct Exchange::Inside
     Dividend dividendOf (const Share& share, const ExRights& event) const
     {
         const auto before = model.days (share, event.day - 1, event.day - 1);
-        const double cash = before.empty() ? 0 : before[0].scale.price (event.cash (before[0].traded ? before[0].close : before[0].previousClose));
+        const double cash = before.empty() ? 0 : before[0].scale.price (event.cash (before[0].lastPrice()));
         return { midnightOf (event.day), cash, event.bonusTenths };
     }
 
@@ -198,12 +198,14 @@ uint64_t Exchange::changeCount (const std::string& code) const
         return 0;
     const auto present = inside->clock.present();
     const auto* share = inside->directory.findShare (info->code);
-    const bool sleeps = share != nullptr && inside->shares.sleeps (*share, present.day);
-    const int minute = sleeps ? (present.progress.minute > 0 ? 1 : 0)
-                              : present.progress.minute + (share != nullptr && share->board == Board::star
-                                  ? present.afterHoursMinutes : 0);
-    const int slots = minute == 0 ? ! present.isTimeToClear() : sleeps ? 0 : present.progress.slots;
-    const auto slot = static_cast<uint64_t> ((present.day * 300 + minute) * 32 + slots);
+    auto progress = present.progress;
+    if (progress.minute == 0)                            // until the first trade, only the quotes of the day before are cleared
+        progress.slots = ! present.isTimeToClear();
+    else if (share != nullptr && inside->shares.sleeps (*share, present.day))
+        progress = { 1, 0 };
+    else if (share != nullptr && share->board == Board::star)
+        progress.minute += present.afterHoursMinutes;
+    const auto slot = static_cast<uint64_t> ((present.day * 300 + progress.minute) * 32 + progress.slots);
     return (slot << 16) + inside->shares.tradesFromOutside();
 }
 
@@ -293,7 +295,7 @@ std::vector<v1::Dyna> Exchange::quotesAt (std::span<const std::string> codes, in
                     list[i] = std::move (quote);
         });
     };
-    if (present.time < time)
+    if (present.time < time)                             // still to come: as it is now
         read (inside->quotes);
     else                                                 // a second set: the first keeps what it has computed of the present moment
     {
@@ -410,7 +412,7 @@ std::vector<CompanyEvent> Exchange::events (int64_t firstDay, int64_t lastDay, s
     constexpr int daysAhead = 10;
     const auto& model = inside->model;
     // Companies tell before the quotes speak of the new day.
-    const int today = dayNumber (now()), first = std::max (1, dayNumber (firstDay - 1) + 1), last = dayNumber (lastDay);
+    const int today = dayNumber (now()), first = std::max (1, firstDayFrom (firstDay)), last = dayNumber (lastDay);
     std::vector<CompanyEvent> list;
     const auto* only = wanted.empty() ? nullptr : inside->directory.findShare (wanted);
     if (only == nullptr && ! wanted.empty())

@@ -16,7 +16,8 @@ std::vector<NorthboundMinute> northboundMinutes (const Exchange& exchange, uint6
     std::vector<NorthboundMinute> list;
     NorthboundMinute sum;
     double lean = mood;
-    for (const auto& minute : exchange.minutes (shanghai ? "QZ885520" : "QZ885694", 0).minutes)
+    const auto* sector = shanghai ? "QZ885520" : "QZ885694";             // 沪股通, 深股通
+    for (const auto& minute : exchange.minutes (sector, 0).minutes)
     {
         if (minute.time > now)
             break;

@@ -36,7 +36,7 @@ std::vector<PeriodFlows::Sum> PeriodFlows::sums (int64_t firstDay, int64_t lastD
     const auto& all = directory.shares();
     std::vector<Sum> result (all.size());
 
-    const int first = std::max (dayNumber (firstDay - 1), present.day - flowDays) + 1;
+    const int first = std::max (firstDayFrom (firstDay), present.day - flowDays + 1);
     const int last = std::min (dayNumber (lastDay), present.day);
     if (first > last)
         return result;

@@ -48,9 +48,10 @@ template <typename Days> void fillLongerFlows (const Days& days, v1::FundFlow& r
     record.mainNet10Days = record.mainNet + days.net9Days;
 }
 
-constexpr int orderRatioField = 203;
+constexpr int lastVolumeField = 195, orderRatioField = 203;
 constexpr bool isKnownWithoutTrade (int field)          // previous close, limits, valuation, flows of several days
 { return field == 34 || field == 216 || field == 217 || (field >= 258 && field <= 261) || (field >= 1001 && field <= 1003); }
+// What was bought and sold, and net amounts of the main force.
 constexpr bool needsFlows (int field) { return field == 196 || field == 197 || field == 289 || (field >= 1000 && field <= 1003); }
 // What is made of the highest or lowest price: indices and sectors have 0 there unless it is asked for.
 constexpr bool needsRange (int field) { return field == 37 || field == 38 || field == 201 || field == 202; }
@@ -114,9 +115,10 @@ AfterHours Quotes::afterHours (const Share& share, const DayBar& bar, int minute
     const auto bits = mix (model.mixed (share.key), 0xa5, static_cast<uint64_t> (bar.day));
     if (share.board != Board::star || ! bar.traded || minutes <= 0 || bits % 10 >= 8)
         return {};
-    const auto total = std::max<int64_t> (26, static_cast<int64_t> (static_cast<double> (bar.lots)
-        * (0.0004 + 0.003 * unitOf (mix (bits)))));
-    const double part = minutes >= 26 ? 1 : (minutes - 0.8 * unitOf (mix (bits, static_cast<uint64_t> (minutes)))) / 26;
+    const double usual = static_cast<double> (bar.lots) * (0.0004 + 0.003 * unitOf (mix (bits)));
+    const auto total = std::max<int64_t> (afterHoursMinutes, static_cast<int64_t> (usual));
+    const double part = minutes >= afterHoursMinutes ? 1
+                      : (minutes - 0.8 * unitOf (mix (bits, static_cast<uint64_t> (minutes)))) / afterHoursMinutes;
     const auto lots = static_cast<int64_t> (static_cast<double> (total) * part);
     return { bar.scale.shares (lots), bar.scale.yuan (lots * bar.close) };
 }
@@ -130,9 +132,10 @@ double Quotes::ordersAt (const Share& share, const Present& present, int price) 
     int slot = (present.day * minutesPerDay + present.progress.minute) * slotsPerMinute + present.progress.slots
              + static_cast<int> (key >> 20 & 0xff) % period;
     slot -= slot % (2 + static_cast<int> (key >> 40 & 0xff) % 9);                        // nothing happens for some moments
-    const auto at = [&] (int knot) { const double part = unitOf (mix (key, static_cast<uint64_t> (knot))); return 0.25 + 2.2 * part * part; };
+    const auto volumeAt = [&] (int knot) { const double luck = unitOf (mix (key, static_cast<uint64_t> (knot))); return 0.25 + 2.2 * luck * luck; };
     const double part = static_cast<double> (slot % period) / period;
-    return (at (slot / period) * (1 - part) + at (slot / period + 1) * part) * (0.94 + 0.12 * unitOf (mix (key, 0x0c, static_cast<uint64_t> (slot))));
+    const double volume = volumeAt (slot / period) * (1 - part) + volumeAt (slot / period + 1) * part;
+    return volume * (0.94 + 0.12 * unitOf (mix (key, 0x0c, static_cast<uint64_t> (slot))));
 }
 
 void Quotes::fillOrders (const Share& share, const DayFacts& facts, const ShareMoment& moment, const Present& present,
@@ -315,7 +318,7 @@ double Quotes::value (const v1::ObjInfo& info, const Present& present, int field
     v1::Dyna quote;
     v1::FundFlow flows;
     v1::FiveOrder orders;
-    const unsigned parts = (needsFlows (field) ? ShareDays::flows : 0u) | (field == 195 ? ShareDays::latestTrade : 0u);
+    const unsigned parts = (needsFlows (field) ? ShareDays::flows : 0u) | (field == lastVolumeField ? ShareDays::latestTrade : 0u);
     if (const auto* share = directory.findShare (info.code))
         fillShare (*share, present, parts, quote, &flows, field == orderRatioField ? &orders : nullptr);
     else
@@ -332,10 +335,12 @@ std::vector<v1::Tick> Quotes::ticks (const v1::ObjInfo& info, const Present& pre
         const int block = directory.findBlock (info.code);
         const auto minutes = blocks.fileOf (block) != nullptr ? std::vector<BlockMinute>()
             : blocks.minutes (block, present.day, { present.progress.minute, 0 });
-        for (size_t m = 0; m < minutes.size(); ++m)
-            if (const auto time = slotTime (present.midnight, static_cast<int> (m), slotsPerMinute); time > after
-                && minutes[m].volume > 0)
-                list.push_back ({ info.code, time, minutes[m].last / 100.0, minutes[m].volume, 0, m == 0 || m == minutesPerDay - 1 });
+        for (int m = 0; m < std::ssize (minutes); ++m)
+        {
+            const auto& minute = minutes[at (m)];
+            if (const auto time = slotTime (present.midnight, m, slotsPerMinute); time > after && minute.volume > 0)
+                list.push_back ({ info.code, time, minute.last / 100.0, minute.volume, 0, isAuction (m) });
+        }
         return list;
     }
 
@@ -365,8 +370,7 @@ std::vector<v1::Tick> Quotes::ticks (const v1::ObjInfo& info, const Present& pre
             lots += trade.lots;
             if (const auto time = slotTime (midnight, m, i + 1); time > after)
                 list.push_back ({ info.code, time, facts.bar.scale.price (trade.price), facts.bar.scale.shares (trade.lots),
-                    tradeCountOf (facts.bar, lots, slots) - before,
-                                  m == 0 || m == minutesPerDay - 1 });
+                                  tradeCountOf (facts.bar, lots, slots) - before, isAuction (m) });
         }
     }
     return list;

@@ -6,13 +6,15 @@
 
 namespace market
 {
+constexpr int afterHoursMinutes = 26;     // of trade after the close
+
 // How far the exchange's clock has come.
 struct Present
 {
     int64_t  time = 0, midnight = 0;
     int      day = 0;
     Progress progress;
-    int      afterHoursMinutes = 0;       // how many of the 26 minutes after the close are over
+    int      afterHoursMinutes = 0;       // how many of them are over
 
     bool isTimeToClear() const { return time < midnight + clock_times::auction; }        // a new day, whose auction hasn't begun
 };

@@ -8,7 +8,7 @@
 
 namespace market
 {
-// A well mixed number for up to three numbers.
+// A well mixed number for up to three numbers. A constant among them, such as 0xe7, only keeps this use of a key apart from others.
 constexpr uint64_t mix (uint64_t a)
 {
     a ^= a >> 30;

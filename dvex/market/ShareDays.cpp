@@ -15,7 +15,7 @@ struct ShareDays::State
     std::mutex mutex;
     int        day = -1;
     DayFacts   facts;
-    uint64_t   key = 0;               // root of randomness for its flows
+    uint64_t   flowKey = 0;
 
     // The minutes around the present one. The whole day is made anew when they are used up: that takes microseconds, and
     // keeping it for every ranked share would take much memory.
@@ -82,7 +82,7 @@ struct ShareDays::State
                 continue;
             moment.last = trade.price;
             moment.lastLots = trade.lots;
-            moment.lastTime = i;
+            moment.lastTime = i;          // only its slot: ShareDays::moment makes a time of it
             ++moment.trades;
             newLots += trade.lots;
             newAmount += trade.amount();
@@ -100,13 +100,13 @@ struct ShareDays::State
     {
         const auto addTo = [&] (FlowCursor& cursor, int added)
         {
-            cursor.add (path[added], path.openOf (added), mix (key, static_cast<uint64_t> (added)));
+            cursor.add (path[added], path.openOf (added), mix (flowKey, static_cast<uint64_t> (added)));
         };
         for (; flowMinute < running; ++flowMinute)
             addTo (flows, flowMinute);
         moment.flows = flows.soFar();
         moment.bought = flows.boughtLots();
-        if (moment.lots == lots)
+        if (moment.lots == lots)          // nothing yet in the running minute
             return;
 
         if (std::exchange (splitMinute, running) != running)
@@ -252,7 +252,7 @@ static DayFacts::Past worthOn (int then, const Share& share, const std::vector<D
         if (each.day <= then)
             bar = &each;
     const bool isKnown = bar->day <= then;               // else the price before the first of `days`
-    const int price = isKnown && bar->traded ? bar->close : bar->previousClose;
+    const int price = isKnown ? bar->lastPrice() : bar->previousClose;
     return { share.circulating * capital.shares * bar->scale.price (price), capital.paid };
 }
 
@@ -301,7 +301,8 @@ void ShareDays::begin (State& state, const Share& share, int day) const
     state.rewind();
 
     facts.fixed = model.fixedHistory().daysOf (share.info->code) != nullptr;
-    auto days = model.days (share, facts.fixed ? 0 : day - 9, day);
+    const int first = facts.fixed ? 0 : day - 9;         // the last day of a file stays the present one, however old it is
+    auto days = model.days (share, first, day);
     if (! facts.fixed && std::ranges::count (days, false, &DayBar::traded) > 4)          // a suspension; five days with trade are needed before today
         days = model.days (share, day - 40, day);
     const auto capital = model.capital (share, day);
@@ -323,7 +324,7 @@ void ShareDays::begin (State& state, const Share& share, int day) const
         facts.past[i] = worthOn (day - DayFacts::daysAgo[i], share, days, events, capital);
     lookBack (facts, share, days);
 
-    state.key = mix (model.mixed (share.key), 0x71, static_cast<uint64_t> (facts.bar.day));
+    state.flowKey = flowKey (share, facts.bar.day);
     if (const auto settled = model.settled (share, facts.bar.day); settled != nullptr)
         state.settled = settled->path;
     state.flows = flowCursor (share, facts.bar);
@@ -371,9 +372,13 @@ ShareMoment ShareDays::moment (const Share& share, int day, Progress progress, u
         state.flowMinute = 0;
     }
     const int running = std::min (progress.minute, minutesPerDay - 1);
+    int first = std::min (state.minute, progress.minute - 5);            // for the price of five minutes ago
+    if (withFlows)
+        first = std::min (first, state.flowMinute);
+    if (withTrades)
+        first = std::min (first, state.countedMinute);
     std::optional<DayPath> scratch;
-    const auto path = viewOf (state, share, std::min ({ state.minute, progress.minute - 5, withFlows ? state.flowMinute : running,
-        withTrades ? state.countedMinute : running }), running, scratch);
+    const auto path = viewOf (state, share, first, running, scratch);
 
     state.addMinutes (path, progress.minute, withTrades);
     moment.open = state.settled != nullptr ? path.openOf (0) : state.open;
@@ -471,10 +476,8 @@ bool ShareDays::trade (const Share& share, int day, Progress progress, double pr
     return true;
 }
 
-uint64_t ShareDays::flowKey (const Share& share, int day, int minute) const
-{
-    return mix (mix (model.mixed (share.key), 0x71, static_cast<uint64_t> (day)), static_cast<uint64_t> (minute));
-}
+uint64_t ShareDays::flowKey (const Share& share, int day) const { return mix (model.mixed (share.key), 0x71, static_cast<uint64_t> (day)); }
+uint64_t ShareDays::flowKey (const Share& share, int day, int minute) const { return mix (flowKey (share, day), static_cast<uint64_t> (minute)); }
 
 Flows partOf (const Flows& flows, int64_t amount, int64_t whole)
 {

@@ -78,6 +78,7 @@ private:
     struct State;
     DayPath make (const Share& share, const DayBar& bar) const;
     uint64_t pathKey (const Share& share, int day) const;
+    uint64_t flowKey (const Share& share, int day) const;
     PathView viewOf (State& state, const Share& share, int first, int last, std::optional<DayPath>& scratch) const;
     void   begin (State& state, const Share& share, int day) const;
     void   lookBack (DayFacts& facts, const Share& share, const std::vector<DayBar>& days) const;

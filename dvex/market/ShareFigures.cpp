@@ -40,7 +40,7 @@ std::vector<DayFigure> ShareFigures::ratiosOf (const Share& share, int first, in
         if (const auto report = company.latestReport (share, midnightOf (bar.day)); report.quarter > 0 && report.profitOfFourQuarters != 0)
         {
             const bool finished = bar.day <= last;
-            const double price = bar.scale.price (bar.traded && finished ? bar.close : bar.previousClose);
+            const double price = bar.scale.price (finished ? bar.lastPrice() : bar.previousClose);
             const double ratio = price * model.total (share, bar.day) / report.profitOfFourQuarters;
             if (finished)
                 list.push_back ({ midnightOf (bar.day), ratio });
@@ -97,8 +97,9 @@ std::vector<Report> ShareFigures::reports (const std::string& code, int64_t time
         for (auto report = company.latestReport (*share, time); report.quarter > 0 && list.size() < count;)
         {
             list.push_back (report);
-            const bool isFirst = report.quarter == 1;
-            report = company.latestReport (*share, company.publishedOn (*share, report.year - isFirst, isFirst ? 4 : report.quarter - 1));
+            const auto published = report.quarter > 1 ? company.publishedOn (*share, report.year, report.quarter - 1)
+                                                      : company.publishedOn (*share, report.year - 1, 4);
+            report = company.latestReport (*share, published);
         }
     return list;
 }
@@ -106,14 +107,15 @@ std::vector<Report> ShareFigures::reports (const std::string& code, int64_t time
 std::vector<YearOnYear> ShareFigures::profits (const std::string& industry, int year, int quarter, int64_t time) const
 {
     std::vector<YearOnYear> list;
+    const int firstQuarter = quarter == 0 ? 1 : quarter, lastQuarter = quarter == 0 ? 4 : quarter;
     if (const int block = directory.findBlock (industry); block >= 0)
         for (const int number : directory.memberShares (block))
         {
             const auto& share = directory.shares()[static_cast<size_t> (number)];
-            if (share.story == Story::newcomer || company.publishedOn (share, year, quarter == 0 ? 4 : quarter) > time)
+            if (share.story == Story::newcomer || company.publishedOn (share, year, lastQuarter) > time)
                 continue;
             auto& [profit, before] = list.emplace_back();
-            for (int each = quarter == 0 ? 1 : quarter; each <= (quarter == 0 ? 4 : quarter); ++each)
+            for (int each = firstQuarter; each <= lastQuarter; ++each)
             {
                 profit += company.quarterProfit (share, year, each);
                 before += company.quarterProfit (share, year - 1, each);
@@ -138,7 +140,7 @@ Valuation ShareFigures::valuation (const std::string& code, int64_t time) const
     const auto& bar = bars.back();
     const auto report = company.latestReport (*share, time);
     Valuation valuation { .day = midnightOf (model.latestTradingDay (*share, last)),
-                          .price = bar.scale.price (bar.traded ? bar.close : bar.previousClose) };
+                          .price = bar.scale.price (bar.lastPrice()) };
     valuation.value = valuation.price * model.total (*share, bar.day);
     valuation.pe = report.profitOfFourQuarters != 0 ? valuation.value / report.profitOfFourQuarters : 0;
     valuation.pb = report.equity > 0 ? valuation.value / report.equity : 0;
@@ -151,11 +153,10 @@ double ShareFigures::change (const std::string& code, int64_t from, int64_t time
     const auto bars = share == nullptr
                     ? std::vector<DayBar>()
                     : model.days (*share, std::max (0, dayBefore (from)), dayBefore (time), DailyModel::Whole::none);
-    const auto closeOf = [] (const DayBar& bar) { return static_cast<double> (bar.traded ? bar.close : bar.previousClose); };
-    double before = bars.empty() ? 0 : closeOf (bars[0]);
+    double before = bars.empty() ? 0 : bars[0].lastPrice();
     for (size_t i = 1; i < bars.size(); ++i)
         before *= bars[i].exFactor;
-    return before > 0 ? 100 * (closeOf (bars.back()) / before - 1) : 0;
+    return before > 0 ? 100 * (bars.back().lastPrice() / before - 1) : 0;
 }
 
 int64_t ShareFigures::publishedOn (const std::string& code, int year, int quarter) const
@@ -172,9 +173,7 @@ std::vector<DayFigure> ShareFigures::ratiosOf (const Share& share, int count, in
     for (const auto& bar : model.days (share, std::max (0, last - count + 1), last, DailyModel::Whole::none))
         if (const auto report = company.latestReport (share, bar.day == last ? time : midnightOf (bar.day));
             report.quarter > 0 && report.profitOfFourQuarters != 0)
-            list.push_back ({ midnightOf (bar.day),
-                              bar.scale.price (bar.traded ? bar.close : bar.previousClose)
-                                  * model.total (share, bar.day) / report.profitOfFourQuarters });
+            list.push_back ({ midnightOf (bar.day), bar.scale.price (bar.lastPrice()) * model.total (share, bar.day) / report.profitOfFourQuarters });
     return list;
 }
 
@@ -355,29 +354,30 @@ std::vector<YearFigures> ShareFigures::forecasts (const std::string& code) const
     if (share == nullptr || ! share->isForecast)
         return list;
 
-    constexpr struct { int month, day; } revisions[] { { 8, 20 }, { 11, 5 } };
+    enum Occasion : uint64_t { annualReport, summer, autumn, weeksLater };
     const auto& days = allTradingDays();
     for (const auto& base : yearlyResults (code))
     {
         const int year = yearOf (base.year) + 1;
-        // It shows whether a company turns. Where one may, analysts wait for it every year: else a missing forecast would tell who will.
-        const auto firstQuarter = share->mayLose ? company.publishedOn (*share, year, 1) : 0;
+        // The first quarter's report shows whether a company turns. Where one may, analysts wait for it every year: else a missing forecast
+        // would tell who will.
+        const auto awaitedReport = share->mayLose ? company.publishedOn (*share, year, 1) : 0;
         double profit = 0;
         for (int quarter = 1; quarter <= 4; ++quarter)
             profit += company.quarterProfit (*share, year, quarter);
-        for (const size_t i : { 0u, 3u, 1u, 2u })
+        for (const auto occasion : { annualReport, weeksLater, summer, autumn })
         {
-            const auto bits = mix (share->key, forecastError, static_cast<uint64_t> (year) * 4 + i);
-            if (i == 2 && (bits & 1) != 0)
+            const auto bits = mix (share->key, forecastError, static_cast<uint64_t> (year) * 4 + occasion);
+            if (occasion == autumn && (bits & 1) != 0)
                 continue;
             const auto later = [bits] (uint64_t most) { return static_cast<int> ((bits >> 8) % most); };
-            const auto earliest = i == 0 ? base.published + secondsPerDay
-                                : i == 3 ? base.published + (10 + later (20)) * secondsPerDay
-                                         : timeOfDate (year, revisions[i - 1].month, revisions[i - 1].day + later (8));
-            const auto published = std::ranges::lower_bound (days, i == 3 ? std::max (earliest, firstQuarter + secondsPerDay) : earliest);
-            if (published == days.end() || *published > clock.now())
-                continue;
-            if (*published <= firstQuarter)
+            const auto earliest = occasion == annualReport ? base.published + secondsPerDay
+                                : occasion == weeksLater   ? base.published + (10 + later (20)) * secondsPerDay
+                                : occasion == summer       ? timeOfDate (year, 8, 20 + later (8))
+                                                           : timeOfDate (year, 11, 5 + later (8));
+            const auto waited = occasion == weeksLater ? std::max (earliest, awaitedReport + secondsPerDay) : earliest;
+            const auto published = std::ranges::lower_bound (days, waited);
+            if (published == days.end() || *published > clock.now() || *published <= awaitedReport)
                 continue;
             const bool turns = (profit > 0) != (base.profit > 0);
             const double error = 0.04 * bellOf (bits), expected = std::floor (profit * (1 + error));

@@ -46,6 +46,7 @@ struct Series
 
     static double sum (const std::vector<double>& sums, size_t i, size_t count) { return sums[i + 1] - sums[i + 1 - count]; }
     double average (size_t i, size_t count) const { return dropRounding (sum (closes, i, count) / static_cast<double> (count)); }
+    double close (size_t i) const { return average (i, 1); }             // rounded as the averages that it is compared with
     double usualVolume (size_t i, size_t count) const { return sum (volumes, i, count) / static_cast<double> (count); }
     double net (size_t i, size_t count) const { return sum (nets, i, count); }
     double change (size_t i) const { return dropRounding (days[i].close / days[i - 1].close - 1); }
@@ -68,7 +69,7 @@ bool strongVolume (const Series& s, size_t i) { return s.change (i) >= 0.03 && s
 bool trend (const Series& s, size_t i)
 {
     const double slow = s.average (i, 20), middle = s.average (i, 10), fast = s.average (i, 5);
-    return s.average (i, 1) > fast && fast > middle && middle > slow && slow > s.average (i - 5, 20);
+    return s.close (i) > fast && fast > middle && middle > slow && slow > s.average (i - 5, 20);
 }
 
 bool breakout (const Series& s, size_t i)
@@ -79,7 +80,7 @@ bool breakout (const Series& s, size_t i)
         least = std::min (least, s.days[k].close);
         most = std::max (most, s.days[k].close);
     }
-    return s.average (i, 1) > dropRounding (most) && dropRounding (most / least) <= 1.12;
+    return s.close (i) > dropRounding (most) && dropRounding (most / least) <= 1.12;
 }
 
 bool recovery (const Series& s, size_t i)
@@ -93,10 +94,10 @@ bool recovery (const Series& s, size_t i)
 
 bool reversal (const Series& s, size_t i)
 {
-    if (s.average (i, 1) <= s.average (i, 20))
+    if (s.close (i) <= s.average (i, 20))
         return false;
     for (size_t k = i - 10; k < i; ++k)
-        if (s.average (k, 1) >= s.average (k, 20))
+        if (s.close (k) >= s.average (k, 20))
             return false;
     return true;
 }
@@ -137,7 +138,7 @@ bool gathered (const Series& s, size_t i)
 bool touchesAverage (const Series& s, size_t i)
 {
     const double middle = s.average (i, 10), slow = s.average (i, 20);
-    return dropRounding (s.days[i].low) <= middle && s.average (i, 1) > middle && middle > slow && slow > s.average (i - 5, 20);
+    return dropRounding (s.days[i].low) <= middle && s.close (i) > middle && middle > slow && slow > s.average (i - 5, 20);
 }
 
 bool refuelled (const Series& s, size_t i)
@@ -180,15 +181,15 @@ constexpr Rule rules[] {
 };
 static_assert (std::size (rules) <= 32);
 
-constexpr SignalSet needStrength = 1u << 5;
-
-SignalSet flowSignals()
+constexpr SignalSet signalsWhere (bool (*isSo) (const Rule&))
 {
     SignalSet set = 0;
     for (size_t i = 0; i < std::size (rules); ++i)
-        set |= rules[i].flows ? 1u << i : 0;
+        set |= isSo (rules[i]) ? 1u << i : 0;
     return set;
 }
+constexpr SignalSet needFlows = signalsWhere ([] (const Rule& rule) { return rule.flows; });
+constexpr SignalSet needStrength = signalsWhere ([] (const Rule& rule) { return rule.fits == divergence; });
 } // namespace
 
 Signals::Signals (const Directory& d, const DailyModel& m, const ShareDays& s) : directory (d), model (m), shares (s) {}
@@ -220,7 +221,7 @@ std::vector<SignalSet> Signals::compute (const Share& share, int64_t time, int d
     const int first = last - days + 1;
     const auto bars = model.days (share, std::max (0, first - static_cast<int> (warmUp)), last);
     const auto progress = progressAt (midnightOf (last), time);
-    const bool flows = (wanted & flowSignals()) != 0;
+    const bool flows = (wanted & needFlows) != 0;
     Series series;
     series.days.reserve (bars.size());
     for (const auto& bar : bars)
@@ -309,7 +310,7 @@ std::vector<Signals::Pick> Signals::firstDays (std::span<const std::string> code
             return {};
         wanted |= named (text);
     }
-    const int from = dayNumber (first - 1) + 1, to = dayNumber (last);
+    const int from = firstDayFrom (first), to = dayNumber (last);
     if (wanted == 0 || from > to)
         return {};
     std::array<std::vector<Pick>, partsOfWork> found;
@@ -354,7 +355,7 @@ std::vector<Signals::Outcome> Signals::outcomes (const std::vector<Pick>& picks,
             if (bars.empty())
                 continue;
             // Later prices in the terms of the day.
-            const double base = bars[0].traded ? bars[0].close : bars[0].previousClose;
+            const double base = bars[0].lastPrice();
             double high = base, low = base, close = base, factor = 1;
             for (auto bar = bars.begin() + 1; bar != bars.end(); ++bar)
             {
