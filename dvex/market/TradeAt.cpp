@@ -77,7 +77,8 @@ Trend::Trend (const Exchange& exchange, const v1::ObjInfo& about, const TradeAt&
     for (auto bar = bars.rbegin(); bar != bars.rend() && closes.size() < days; ++bar)
         closes.push_back (closes.back() * bar->previousClose / bar->close);
     std::ranges::reverse (closes);
-    first = bars.empty() ? trade.day : bars[bars.size() + (isOver ? 0 : 1) - std::min (bars.size(), closes.size())].time;
+    const size_t past = closes.size() - (isOver ? 0 : 1);                        // closes that `bars` may have
+    first = bars.empty() ? trade.day : bars[bars.size() - std::min (bars.size(), past)].time;
 
     const auto moveBefore = [&] (size_t back) { return closes[closes.size() - 1 - back] - closes[closes.size() - 2 - back]; };
     size_t length = 0;
