@@ -46,18 +46,18 @@ struct Writer
     }
 };
 
-// Beijing date and time; the C library's conversion is not allowed here.
+// Beijing date and time; the C library's conversion is not allowed here. Years are counted from March, so that a leap day ends one.
 void addTime (Writer& writer)
 {
     const long seconds = (long) time (nullptr) + 8 * 3600;
     const long days = seconds / 86400 + 719468, era = days / 146097, dayOfEra = days % 146097;
     const long yearOfEra = (dayOfEra - dayOfEra / 1460 + dayOfEra / 36524 - dayOfEra / 146096) / 365;
     const long dayOfYear = dayOfEra - (365 * yearOfEra + yearOfEra / 4 - yearOfEra / 100);
-    const long shifted = (5 * dayOfYear + 2) / 153, month = shifted < 10 ? shifted + 3 : shifted - 9;
+    const long monthsSinceMarch = (5 * dayOfYear + 2) / 153, month = monthsSinceMarch < 10 ? monthsSinceMarch + 3 : monthsSinceMarch - 9;
 
     writer.add (yearOfEra + era * 400 + (month <= 2 ? 1 : 0), 4);
     writer.add (month, 2);
-    writer.add (dayOfYear - (153 * shifted + 2) / 5 + 1, 2);
+    writer.add (dayOfYear - (153 * monthsSinceMarch + 2) / 5 + 1, 2);
     writer.add ("-");
     writer.add (seconds / 3600 % 24, 2);
     writer.add (seconds / 60 % 60, 2);

@@ -71,7 +71,7 @@ struct DesktopWindows::Watch
     //==================================================================================================================
     // What the toolkit asks
 
-    // False: the window manager opens it by itself, or the desktop's tray does.
+    // False: it stays closed, or the window manager or the desktop's tray opens it.
     bool willOpen (Window window)
     {
         auto* peer = findPeer (window);
@@ -109,8 +109,8 @@ struct DesktopWindows::Watch
             peer.setIcon (icon);
     }
 
-    // Some window managers would give its keyboard to any other window.
-    void close (Window window, int (*function) (::Display*, Window))
+    // The keyboard of a window that closes goes to the heir: some window managers would give it to any other window.
+    void close (Window window, int (*unmapOrDestroy) (::Display*, Window))
     {
         Window next = 0;
         if (heir == window || juce::XWindowSystem::getInstance()->isFocused (window))
@@ -118,7 +118,7 @@ struct DesktopWindows::Watch
             const auto* around = findPeer (getParent (window));                  // when only a web page inside it goes
             next = heir = around != nullptr ? getWindow (*around) : owners.findNext (window);
         }
-        function (getDisplay(), window);
+        unmapOrDestroy (getDisplay(), window);
         if (next != 0 && ! isMinimised (next))           // a page goes with its minimised window, which must not come back for that
             activate (next);
     }
@@ -225,7 +225,7 @@ struct DesktopWindows::Watch
         setLastUse (window, CurrentTime);                // it is open: from now on its user decides who has the keyboard
         if (peer->getComponent().isCurrentlyModal())
             putAboveMenus (window);
-        findMinimised (window);
+        checkMinimised (window);
     }
 
     void propertyChanged (Window window, Atom property)
@@ -243,7 +243,7 @@ struct DesktopWindows::Watch
         else if (is ("_NET_WM_STATE"))
         {
             places.stateChanged (window);
-            findMinimised (window);
+            checkMinimised (window);
         }
     }
 
@@ -255,7 +255,7 @@ struct DesktopWindows::Watch
             juce::PopupMenu::dismissAllActiveMenus();
     }
 
-    void findMinimised (Window window)
+    void checkMinimised (Window window)
     {
         if (! minimised.stateChanged (window))
             return;
@@ -289,7 +289,7 @@ struct DesktopWindows::Watch
         owners.update();
         minimised.bringBackFront (owners);
         if (window != nullptr && window->getPeer() == &peer)
-            WindowKeys::pass (peer);
+            WindowKeys::passToComponent (peer);
     }
 
     static inline Watch* instance = nullptr;
@@ -316,7 +316,7 @@ struct DesktopWindows::Watch
             tellPlaceOfMouse (event->xcrossing);
         if (event->type == MotionNotify && (event->xmotion.state & Button1Mask) != 0)
             tellPlaceOfMouse (event->xmotion);
-        // Release 9 of the toolkit leaves out what is older than its last move, also when that was held back.
+        // Release 9 of the toolkit ignores a place that is older than its last call of moveWindow, even when that has moved nothing.
         if (event->type == ConfigureNotify)
             event->xany.serial = NextRequest (display);
         if (instance->keys.isPressedAlready (*event) || instance->clicks.isIgnored (*event) || isOutdated (display, *event))
@@ -402,7 +402,7 @@ struct DesktopWindows::Watch
     Replaced<juce::X11Symbols::XGetInputFocus> findFocus { table.xGetInputFocus, [] (::Display* display, Window* window, int* revert)
     {
         XGetInputFocus (display, window, revert);
-        WindowKeys::foundIn (*window);
+        WindowKeys::tellFormer (*window);
     } };
 
     Replaced<juce::X11Symbols::XSendEvent> sendEvent { table.xSendEvent,

@@ -78,11 +78,10 @@ Window DialogOwners::findOwner (juce::ComponentPeer& dialog)
         if (peer == nullptr || ! isManaged (*peer) || isMinimised (getWindow (*peer)))
             continue;
         const bool isUncovered = &peer->getComponent() == uncovered;
-        if (isWaiting (dialog) || ! isDialog (*peer)
-            || ((isWaiting (*peer) || isUncovered) && getWindow (*peer) == getLastUsed())
-            || (isUncovered && wouldHide (*peer, dialog)))
-            if (! belongsTo (getWindow (*peer), getWindow (dialog)))
-                return findForemost (getWindow (*peer));
+        const bool wasOpenedThere = (isWaiting (*peer) || isUncovered) && getWindow (*peer) == getLastUsed();
+        const bool canOwn = isWaiting (dialog) || ! isDialog (*peer) || wasOpenedThere || (isUncovered && wouldHide (*peer, dialog));
+        if (canOwn && ! belongsTo (getWindow (*peer), getWindow (dialog)))
+            return findForemost (getWindow (*peer));
     }
     return 0;
 }
@@ -128,8 +127,9 @@ void DialogOwners::update()
             continue;
         const auto window = getWindow (*peer), owner = getOwner (window);
         auto* ownerPeer = findPeer (owner);
-        if (ownerPeer != nullptr && ownerPeer->getComponent().isVisible()
-            && (isDialog (*ownerPeer) || ! isMinimised (owner) || ! isMinimised (window)))
+        const bool keepsOwner = ownerPeer != nullptr && ownerPeer->getComponent().isVisible()
+                                && (isDialog (*ownerPeer) || ! (isMinimised (owner) && isMinimised (window)));
+        if (keepsOwner)
             continue;                                    // when only the owner is minimised, the dialog is about to follow
         if (const auto other = findOwner (*peer); other != 0)
         {

@@ -19,7 +19,7 @@ public:
             juce::MouseEvent::setDoubleClickTimeout (milliseconds);
     }
 
-    void ignoreRest() { isDone = first.button <= Button3; }      // of the double click that the last click may begin
+    void ignoreRest() { ignoresRest = first.button <= Button3; }                 // of the double click that the last click may begin
 
     // The toolkit gets the second click of a double click only when the first one has brought something else in the page's place.
     void pageClicked (Time time)
@@ -31,7 +31,7 @@ public:
         first.button = Button1;
         first.time = time;
         XQueryPointer (getDisplay(), DefaultRootWindow (getDisplay()), &root, &child, &first.x_root, &first.y_root, &x, &y, &buttons);
-        isDone = true;
+        ignoresRest = true;
     }
 
     bool isIgnored (const XEvent& event)                 // only presses are ignored: the toolkit takes a release without a press for a move
@@ -40,14 +40,15 @@ public:
             return false;
         const auto& next = event.xbutton;
         const bool hasOtherTarget = next.window != first.window && next.button <= Button3;       // a window has opened there, or closed
-        isDone = (isDone || hasOtherTarget) && next.button == first.button && isNear (next.x_root, first.x_root) && isNear (next.y_root, first.y_root)
-                 && static_cast<uint32_t> (next.time - first.time) < static_cast<uint32_t> (juce::MouseEvent::getDoubleClickTimeout());
-        if (! isDone)
+        const bool isSamePlace = isNear (next.x_root, first.x_root) && isNear (next.y_root, first.y_root);
+        const bool isSoon = static_cast<uint32_t> (next.time - first.time) < static_cast<uint32_t> (juce::MouseEvent::getDoubleClickTimeout());
+        ignoresRest = (ignoresRest || hasOtherTarget) && next.button == first.button && isSamePlace && isSoon;
+        if (! ignoresRest)
         {
             first = next;
             tellPages();
         }
-        return isDone;
+        return ignoresRest;
     }
 
 private:
@@ -62,7 +63,7 @@ private:
     static bool isNear (int one, int other) { return std::abs (one - other) < 8; }           // as the toolkit counts
 
     XButtonEvent first {};
-    bool isDone = false;
+    bool ignoresRest = false;
 };
 
 }

@@ -22,12 +22,12 @@ void WindowKeys::give (Window window, int revert, Time time)
     auto* peer = findPeer (window);
     if (peer != nullptr && ! takesKeys (*peer))
         return;                                          // the toolkit gives the keys to each clicked window, even to one that ignores them
-    const auto keys = peer != nullptr ? juce::juce_getCurrentFocusWindow (peer) : 0;
+    const auto partForKeys = peer != nullptr ? juce::juce_getCurrentFocusWindow (peer) : 0;
     if (time != CurrentTime)
-        latest = time;
+        lastGiven = time;
     else if (peer == nullptr || isManaged (*peer))
-        time = latest;
-    XSetInputFocus (getDisplay(), keys != 0 ? keys : window, revert, time);
+        time = lastGiven;
+    XSetInputFocus (getDisplay(), partForKeys != 0 ? partForKeys : window, revert, time);
 }
 
 // The window manager doesn't know that the call-out has the keyboard, and some leave it to nobody afterwards. With the time of the key or
@@ -58,7 +58,7 @@ void WindowKeys::giveAnew (Window window)
 
 // A window remembers which of its components had the keyboard when it is told of the loss. That is too late once the next window has
 // given the keyboard to a component of its own, so the former one is told here.
-void WindowKeys::foundIn (Window window)
+void WindowKeys::tellFormer (Window window)
 {
     const auto* peer = findPeer (window);
     const auto* focused = juce::Component::getCurrentlyFocusedComponent();
@@ -82,7 +82,7 @@ void WindowKeys::arrived (Window window, Window lastUsed)
                 auto* used = findPeer (lastUsed);
                 return (used != nullptr && belongsTo (lastUsed, getWindow (*waiting)) ? used : waiting)->grabFocus();
             }
-        pass (*peer);
+        passToComponent (*peer);
     });
 }
 
@@ -110,7 +110,7 @@ void WindowKeys::pageShown (Window window)
 {
     if (keepFromPages (window))
         return;
-    latest = getServerTime();
+    lastGiven = getServerTime();
     keepFromPages (window);
 }
 
@@ -118,7 +118,8 @@ void WindowKeys::pageShown (Window window)
 bool WindowKeys::keepFromPages (Window window)
 {
     auto* peer = findPeer (window);
-    if (const auto keys = peer != nullptr ? juce::juce_getCurrentFocusWindow (peer) : 0; keys == 0 || keys == window || getFocused() != window)
+    const auto partForKeys = peer != nullptr ? juce::juce_getCurrentFocusWindow (peer) : 0;
+    if (partForKeys == 0 || partForKeys == window || getFocused() != window)
         return true;
     give (window, RevertToParent, CurrentTime);
     return getFocused() != window;
@@ -149,7 +150,7 @@ bool WindowKeys::isPressedAlready (const XEvent& event)
 
     // An input method gives back the keys that it doesn't need: they come here a second time, perhaps after later ones.
     constexpr uint32_t longestWait = 5000;               // milliseconds
-    auto& last = event.type == keyPress ? judged : released;
+    auto& last = event.type == keyPress ? latestPress : latestRelease;
     const bool isGivenBack = static_cast<uint32_t> (last.time - event.xkey.time) < longestWait;
     if (! isGivenBack)
         last = event.xkey;
@@ -162,9 +163,9 @@ bool WindowKeys::isPressedAlready (const XEvent& event)
     const auto* editor = dynamic_cast<const juce::TextEditor*> (focused);
     const bool isText = dynamic_cast<const juce::TextInputTarget*> (focused) != nullptr;
     const bool hasOneLine = editor != nullptr && ! editor->getReturnKeyStartsNewLine();
-    const bool presses = symbol == XK_space || symbol == XK_Delete || symbol == XK_KP_Delete
-                       ? ! isText
-                       : (symbol == XK_Return || symbol == XK_KP_Enter) && (! isText || hasOneLine);
+    const bool isReturn = symbol == XK_Return || symbol == XK_KP_Enter;
+    const bool isSpaceOrDelete = symbol == XK_space || symbol == XK_Delete || symbol == XK_KP_Delete;
+    const bool presses = (isSpaceOrDelete && ! isText) || (isReturn && (! isText || hasOneLine));
     if (! presses && symbol != XK_Escape)
     {
         char character = 0;
@@ -175,7 +176,7 @@ bool WindowKeys::isPressedAlready (const XEvent& event)
 
     // The server repeats a held key by releasing and pressing it at the same time. And the toolkit presses its buttons only after all
     // keys that have come: two keys would press the same button.
-    const bool isHeld = ! isGivenBack && key.keycode == released.keycode && key.time == released.time;
+    const bool isHeld = ! isGivenBack && key.keycode == latestRelease.keycode && key.time == latestRelease.time;
     if (isHeld || (presses && isPressing))
         return true;
     isPressing = presses;
@@ -184,7 +185,7 @@ bool WindowKeys::isPressedAlready (const XEvent& event)
 }
 
 // The toolkit doesn't see a keyboard that comes back at once, or while the window still counts as minimised.
-void WindowKeys::pass (juce::ComponentPeer& peer)
+void WindowKeys::passToComponent (juce::ComponentPeer& peer)
 {
     if (juce::Component::getCurrentlyFocusedComponent() == nullptr && peer.isFocused() && ! peer.isMinimised())
         peer.handleFocusGain();

@@ -15,8 +15,8 @@ public:
     void giveAnew (Window window);                       // to the call-out that was opened from this one, when the desktop has overlooked it
     void arrived (Window window, Window lastUsed);       // the window manager tells that this window has the keyboard
     void pageShown (Window window);                      // which may have asked for the keyboard in vain
-    static void foundIn (Window window);                 // the toolkit sees that it has the keyboard, perhaps before that
-    static void pass (juce::ComponentPeer& peer);        // on to its component, when the toolkit has overlooked them
+    static void tellFormer (Window window);              // the window that had the keyboard until this one got it
+    static void passToComponent (juce::ComponentPeer& peer);                     // when the toolkit has overlooked that its window has the keyboard
     void pressed (Time time) { lastPress = time; }       // a key or a button
     static void readModifiers (const XKeyEvent& press);  // Ctrl, Shift and Alt, as the display counts them
     Time getLastPress() const { return lastPress; }
@@ -26,10 +26,10 @@ public:
 private:
     bool keepFromPages (Window window);
 
-    Time latest = CurrentTime;                           // the last time stamp with which the keyboard was given
+    Time lastGiven = CurrentTime;                        // the last time stamp with which the keyboard was given
     Time lastPress = CurrentTime;
     Window givenAnew = 0;                                // the call-out that got the keyboard anew: only once, or it might never end
-    XKeyEvent judged {}, released {};                    // the last press, the last release
+    XKeyEvent latestPress {}, latestRelease {};
     static inline bool isPressing = false;
 };
 

@@ -92,24 +92,25 @@ Window getOwner (Window window)
     return XGetTransientForHint (getDisplay(), window, &owner) != 0 ? owner : 0;
 }
 
-// Some window managers keep only what calls itself a dialog above a maximised owner. And what belongs to another window is above that
-// one by itself: always on top, it would also cover other programs. So would a dialog that has no owner because all others are minimised.
 void setOwner (Window window, Window owner)
 {
     if (owner != 0)
         XSetTransientForHint (getDisplay(), window, owner);
     else
         XDeleteProperty (getDisplay(), window, XA_WM_TRANSIENT_FOR);
+
+    // Some window managers keep only what calls itself a dialog above a maximised owner. GNOME refuses to maximise dialogs.
     const auto* own = findPeer (window);
-    // GNOME refuses to maximise dialogs.
     const bool canBeMaximised = own != nullptr && (own->getStyleFlags() & juce::ComponentPeer::windowHasMaximiseButton) != 0;
     setAtoms (window, "_NET_WM_WINDOW_TYPE",
               { getAtom (owner != 0 && ! canBeMaximised ? "_NET_WM_WINDOW_TYPE_DIALOG" : "_NET_WM_WINDOW_TYPE_NORMAL") });
 
-    auto last = window;
-    while (const auto next = getOwner (last))
-        last = next;
-    auto* peer = findPeer (last);
+    // What has an owner is above that one by itself. It is always on top only together with a main window, else it would cover other
+    // programs, too. So would a dialog that has no owner because all others are minimised.
+    auto outermost = window;
+    while (const auto next = getOwner (outermost))
+        outermost = next;
+    auto* peer = findPeer (outermost);
     const bool canBeMinimised = peer != nullptr && (peer->getStyleFlags() & juce::ComponentPeer::windowHasMinimiseButton) != 0;
     const bool isOnTop = canBeMinimised && peer->getComponent().isAlwaysOnTop();
     if (isOnTop != hasAtom (window, "_NET_WM_STATE", "_NET_WM_STATE_ABOVE"))     // some window managers bring the window forward with each request
@@ -153,8 +154,8 @@ void activate (Window window)
     ask (window, "_NET_ACTIVE_WINDOW", { fromPanel });
 }
 
-// Only while another program is in use: the desktop doesn't count clicks into web pages as a use of this one, and could leave its new
-// windows without the keyboard. A dialog that has just closed may still be named as the active window.
+// Says so only while another program is in use: the desktop doesn't count clicks into web pages as a use of this one, and could leave its
+// new windows without the keyboard. A dialog that has just closed may still be named as the active window.
 void setLastUse (Window window, Time time)
 {
     const auto property = getAtom ("_NET_WM_USER_TIME");

@@ -26,12 +26,12 @@ bool WindowPlaces::willMove (Window window, juce::Rectangle<int> bounds)
     if (peer == nullptr || ! isManaged (*peer))
         return true;
     auto& place = places[window];
-    if (std::exchange (place.ignoresNextMove, false))
+    if (std::exchange (place.ignoresNextMove, false) || isFollowing)
         return false;
     const bool isMaximised = fillsScreen (bounds) && canMaximise();
-    if (! isFollowing && place.isMaximised != isMaximised && (isMaximised || ! peer->isFullScreen()))
+    if (place.isMaximised != isMaximised && (isMaximised || ! peer->isFullScreen()))
         maximise (window, place.isMaximised = isMaximised);
-    if (isFollowing || place.isMaximised)
+    if (place.isMaximised)
         return false;
     place.position = bounds.getPosition();
     return true;
@@ -89,8 +89,8 @@ void WindowPlaces::addLimits (juce::ComponentPeer& peer, XSizeHints& place)
     {
         const auto* limits = peer.getConstrainer();
         const auto& known = places[getWindow (peer)];
-        const bool keepsSize = isFollowing || known.ignoresNextMove || peer.isFullScreen();    // `place` may have the size from before
-        const bool isMaximised = keepsSize ? known.isMaximised : fillsScreen ({ place.x, place.y, place.width, place.height });
+        const bool mayHaveFormerSize = isFollowing || known.ignoresNextMove || peer.isFullScreen();              // in `place`
+        const bool isMaximised = mayHaveFormerSize ? known.isMaximised : fillsScreen ({ place.x, place.y, place.width, place.height });
         if (limits == nullptr || isMaximised || ! leavesRoom (*limits))
             return;
         const auto scale = peer.getComponent().getDesktopScaleFactor();
@@ -110,17 +110,17 @@ void WindowPlaces::addLimits (juce::ComponentPeer& peer, XSizeHints& place)
 // size, which it would take for the one to go back to.
 void WindowPlaces::stateChanged (Window window)
 {
-    const auto place = places.find (window);
-    if (place == places.end() || getMapState (window) != IsViewable)
+    const auto found = places.find (window);
+    if (found == places.end() || getMapState (window) != IsViewable)
         return;                                          // while it opens, its state isn't settled
+    auto& place = found->second;
     const bool isMaximised = platform::isMaximised (window);
-    auto& isAwaited = place->second.isAwaited;
-    isAwaited = isAwaited && place->second.isMaximised && ! isMaximised;
-    if (isAwaited)
+    place.isAwaited = place.isAwaited && place.isMaximised && ! isMaximised;
+    if (place.isAwaited)
         return;                                          // some window managers maximise a window only after they have opened it
-    if (std::exchange (place->second.wasMaximised, isMaximised) == isMaximised)
+    if (std::exchange (place.wasMaximised, isMaximised) == isMaximised)
         return;
-    place->second.isMaximised = isMaximised;
+    place.isMaximised = isMaximised;
 
     auto* peer = findPeer (window);
     if (peer == nullptr || peer->isFullScreen() == isMaximised)
@@ -150,7 +150,7 @@ void WindowPlaces::screensChanged()
                 place.home = window.getPosition();
         });
     constexpr int settlingTime = 500;
-    haveReturned = false;
+    haveReturnedTwice = false;
     startTimer (settlingTime);
     juce::MessageManager::callAsync ([alive = juce::WeakReference<WindowPlaces> (this)]
     {
@@ -161,7 +161,7 @@ void WindowPlaces::screensChanged()
 
 void WindowPlaces::timerCallback()
 {
-    if (! std::exchange (haveReturned, true))
+    if (! std::exchange (haveReturnedTwice, true))
         return returnToScreens();
     stopTimer();                                         // by now the window manager has told where it has really put them
     forEachOnScreen ([] (auto& window, Place& place) { place.refuge = window.getPosition(); });

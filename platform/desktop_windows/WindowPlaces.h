@@ -40,8 +40,8 @@ private:
     void timerCallback() override;
 
     std::map<Window, Place> places;
-    bool isFollowing = false;
-    bool haveReturned = false;                           // for good, after a change of the screens
+    bool isFollowing = false;                            // the toolkit is just hearing what the window manager has done
+    bool haveReturnedTwice = false;                      // at once after a change of the screens, and when the window manager has done its part
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (WindowPlaces)
 };

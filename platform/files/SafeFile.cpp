@@ -75,7 +75,9 @@ bool safe_file::replace (const std::string& path, std::string_view content, int 
     bool ok = handle >= 0 && writeAll (handle, content) && ::fsync (handle) == 0;
     if (handle >= 0)
         ok = ::close (handle) == 0 && ok;
-    ok = ok && (! (keepFormer || isHeld (path)) || setAside (path) || errno == ENOENT) && ::rename (temporary.c_str(), path.c_str()) == 0;
+    if (ok && (keepFormer || isHeld (path)))
+        ok = setAside (path) || errno == ENOENT;
+    ok = ok && ::rename (temporary.c_str(), path.c_str()) == 0;
 
     if (! ok)
     {

@@ -31,8 +31,11 @@ std::optional<juce::String> DeadKeys::take (const XEvent& press)
     if (context == nullptr || XFilterEvent (&event, window) == 0)
         return {};
     const bool wasAfterDeadKey = std::exchange (isAfterDeadKey, isDead);
-    if (XQLength (getDisplay()) == waiting)              // nothing is made of ' and t: the t counts. Backspace only takes back the '
-        return wasAfterDeadKey && ! isDead && symbol != XK_BackSpace ? std::nullopt : std::optional (juce::String());
+    const bool isComplete = XQLength (getDisplay()) != waiting;
+    if (! isComplete && wasAfterDeadKey && ! isDead && symbol != XK_BackSpace)
+        return {};                                       // nothing is made of ' and t: the t counts. Backspace only takes back the '
+    if (! isComplete)
+        return juce::String();
 
     // Xlib has put the complete sign at the head of the queue.
     XNextEvent (getDisplay(), &event);

@@ -116,8 +116,8 @@ struct InputMethod::Bridge : private juce::Timer
             checkQueueEvery (queueCheckInterval);
         }
 
-        if (event->type == DestroyNotify && event->xdestroywindow.window == asked)
-            asked = noWindow;                            // the window of the next input method may get the same number
+        if (event->type == DestroyNotify && event->xdestroywindow.window == askedMethod)
+            askedMethod = noWindow;                      // the window of the next input method may get the same number
         if (event->type == SelectionNotify && event->xselection.requestor == mailbox && event->xselection.property != noWindow && method == nullptr)
             connect();
         if (method != nullptr && event->type != 0)       // 0: a key that doesn't count
@@ -134,7 +134,7 @@ struct InputMethod::Bridge : private juce::Timer
         if (isKey)
         {
             tellFocus();
-            if (told == noWindow)
+            if (toldWindow == noWindow)
                 return;
             lastKey = juce::Time::getMillisecondCounter();
         }
@@ -143,8 +143,9 @@ struct InputMethod::Bridge : private juce::Timer
         bool taken = false;
         ask ([&]
         {
-            // Xlib may still wait for a key that the input method gave back after the former field had closed, and take this one for it.
-            const auto source = isKey ? window : noWindow;                       // beside web pages, keys come to a part of the window
+            // Xlib may still wait for a key that the input method gave back after the former field had closed, and take this one for it. So the
+            // first key of a field is offered twice.
+            const auto source = isKey ? contextWindow : noWindow;                // beside web pages, keys come to a part of the window
             taken = XFilterEvent (&event, source) != 0 || (isFirst && XFilterEvent (&event, source) != 0);
         });
         if (taken && event.type == keyPress)
@@ -190,7 +191,7 @@ struct InputMethod::Bridge : private juce::Timer
         juce::Timer::callAfterDelay (pauseAfterSilence, []
         {
             if (instance != nullptr)
-                instance->asked = noWindow;
+                instance->askedMethod = noWindow;
         });
     }
 
@@ -199,7 +200,7 @@ struct InputMethod::Bridge : private juce::Timer
         method = nullptr;
         context = nullptr;
         contexts.clear();
-        window = told = noWindow;
+        contextWindow = toldWindow = noWindow;
     }
 
     bool insertText (XKeyEvent& event)
@@ -288,7 +289,7 @@ struct InputMethod::Bridge : private juce::Timer
         const auto name = findMethodName();
         const Atom server = XInternAtom (display, ("@server=" + name.fromFirstOccurrenceOf ("@im=", false, false)).toRawUTF8(), False);
         const auto owner = XGetSelectionOwner (display, server);
-        if (owner == noWindow || std::exchange (asked, owner) == owner)
+        if (owner == noWindow || std::exchange (askedMethod, owner) == owner)
             return;
         XSelectInput (display, owner, StructureNotifyMask);                      // to hear when it ends
         const Atom languages = XInternAtom (display, "LOCALES", False);
@@ -315,25 +316,26 @@ struct InputMethod::Bridge : private juce::Timer
     // One context for each window: there, fcitx remembers whether Chinese is typed.
     void openContext (Window focusedWindow)
     {
-        if (window == focusedWindow && context != nullptr)
+        if (contextWindow == focusedWindow && context != nullptr)
             return;
         if (context != nullptr)
             XUnsetICFocus (context);
-        std::erase_if (contexts, [] (const auto& each)
+        std::erase_if (contexts, [] (const auto& entry)
         {
-            const bool isClosed = findPeer (each.first) == nullptr;
-            if (isClosed && each.second != nullptr)
-                XDestroyIC (each.second);
+            const auto& [itsWindow, itsContext] = entry;
+            const bool isClosed = findPeer (itsWindow) == nullptr;
+            if (isClosed && itsContext != nullptr)
+                XDestroyIC (itsContext);
             return isClosed;
         });
-        window = focusedWindow;
-        context = contexts[window];
+        contextWindow = focusedWindow;
+        context = contexts[contextWindow];
         caret = {};
         if (context != nullptr)
             return;
         const Utf8Locale locale;
-        context = contexts[window] = XCreateIC (method, XNInputStyle, XIMPreeditNothing | XIMStatusNothing,
-                                                XNClientWindow, window, XNFocusWindow, window, nullptr);
+        context = contexts[contextWindow] = XCreateIC (method, XNInputStyle, XIMPreeditNothing | XIMStatusNothing,
+                                                       XNClientWindow, contextWindow, XNFocusWindow, contextWindow, nullptr);
     }
 
     // Called before each key, too: the timer waits until all events that have come are handled.
@@ -342,7 +344,7 @@ struct InputMethod::Bridge : private juce::Timer
         auto* focused = juce::Component::getCurrentlyFocusedComponent();
         const auto* peer = findTarget (focused) != nullptr ? focused->getPeer() : nullptr;
         const Window field = peer != nullptr ? getWindow (*peer) : noWindow;
-        if (method == nullptr || std::exchange (told, field) == field)
+        if (method == nullptr || std::exchange (toldWindow, field) == field)
             return;
         isNewField = true;
         ask ([&]
@@ -391,8 +393,9 @@ struct InputMethod::Bridge : private juce::Timer
     XIM method = nullptr;
     XIC context = nullptr;
     std::map<Window, XIC> contexts;
-    Window window = noWindow, asked = noWindow;          // asked: the input method's own, which was asked whether it is there
-    Window told = noWindow;                              // the input method was told that a field in this window has the focus
+    Window contextWindow = noWindow;
+    Window askedMethod = noWindow;                       // the input method's own window, which was asked whether it is there
+    Window toldWindow = noWindow;                        // the input method was told that a field in this window has the focus
     bool isNewField = false;                             // no key has come since
     XEvent latest {};
     juce::Point<int> caret;

@@ -19,6 +19,7 @@ namespace platform
 namespace
 {
 using Clock = std::chrono::steady_clock;
+constexpr int bitsPerColour = 8, coloursPerPixel = 3, bytesPerPixel = 4;
 
 // A socket that nobody else can open, not even for the moment before its rights are set.
 int makeDoor (const std::string& path)
@@ -63,7 +64,7 @@ void setPointerShape (rfbScreenInfoPtr screen, const PointerShape& shape)
     {
         const auto x = i % static_cast<size_t> (shape.width), y = i / static_cast<size_t> (shape.width);
         pixels[i] = shape.pixels[i];
-        if (pixels[i] >> 25)
+        if (const auto opacity = pixels[i] >> 24; opacity > 1)
             mask[y * rowBytes + x / 8] |= static_cast<unsigned char> (0x80 >> (x % 8));
     }
     cursor->width = static_cast<unsigned short> (shape.width), cursor->height = static_cast<unsigned short> (shape.height);
@@ -84,10 +85,10 @@ char* pixelsOf (const ScreenSource& source) { return const_cast<char*> (reinterp
 // Source and passwords must stay as long as the screen does.
 rfbScreenInfoPtr makeScreen (ScreenSource& source, char** passwords)
 {
-    auto* screen = rfbGetScreen (nullptr, nullptr, source.getWidth(), source.getHeight(), 8, 3, 4);
+    auto* screen = rfbGetScreen (nullptr, nullptr, source.getWidth(), source.getHeight(), bitsPerColour, coloursPerPixel, bytesPerPixel);
     screen->screenData = &source;
     screen->frameBuffer = pixelsOf (source);
-    screen->paddedWidthInBytes = source.getRowLength() * 4;
+    screen->paddedWidthInBytes = source.getRowLength() * bytesPerPixel;
     setColourOrder (screen);
     screen->port = screen->ipv6port = 0;                 // no network
     screen->autoPort = FALSE;
@@ -137,8 +138,8 @@ bool refreshScreen (rfbScreenInfoPtr screen, ScreenSource& source)
         return false;
     if (width != source.getWidth() || height != source.getHeight())
     {
-        rfbNewFramebuffer (screen, pixelsOf (source), source.getWidth(), source.getHeight(), 8, 3, 4);
-        screen->paddedWidthInBytes = source.getRowLength() * 4;
+        rfbNewFramebuffer (screen, pixelsOf (source), source.getWidth(), source.getHeight(), bitsPerColour, coloursPerPixel, bytesPerPixel);
+        screen->paddedWidthInBytes = source.getRowLength() * bytesPerPixel;
         setColourOrder (screen);
         for (auto* client = screen->clientHead; client != nullptr; client = client->next)
             screen->setTranslateFunction (client);

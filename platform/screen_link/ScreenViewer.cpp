@@ -56,13 +56,13 @@ struct ScreenViewer::Line
         {
             {
                 const std::lock_guard lock (mutex);
-                cut = dup (connection);
+                connectionCopy = dup (connection);
                 if (closing)
                     shutdown (connection, SHUT_RDWR);
             }
             speak (connection);
             const std::lock_guard lock (mutex);
-            close (std::exchange (cut, -1));
+            close (std::exchange (connectionCopy, -1));
         }
         if (! closing && events.onEnd)
             events.onEnd (hadPicture);
@@ -70,7 +70,7 @@ struct ScreenViewer::Line
 
     void speak (int connection)
     {
-        auto* client = rfbGetClient (8, 3, 4);
+        auto* client = rfbGetClient (8, 3, 4);           // as the server: 8 bits for each of 3 colours, in 4 bytes
         rfbClientSetClientData (client, nullptr, this);
         client->sock = connection;
         client->listenSpecified = TRUE;                  // is connected already
@@ -136,7 +136,7 @@ struct ScreenViewer::Line
     ScreenArea changed;
 
     std::mutex mutex;
-    int cut = -1;                                        // a copy of the line's descriptor, to cut it from any thread
+    int connectionCopy = -1;                             // to cut the line from any thread
     std::vector<Task> tasks;
 };
 
@@ -150,8 +150,8 @@ ScreenViewer::~ScreenViewer()
     line->closing = true;
     {
         const std::lock_guard lock (line->mutex);
-        if (line->cut >= 0)
-            shutdown (line->cut, SHUT_RDWR);             // wakes the thread, whatever it waits for
+        if (line->connectionCopy >= 0)
+            shutdown (line->connectionCopy, SHUT_RDWR);  // wakes the thread, whatever it waits for
     }
     thread.join();
 }

@@ -27,6 +27,8 @@ namespace platform
 {
 namespace
 {
+constexpr int buttonCount = 7;                           // with those of the wheel
+
 // Another display may end at any moment. Its connection is then lost, not the program.
 std::atomic<Display*> otherDisplay { nullptr };
 XIOErrorHandler formerHandler = nullptr;
@@ -222,7 +224,7 @@ public:
         if (! control)
             return;
         XTestFakeMotionEvent (display, -1, x, y, 0);
-        for (int i = 0; i < 7; ++i)
+        for (int i = 0; i < buttonCount; ++i)
             if (((buttons ^ heldButtons) >> i) & 1)
                 XTestFakeButtonEvent (display, static_cast<unsigned> (i + 1), (buttons >> i) & 1, 0);
         heldButtons = buttons;
@@ -258,9 +260,9 @@ public:
             return;
 
         // A character that needs Shift on this keyboard gets it, also when it needs none on the visitor's.
-        const bool shiftHeld = heldKeys.count (XK_Shift_L) + heldKeys.count (XK_Shift_R) > 0;
-        key.withShift = ! shiftHeld && XkbKeycodeToKeysym (display, key.code, 0, 0) != symbol
-                        && XkbKeycodeToKeysym (display, key.code, 0, 1) == symbol;
+        const bool shiftHeld = heldKeys.contains (XK_Shift_L) || heldKeys.contains (XK_Shift_R);
+        const auto plain = XkbKeycodeToKeysym (display, key.code, 0, 0), shifted = XkbKeycodeToKeysym (display, key.code, 0, 1);
+        key.withShift = ! shiftHeld && symbol != plain && symbol == shifted;
         if (key.withShift)
             XTestFakeKeyEvent (display, XKeysymToKeycode (display, XK_Shift_L), True, 0);
         XTestFakeKeyEvent (display, key.code, True, 0);
@@ -312,7 +314,7 @@ private:
         for (const auto& [symbol, key] : heldKeys)
             release (key);
         heldKeys.clear();
-        for (int i = 0; i < 7; ++i)
+        for (int i = 0; i < buttonCount; ++i)
             if ((heldButtons >> i) & 1)
                 XTestFakeButtonEvent (display, static_cast<unsigned> (i + 1), False, 0);
         heldButtons = 0;
@@ -423,7 +425,7 @@ uint32_t keySymbolOf (char32_t character)
         case '\t': return XK_Tab;
         case '\b': return XK_BackSpace;
         case 27:   return XK_Escape;
-        default:   return character < 0x100 ? character : 0x1000000 + character;
+        default:   return character < 0x100 ? character : 0x1000000 + character; // X's rule for Latin-1 and for the rest of Unicode
     }
 }
 
