@@ -157,7 +157,7 @@ void Browser::obey (const std::string& text)
             return run (*this, text.substr (std::strlen (name)));
 }
 
-// The page gets the id that the program has announced. What is still said of the former one came with the former id.
+// The page gets the id that the program has announced, so the program can tell what is still said of the former page.
 void Browser::open (const std::string& address, const std::string& ownText)
 {
     program.setBrowserId (nextId);
@@ -393,7 +393,7 @@ void Browser::loadChanged (WebKitLoadEvent event)
     }
 }
 
-// The way back to a place in the page on show has no other end.
+// When the way back leads to another place in the page on show, the engine doesn't tell of a finished load, only this.
 void Browser::loadingChanged (GParamSpec*) { callLater<&Browser::loadEnded> (this); }
 
 void Browser::loadEnded()

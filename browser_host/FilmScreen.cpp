@@ -199,6 +199,7 @@ bool FilmScreen::isRestOfDoubleClick (const GdkEventButton& press)
     {
         pressedIn = nullptr;
         lastPress = press.time;
+        return true;
     }
     const bool isSoon = press.time - std::exchange (lastPress, press.time) < longest;
     auto* place = gtk_widget_get_parent (GTK_WIDGET (view));

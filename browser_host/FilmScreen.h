@@ -38,10 +38,10 @@ private:
     WebKitWebView* const view;
     GtkWidget* const window;
     Program& program;
-    GtkWidget* screen = nullptr;                         // the film's window, while it fills the screen,
-    gint64 openedAt = 0;                                 // and since when, in microseconds,
-    bool isExpected = false;                             // or whether it is still to appear
-    const GtkWidget* pressedIn = nullptr;                // the view's window at the latest press that counted,
-    guint32 lastPress = 0;                               // and when the latest of all was
+    GtkWidget* screen = nullptr;                         // the film's window, while there is one
+    gint64 openedAt = 0;                                 // when the film's window opened or appeared, in microseconds
+    bool isExpected = false;                             // the film's window has still to appear
+    const GtkWidget* pressedIn = nullptr;                // the view's window at the latest press that counted
+    guint32 lastPress = 0;                               // when the latest press was, also one that didn't count
 };
 }

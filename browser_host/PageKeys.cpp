@@ -27,7 +27,8 @@ bool PageKeys::pressed (GdkEventKey* key)
 bool PageKeys::offerToPage (GdkEventKey& key)
 {
     const bool isNew = key.time != GDK_CURRENT_TIME && static_cast<gint32> (key.time - lastUsed) > 0;
-    if (! gtk_window_propagate_key_event (GTK_WINDOW (window), &key) && ! (isNew && gtk_window_propagate_key_event (GTK_WINDOW (window), &key)))
+    const auto isTaken = [&] { return gtk_window_propagate_key_event (GTK_WINDOW (window), &key) != FALSE; };
+    if (! isTaken() && ! (isNew && isTaken()))
         return false;
     lastUsed = key.time;
     return true;

@@ -53,12 +53,13 @@ std::string userText (JSCContext* context, const char* group, const char* name)
     return value != nullptr ? taken (jsc_value_to_string (value.get())) : std::string();
 }
 
-std::string escapedArgument (const std::string& text, bool element)
+// ";" ends an argument, "@" an element of a list.
+std::string withEscaped (std::string_view signs, const std::string& text)
 {
     std::string result;
     for (const char c : text)
     {
-        if (c == ';' || c == '\\' || (element && c == '@'))
+        if (signs.find (c) != std::string_view::npos)
             result += '\\';
         result += c;
     }
@@ -73,7 +74,7 @@ std::string textOf (JSCValue* value)
     {
         const double number = jsc_value_to_double (value);
         char text[400];
-        const bool whole = std::isfinite (number) && std::floor (number) == number && std::abs (number) < 9007199254740992.0;
+        const bool whole = std::isfinite (number) && std::floor (number) == number && std::abs (number) < 9007199254740992.0;    // 2^53
         // With a point, in any country.
         return { text, std::to_chars (text, std::end (text), number, std::chars_format::fixed, whole ? 0 : 4).ptr };
     }
@@ -83,13 +84,13 @@ std::string textOf (JSCValue* value)
 std::string argumentOf (JSCValue* value)
 {
     if (! jsc_value_is_array (value))
-        return escapedArgument (textOf (value), false);
+        return withEscaped (";\\", textOf (value));
 
     std::string list;
     const ScriptValue length (jsc_value_object_get_property (value, "length"));
     for (unsigned i = 0, count = static_cast<unsigned> (jsc_value_to_int32 (length.get())), used = 0; i < count; ++i)
         if (const ScriptValue element (jsc_value_object_get_property_at_index (value, i)); jsc_value_is_string (element.get()))
-            list += (used++ > 0 ? "@" : "") + escapedArgument (taken (jsc_value_to_string (element.get())), true);
+            list += (used++ > 0 ? "@" : "") + withEscaped (";\\@", taken (jsc_value_to_string (element.get())));
     return list;
 }
 
@@ -123,13 +124,15 @@ std::string answerText (const std::string& name, JSCContext* context, GPtrArray*
     if (name == "getTextWithKey" && count == 2)
         return host::findKeptText (keptTexts, argument (0), argument (1));
 
-    const bool message = name == "saveBrowserInfoWithUser" && count == 2;
-    if (message || (name == "addTextWithKey" && count == 3))
+    const auto keep = [] (const std::string& user, const std::string& key, const std::string& text)
     {
-        const auto user = argument (0), key = message ? messageKey : argument (1), text = argument (message ? 1 : 2);
         if (! user.empty() && ! key.empty() && ! text.empty() && ! host::keepText (keptTexts, user, key, text))
             g_warning ("A text of a page was not kept");
-    }
+    };
+    if (name == "saveBrowserInfoWithUser" && count == 2)
+        keep (argument (0), messageKey, argument (1));
+    if (name == "addTextWithKey" && count == 3)
+        keep (argument (0), argument (1), argument (2));
     return {};
 }
 
@@ -140,6 +143,7 @@ bool answerTruth (const std::string& name, JSCContext* context, GPtrArray* argum
         const auto visitor = readUserInfo (context, { "user", "isVisitor" });
         return visitor != nullptr && ! jsc_value_to_boolean (visitor.get());
     }
+    // inMyStock
     const auto code = arguments->len == 1 ? taken (jsc_value_to_string (static_cast<JSCValue*> (arguments->pdata[0]))) : std::string();
     return ! code.empty() && told["myStocks"].find (code) != std::string::npos;
 }
@@ -167,7 +171,7 @@ JSCValue* run (GPtrArray* arguments, gpointer pointer)
         case Answer::text:    return jsc_value_new_string (context, call.allowed ? answerText (call.function->name, context, arguments).c_str() : "");
         case Answer::truth:   return jsc_value_new_boolean (context, call.allowed && answerTruth (call.function->name, context, arguments));
         case Answer::program: return jsc_value_new_boolean (context, call.allowed && forward (call, arguments));
-        case Answer::number:
+        case Answer::number:                             // getChannel
         {
             const auto channel = call.allowed ? readUserInfo (context, { "product", "channel" }) : nullptr;
             return jsc_value_new_number (context, channel != nullptr ? jsc_value_to_double (channel.get()) : 0.0);

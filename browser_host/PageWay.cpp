@@ -120,9 +120,10 @@ Orders PageWay::bring (bool isHeldUp)
 // another address is another page, unless it comes a second time: then the engine writes the wanted one differently.
 bool PageWay::isOfFormer (const std::string& address)
 {
-    const auto mayRedirect = [] (const std::string& from) { return parseAddress (from).scheme.starts_with ("http"); };
-    return state == State::coming && unescaped (address) != unescaped (wanted.address) && ! (mayRedirect (wanted.address) && mayRedirect (address))
-        && std::exchange (wanted.instead, address) != address;
+    const auto isOfOtherServer = [] (const std::string& page) { return parseAddress (page).scheme.starts_with ("http"); };
+    const bool isWanted = unescaped (address) == unescaped (wanted.address);
+    const bool isRedirected = isOfOtherServer (wanted.address) && isOfOtherServer (address);
+    return state == State::coming && ! isWanted && ! isRedirected && std::exchange (wanted.instead, address) != address;
 }
 
 Orders PageWay::fail (const std::string& address)

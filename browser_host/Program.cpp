@@ -42,7 +42,7 @@ void Program::flush()
 
 void Program::setBrowserId (uint32_t newId)
 {
-    if (newId / 10 == id / 10)                           // only its last digit changes
+    if (newId / 10 == id / 10)                           // else it is none of this host's: they differ in the last digit only
         id = newId;
 }
 }
