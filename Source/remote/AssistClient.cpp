@@ -65,7 +65,8 @@ void CSunLoginClient::endSession()
 
 void CSunLoginClient::visitorCame (int number)
 {
-    working = working || number == session;
+    if (number == session)
+        working = true;
 }
 
 void CSunLoginClient::ended (int number)

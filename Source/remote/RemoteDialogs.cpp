@@ -14,7 +14,7 @@
 namespace
 {
 constexpr juce::uint32 greyText = 0xff999999;
-constexpr int closePicture = 4;
+constexpr int closePicture = 4, consentPicture = 83, phonePicture = 85, helpPicture = 86, invitationPicture = 87;
 
 void setUpCloseButton (juce::Component& owner, juce::ImageButton& button)
 {
@@ -119,7 +119,7 @@ void RemoteAssist::resized()
 {
     pictureArea = picture.isValid() ? picture.getBounds() : juce::Rectangle (384, 124);
     centred = getTextWidth (contentFont, content) <= pictureArea.getWidth();
-    layOut ({ pictureArea.getWidth(), 116, 277 });
+    layOut ({ .contentWidth = pictureArea.getWidth(), .buttonWidth = 116, .bothButtonsWidth = 277 });
 }
 
 void RemoteAssist::layOut (const Measures& measures)
@@ -133,7 +133,7 @@ void RemoteAssist::layOut (const Measures& measures)
     pictureArea.setPosition ((getWidth() - pictureArea.getWidth()) / 2, titleBottom + gap);
     contentArea = { (getWidth() - width) / 2, pictureArea.getBottom() + 20, width, textHeight };
 
-    const int y = contentArea.getBottom() + 30, margin = (getWidth() - measures.buttonGap) / 2;
+    const int y = contentArea.getBottom() + 30, margin = (getWidth() - measures.bothButtonsWidth) / 2;
     decline.setBounds (margin, y, measures.buttonWidth, 45);
     accept.setBounds (decline.isVisible() ? getWidth() - margin - measures.buttonWidth : (getWidth() - measures.buttonWidth) / 2,
                       y, measures.buttonWidth, 45);
@@ -161,13 +161,13 @@ void RemoteDisplayApply::resized()
 {
     RemoteAssist::resized();
     centred = true;
-    layOut ({ getWidth() - 42, 170, 366 });
+    layOut ({ .contentWidth = getWidth() - 42, .buttonWidth = 170, .bothButtonsWidth = 366 });
 }
 
 //======================================================================================================================
 RemoteAssist_Apply::RemoteAssist_Apply (const juce::String& number, std::function<bool()> mayApplyNow) : mayApply (std::move (mayApplyNow))
 {
-    picture.setImage (findPicture (85), juce::RectanglePlacement::centred);
+    picture.setImage (findPicture (phonePicture), juce::RectanglePlacement::centred);
     addAndMakeVisible (picture);
     setUpCloseButton (*this, close);
 
@@ -233,13 +233,13 @@ void RemoteAssist_Apply::resized()
 //======================================================================================================================
 bool askRemoteOperationConsent()
 {
-    RemoteAssist panel ({ 83, "塔恩维克远程协助"_s, "在客服远程操作期间,请不要离开您的电脑！"_s, { "取消"_s, "同意"_s } });
+    RemoteAssist panel ({ consentPicture, "塔恩维克远程协助"_s, "在客服远程操作期间,请不要离开您的电脑！"_s, { "取消"_s, "同意"_s } });
     return runWhiteDialog (panel, 600, 480) == dialogOk;
 }
 
 bool showRemoteDemoInvitation()
 {
-    RemoteDisplayApply panel ({ 87, "塔恩维克远程演示申请"_s, "远程演示开始咯,您的专属客服将为您远程演示软件操作。专属客服邀请您进入远程演示。"_s, { "取消"_s, "进入直播间"_s } });
+    RemoteDisplayApply panel ({ invitationPicture, "塔恩维克远程演示申请"_s, "远程演示开始咯,您的专属客服将为您远程演示软件操作。专属客服邀请您进入远程演示。"_s, { "取消"_s, "进入直播间"_s } });
     return runWhiteDialog (panel, 406, 314) == dialogOk;
 }
 
@@ -272,9 +272,11 @@ void showInvalidPhoneNotice() { showRemoteAssistMessage ("手机号码不正确"
 
 juce::String askForPhoneNumber (std::function<bool()> mayApply)
 {
-    static juce::String last;                            // the adviser may ask for it only after the user has given it
-    RemoteAssist_Apply form (last, std::move (mayApply));
-    return runWhiteDialog (form, 600, 480, true) == dialogOk ? last = form.getPhoneNumber() : juce::String();
+    static juce::String lastNumber;                      // stands in the next form: the adviser may ask for it only after the user has given it
+    RemoteAssist_Apply form (lastNumber, std::move (mayApply));
+    if (runWhiteDialog (form, 600, 480, true) != dialogOk)
+        return {};
+    return lastNumber = form.getPhoneNumber();
 }
 
 //======================================================================================================================
@@ -305,7 +307,7 @@ public:
     GradientHvButton end { "结束"_s };
 
 private:
-    const juce::Image icon = findPicture (86);
+    const juce::Image icon = findPicture (helpPicture);
 };
 
 class SuspensionWindow final : public CQZCommonDialog, public WindowBesideDialogs, private juce::Timer

@@ -16,7 +16,7 @@ public:
     void resized() override;
 
 protected:
-    struct Measures { int contentWidth, buttonWidth, buttonGap; };
+    struct Measures { int contentWidth, buttonWidth, bothButtonsWidth; };
     void layOut (const Measures& measures);
 
     bool centred = false;                                // the content

@@ -119,8 +119,8 @@ void URTCEngineImpl::lineEnded (int number, bool hadPicture)
         return;
     viewer = nullptr;
     shown = shown || hadPicture;
-    const bool patient = shown || juce::Time::getMillisecondCounter() - begun < longestJoining;
-    if (patient && (isRoomThere() || ! shown) && attempts < static_cast<int> (std::size (pauses)))
+    const bool mayBeReached = shown ? isRoomThere() : juce::Time::getMillisecondCounter() - begun < longestJoining;
+    if (mayBeReached && attempts < static_cast<int> (std::size (pauses)))
         return startTimer (pauses[attempts++]);
     runCallback (shown ? onRoomEnded : onJoinFailed);
 }
