@@ -28,7 +28,8 @@ public:
     void paint (juce::Graphics& g) override { g.fillAll (juce::Colours::white); }
     void resized() override
     {
-        form.setBounds (getLocalBounds().withTrimmedTop (24).withSizeKeepingCentre (380, getHeight() - 24).withTrimmedTop (12));
+        const auto area = getLocalBounds().withTrimmedTop (36);
+        form.setBounds (area.withSizeKeepingCentre (380, area.getHeight()));
     }
 
 private:
@@ -45,22 +46,22 @@ public:
         haveAccount.onClick = [this] { endDialog (*this, wantsLogin); };
         makeLink (agreement);
         agreement.onClick = [] { WebDialog::getInstance()->showUrl ("#addr#/agreement?style=white", BaseAddress::none, "用户协议"_s); };
-        last.addAndMakeVisible (consent);
-        last.addAndMakeVisible (agreement);
-        last.addAndMakeVisible (haveAccount);
+        lastRow.addAndMakeVisible (consent);
+        lastRow.addAndMakeVisible (agreement);
+        lastRow.addAndMakeVisible (haveAccount);
         addField (phone, { takenPhone });
         addField (code, { wrongCode });
         addField (password, { badRequest });
         addField (repeated);
         consent.onReturnKey = repeated.getEditor().onReturnKey;
         consent.onClick = [this] { showError ({}); };    // which had asked for it
-        addRow (last, 30);
+        addRow (lastRow, 30);
     }
 
     void resized() override
     {
         AccountForm::resized();
-        auto line = last.getLocalBounds();
+        auto line = lastRow.getLocalBounds();
         haveAccount.setBounds (line.withTrimmedRight (-linkMargin).removeFromRight (haveAccount.getWidth()));
         consent.setBounds (line.removeFromLeft (consentWidth));
         agreement.setBounds (line.withTrimmedLeft (-linkMargin).withWidth (agreement.getWidth()));
@@ -91,7 +92,7 @@ private:
     FormField phone { "手机号"_s };
     CodeField code { phone, CodeField::Purpose::registration };
     FormField password { "密码（6到20个字符）"_s, true }, repeated { "再次输入密码"_s, true };
-    juce::Component last;
+    juce::Component lastRow;
     static constexpr int consentWidth = 124;
     CToggleButton consent { "我已阅读并同意"_s };
     CHvButton agreement { "用户协议"_s };
@@ -183,10 +184,10 @@ public:
         phone.getEditor().setInputRestrictions (11, "0123456789");
         makeLink (skip);
         skip.onClick = [this] { endDialog (*this, dialogCancel); };
-        last.addAndMakeVisible (skip);
+        lastRow.addAndMakeVisible (skip);
         addField (phone, { takenPhone });
         addField (code, { wrongCode });
-        addRow (last, 24);
+        addRow (lastRow, 24);
     }
 
     const UserRecord& getUser() const { return user; }
@@ -194,7 +195,7 @@ public:
     void resized() override
     {
         AccountForm::resized();
-        skip.setBounds (last.getLocalBounds().withTrimmedRight (-linkMargin).removeFromRight (skip.getWidth()));
+        skip.setBounds (lastRow.getLocalBounds().withTrimmedRight (-linkMargin).removeFromRight (skip.getWidth()));
     }
 
 private:
@@ -215,7 +216,7 @@ private:
     UserRecord user;
     FormField phone { "手机号"_s };
     CodeField code { phone, CodeField::Purpose::bind };
-    juce::Component last;
+    juce::Component lastRow;
     CHvButton skip { "跳过"_s };
 };
 

@@ -133,10 +133,9 @@ void CodeField::askForCode()
 
 bool CodeField::askFirst()
 {
-    const bool isForPicture = needsPicture;
-    if (isForPicture && button.isEnabled())
+    if (needsPicture && button.isEnabled())
         askForCode();
-    return isForPicture;
+    return needsPicture;
 }
 
 void CodeField::answered (const AccountAnswer& answer)

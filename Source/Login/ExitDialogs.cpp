@@ -125,14 +125,16 @@ int showSingleLoginNotice (const juce::String& text)
 
 int showRegisterBoot (juce::Rectangle<int> loginButton)
 {
+    constexpr int width = 402, height = 294, buttonCentre = 378;                 // the login button stands there, above the dialog
     const CBuriedPoint pageView ({ "注册引导"_s, "弹框浏览量"_s });
-    ChoicePage page ("注册后可以保存自选股，使用更多功能"_s, { { "立即注册"_s, dialogOk }, { "以后再说"_s, cancelExit } }, 402, 294);
+    ChoicePage page ("注册后可以保存自选股，使用更多功能"_s, { { "立即注册"_s, dialogOk }, { "以后再说"_s, cancelExit } }, width, height);
     return runUnaskedDialog (page, {}, [&loginButton] (CQZCommonDialog& dialog)
     {
         dialog.setTitleBarHeight (0);
-        dialog.setContentComponentSize (402, 294);
+        dialog.setContentComponentSize (width, height);
         const auto area = juce::Desktop::getInstance().getDisplays().getTotalBounds (true);
-        dialog.setBounds (dialog.getBounds().withPosition (loginButton.getCentreX() - 378, loginButton.getBottom() - 5).constrainedWithin (area));
+        const juce::Point corner (loginButton.getCentreX() - buttonCentre, loginButton.getBottom() - 5);
+        dialog.setBounds (dialog.getBounds().withPosition (corner).constrainedWithin (area));
     });
 }
 

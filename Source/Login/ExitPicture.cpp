@@ -34,7 +34,7 @@ void ExitPicture::show (const juce::Image& image, const juce::String& newLink)
 
 void ExitPicture::dataArrived()
 {
-    const auto advert = readNested (data.getUserPart(), "1");
+    const auto advert = readNested (data.getUserPart(), "1");                    // its pictures are numbered; this dialog has one
     const auto address = readText (advert, imageKey), newLink = readText (advert, linkKey);
     if (address.isEmpty())
         return;

@@ -46,8 +46,8 @@ public:
 
     bool canModalEventBeSentToComponent (const juce::Component* target) override
     {
-        auto* before = juce::ModalComponentManager::getInstance()->getModalComponent (1);
-        return before == nullptr || before == target || before->isParentOf (target) || before->canModalEventBeSentToComponent (target);
+        auto* former = juce::ModalComponentManager::getInstance()->getModalComponent (1);        // the latest one is this dialog, number 0
+        return former == nullptr || former == target || former->isParentOf (target) || former->canModalEventBeSentToComponent (target);
     }
 
     // Once no other dialog waits, this one stops being modal: else menus that end would give it the keyboard.

@@ -14,7 +14,7 @@ static bool usesCode (const RequestFields& fields)
 LoginFlow::~LoginFlow()
 {
     if (isConnecting)
-        waitForMarketConnection ({});
+        waitForMarketConnection ({});                    // connects for the current user again
 }
 
 void LoginFlow::cancel()

@@ -149,7 +149,8 @@ LoginPage::LoginPage (const LoginRequest& request)
       titleFont (makeYaHeiFont (24.0f, juce::Font::bold))
 {
     const auto& users = CUserMgr::getInstance()->getUsers();
-    const auto* user = request.record != nullptr ? request.record : request.asAnother || users.empty() ? nullptr : &users.front();
+    const auto* lastUser = request.asAnother || users.empty() ? nullptr : &users.front();
+    const auto* user = request.record != nullptr ? request.record : lastUser;    // whose name and phone the forms begin with
     passwordForm = std::make_unique<PasswordForm> (*this, user);
     codeForm = std::make_unique<CodeForm> (*this, user);
     weChatForm = std::make_unique<WeChatForm> (*this);

@@ -7,7 +7,8 @@
 
 namespace
 {
-constexpr int longestWait = 30000;
+constexpr int longestWait = 30000;                       // milliseconds; then the user may try again or skip it
+constexpr int longestDownload = 600;                     // seconds
 }
 
 CPremarketComponent::CPremarketComponent() : retryButton ("重试"_s), skipButton ("跳过"_s)
@@ -40,7 +41,7 @@ void CPremarketComponent::reload()
     {
         if (self.request.isLatest (number))
             self.finish (done);
-    }), 600);
+    }), longestDownload);
 }
 
 void CPremarketComponent::finish (bool done)
