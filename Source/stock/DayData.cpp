@@ -15,27 +15,24 @@ bool isEarlier (const v1::Tick& tick, int64_t time) { return tick.time < time; }
 void RowWindow::clear()
 {
     count = first = 0;
-    live = true;
+    followsEnd = true;
 }
 
-int RowWindow::getFirst() const
-{
-    return live ? std::max (0, count - (room >= leastRoomForThem ? room - emptyRowsBelow : room)) : first;
-}
-
-int RowWindow::getEnd() const { return live ? count : std::min (first + room, count); }
+int RowWindow::getFirstAtEnd() const { return std::max (0, count - room + (room >= leastRoomForThem ? emptyRowsBelow : 0)); }
+int RowWindow::getFirst() const { return followsEnd ? getFirstAtEnd() : first; }
+int RowWindow::getEnd() const { return followsEnd ? count : std::min (first + room, count); }
 
 void RowWindow::setRoom (int rows)
 {
     const int end = getEnd();
-    live = live || end >= count;
+    followsEnd = end >= count;
     room = std::max (0, rows);
     first = std::max (0, end - room);
 }
 
 void RowWindow::setCount (int rows)
 {
-    live = live || room <= emptyRowsBelow || first >= rows || (reachedEnd && rows > count);
+    followsEnd = followsEnd || room <= emptyRowsBelow || first >= rows || (reachedEnd && rows > count);
     count = rows;
 }
 
@@ -47,17 +44,16 @@ bool RowWindow::pageUp()
     if (top == 0)
         return false;
     first = std::max (0, top - room);
-    live = reachedEnd = false;
+    followsEnd = reachedEnd = false;
     return true;
 }
 
 bool RowWindow::pageDown()
 {
-    if (live)
+    if (followsEnd)
         return false;
     first += room;
-    live = true;
-    live = getFirst() <= first;                          // the end has fewer rows than a page: it may begin behind the next one
+    followsEnd = getFirstAtEnd() <= first;               // a page that shows the last row can begin earlier: the end leaves rows empty
     reachedEnd = first + room >= count;
     return true;
 }
@@ -81,15 +77,14 @@ void DayData::setCode (const juce::String& code)
     subscribe (name);
 }
 
-bool DayData::readHead (double dayPreviousClose, bool clearFlag)
+void DayData::readHead (double dayPreviousClose, bool isNewDay)
 {
     previousClose = dayPreviousClose;
-    if (clearFlag)
+    if (isNewDay)
     {
         clear();
         window.clear();
     }
-    return clearFlag;
 }
 
 void DayData::tellListener()
@@ -110,7 +105,8 @@ void CTick_Data::clear() { ticks.clear(); }
 void CTick_Data::arrived (const norvek::Ticks& message)
 {
     const auto head = ITick::to_tickhead (message);
-    if (! readHead (head.previousClose, head.clear))
+    readHead (head.previousClose, head.clear);
+    if (! head.clear)
         mergeTicks (ITick::to_tick (message));
     tellListener();
 }
@@ -153,7 +149,8 @@ void CTickGraph_Data::clear()
 void CTickGraph_Data::arrived (const norvek::PriceVolume& message)
 {
     const auto head = IPriVol::to_pvhead (message);
-    if (! readHead (head.previousClose, head.clear))
+    readHead (head.previousClose, head.clear);
+    if (! head.clear)
         setPriceVolume (IPriVol::to_privol (message));
     tellListener();
 }
@@ -180,7 +177,7 @@ void CTickGraph_Data::setPriceVolume (const std::vector<v1::stPriVol>& records)
         auto level = positionOf (record.price);
         if (level == levels.end() || keyOf (level->price) != keyOf (record.price))
             level = levels.insert (level, { .price = record.price });
-        const bool sided = record.buy != 0 || record.sell != 0;
+        const bool sided = record.buy != 0 || record.sell != 0;                  // true wherever there are trades: `neutral` is 0, as records.h says
         level->buy = record.buy;
         level->sell = sided ? record.sell : record.neutral;
         level->total = record.neutral + level->buy + level->sell;

@@ -22,8 +22,11 @@ public:
     int  getEnd() const;                                 // behind the last one
 
 private:
+    int getFirstAtEnd() const;                           // when the window stands at the list's end
+
     int room = 0, count = 0, first = 0;
-    bool live = true, reachedEnd = false;                // reachedEnd: by paging down, so the next new row is followed
+    bool followsEnd = true;
+    bool reachedEnd = false;                             // by paging down, so the next new row is followed
 };
 
 class DayData
@@ -53,8 +56,8 @@ protected:
     virtual void unsubscribe() = 0;
     virtual void clear() = 0;                                    // the records
 
-    // What begins each message. True: the day begins anew, and the message's records are to be ignored.
-    bool readHead (double dayPreviousClose, bool clearFlag);
+    // What begins each message. isNewDay: the records so far go, and those of the message are to be ignored.
+    void readHead (double dayPreviousClose, bool isNewDay);
     void tellListener();
 
 private:

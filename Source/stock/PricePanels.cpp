@@ -127,17 +127,15 @@ void CFenJiaDetail::paint (juce::Graphics& g)
         g.setColour (secondary);
         drawText (g, juce::String (i + 1), row.removeFromLeft (numberWidth).reduced (5, 0), juce::Justification::centred);
 
-        const auto nextCell = [&] (const Column& column) { return row.withTrimmedLeft (1).removeFromLeft (column.width).reduced (margin, 0); };
+        const auto takeCell = [&] (const Column& column) { return row.removeFromLeft (column.width + 1).withTrimmedLeft (1).reduced (margin, 0); };
         g.setColour (getSkinColour (getPriceColour (level.price)));
-        drawText (g, formatFixed (level.price, prices.getDecimals()), nextCell (columns[0]), juce::Justification::centredRight);
-        row.removeFromLeft (columns[0].width + 1);
+        drawText (g, formatFixed (level.price, prices.getDecimals()), takeCell (columns[0]), juce::Justification::centredRight);
 
         const int64_t volumes[] { level.total, level.buy, level.sell };
         for (size_t column = 1; column < std::size (columns); ++column)
         {
             g.setColour (column == 1 ? volumeColour : secondary);
-            drawHands (g, prices.toHands (volumes[column - 1]), nextCell (columns[column]));
-            row.removeFromLeft (columns[column].width + 1);
+            drawHands (g, prices.toHands (volumes[column - 1]), takeCell (columns[column]));
         }
 
         drawText (g, formatShare (prices.getShare (level)), row.removeFromRight (shareWidth).withTrimmedRight (margin),

@@ -83,7 +83,7 @@ void Stock_Detail::createSidebar (const juce::var& settings, int position)
     }
     const auto ownSettings = settings.clone();
     if (auto* object = ownSettings.getDynamicObject())
-        object->setProperty ("current", position);                               // the first view is the wanted one, with none before it
+        object->setProperty ("current", position);                               // opens first, so that Escape leads to no view before it
 
     sidebar = std::make_unique<SidebarComponent> (PanelContext { .componentName = "siderBar", .groupName = "个股详情页"_s });
     sidebar->hiddenForIndex = "qzp_f10";
@@ -137,9 +137,9 @@ void Stock_Detail::loadView (const juce::String& name, const juce::String& adver
     if (name.isEmpty())
         return;
 
-    leftCharts = getChartStates();
+    keptCharts = getChartStates();
     const auto extend = withoutArticle (opening.isObject() ? opening : makeObject ({}));
-    extend.getDynamicObject()->setProperty ("Panels", leftCharts);
+    extend.getDynamicObject()->setProperty ("Panels", keptCharts);
 
     params = getComponentParams();
     params.extend = juce::var();
@@ -267,7 +267,7 @@ const ComponentParams& Stock_Detail::getComponentParams()
 juce::var Stock_Detail::getChartStates() const
 {
     juce::NamedValueSet states;
-    for (const auto& panels : { leftCharts, opening["Panels"], view.getContent().getPageState()["Panels"] })
+    for (const auto& panels : { keptCharts, opening["Panels"], view.getContent().getPageState()["Panels"] })
         for (const auto& chart : charts)
             if (panels[chart].isObject())
                 states.set (chart, panels[chart]);

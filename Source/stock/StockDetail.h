@@ -56,7 +56,7 @@ private:
     juce::var analysisSettings;
     juce::var opening;                                                           // values of the caller, for the next view only
     juce::String wantedCode;                                                     // likewise
-    juce::var leftCharts;                                                        // how the user left minutes and K-lines, for the next look at them
+    juce::var keptCharts;                                                        // how the user left minutes and K-lines, for the next look at them
     bool isExtended = false;
     int analysisWidth = 270;
 

@@ -12,6 +12,7 @@ namespace
 {
 constexpr float rowHeight = 21, titleHeight = 30 + 2, headerHeight = 23, arrowWidth = 15;
 constexpr int minColumnWidth = 300, maxColumns = 6;
+constexpr const char *timeTemplate = "0000:0000:0000", *countTemplate = "0000:00";       // as wide as these cells of the full page
 
 struct TimeText { char text[16]; };
 
@@ -187,9 +188,9 @@ void CFenBiDetail::drawRow (juce::Graphics& g, juce::Rectangle<float> cell, cons
     g.fillRect (cell.withTop (cell.getBottom() - 1));
 
     Row row { .timeSide = juce::Justification::centred };
-    row.time = cell.removeFromLeft (getExactTextWidth (numberFont, "0000:0000:0000"));
+    row.time = cell.removeFromLeft (getExactTextWidth (numberFont, timeTemplate));
     if (showsTradeCount())
-        row.trades = cell.removeFromRight (getExactTextWidth (numberFont, "0000:00")).reduced (5, 0);
+        row.trades = cell.removeFromRight (getExactTextWidth (numberFont, countTemplate)).reduced (5, 0);
     cell.removeFromLeft (1);
     row.price = cell.removeFromLeft ((cell.getWidth() - 2) / 2 - arrowWidth).reduced (1, 0);
     row.arrow = cell.removeFromLeft (arrowWidth);
@@ -210,9 +211,9 @@ void CFenBiDetail::drawColumnHeader (juce::Graphics& g, juce::Rectangle<float> a
     };
 
     g.setFont (makeYaHeiFont (18.0f));
-    draw ("时间"_s, area.removeFromLeft (getExactTextWidth (numberFont, "0000:0000:0000")), 0, juce::Justification::centred);
+    draw ("时间"_s, area.removeFromLeft (getExactTextWidth (numberFont, timeTemplate)), 0, juce::Justification::centred);
     if (showsTradeCount())
-        draw ("笔数"_s, area.removeFromRight (getExactTextWidth (numberFont, "0000:00")), 5, juce::Justification::centredRight);
+        draw ("笔数"_s, area.removeFromRight (getExactTextWidth (numberFont, countTemplate)), 5, juce::Justification::centredRight);
     draw ("成交价"_s, area.removeFromLeft ((area.getWidth() - 3) / 2), 1, juce::Justification::centredRight);
     draw ("成交手数"_s, area, 1, juce::Justification::centredRight);
 
