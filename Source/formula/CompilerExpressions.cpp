@@ -221,7 +221,7 @@ int FuncParser::compileCall (int id)
     }
 
     const int type = getResultType (id, types);
-    if (type == 0)
+    if (type == typeMismatch)
         fail (wrongType);
     emit ({ id });
     return type;

@@ -78,6 +78,50 @@ std::unordered_set<int> makeSet (std::string_view names)
     return { ids.begin(), ids.end() };
 }
 
+bool givesNumber (int functionId)
+{
+    static const auto functions = makeSet ("INBLOCK STRCMP STRNCMP STRLEN STKCOUNT TPLDATACOUNT DYNAINFO FINANCE DYNAINFO2 FINANCE2 UBOUND "
+                                           "LBOUND FINDINDEXBYTIME STKINBLOCK STRTONUM STRFIND F10FIND SYSPARAM RAND COLORRGB SORT SORTPOS "
+                                           "SETLBOUND CURRENTDATE CURRENTTIME CAPITAL DRAWNULL STKTYPE DATATYPE DATATYPEM VOLUNIT MINDIFF "
+                                           "DATACOUNT ISSPLIT");
+    return functions.contains (functionId);
+}
+
+bool givesText (int functionId)
+{
+    static const auto functions = makeSet ("MARKETLABEL MARKETNAME STKLABEL STKNAME BLKNAME GETAPPMAINDIR STKLABELN STKNAMEEX STKFROMBLK LTRIM "
+                                           "RTRIM LOWERSTR UPPERSTR STRLEFT STRRIGHT STRMID NUMTOSTR F10TEXT SELFSTRING INDINOTE");
+    return functions.contains (functionId);
+}
+
+// Those that compute each value of a series by itself.
+bool isElementWise (int functionId)
+{
+    static const auto functions = makeSet ("REVERSE ABS SGN NOT LOG LN POW EXP SQRT SIN COS TAN ASIN ACOS ATAN CEILING FLOOR INTPART "
+                                           "FRACPART ROUND OPENMINUTES D1970TODATE DATETOD1970 T0TOTIME TIMETOT0 MOD MAX MIN DATEDIFF "
+                                           "BETWEEN RANGE OPTION DELTA GAMMA THETA VEGA RHO IMV");
+    return functions.contains (functionId);
+}
+
+int getElementWiseType (std::span<const int> argumentTypes)
+{
+    return std::ranges::all_of (argumentTypes, [] (int type) { return type == typeNumber; }) ? typeNumber : typeSeries;
+}
+
+// IF (condition, one, other) gives a text if both are texts.
+int getTypeOfIf (std::span<const int> argumentTypes)
+{
+    const int textCount = static_cast<int> (std::ranges::count (argumentTypes.last (2), typeText));
+    if (textCount == 1)
+        return typeMismatch;
+    return textCount == 2 ? typeText : getElementWiseType (argumentTypes);
+}
+
+int getTypeOfValueWhen (std::span<const int> argumentTypes)
+{
+    return argumentTypes[0] == typeSeries && argumentTypes[1] == typeSeries ? typeSeries : typeMismatch;
+}
+
 }
 
 std::span<const uint8_t> getArgumentTypes (int functionId)
@@ -94,36 +138,20 @@ std::span<const uint8_t> getArgumentTypes (int functionId)
     return found == index.end() ? std::span<const uint8_t>() : std::span<const uint8_t> (found->second->types);
 }
 
-int getResultType (int id, std::span<const int> types)
+// What a call of a function gives: typeNone for one that only draws, typeMismatch if its arguments don't go together.
+int getResultType (int functionId, std::span<const int> argumentTypes)
 {
-    static const auto numbers = makeSet ("INBLOCK STRCMP STRNCMP STRLEN STKCOUNT TPLDATACOUNT DYNAINFO FINANCE DYNAINFO2 FINANCE2 UBOUND "
-                                         "LBOUND FINDINDEXBYTIME STKINBLOCK STRTONUM STRFIND F10FIND SYSPARAM RAND COLORRGB SORT SORTPOS "
-                                         "SETLBOUND CURRENTDATE CURRENTTIME CAPITAL DRAWNULL STKTYPE DATATYPE DATATYPEM VOLUNIT MINDIFF "
-                                         "DATACOUNT ISSPLIT");
-    static const auto elementWise = makeSet ("REVERSE ABS SGN NOT LOG LN POW EXP SQRT SIN COS TAN ASIN ACOS ATAN CEILING FLOOR INTPART "
-                                             "FRACPART ROUND OPENMINUTES D1970TODATE DATETOD1970 T0TOTIME TIMETOT0 MOD MAX MIN DATEDIFF "
-                                             "BETWEEN RANGE OPTION DELTA GAMMA THETA VEGA RHO IMV");
-    static const auto texts = makeSet ("MARKETLABEL MARKETNAME STKLABEL STKNAME BLKNAME GETAPPMAINDIR STKLABELN STKNAMEEX STKFROMBLK LTRIM "
-                                       "RTRIM LOWERSTR UPPERSTR STRLEFT STRRIGHT STRMID NUMTOSTR F10TEXT SELFSTRING INDINOTE");
-    static const int ifId = getFunctionId ("IF"), valueWhenId = getFunctionId ("VALUEWHEN");
-
-    if (getDrawCode (id) != 0)
+    if (getDrawCode (functionId) != 0)
         return typeNone;
-    if (numbers.contains (id))
+    if (givesNumber (functionId))
         return typeNumber;
-    if (texts.contains (id))
+    if (givesText (functionId))
         return typeText;
-
-    const auto isNumber = [] (int type) { return type == typeNumber; };
-    if (elementWise.contains (id))
-        return std::ranges::all_of (types, isNumber) ? typeNumber : typeSeries;
-    if (id == ifId)
-    {
-        if ((types[1] == typeText) != (types[2] == typeText))
-            return 0;
-        return types[1] == typeText ? typeText : std::ranges::all_of (types, isNumber) ? typeNumber : typeSeries;
-    }
-    if (id == valueWhenId)
-        return types[0] == typeSeries && types[1] == typeSeries ? typeSeries : 0;
+    if (isElementWise (functionId))
+        return getElementWiseType (argumentTypes);
+    if (functionId == getFunctionId ("IF"))
+        return getTypeOfIf (argumentTypes);
+    if (functionId == getFunctionId ("VALUEWHEN"))
+        return getTypeOfValueWhen (argumentTypes);
     return typeSeries;
 }

@@ -10,5 +10,5 @@ constexpr int argumentVariable = 0;                   // the name of a variable
 
 std::span<const uint8_t> getArgumentTypes (int functionId);           // masks of ValueType
 
-// Types of the arguments decide the type of the result; 0: they don't go together.
+constexpr int typeMismatch = 0;                       // no type: the arguments of a call don't go together
 int getResultType (int functionId, std::span<const int> argumentTypes);

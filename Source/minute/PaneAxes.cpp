@@ -7,22 +7,46 @@ namespace
 {
 constexpr int halfText = 7;                                                      // half the height of a mark's text
 constexpr int headRoom = 20;                                                     // over the highest value of an indicator
+constexpr int leastHeight = 21;                                                  // of a price axis with marks
 
-// From the middle to both edges, where marks have no line and stand inside.
+// From the middle up and down, as far as the edges.
+std::vector<double> findEvenPlaces (int height, int intervals)
+{
+    const double middle = height / 2.0;
+    std::vector<double> places { middle };
+    for (int i = 1; i <= intervals / 2; ++i)
+    {
+        const double distance = i * height / (double) intervals;
+        places.push_back (middle - distance);
+        places.push_back (middle + distance);
+    }
+    return places;
+}
+
+// Rising prices stand above the middle, falling ones below. At the edges the text stands inside, without a line.
+AxisMark makeMark (double y, int height, const juce::String& text)
+{
+    const double middle = height / 2.0;
+    if (y <= 0)
+        return { .position = halfText, .text = text, .drawLine = false, .colourId = skin::minute::rise };
+    if (y >= height)
+        return { .position = (double) height - halfText, .text = text, .drawLine = false, .colourId = skin::minute::fall };
+    if (y < middle)
+        return { .position = y, .text = text, .dashed = true, .colourId = skin::minute::rise };
+    if (y > middle)
+        return { .position = y, .text = text, .dashed = true, .colourId = skin::minute::fall };
+    return { .position = y, .text = text, .colourId = skin::minute::flat };
+}
+
+// The marks of a price axis, at even distances. makeText (y) writes the price that belongs to a place.
 template <typename MakeText> std::vector<AxisMark> makeEvenMarks (int height, int intervals, MakeText makeText)
 {
-    if (height <= headRoom)
+    if (height < leastHeight)
         return {};
 
-    std::vector<AxisMark> marks { { height / 2.0, 0, makeText (height / 2.0), true, false, skin::minute::flat } };
-    for (const int direction : { -1, 1 })
-        for (int i = 1; i <= intervals / 2; ++i)
-        {
-            const double y = height / 2.0 + direction * i * height / (double) intervals;
-            const bool isEdge = i == intervals / 2;
-            const int colourId = direction < 0 ? skin::minute::rise : skin::minute::fall;
-            marks.push_back ({ isEdge ? y - direction * halfText : y, 0, makeText (y), ! isEdge, true, colourId });
-        }
+    std::vector<AxisMark> marks;
+    for (const double y : findEvenPlaces (height, intervals))
+        marks.push_back (makeMark (y, height, makeText (y)));
     return marks;
 }
 }

@@ -25,39 +25,15 @@ public:
 
     ~RemoteHelp() { end(); }
 
+    // Lets an adviser come to the user's screen, in place of any help that still runs. onReady gets the address that he needs.
     void begin (const RoomLogin& login, Ready onReady)
     {
         end();
         closeRemoteDemo();
         if (login.roomId.isNotEmpty() && login.token.isNotEmpty())
-        {
-            room = std::make_unique<URTCEngineImpl>();           // tells the adviser that the user is there; without it the help goes on
-            room->onRoomEnded = []                               // the adviser has left before he came to the screen
-            {
-                if (! CSunLoginClient::getInstance()->inUse())
-                    runCallback (CSunLoginClient::getInstance()->onSessionEnded);
-            };
-            room->onJoinFailed = [this]                          // perhaps the adviser had left before the user agreed
-            {
-                if (! room->isRoomThere())
-                    runCallback (room->onRoomEnded);
-            };
-            room->joinRoom (login);
-        }
-
-        auto& client = *CSunLoginClient::getInstance();
-        client.onSessionEnded = [this]
-        {
-            end();
-            say ("远程协助已结束！"_s);
-        };
-        client.onFailed = [this]
-        {
-            end();
-            say ("远程协助无法启动！"_s);
-        };
+            joinRoom (login);
         window = showRemoteAssistSuspension ([this] { end(); });         // the consent can be taken back before anybody comes
-        client.start (std::move (onReady));
+        openScreen (std::move (onReady));
     }
 
     void end()
@@ -71,6 +47,40 @@ public:
     void leaveRoom() { room = nullptr; }
 
 private:
+    // Tells the adviser that the user is there; without it the help goes on.
+    void joinRoom (const RoomLogin& login)
+    {
+        room = std::make_unique<URTCEngineImpl>();
+        room->onRoomEnded = [this] { adviserLeftRoom(); };
+        room->onJoinFailed = [this]                              // perhaps the adviser had left before the user agreed
+        {
+            if (! room->isRoomThere())
+                adviserLeftRoom();
+        };
+        room->joinRoom (login);
+    }
+
+    void openScreen (Ready onReady)
+    {
+        auto& client = *CSunLoginClient::getInstance();
+        client.onSessionEnded = [this] { endSaying ("远程协助已结束！"_s); };
+        client.onFailed = [this] { endSaying ("远程协助无法启动！"_s); };
+        client.start (std::move (onReady));
+    }
+
+    // Once he is at the screen, he needs the room no more.
+    void adviserLeftRoom()
+    {
+        if (! CSunLoginClient::getInstance()->inUse())
+            endSaying ("远程协助已结束！"_s);
+    }
+
+    void endSaying (const juce::String& text)
+    {
+        end();
+        say (text);
+    }
+
     // Over the main window; before there is one, in the middle of the screen.
     static void say (const juce::String& text)
     {

@@ -46,6 +46,22 @@ auto findByFunction (const MenuItems& items, const juce::String& function)
     return std::ranges::find (items, function, &stMenuItem::funcid);
 }
 
+std::set<juce::String> getFunctionsOfUser()
+{
+    std::set<juce::String> codes;
+    for (const auto& function : Function_Mgr::getInstance()->getFunctions())
+        codes.insert (function.code);
+    return codes;
+}
+
+std::set<juce::String> findFunctionsWithoutEntry (const MenuItems& groups, std::set<juce::String> functions)
+{
+    for (const auto& group : groups)
+        for (const auto& entry : group.children)
+            functions.erase (entry.funcid);
+    return functions;
+}
+
 MenuItems buildDefaults (int level)
 {
     MenuItems groups;
@@ -225,59 +241,71 @@ bool CNavigationData::editGroup (const juce::String& groupName, const MenuItems&
 }
 
 //======================================================================================================================
+// Brings the navigation in step with the functions that the user has a right to.
 void CNavigationData::applyFunctionRights()
 {
-    const auto functions = Function_Mgr::getInstance()->getFunctions();
+    const auto functions = getFunctionsOfUser();
     if (functions.empty())
-        return;
+        return;                                          // everybody has some: they haven't arrived yet
 
-    std::set<juce::String> unplaced;                     // functions without an entry yet
-    for (const auto& function : functions)
-        unplaced.insert (function.code);
-
-    // One entry for each function, and none for a function that the user doesn't have.
-    for (auto& group : current)
-        std::erase_if (group.children, [&] (const stMenuItem& entry) { return unplaced.erase (entry.funcid) == 0 && entry.needsRight(); });
-
-    const auto added = findEntries (defaults, unplaced);
-    updateGrowthPage (unplaced);
-    const bool hasOwnChoice = loadSavedNavigation().has_value();
-    for (const auto& entry : added)
-        placeFunction (entry, ! hasOwnChoice);
-
+    removeEntriesWithoutRight (functions);
+    addMissingEntries (functions);
     assignMenuIds (current);
     baseline = stored = current;
 }
 
-// 成长 is a page of its own at the top. It disappears with the user's right to it, and comes back to its place in the defaults.
-void CNavigationData::updateGrowthPage (const std::set<juce::String>& unplaced)
+// Of several entries for the same function, one stays.
+void CNavigationData::removeEntriesWithoutRight (const Functions& functions)
 {
-    std::erase_if (current, [&] (const stMenuItem& group) { return group.needsRight() && unplaced.count (group.funcid) == 0; });
-    if (unplaced.count (growthFunction) == 0 || findByFunction (current, growthFunction) != current.end())
+    std::erase_if (current, [&] (const stMenuItem& page) { return page.needsRight() && ! functions.contains (page.funcid); });
+    Functions seen;
+    for (auto& group : current)
+        std::erase_if (group.children, [&] (const stMenuItem& entry)
+        {
+            const bool isFirst = seen.insert (entry.funcid).second;
+            return entry.needsRight() && ! (isFirst && functions.contains (entry.funcid));
+        });
+}
+
+void CNavigationData::addMissingEntries (const Functions& functions)
+{
+    if (functions.contains (growthFunction))
+        addGrowthPage();
+    const auto hasRoom = getRoomRule();
+    for (const auto& entry : findEntries (defaults, findFunctionsWithoutEntry (current, functions)))
+        addToItsGroup (entry, hasRoom);
+}
+
+// At its place in the defaults, unless it is there.
+void CNavigationData::addGrowthPage()
+{
+    if (findByFunction (current, growthFunction) != current.end())
         return;
     const auto page = findByFunction (defaults, growthFunction);
     if (const auto position = page - defaults.begin(); page != defaults.end() && position <= std::ssize (current))
         current.insert (current.begin() + position, *page);
 }
 
-void CNavigationData::placeFunction (const stMenuItem& entry, bool limitGroups)
+// Who has arranged the navigation himself may fill it as he likes. Otherwise each group has a limit of its own.
+CNavigationData::RoomRule CNavigationData::getRoomRule() const
+{
+    if (loadSavedNavigation().has_value())
+        return [this] (const stMenuItem& changedGroup) { return fitsTotalLimit (changedGroup); };
+    return [] (const stMenuItem& changedGroup) { return countColumns (changedGroup.children) <= limitOf (changedGroup); };
+}
+
+void CNavigationData::addToItsGroup (const stMenuItem& entry, const RoomRule& hasRoom)
 {
     for (auto& group : current)
     {
         const auto* defaultGroup = findByName (defaults, group.menu_name);
-        if (defaultGroup == nullptr || findByFunction (defaultGroup->children, entry.funcid) == defaultGroup->children.end())
-            continue;
-
-        if (limitGroups)
-            insertEntry (entry, group, [] (const stMenuItem& changed) { return countColumns (changed.children) <= limitOf (changed); });
-        else
-            insertEntry (entry, group, [this] (const stMenuItem& changed) { return fitsTotalLimit (changed); });
-        return;
+        if (defaultGroup != nullptr && findByFunction (defaultGroup->children, entry.funcid) != defaultGroup->children.end())
+            return insertEntry (entry, group, hasRoom);
     }
 }
 
 // Where there is no room, the last entry that the user could hide himself makes way.
-void CNavigationData::insertEntry (stMenuItem entry, stMenuItem& group, const std::function<bool (const stMenuItem&)>& fits)
+void CNavigationData::insertEntry (stMenuItem entry, stMenuItem& group, const RoomRule& hasRoom)
 {
     if (findByName (group.children, entry.menu_name) != nullptr)
         return;
@@ -285,7 +313,7 @@ void CNavigationData::insertEntry (stMenuItem entry, stMenuItem& group, const st
     auto changed = group;
     changed.children.push_back (entry);
     const bool isEmpty = countColumns (group.children) == 0;
-    if (isEmpty || fits (changed))
+    if (isEmpty || hasRoom (changed))
     {
         group = std::move (changed);
         return;

@@ -27,10 +27,16 @@ public:
 
 private:
     CNavigationData();
+    using Functions = std::set<juce::String>;            // their codes
+    using RoomRule = std::function<bool (const stMenuItem& changedGroup)>;
+
     void applyFunctionRights();
-    void updateGrowthPage (const std::set<juce::String>& unplaced);
-    void placeFunction (const stMenuItem& entry, bool limitGroups);
-    void insertEntry (stMenuItem entry, stMenuItem& group, const std::function<bool (const stMenuItem&)>& fits);
+    void removeEntriesWithoutRight (const Functions& functions);
+    void addMissingEntries (const Functions& functions);
+    void addGrowthPage();
+    RoomRule getRoomRule() const;
+    void addToItsGroup (const stMenuItem& entry, const RoomRule& hasRoom);
+    void insertEntry (stMenuItem entry, stMenuItem& group, const RoomRule& hasRoom);
     std::optional<MenuItems> loadSavedNavigation() const;
 
     MenuItems defaults, current, baseline;

@@ -1,7 +1,21 @@
 #include "widgets/SubTabBar.h"
 
+#include "widgets/Callback.h"
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
+
+namespace
+{
+juce::StringArray without (juce::StringArray texts, const juce::StringArray& others)
+{
+    for (const auto& text : others)
+        texts.removeString (text);
+    return texts;
+}
+
+// Where several texts went off at once, none of them counts as replaced.
+juce::String getReplaced (const juce::StringArray& wentOff) { return wentOff.size() == 1 ? wentOff[0] : juce::String(); }
+}
 
 subTabBarComponent::subTabBarComponent()  = default;
 subTabBarComponent::~subTabBarComponent() { cancelPendingUpdate(); }
@@ -44,25 +58,17 @@ void subTabBarComponent::handleTabClick (int index)
     report (index);
 }
 
+// Tells the owner which texts have come on. The first of them has replaced the one that went off.
 void subTabBarComponent::handleAsyncUpdate()
 {
-    const auto on = getToggledTexts();
-    for (const auto& text : on)
-    {
-        if (selectedTexts.contains (text))
-            continue;
+    const auto textsOn = getToggledTexts();
+    const auto cameOn = without (textsOn, reportedTexts), wentOff = without (reportedTexts, textsOn);
+    if (cameOn.isEmpty())
+        return;                                          // what went off is told with the next text that comes on
 
-        // What went off, perhaps a while ago, is reported with the text that comes on.
-        juce::StringArray dropped;
-        for (const auto& former : selectedTexts)
-            if (! on.contains (former))
-                dropped.add (former);
-        for (const auto& former : dropped)
-            selectedTexts.erase (former);
-        selectedTexts.insert (text);
-        if (onSelectionChanged)
-            onSelectionChanged (text, dropped.size() == 1 ? dropped[0] : juce::String());
-    }
+    reportedTexts = textsOn;
+    for (const auto& text : cameOn)
+        runCallback (onSelectionChanged, text, text == cameOn[0] ? getReplaced (wentOff) : juce::String());
 }
 
 std::vector<CTabBarComponent::ColourMapping> subTabBarComponent::getTabColours() const

@@ -2,7 +2,6 @@
 #pragma once
 
 #include <functional>
-#include <set>
 
 #include "widgets/Buttons.h"
 #include "widgets/TabBars.h"
@@ -31,7 +30,7 @@ protected:
 private:
     void handleAsyncUpdate() override;
 
-    std::set<juce::String> selectedTexts;                            // as last reported by onSelectionChanged
+    juce::StringArray reportedTexts;                                 // that were on at the last call of onSelectionChanged
 };
 
 class BtnContent : public juce::Component, private TabBarListener

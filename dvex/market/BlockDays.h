@@ -56,6 +56,8 @@ struct BlockDay
 struct DaySpan { int first = 0, last = -1; };
 BlockDay dayOf (const BlockMoment& moment, int day);
 
+struct MemberDay;
+
 class BlockDays
 {
 public:
@@ -96,6 +98,7 @@ private:
     BlockValues addMembers (BlockMoment& sum, int block, int day, Progress progress, unsigned parts) const;
     std::vector<BlockDay> compute (int block, int first, int last, int present, bool levelsOnly = false) const;
     std::vector<DayBar> memberDays (const Share& share, int first, int last, int present, DailyModel::Whole whole = DailyModel::Whole::all) const;
+    std::vector<MemberDay> followMembers (int block, int day, int present) const;
     std::pair<int, int> rangeOf (int block, int day, int present) const;        // highest and lowest points of a day that is over
     void   findRanges (int block, std::span<BlockDay> days, int present, bool ofAll) const;
     void   completeRanges (std::vector<BlockDay>& history, int block, int from, int to, int present) const;

@@ -178,8 +178,6 @@ std::vector<BlockDay> BlockDays::compute (int block, int first, int last, int pr
     return days;
 }
 
-namespace
-{
 // What a member did on a day that is over.
 struct MemberDay
 {
@@ -192,11 +190,13 @@ struct MemberDay
     int  priceBefore (int minute) const { return path != nullptr ? (*path)[minute - 1].last : previousClose; }
 };
 
-// Within a minute a block stays between the sums of its members' lowest and highest prices.
-struct Bounds { int64_t last = 0, high = 0, low = 0; };
-using DayBounds = std::array<Bounds, minutesPerDay>;
+namespace
+{
+// The value of all members in one minute. It never leaves the limits, which are the sums of their highest and lowest prices.
+struct MinuteValue { int64_t atEnd = 0, upperLimit = 0, lowerLimit = 0; };
+using DayValues = std::array<MinuteValue, minutesPerDay>;
 
-void addBounds (DayBounds& bounds, const MemberDay& member)
+void addMember (DayValues& values, const MemberDay& member)
 {
     int price = member.previousClose;
     for (int m = 0; m < minutesPerDay; ++m)
@@ -209,11 +209,30 @@ void addBounds (DayBounds& bounds, const MemberDay& member)
             low = std::min (low, minute.low);
             price = minute.last;
         }
-        auto& sum = bounds[static_cast<size_t> (m)];
-        sum.high += member.weight * high;
-        sum.low += member.weight * low;
-        sum.last += member.weight * price;
+        auto& value = values[static_cast<size_t> (m)];
+        value.upperLimit += member.weight * high;
+        value.lowerLimit += member.weight * low;
+        value.atEnd += member.weight * price;
     }
+}
+
+DayValues sumUpMinutes (const std::vector<MemberDay>& members)
+{
+    std::vector<DayValues> parts (partsOfWork);
+    inParts (members.size(), [&] (size_t part, size_t first, size_t last)
+    {
+        for (size_t i = first; i < last; ++i)
+            addMember (parts[part], members[i]);
+    });
+    auto& sum = parts[0];
+    for (size_t part = 1; part < parts.size(); ++part)
+        for (size_t m = 0; m < minutesPerDay; ++m)
+        {
+            sum[m].atEnd += parts[part][m].atEnd;
+            sum[m].upperLimit += parts[part][m].upperLimit;
+            sum[m].lowerLimit += parts[part][m].lowerLimit;
+        }
+    return sum;
 }
 
 // The value of all members slot by slot. Not for the first minute.
@@ -234,15 +253,42 @@ std::array<int64_t, slotsPerMinute> valuesDuring (int minute, const std::vector<
     }
     return values;
 }
+
+// Looking at every slot would take long: only minutes whose limits lie beyond the values at the ends of all minutes can hold more.
+std::pair<int64_t, int64_t> findHighestAndLowestValue (const std::vector<MemberDay>& members)
+{
+    const auto minutes = sumUpMinutes (members);
+    int64_t highest = std::ranges::max (minutes, {}, &MinuteValue::atEnd).atEnd;
+    int64_t lowest = std::ranges::min (minutes, {}, &MinuteValue::atEnd).atEnd;
+    for (int m = 1; m < minutesPerDay; ++m)              // the first one is the auction, which has one price
+    {
+        const auto& minute = minutes[static_cast<size_t> (m)];
+        if (minute.upperLimit <= highest && minute.lowerLimit >= lowest)
+            continue;
+        const auto values = valuesDuring (m, members);
+        highest = std::max (highest, std::ranges::max (values));
+        lowest = std::min (lowest, std::ranges::min (values));
+    }
+    return { highest, lowest };
+}
+
+double sumOfDividends (const std::vector<MemberDay>& members)
+{
+    double sum = 0;
+    for (const auto& member : members)
+        sum += member.paid;
+    return sum;
+}
+
+int toPoints (int64_t value, double pointsPerUnit) { return static_cast<int> (static_cast<double> (value) * pointsPerUnit + 0.5); }
 } // namespace
 
-std::pair<int, int> BlockDays::rangeOf (int block, int day, int present) const
+std::vector<MemberDay> BlockDays::followMembers (int block, int day, int present) const
 {
     const auto& numbers = directory.memberShares (block);
     const double size = sizeOf (block);
     std::vector<MemberDay> members (numbers.size());
-    std::vector<DayBounds> parts (partsOfWork);
-    inParts (numbers.size(), [&] (size_t part, size_t first, size_t last)
+    inParts (numbers.size(), [&] (size_t, size_t first, size_t last)
     {
         for (size_t i = first; i < last; ++i)
         {
@@ -251,32 +297,18 @@ std::pair<int, int> BlockDays::rangeOf (int block, int day, int present) const
             const auto bar = memberDays (share, day, day, present).front();
             members[i] = { shares.path (share, bar), weightOf (std::floor (share.circulating * capital.shares), bar.scale),
                            bar.previousClose, capital.paid * (share.size() / size) };
-            addBounds (parts[part], members[i]);
         }
     });
-    auto& bounds = parts[0];
-    for (size_t part = 1; part < parts.size(); ++part)
-        for (size_t m = 0; m < minutesPerDay; ++m)
-            bounds[m] = { bounds[m].last + parts[part][m].last, bounds[m].high + parts[part][m].high, bounds[m].low + parts[part][m].low };
+    return members;
+}
 
-    int64_t highest = std::ranges::max (bounds, {}, &Bounds::last).last;
-    int64_t lowest = std::ranges::min (bounds, {}, &Bounds::last).last;
-    // Only minutes that may go beyond these are looked at slot by slot. The auction has one price.
-    for (int m = 1; m < minutesPerDay; ++m)
-    {
-        const auto& minute = bounds[static_cast<size_t> (m)];
-        if (minute.high <= highest && minute.low >= lowest)
-            continue;
-        const auto values = valuesDuring (m, members);
-        highest = std::max (highest, std::ranges::max (values));
-        lowest = std::min (lowest, std::ranges::min (values));
-    }
-
-    double paid = 0;
-    for (const auto& member : members)
-        paid += member.paid;
-    const double factor = pointsPerValue (block, paid);
-    return { static_cast<int> (static_cast<double> (highest) * factor + 0.5), static_cast<int> (static_cast<double> (lowest) * factor + 0.5) };
+// The highest and lowest points that a block reached on a day that is over. They follow the value of all its members together.
+std::pair<int, int> BlockDays::rangeOf (int block, int day, int present) const
+{
+    const auto members = followMembers (block, day, present);
+    const auto [highest, lowest] = findHighestAndLowestValue (members);
+    const double pointsPerUnit = pointsPerValue (block, sumOfDividends (members));
+    return { toPoints (highest, pointsPerUnit), toPoints (lowest, pointsPerUnit) };
 }
 
 // Highest and lowest points of days in a row, minute by minute, from the prices of all members or of the largest.

@@ -66,7 +66,7 @@ std::shared_ptr<const LimitUps::Day> LimitUps::today()
     std::vector<LimitEvent> fresh;
     bool isChanged = false;
     for (auto& [code, share] : shares)
-        isChanged |= follow (code, share, fresh);
+        isChanged |= follow (share, fresh);
     if (! isChanged)
         return latest;
     std::ranges::sort (fresh, {}, [] (const auto& event) { return std::tie (event.time, event.code); });
@@ -80,57 +80,70 @@ void LimitUps::findNew (const std::vector<double>& highs)
 {
     for (size_t i = 0; i < codes.size(); ++i)
         if (limits[i] > 0 && highs[i] >= limits[i] - halfStep && ! shares.contains (codes[i]))
-            shares[codes[i]] = { .limit = limits[i], .previousClose = exchange.moment (codes[i]).quote.previousClose,
+            shares[codes[i]] = { .code = codes[i], .limit = limits[i], .previousClose = exchange.moment (codes[i]).quote.previousClose,
                                  .daysInRow = limitUpsBefore (exchange, codes[i], exchange.currentDay (codes[i])) + 1 };
 }
 
-bool LimitUps::follow (const std::string& code, Share& share, std::vector<LimitEvent>& events) const
+bool LimitUps::follow (Share& share, std::vector<LimitEvent>& events) const
 {
     const bool before = share.atLimit;
     const auto numEvents = events.size();
-    for (const auto& tick : exchange.ticks (code, share.seenUntil))
+    for (const auto& tick : exchange.ticks (share.code, share.seenUntil))
     {
         const bool isFirst = std::exchange (share.seenUntil, tick.time) == 0;
         share.atLimit = tick.price >= share.limit - halfStep;
         if (share.atLimit && share.reachedAt == 0)
         {
             share.reachedAt = tick.time;
-            share.opened = isFirst;
+            share.openedAtLimit = isFirst;
         }
         const bool isAway = tick.price < share.limit * (1 - leftBy) || tick.time >= beijingMidnight (tick.time) + clock_times::close;
         if (share.atLimit == share.isReported || (share.isReported && ! isAway))
             continue;
         share.isReported = share.atLimit;
-        events.push_back ({ .code = code, .time = tick.time, .atLimit = share.atLimit, .daysInRow = share.daysInRow,
+        events.push_back ({ .code = share.code, .time = tick.time, .atLimit = share.atLimit, .daysInRow = share.daysInRow,
                             .changePercent = 100 * (tick.price / share.previousClose - 1) });
     }
     return share.atLimit != before || events.size() > numEvents;
 }
 
+// How many shares of each sector have been at their upper price limit today, and which of them leads.
 std::map<std::string, LimitSector> LimitUps::countSectors() const
 {
     std::map<std::string, LimitSector> sectors;
-    std::map<std::string, const Share*> leaders;
-    const auto rank = [] (const Share& share) { return std::tuple (! share.atLimit, -share.daysInRow, share.reachedAt); };
-    for (const auto& [code, share] : shares)
-        for (const auto* block : exchange.blocksOf (code))
+    for (const auto& [sectorCode, members] : findSharesOfSectors())
+    {
+        auto& sector = sectors[sectorCode];
+        sector.code = sectorCode;
+        sector.leader = findLeader (members).code;
+        for (const auto* share : members)
         {
-            if (share.reachedAt == 0 || block->kind == blockKinds::region || block->members.size() > broadSector)
-                continue;
-            auto& sector = sectors[block->code];
-            sector.code = block->code;
-            sector.atLimit += share.atLimit;
-            sector.byTrading += share.atLimit && ! share.opened;
-            sector.broken += ! share.atLimit;
-
-            auto& leader = leaders[block->code];
-            if (leader == nullptr || rank (share) < rank (*leader))
-            {
-                leader = &share;
-                sector.leader = code;
-            }
+            sector.stillAtLimit += share->atLimit;
+            sector.reachedAfterOpening += share->atLimit && ! share->openedAtLimit;
+            sector.brokenAway += ! share->atLimit;
         }
+    }
     return sectors;
+}
+
+LimitUps::SharesOfSectors LimitUps::findSharesOfSectors() const
+{
+    SharesOfSectors sectors;
+    for (const auto& [code, share] : shares)
+        if (share.reachedAt != 0)
+            for (const auto* block : exchange.blocksOf (code))
+                if (block->kind != blockKinds::region && block->members.size() <= broadSector)
+                    sectors[block->code].push_back (&share);
+    return sectors;
+}
+
+// Those still at the limit come first, then the longest in a row, then the earliest today.
+const LimitUps::Share& LimitUps::findLeader (const std::vector<const Share*>& members)
+{
+    return **std::ranges::min_element (members, {}, [] (const Share* share)
+    {
+        return std::tuple (! share->atLimit, -share->daysInRow, share->reachedAt);
+    });
 }
 
 } // namespace market

@@ -26,7 +26,8 @@ struct LimitEvent
 struct LimitSector
 {
     std::string code, leader;             // leader: longest in a row at its limit, among equals the first today
-    int  atLimit = 0, byTrading = 0, broken = 0;     // shares; byTrading: of those at the limit, the ones that didn't open there
+    int  stillAtLimit = 0, brokenAway = 0;           // shares that have reached it today
+    int  reachedAfterOpening = 0;         // of those still there, the ones that didn't open at their limit
     bool operator== (const LimitSector&) const = default;
 };
 
@@ -41,17 +42,21 @@ public:
 private:
     struct Share                          // a share whose high of the day is its limit
     {
+        std::string code;
         double  limit = 0, previousClose = 0;
         int     daysInRow = 1;
         int64_t seenUntil = 0, reachedAt = 0;        // reachedAt: its first tick at the limit; 0: none yet, the high lay between two ticks
-        bool    atLimit = false, opened = false;     // atLimit: by its last tick; opened: already by its first
+        bool    atLimit = false, openedAtLimit = false;      // by its last tick; by its first
         bool    isReported = false;                  // its last event says that it reached the limit
     };
 
     void beginDay (int64_t midnight);
     void findNew (const std::vector<double>& highs);
-    bool follow (const std::string& code, Share& share, std::vector<LimitEvent>& events) const;   // true: there was a change
+    bool follow (Share& share, std::vector<LimitEvent>& events) const;           // true: there was a change
     std::map<std::string, LimitSector> countSectors() const;
+    using SharesOfSectors = std::map<std::string, std::vector<const Share*>>;
+    SharesOfSectors findSharesOfSectors() const;
+    static const Share& findLeader (const std::vector<const Share*>& members);
 
     const Exchange& exchange;
     std::vector<std::string> codes;

@@ -15,26 +15,39 @@ constexpr int daysCounted = 30, newestDays = 5;
 
 double moneyOf (const ExecutiveTrade& trade) { return trade.shares * trade.price; }      // below 0: sold
 
-// What was bought (sign 1) or sold (-1) in all, and the company with most of it.
-void addFacts (const Exchange& exchange, const std::vector<ExecutiveTrade>& trades, double sign, FigureTable& table)
-{
-    std::map<std::string, double> companies;
-    double sum = 0;
-    int count = 0;
-    for (const auto& trade : trades)
-        if (const double money = sign * moneyOf (trade); money > 0)
-        {
-            companies[trade.code] += money;
-            sum += money;
-            ++count;
-        }
-    const bool areBought = sign > 0;
-    const auto extent = std::to_string (companies.size()) + "家公司，" + std::to_string (count) + "笔";
-    table.facts.push_back (moneyFact (areBought ? "近30日增持" : "近30日减持", sign * sum, extent));
+bool isPurchase (const ExecutiveTrade& trade) { return trade.shares > 0; }
+bool isSale (const ExecutiveTrade& trade)     { return trade.shares < 0; }
 
+std::vector<ExecutiveTrade> tradesWhere (const std::vector<ExecutiveTrade>& trades, const std::function<bool (const ExecutiveTrade&)>& condition)
+{
+    std::vector<ExecutiveTrade> selected;
+    std::ranges::copy_if (trades, std::back_inserter (selected), condition);
+    return selected;
+}
+
+std::map<std::string, double> sumsOfCompanies (const std::vector<ExecutiveTrade>& trades)
+{
+    std::map<std::string, double> sums;
+    for (const auto& trade : trades)
+        sums[trade.code] += std::abs (moneyOf (trade));
+    return sums;
+}
+
+FigureTable::Fact factOfAll (const char* title, const std::vector<ExecutiveTrade>& trades)
+{
+    double sum = 0;
+    for (const auto& trade : trades)
+        sum += moneyOf (trade);
+    const auto companies = sumsOfCompanies (trades).size();
+    return moneyFact (title, sum, std::to_string (companies) + "家公司，" + std::to_string (trades.size()) + "笔");
+}
+
+FigureTable::Fact factOfLargest (const char* title, const Exchange& exchange, const std::vector<ExecutiveTrade>& trades)
+{
+    const auto companies = sumsOfCompanies (trades);
     const auto most = std::ranges::max_element (companies, {}, &std::pair<const std::string, double>::second);
     const auto [code, money] = most != companies.end() ? *most : std::pair<const std::string, double>();
-    table.facts.push_back (shareFact (exchange, areBought ? "增持最多" : "减持最多", code, moneyText (money)));
+    return shareFact (exchange, title, code, moneyText (money));
 }
 
 std::vector<DayMoney> sumsOfDays (const Exchange& exchange, const std::vector<ExecutiveTrade>& trades, int64_t start)
@@ -49,41 +62,58 @@ std::vector<DayMoney> sumsOfDays (const Exchange& exchange, const std::vector<Ex
     }
     return days;
 }
-}
 
-void rankExecutives (Library& library, const std::string& kind, FigureTable& table)
+void addRows (const Exchange& exchange, const std::vector<ExecutiveTrade>& trades, FigureTable& table)
 {
-    const auto& exchange = library.exchange;
-    const auto start = daysAgo (exchange, daysCounted - 1);
-    auto trades = exchange.buyers().executiveTrades (start, exchange.now());
-    addFacts (exchange, trades, 1, table);
-    addFacts (exchange, trades, -1, table);
-    table.picture = pictureOfDays ("近30个交易日的增持和减持", sumsOfDays (exchange, trades, start));
-
-    const bool isNewest = kind != "gg_buy" && kind != "gg_sell";         // else the largest ones of one kind
-    if (isNewest)
-        std::erase_if (trades, [first = daysAgo (exchange, newestDays - 1)] (const auto& trade) { return trade.day < first; });
-    else
-    {
-        const double sign = kind == "gg_buy" ? 1 : -1;
-        std::erase_if (trades, [sign] (const auto& trade) { return sign * trade.shares <= 0; });
-        std::ranges::stable_sort (trades, std::greater(), [] (const auto& trade) { return std::abs (moneyOf (trade)); });
-    }
-    table.note = (isNewest ? "近5个交易日，共" : "近30个交易日，共") + std::to_string (trades.size()) + "笔";
-    if (trades.size() > longestTable)
-        table.note += isNewest ? "，列出最新的100笔" : "，列出金额最大的100笔";
-
     table.columns = { { "日期" }, { "姓名" }, { "职务" }, { "增减股数", Kind::money }, { "均价", Kind::price }, { "金额", Kind::money },
                       { "至今涨跌", Kind::percent } };
     for (const auto& trade : trades | std::views::take (longestTable))
     {
         const double part = 100 * std::abs (trade.shares) / exchange.moment (trade.code).quote.totalShares;
         const double since = Afterwards (exchange, trade.code, daysCounted).untilNow (trade.day);
-        const auto reason = dayText (trade.day) + "，" + trade.post + trade.name + (trade.shares > 0 ? "增持" : "减持") + "的股份占总股本"
+        const auto reason = dayText (trade.day) + "，" + trade.post + trade.name + (isPurchase (trade) ? "增持" : "减持") + "的股份占总股本"
                           + market::smallPartText (part) + "。";
         table.rows.push_back (rowOf (exchange, trade.code, { market::dateText (trade.day), trade.name, trade.post, trade.shares, trade.price,
                                                              moneyOf (trade), known (since) }, reason));
     }
+}
+
+void listNewest (const Exchange& exchange, const std::vector<ExecutiveTrade>& trades, FigureTable& table)
+{
+    const auto firstDay = daysAgo (exchange, newestDays - 1);
+    const auto newest = tradesWhere (trades, [firstDay] (const auto& trade) { return trade.day >= firstDay; });
+    table.note = "近5个交易日，共" + std::to_string (newest.size()) + "笔" + (newest.size() > longestTable ? "，列出最新的100笔" : "");
+    addRows (exchange, newest, table);
+}
+
+void listLargest (const Exchange& exchange, std::vector<ExecutiveTrade> trades, FigureTable& table)
+{
+    std::ranges::stable_sort (trades, std::greater(), [] (const auto& trade) { return std::abs (moneyOf (trade)); });
+    table.note = "近30个交易日，共" + std::to_string (trades.size()) + "笔" + (trades.size() > longestTable ? "，列出金额最大的100笔" : "");
+    addRows (exchange, trades, table);
+}
+}
+
+// 高管交易榜 shows what all executives bought and sold in 30 days, and lists the largest purchases, the largest sales or the newest trades.
+void rankExecutives (Library& library, const std::string& kind, FigureTable& table)
+{
+    const auto& exchange = library.exchange;
+    const auto start = daysAgo (exchange, daysCounted - 1);
+    const auto trades = exchange.buyers().executiveTrades (start, exchange.now());
+    const auto purchases = tradesWhere (trades, isPurchase), sales = tradesWhere (trades, isSale);
+
+    table.facts.push_back (factOfAll ("近30日增持", purchases));
+    table.facts.push_back (factOfLargest ("增持最多", exchange, purchases));
+    table.facts.push_back (factOfAll ("近30日减持", sales));
+    table.facts.push_back (factOfLargest ("减持最多", exchange, sales));
+    table.picture = pictureOfDays ("近30个交易日的增持和减持", sumsOfDays (exchange, trades, start));
+
+    if (kind == "gg_buy")
+        listLargest (exchange, purchases, table);
+    else if (kind == "gg_sell")
+        listLargest (exchange, sales, table);
+    else
+        listNewest (exchange, trades, table);
 }
 
 Background backgroundOfExecutives (Library& library, const std::string& code)

@@ -15,8 +15,8 @@ json::Value write (const market::LimitEvent& event, size_t number)
 
 json::Value write (const market::LimitSector& sector)
 {
-    return json::Object { { "burstCounter", sector.broken }, { "limitUpCounter", sector.atLimit }, { "naturalLimitUpCounter", sector.byTrading },
-                          { "leaderStock", sector.leader }, { "indexCode", sector.code } };
+    return json::Object { { "burstCounter", sector.brokenAway }, { "limitUpCounter", sector.stillAtLimit },
+                          { "naturalLimitUpCounter", sector.reachedAfterOpening }, { "leaderStock", sector.leader }, { "indexCode", sector.code } };
 }
 
 // What the subscribers know: the first answer or the first look after subscribing, and the pushes since.

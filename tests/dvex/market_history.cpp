@@ -394,8 +394,8 @@ TEST_F (MarketFiles, KnowLimitUpsByAdjustedPrices)
         EXPECT_EQ (event->daysInRow, days) << code;
     }
     const auto& banks = day->sectors.at (exchange.industryOf ("SH600000")->code);
-    EXPECT_EQ (banks.atLimit, 3);
-    EXPECT_EQ (banks.byTrading, 2) << "SH600105 opened there";
+    EXPECT_EQ (banks.stillAtLimit, 3);
+    EXPECT_EQ (banks.reachedAfterOpening, 2) << "SH600105 opened there";
 }
 
 TEST_F (MarketFiles, HaveNoLimitsInTheFirstDaysOfAShare)

@@ -204,50 +204,88 @@ void paintVerticals (juce::Graphics& g, const Canvas& canvas, const FormulaDraw&
     strokeDrawing (g, path, draw);
 }
 
-// The area between two prices over the marked bars. A region begins at the bar before them, so that neighbours of different
-// colours touch; a band reaches half a slot beside its bars.
-void fillBetween (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& draw, float overhang)
-{
-    using Pair = std::pair<juce::Point<float>, juce::Point<float>>;
-    std::vector<Pair> run;
-    const auto finish = [&]
-    {
-        if (run.size() > 1 || (run.size() == 1 && overhang > 0))
-        {
-            juce::Path path;
-            path.startNewSubPath (run.front().first.translated (-overhang, 0));
-            for (const auto& [upper, lower] : run)
-                path.lineTo (upper);
-            path.lineTo (run.back().first.translated (overhang, 0));
-            path.lineTo (run.back().second.translated (overhang, 0));
-            for (auto pair = run.rbegin(); pair != run.rend(); ++pair)
-                path.lineTo (pair->second);
-            path.lineTo (run.front().second.translated (-overhang, 0));
-            path.closeSubPath();
-            g.fillPath (path);
-        }
-        run.clear();
-    };
+// Where the two prices of a bar stand, between which an area is filled.
+struct PricePair { juce::Point<float> first, second; };
 
-    std::optional<Pair> former;
-    canvas.forEachBar ([&] (int bar)
-    {
-        const auto a = canvas.getPoint (bar, draw.series[1]), b = canvas.getPoint (bar, draw.series[2]);
-        if (a.has_value() && b.has_value() && Canvas::isTrue (draw.series[0], bar))
-        {
-            if (run.empty() && overhang <= 0 && former.has_value())
-                run.push_back (*former);
-            run.emplace_back (*a, *b);
-        }
-        else
-            finish();
-        former = a.has_value() && b.has_value() ? std::optional<Pair> ({ *a, *b }) : std::nullopt;
-    });
-    finish();
+std::optional<PricePair> getPricePair (const Canvas& canvas, const FormulaDraw& draw, int bar)
+{
+    const auto first = canvas.getPoint (bar, draw.series[1]), second = canvas.getPoint (bar, draw.series[2]);
+    if (! first.has_value() || ! second.has_value())
+        return {};
+    return PricePair { *first, *second };
 }
 
-void paintRegion (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& draw) { fillBetween (g, canvas, draw, 0); }
-void paintBand (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& draw)   { fillBetween (g, canvas, draw, canvas.slots.getStep() / 2); }
+PricePair moveSideways (const PricePair& pair, float distance)
+{
+    return { pair.first.translated (distance, 0), pair.second.translated (distance, 0) };
+}
+
+// Marked bars side by side, all with both prices.
+struct MarkedBars
+{
+    std::optional<PricePair> before;                     // of the bar before them
+    std::vector<PricePair> pairs;
+};
+
+std::vector<MarkedBars> findMarkedBars (const Canvas& canvas, const FormulaDraw& draw)
+{
+    std::vector<MarkedBars> groups;
+    std::optional<PricePair> former;
+    bool isFormerMarked = false;
+    canvas.forEachBar ([&] (int bar)
+    {
+        const auto pair = getPricePair (canvas, draw, bar);
+        const bool isMarked = pair.has_value() && Canvas::isTrue (draw.series[0], bar);
+        if (isMarked && ! isFormerMarked)
+            groups.push_back ({ former, {} });
+        if (isMarked)
+            groups.back().pairs.push_back (*pair);
+        former = pair;
+        isFormerMarked = isMarked;
+    });
+    return groups;
+}
+
+// Along the first prices to the right, and back along the second ones.
+void fillBetween (juce::Graphics& g, const std::vector<PricePair>& pairs)
+{
+    if (pairs.size() < 2)
+        return;
+    juce::Path outline;
+    outline.startNewSubPath (pairs.front().first);
+    for (const auto& pair : pairs)
+        outline.lineTo (pair.first);
+    for (auto pair = pairs.rbegin(); pair != pairs.rend(); ++pair)
+        outline.lineTo (pair->second);
+    outline.closeSubPath();
+    g.fillPath (outline);
+}
+
+// FILLRGN fills the area between two prices over the marked bars. It begins at the bar before them, so that neighbours of
+// different colours touch.
+void paintRegion (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& draw)
+{
+    for (const auto& marked : findMarkedBars (canvas, draw))
+    {
+        auto pairs = marked.pairs;
+        if (marked.before.has_value())
+            pairs.insert (pairs.begin(), *marked.before);
+        fillBetween (g, pairs);
+    }
+}
+
+// DRAWBAND fills the area between two prices over the marked bars, and half a slot beside them.
+void paintBand (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& draw)
+{
+    const float halfSlot = canvas.slots.getStep() / 2;
+    for (const auto& marked : findMarkedBars (canvas, draw))
+    {
+        auto pairs = marked.pairs;
+        pairs.insert (pairs.begin(), moveSideways (marked.pairs.front(), -halfSlot));
+        pairs.push_back (moveSideways (marked.pairs.back(), halfSlot));
+        fillBetween (g, pairs);
+    }
+}
 
 // In the colour of the chart's bar.
 void paintCandles (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& draw)

@@ -30,6 +30,20 @@ inline double toDecimal (double value, double scale)
     return (value * scale + wholeNumbers - wholeNumbers) / scale;
 }
 
+// Whether all these sums, times the factor, keep the same digits behind the point as the first one.
+inline bool areOfOneSize (const double* sums, int count, double factor)
+{
+    const double scale = scaleOf (std::abs (sums[0] * factor));
+    const double upper = 1e14 / scale, lower = upper > 1 ? upper / 100 : smallestDecimal;
+    int64_t others = 0;                                                  // no way out of the loop: so it needs no branches
+    for (int i = 0; i < count; ++i)
+    {
+        const double size = std::abs (sums[i] * factor);
+        others |= size >= lower && size < upper ? 0 : 1;
+    }
+    return others == 0;
+}
+
 inline double orNewest (double, double decimal) { return decimal; }
 inline double orNewest (double average, double decimal, double newest)
 {
@@ -50,33 +64,35 @@ inline double dropRounding (double average, double newest)
     return rounding::orNewest (average, dropRounding (average), newest);
 }
 
-// The same for many sums, each times the factor, and with their newest values or without. Neighbours are mostly of one size: what
-// depends on it is then found once for all.
+namespace rounding
+{
+template <typename... Newest> void dropAlike (double* sums, int count, double factor, const Newest*... newest)
+{
+    const double scale = scaleOf (std::abs (sums[0] * factor));
+    ELEMENTWISE
+    for (int i = 0; i < count; ++i)
+        sums[i] = orNewest (sums[i] * factor, toDecimal (sums[i] * factor, scale), newest[i]...);
+}
+
+template <typename... Newest> void dropOneByOne (double* sums, int count, double factor, const Newest*... newest)
+{
+    ELEMENTWISE
+    for (int i = 0; i < count; ++i)
+        sums[i] = dropRounding (sums[i] * factor, newest[i]...);
+}
+}
+
+// Multiplies many sums by the factor and rounds the results, as the functions above do with one. Neighbours are mostly of one size:
+// then they are rounded alike, which is faster.
 template <typename... Newest> void dropRounding (double* sums, int count, double factor, const Newest*... newest)
 {
-    constexpr int together = 256;                                        // so many values stay in the cache from one loop to the next
-    for (int begin = 0; begin < count; begin += together)
+    constexpr int most = 256;                                            // so many neighbours stay in the cache from one step to the next
+    for (int begin = 0; begin < count; begin += most)
     {
-        const int end = std::min (begin + together, count);
-        const double scale = rounding::scaleOf (std::abs (sums[begin] * factor));
-        const double upper = 1e14 / scale, lower = upper > 1 ? upper / 100 : rounding::smallestDecimal;
-        int64_t others = 0;
-        for (int i = begin; i < end; ++i)
-        {
-            const double size = std::abs (sums[i] * factor);
-            others |= size >= lower && size < upper ? 0 : 1;
-        }
-        if (others == 0)
-        {
-            ELEMENTWISE
-            for (int i = begin; i < end; ++i)
-                sums[i] = rounding::orNewest (sums[i] * factor, rounding::toDecimal (sums[i] * factor, scale), newest[i]...);
-        }
+        const int length = std::min (most, count - begin);
+        if (rounding::areOfOneSize (sums + begin, length, factor))
+            rounding::dropAlike (sums + begin, length, factor, newest + begin...);
         else
-        {
-            ELEMENTWISE
-            for (int i = begin; i < end; ++i)
-                sums[i] = dropRounding (sums[i] * factor, newest[i]...);
-        }
+            rounding::dropOneByOne (sums + begin, length, factor, newest + begin...);
     }
 }
