@@ -209,11 +209,7 @@ void CLiteQuotationComponent::showBackgroundMenu()
 
 void CLiteQuotationComponent::openBatchOperation (const juce::String& marked)
 {
-    const auto codes = getWatchLists().getGroupStocks (group);
-    std::vector<int> selected;
-    if (const int place = codes.indexOf (marked); place >= 0)
-        selected.push_back (place);
-    getWatchLists().openBatchOperation (codes, selected, group);
+    getWatchLists().openBatchOperation (getWatchLists().getGroupStocks (group), { marked }, group);
 }
 
 void CLiteQuotationComponent::openFullList (const juce::String& code)

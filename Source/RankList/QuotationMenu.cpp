@@ -95,20 +95,18 @@ bool CQuotationViewBase::openProfileOfSelected()
     return true;
 }
 
+// Opens the dialog that puts many shares of this list into the user's groups at once. Those selected here are ticked there. Afterwards the rows
+// show by their colour which shares he follows.
 void CQuotationViewBase::openBatchOperation()
 {
-    if (! getWatchLists().openBatchOperation)
+    const auto& openDialog = getWatchLists().openBatchOperation;
+    if (! openDialog)
         return;
-
-    // Rows are found again by their codes: the list may move while the panel is open.
-    const auto codes = makeStockParams ({}).stockList;
-    const auto rows = table.getSelectedRows();
-    std::vector<int> selected;
-    for (int i = 0; i < rows.size(); ++i)
-        selected.push_back (rows[i]);
-    const SafePointer<CQuotationViewBase> alive (this);
-    getWatchLists().openBatchOperation (codes, selected, GroupName());
-    if (alive != nullptr)
+    const SafePointer<CQuotationViewBase> thisList (this);
+    const GroupName noGroup;
+    openDialog (getAllCodes(), getSelectedCodes(), noGroup);
+    const bool isClosedMeanwhile = thisList == nullptr;
+    if (! isClosedMeanwhile)
         updateVisibleRows();
 }
 

@@ -413,6 +413,14 @@ juce::StringArray CQuotationViewBase::getSelectedCodes() const
     return codes;
 }
 
+juce::StringArray CQuotationViewBase::getAllCodes() const
+{
+    juce::StringArray codes;
+    for (const auto& row : model->getAllRows())
+        codes.add (juce::String (row.code));
+    return codes;
+}
+
 juce::String CQuotationViewBase::getCellCode (int row, int columnId) const
 {
     const auto* record = model->getRow (row);
@@ -434,10 +442,7 @@ juce::String CQuotationViewBase::getStockName() const
 
 ComponentParams CQuotationViewBase::makeStockParams (const juce::String& code) const
 {
-    ComponentParams result { .code = code, .sourceLinkage = juce::String (model->getBlock().blockId) };
-    for (const auto& row : model->getAllRows())
-        result.stockList.add (juce::String (row.code));
-    return result;
+    return { .code = code, .sourceLinkage = juce::String (model->getBlock().blockId), .stockList = getAllCodes() };
 }
 
 const ComponentParams& CQuotationViewBase::getComponentParams()

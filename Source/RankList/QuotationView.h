@@ -32,6 +32,7 @@ public:
     virtual void selectStock (const juce::String& code);                         // scrolls to it
     void deselect();                                                             // tells nobody
     juce::StringArray getSelectedCodes() const;                                  // in row order
+    juce::StringArray getAllCodes() const;
     virtual juce::String getCellCode (int row, int columnId = -1) const;         // the security a cell stands for; without a column: the row's
 
     // Columns

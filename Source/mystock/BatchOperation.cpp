@@ -1,5 +1,7 @@
 #include "mystock/BatchOperation.h"
 
+#include <set>
+
 #include "QZ_Common/Securities.h"
 #include "mystock/ChooseGroup.h"
 #include "mystock/MyStockManager.h"
@@ -45,17 +47,17 @@ BatchOperationPanel::BatchOperationPanel()
 
 BatchOperationPanel::~BatchOperationPanel() { clearSingletonInstance(); }
 
-void BatchOperationPanel::setStocks (const juce::StringArray& codes, const std::vector<int>& selected, const GroupName& fromGroup)
+void BatchOperationPanel::setStocks (const juce::StringArray& codes, const juce::StringArray& selected, const GroupName& fromGroup)
 {
     group = fromGroup;
     rows.clear();
+    std::set<juce::String> ticked;
+    for (const auto& code : selected)
+        ticked.insert (code.toUpperCase());
     for (const auto& code : codes)
-        rows.push_back ({ code, findName (code) });
-    for (const int row : selected)
-        if (juce::isPositiveAndBelow (row, (int) rows.size()))
-            rows[(size_t) row].ticked = true;
+        rows.push_back ({ code, findName (code), ticked.contains (code.toUpperCase()) });
     list.updateContent();
-    list.scrollToEnsureRowIsOnscreen (selected.empty() ? 0 : selected.front());
+    list.scrollToEnsureRowIsOnscreen (std::max (0, codes.indexOf (selected[0], true)));
     updateTitle();
 }
 

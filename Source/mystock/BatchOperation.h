@@ -10,7 +10,7 @@ public:
     BatchOperationPanel();
     ~BatchOperationPanel() override;
 
-    void setStocks (const juce::StringArray& codes, const std::vector<int>& selected, const GroupName& group);     // selected: positions in `codes`
+    void setStocks (const juce::StringArray& codes, const juce::StringArray& selected, const GroupName& group);
     void showPanel (bool showRemove);
 
     juce::String getTitle() const;                       // "代码批量操作[3/25]"

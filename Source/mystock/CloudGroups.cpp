@@ -389,23 +389,35 @@ template <typename Request> bool CloudGroups::send (Known& entry, const Copy& re
     return true;
 }
 
+// The server has accepted or refused the change of a watch list that was sent to it. The next change can go.
 void CloudGroups::answered (bool accepted)
 {
-    const auto entry = std::find_if (known.begin(), known.end(), [this] (const Known& k) { return k.id == sending; });
-    const auto sent = std::exchange (entry->sent, {});
+    auto& group = *std::ranges::find (known, sending, &Known::id);
+    const auto sentChange = std::exchange (group.sent, {});
     sending = 0;
     answeredAt = juce::Time::getMillisecondCounter();
-    entry->refused = ! accepted;
-    if (accepted && ! entry->overtaken)
-        entry->there = sent;
-    else if (accepted)
-    {
-        entry->there.name = sent.name;
-        listDoubtful = listDoubtful || sent.name.isEmpty();                      // the group was deleted here and changed there
-    }
+
+    group.refused = ! accepted;
+    if (accepted)
+        keepAccepted (group, sentChange);
     forgetDeleted();
     sendNext();
     storeUnsent();
+}
+
+// The server now has what was sent. But if another device has changed the group meanwhile, nobody knows whose codes came last: only the name is
+// certain, and the codes are sent again. A group that was deleted here may be there again, which the server's list tells.
+void CloudGroups::keepAccepted (Known& group, const Copy& sent)
+{
+    if (! group.overtaken)
+    {
+        group.there = sent;
+        return;
+    }
+    group.there.name = sent.name;
+    const bool isDeletedHere = sent.name.isEmpty();
+    if (isDeletedHere)
+        listDoubtful = true;
 }
 
 // A group whose request got no answer may be on the server: the next list tells.

@@ -57,6 +57,7 @@ private:
     bool sendRename (Known& known, const juce::String& newName);
     template <typename Request> bool send (Known& known, const Copy& result, Request request);
     void answered (bool accepted);
+    void keepAccepted (Known& known, const Copy& sent);
     void forgetDeleted();
 
     Known* findKnown (const juce::String& name);

@@ -172,12 +172,7 @@ void MyStockComponent::openStock (const juce::String& code)
 // The panel lists the group in its own order, however this list is sorted.
 void MyStockComponent::openBatchOperation()
 {
-    const auto codes = CMyStockMgr::getInstance()->getGroupStocks (shownGroup);
-    std::vector<int> selected;
-    for (const auto& code : getSelectedCodes())
-        if (const int place = codes.indexOf (code, true); place >= 0)
-            selected.push_back (place);
-    getWatchLists().openBatchOperation (codes, selected, shownGroup);
+    getWatchLists().openBatchOperation (CMyStockMgr::getInstance()->getGroupStocks (shownGroup), getSelectedCodes(), shownGroup);
 }
 
 //======================================================================================================================

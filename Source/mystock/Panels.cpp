@@ -44,7 +44,7 @@ void connectWatchLists()
         auto* panel = ChooseBlockPanel::getInstance();
         return panel->showPanel (true) ? panel->getSelectedGroupName() : GroupName();
     };
-    lists.openBatchOperation = [] (const juce::StringArray& codes, const std::vector<int>& selected, const GroupName& group)
+    lists.openBatchOperation = [] (const juce::StringArray& codes, const juce::StringArray& selected, const GroupName& group)
     {
         auto* panel = BatchOperationPanel::getInstance();
         panel->setStocks (codes, selected, group);

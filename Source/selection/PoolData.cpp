@@ -58,7 +58,7 @@ void askOneKey (const PoolRequest& request, JsonCallback callback)
 struct PoolRow
 {
     Pool pool;
-    ConstantText node;                                   // names its stamp, and ends the path of its notices
+    ConstantText node;                                   // names its update time, and ends the path of its notices
     void (*ask) (const PoolRequest&, JsonCallback);
     ConstantText timeFormat = "%Y-%m-%d %H:%M";
 };
@@ -104,8 +104,8 @@ int64_t timeOfPaper (const juce::var& item)              // 0: the item isn't a 
     return readInt64 (item, key);
 }
 
-// The northbound pool tells day and minute in place of a stamp.
-int64_t readStamp (const juce::var& answer)
+// The northbound pool tells day and minute in place of milliseconds.
+int64_t readDayAndMinute (const juce::var& answer)
 {
     const auto parts = juce::StringArray::fromTokens (readText (answer, "date") + "-" + readText (answer, "time"), "-:", {});
     if (parts.size() < 5)
@@ -113,36 +113,42 @@ int64_t readStamp (const juce::var& answer)
     return juce::Time (parts[0].getIntValue(), parts[1].getIntValue() - 1, parts[2].getIntValue(),
                        parts[3].getIntValue(), parts[4].getIntValue()).toMilliseconds();
 }
+
+// The server has a service of its own for the northbound pool.
+JsonFeed& getNoticeFeed (Pool pool) { return pool == Pool::northbound ? northboundStampFeed() : poolStampFeed(); }
+auto getUpdateTimeRequest (Pool pool) { return pool == Pool::northbound ? bxzj::getUpdate : qzxg::get; }
 }
 
+// The server picks the shares of a pool anew on each trading day. When it did so last is asked for here and after each loss of the connection;
+// in between, notices tell it.
 PoolData::PoolData (Pool whichPool)
     : pool (whichPool),
-      question ([this] (const juce::var& answer) { takeList (answer); }, [this] { failed.call(); }),
-      stampQuestion ([this] (const juce::var& answer) { takeStamps (answer); })
+      listQuestion ([this] (const juce::var& answer) { takeList (answer); }, [this] { failed.call(); }),
+      updateTimeQuestion ([this] (const juce::var& answer) { takeUpdateTime (answer); })
 {
-    auto& feed = pool == Pool::northbound ? northboundStampFeed() : poolStampFeed();
+    auto& feed = getNoticeFeed (pool);
     notices = feed.keepCallback ([this] (const std::string& json, const std::string&) { takeNotice (parseNode (json)); });
-    renewals = feed.renewed.keep ([this] { stampQuestion.askAgain(); });
-    stampQuestion.ask (pool == Pool::northbound ? bxzj::getUpdate : qzxg::get);
+    reconnections = feed.renewed.keep ([this] { updateTimeQuestion.askAgain(); });
+    updateTimeQuestion.ask (getUpdateTimeRequest (pool));
 }
 
 void PoolData::request (PoolRequest newRequest)
 {
     current = std::move (newRequest);
-    question.ask ([this] (JsonCallback callback) { rowOf (pool).ask (current, std::move (callback)); });
+    listQuestion.ask ([this] (JsonCallback callback) { rowOf (pool).ask (current, std::move (callback)); });
 }
 
 void PoolData::reload()
 {
-    stampQuestion.askAgain();
-    question.askAgain();
+    updateTimeQuestion.askAgain();
+    listQuestion.askAgain();
 }
 
 void PoolData::takeList (const juce::var& answer)
 {
     const auto data = readNested (answer, "data");
     if (readInt (answer, "code", 200) != 200 || data.isVoid())
-        return question.reject();
+        return listQuestion.reject();
 
     codes.clear();
     items.clear();
@@ -160,18 +166,19 @@ void PoolData::takeList (const juce::var& answer)
             newest = item;
     }
     std::ranges::stable_sort (all, std::greater(), timeOfPaper);
-    listStamp = stamp;
+    listTime = latestUpdate;
     isListed = true;
     changed.call();
 }
 
-void PoolData::takeStamps (const juce::var& answer)
+void PoolData::takeUpdateTime (const juce::var& answer)
 {
-    const auto newest = pool == Pool::northbound ? readStamp (answer) : readInt64 (answer, juce::Identifier (juce::String (rowOf (pool).node)));
-    const bool isMissed = stamp > 0 && newest > stamp;   // the pool changed while no notices came
+    const juce::Identifier node (juce::String (rowOf (pool).node));
+    const auto newest = pool == Pool::northbound ? readDayAndMinute (answer) : readInt64 (answer, node);
+    const bool isMissed = latestUpdate > 0 && newest > latestUpdate;             // the pool changed while no notices came
     if (isMissed)
-        question.askAgain();
-    setStamp (newest);
+        listQuestion.askAgain();
+    setLatestUpdate (newest);
 }
 
 void PoolData::takeNotice (const NodePush& push)
@@ -179,20 +186,20 @@ void PoolData::takeNotice (const NodePush& push)
     if (! push.path.contains (juce::String (rowOf (pool).node)))
         return;
     const bool isNorthbound = pool == Pool::northbound;
-    const auto newest = isNorthbound ? readStamp (push.value) : push.content.getLargeIntValue();
-    if (newest <= stamp && ! isNorthbound)                                       // the northbound list can be newer within the same minute
+    const auto newest = isNorthbound ? readDayAndMinute (push.value) : push.content.getLargeIntValue();
+    if (newest <= latestUpdate && ! isNorthbound)                                // the northbound list can be newer within the same minute
         return;
-    question.askAgain();
-    setStamp (newest);
+    listQuestion.askAgain();
+    setLatestUpdate (newest);
 }
 
-void PoolData::setStamp (int64_t newStamp)
+void PoolData::setLatestUpdate (int64_t newTime)
 {
-    const bool isNew = newStamp > 0 && std::exchange (stamp, newStamp) != newStamp;
-    const bool hasOwnTime = isListed && listStamp > 0;   // the list on show keeps it until the newer one comes
+    const bool isNew = newTime > 0 && std::exchange (latestUpdate, newTime) != newTime;
+    const bool hasOwnTime = isListed && listTime > 0;    // the list on show keeps it until the newer one comes
     if (! isNew || hasOwnTime)
         return;
-    listStamp = stamp;
+    listTime = latestUpdate;
     updateTimeChanged.call();                            // may destroy this object
 }
 
@@ -204,5 +211,5 @@ juce::var PoolData::getItem (const std::string& code) const
 
 juce::String PoolData::getUpdateTime() const
 {
-    return listStamp > 0 ? juce::Time (listStamp).formatted (juce::String (rowOf (pool).timeFormat)) : juce::String();
+    return listTime > 0 ? juce::Time (listTime).formatted (juce::String (rowOf (pool).timeFormat)) : juce::String();
 }

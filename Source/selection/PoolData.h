@@ -47,7 +47,7 @@ public:
 
     void request (PoolRequest newRequest);                                       // answers to earlier ones are void
     void reload();                                                               // the connection is back
-    void forget() { question.forget(); }                                         // nothing is wanted any more
+    void forget() { listQuestion.forget(); }                                         // nothing is wanted any more
 
     const std::vector<std::string>& getCodes() const { return codes; }           // in the server's order
     juce::var getItem (const std::string& code) const;                           // void: not in the pool
@@ -58,9 +58,9 @@ public:
 
 private:
     void takeList (const juce::var& answer);
-    void takeStamps (const juce::var& answer);
+    void takeUpdateTime (const juce::var& answer);
     void takeNotice (const NodePush& push);
-    void setStamp (int64_t newStamp);
+    void setLatestUpdate (int64_t newTime);
 
     const Pool pool;
     PoolRequest current;
@@ -68,10 +68,10 @@ private:
     std::vector<juce::var> all;
     std::unordered_map<std::string, juce::var> items;
     bool isListed = false;                                                       // since the first answer
-    int64_t stamp = 0, listStamp = 0;                                            // milliseconds; of the newest version known, and of this list
+    int64_t latestUpdate = 0, listTime = 0;                                      // milliseconds; when the server renewed the pool, and of this list
 
-    LibraryQuestion question, stampQuestion;
-    CallbackHandle notices, renewals;
+    LibraryQuestion listQuestion, updateTimeQuestion;
+    CallbackHandle notices, reconnections;
 
     JUCE_DECLARE_NON_COPYABLE (PoolData)
 };

@@ -223,24 +223,28 @@ void LabelPageComponent::tabClicked (ButtonWithCloseComponent& tab)
     refreshCurrentTab();
 }
 
-void LabelPageComponent::tabClosed (ButtonWithCloseComponent& closedTab)
+// The user has clicked the close mark of a tab. The click is still being handled by that tab, so it goes right afterwards.
+void LabelPageComponent::tabClosed (ButtonWithCloseComponent& clickedTab)
 {
-    // The close mark's own code is still running: the tab goes on the next turn.
-    callLater (*this, [this, safeTab = SafePointer (&closedTab)]
+    callLater (*this, [this, tab = SafePointer (&clickedTab)]
     {
-        if (safeTab == nullptr)
-            return;
-
-        const auto file = safeTab->getPage().pageFile;
-        const bool wasCurrent = currentTab == safeTab;
-        if (wasCurrent)
-            currentTab = nullptr;
-        std::erase_if (tabs, [&] (const auto& tab) { return tab.get() == safeTab.getComponent(); });
-        CPageMgr::getInstance()->removePage (file);
-        layOut();                                        // the user may want to close more of those in view
-        if (listener != nullptr)
-            listener->pageClosed (wasCurrent);
+        if (tab != nullptr)
+            closeTab (*tab);
     });
+}
+
+// The tabs in view stay there, even when the current one isn't among them: the user may want to close more of them.
+void LabelPageComponent::closeTab (ButtonWithCloseComponent& closedTab)
+{
+    const auto file = closedTab.getPage().pageFile;
+    const bool wasCurrent = currentTab == &closedTab;
+    if (wasCurrent)
+        currentTab = nullptr;
+    std::erase_if (tabs, [&] (const auto& tab) { return tab.get() == &closedTab; });
+    CPageMgr::getInstance()->removePage (file);
+    layOut();
+    if (listener != nullptr)
+        listener->pageClosed (wasCurrent);
 }
 
 juce::String LabelPageComponent::getCurrentPage() const { return currentTab != nullptr ? currentTab->getPage().pageFile : juce::String(); }

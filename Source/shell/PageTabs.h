@@ -82,9 +82,10 @@ private:
 
     ButtonWithCloseComponent* findTab (const PageRecord& page) const;
     void addTab (const PageRecord& page);
+    void closeTab (ButtonWithCloseComponent& tab);
     void select (ButtonWithCloseComponent& tab);
     bool hasRoom() const;
-    void layOut();
+    void layOut();                                                               // resized also brings the current tab into view
     void bringIntoView (const ButtonWithCloseComponent& tab);
     void updateMoreButton();
 

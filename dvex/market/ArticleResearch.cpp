@@ -86,7 +86,7 @@ public:
     }
 
     void findThesis();
-    void findRest();
+    void findBody();
 
     ArticleFacts facts;
 
@@ -106,12 +106,14 @@ private:
     void tellTurn();
     void tellLosses();
     void tellPeers();
+    void tellProspects();
     void tellPrice();
     void tellExpected();
     void tellDividend();
     void tellNews();
     void sayThesis();
     void tellRating();
+    void tellWhatToWatch();
     void tellBalance();
 
     const Exchange& exchange;
@@ -146,9 +148,7 @@ void Analysis::findThesis()
     {
         if (view.earns() || has ("turned"))              // else there is little else to tell
             angles.clear();
-        tellPrice();
-        tellExpected();
-        tellDividend();
+        tellProspects();
         constexpr uint64_t oneInRatings = 3;             // it takes the longest
         if (formerPaper != 0 && view.earns() && bits % oneInRatings == 0)
             tellRating();
@@ -554,30 +554,45 @@ void Analysis::sayThesis()
 //======================================================================================================================
 // The text
 
-void Analysis::findRest()
+// Finds what a research paper tells below its headline. Some of that is known already from the search for a headline: the company's prospects,
+// unless the paper is about a new report, and sometimes the rating.
+void Analysis::findBody()
 {
-    if (view.hasReport() && has ("fresh"))
-    {
-        tellPrice();
-        tellExpected();
-        tellDividend();
-    }
+    const bool isAboutNewReport = has ("fresh"), isRatingKnown = ! facts.textOf ("rating").empty();
+    if (isAboutNewReport)
+        tellProspects();
+    tellWhatToWatch();
+    tellBalance();
+    if (! isRatingKnown)
+        tellRating();
+    addExhibits (exchange, article, view, facts);
+}
+
+void Analysis::tellProspects()
+{
+    tellPrice();
+    tellExpected();
+    tellDividend();
+}
+
+// What decides about the company's industry, and a mark for the risks there.
+void Analysis::tellWhatToWatch()
+{
+    if (view.industry == nullptr)
+        return;
     for (const auto& trade : trades)
-        if (view.industry != nullptr && trade.has (view.industry->name))
+        if (trade.has (view.industry->name))
         {
             facts.mark (trade.mark);
             tell ("watched", trade.watched);
         }
-    if (view.hasReport())
-        tellBalance();
-    if (facts.textOf ("rating").empty())
-        tellRating();
-    addExhibits (exchange, article, view, facts);
 }
 
 // What the balance adds: debts beside those of others, and stocks beside those of the year before.
 void Analysis::tellBalance()
 {
+    if (! view.hasReport())
+        return;
     const auto& figures = exchange.figures();
     const auto own = figures.financial (article.code, article.time);
     const auto before = figures.ofQuarter (article.code, view.latest().year - 1, view.latest().quarter);
@@ -664,7 +679,7 @@ ArticleFacts findPaperFacts (const Exchange& exchange, const Article& article, c
     Analysis analysis (exchange, article, before, bits);
     analysis.findThesis();
     if (isWhole)
-        analysis.findRest();
+        analysis.findBody();
     return std::move (analysis.facts);
 }
 } // namespace market

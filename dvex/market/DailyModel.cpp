@@ -35,6 +35,28 @@ double turnOf (const Share& share, double irrational, uint64_t segmentBits)
     const double turn = share.number * irrational + unitOf (segmentBits);
     return turn - std::floor (turn);
 }
+
+double rushTurnOf (const Share& share, uint64_t seed, int segment)
+{
+    constexpr double goldenRatio = 0.6180339887498949;
+    return turnOf (share, goldenRatio, mix (seed, 0xe7, static_cast<uint64_t> (segment)));
+}
+
+// The shares whose turn lies between two numbers. Their turns also spread them over the steps of the segment.
+struct TurnRange
+{
+    double from, end;
+
+    bool has (double turn) const { return turn >= from && turn < end; }
+    int  stepOf (double turn) const { return 1 + static_cast<int> ((turn - from) / (end - from) * segmentDays); }
+};
+
+// Mostly one, now and then up to five in a row.
+int daysAtUpperLimit (uint64_t shareSeed, int segment)
+{
+    const auto luck = mix (shareSeed, 0xe8, static_cast<uint64_t> (segment)) % 100;
+    return luck < 78 ? 1 : luck < 91 ? 2 : luck < 96 ? 3 : luck < 99 ? 4 : 5;
+}
 } // namespace
 
 // Now and then buyers (or sellers) rush into a share: it goes to its limit, once or for some days running, or touches it and
@@ -175,24 +197,22 @@ double DailyModel::knot (const Share& share, int segment) const
     return level;
 }
 
+// Whether buyers or sellers rush into a share during one segment of its days, and when. For each segment, every share has a number between 0 and
+// 1, its turn. The turns of all shares are spread evenly, so a quarter of them has a rush upwards.
 DailyModel::Rush DailyModel::rushOf (const Share& share, int segment) const
 {
-    constexpr double ups = 0.25, downs = 0.035, touches = 0.11;          // parts of all shares that have such a rush in one segment
-    Rush rush;
-    if (share.story != Story::none || share.isB())
-        return rush;
-    double turn = turnOf (share, 0.6180339887498949, mix (seed, 0xe7, static_cast<uint64_t> (segment)));
-    const auto place = [&] (double part) { return 1 + static_cast<int> (turn / part * segmentDays); };
-    if (turn < ups)
-    {
-        const auto luck = mix (mixed (share.key), 0xe8, static_cast<uint64_t> (segment)) % 100;
-        rush = { Rush::Kind::up, place (ups), luck < 78 ? 1 : luck < 91 ? 2 : luck < 96 ? 3 : luck < 99 ? 4 : 5 };
-    }
-    else if ((turn -= ups) < downs)
-        rush = { Rush::Kind::down, place (downs), 1 };
-    else if ((turn -= downs) < touches)
-        rush = { Rush::Kind::touch, place (touches), 1 };
-    return rush;
+    const bool isExample = share.story != Story::none;
+    if (isExample || share.isB())
+        return {};
+    constexpr TurnRange upwards { 0, 0.25 }, downwards { 0.25, 0.285 }, touching { 0.285, 0.395 };
+    const double turn = rushTurnOf (share, seed, segment);
+    if (upwards.has (turn))
+        return { .kind = Rush::Kind::up, .first = upwards.stepOf (turn), .days = daysAtUpperLimit (seedOf (share), segment) };
+    if (downwards.has (turn))
+        return { .kind = Rush::Kind::down, .first = downwards.stepOf (turn), .days = 1 };
+    if (touching.has (turn))
+        return { .kind = Rush::Kind::touch, .first = touching.stepOf (turn), .days = 1 };
+    return {};
 }
 
 // The first day of a segment is reached by the last step of the one before.

@@ -35,6 +35,9 @@ int limitUpsBefore (const Exchange& exchange, const std::string& code, int64_t t
     return static_cast<int> (calm - bars.rbegin());
 }
 
+// A number that changes whenever shares are traded: the index of the whole market moves with them.
+static uint64_t getTradingProgress (const Exchange& exchange) { return exchange.changeCount ("SH000001"); }
+
 LimitUps::LimitUps (const Exchange& itsExchange) : exchange (itsExchange)
 {
     for (const auto& info : exchange.securities())
@@ -49,31 +52,36 @@ void LimitUps::beginDay (int64_t midnight)
     latest = std::move (day);
     limits = exchange.fieldValues (codes, fieldIds::limitUp);
     shares.clear();
+    seenProgress.reset();
 }
 
+// What has happened today at the upper price limits, up to the latest trade. Until there is something new, each call returns the same object.
 std::shared_ptr<const LimitUps::Day> LimitUps::today()
 {
     const std::lock_guard lock (mutex);
-    const auto midnight = exchange.currentDay();
-    const auto change = exchange.changeCount ("SH000001");
-    if (latest->midnight == midnight && lookedAt == change)
-        return latest;
-    if (latest->midnight != midnight)
+    if (const auto midnight = exchange.currentDay(); latest->midnight != midnight)
         beginDay (midnight);
-    lookedAt = change;
+    const auto progress = getTradingProgress (exchange);
+    if (progress == seenProgress)
+        return latest;
+    seenProgress = progress;
+    followTrades();
+    return latest;
+}
 
+void LimitUps::followTrades()
+{
     findNew (exchange.fieldValues (codes, fieldIds::highest));
     std::vector<LimitEvent> fresh;
     bool isChanged = false;
     for (auto& [code, share] : shares)
         isChanged |= follow (share, fresh);
     if (! isChanged)
-        return latest;
+        return;
     std::ranges::sort (fresh, {}, [] (const auto& event) { return std::tie (event.time, event.code); });
     auto events = latest->events;
     events.insert (events.end(), fresh.begin(), fresh.end());
-    latest = std::make_shared<Day> (Day { midnight, std::move (events), countSectors() });
-    return latest;
+    latest = std::make_shared<Day> (Day { latest->midnight, std::move (events), countSectors() });
 }
 
 void LimitUps::findNew (const std::vector<double>& highs)

@@ -4,6 +4,7 @@
 
 #include <map>
 #include <mutex>
+#include <optional>
 
 #include "Exchange.h"
 
@@ -51,6 +52,7 @@ private:
     };
 
     void beginDay (int64_t midnight);
+    void followTrades();
     void findNew (const std::vector<double>& highs);
     bool follow (Share& share, std::vector<LimitEvent>& events) const;           // true: there was a change
     std::map<std::string, LimitSector> countSectors() const;
@@ -62,7 +64,7 @@ private:
     std::vector<std::string> codes;
 
     std::mutex mutex;
-    uint64_t lookedAt = 0;
+    std::optional<uint64_t> seenProgress;            // of trading, when the shares were looked at last; none: not on this day
     std::shared_ptr<const Day> latest = std::make_shared<Day>();
     std::vector<double> limits;
     std::map<std::string, Share> shares;

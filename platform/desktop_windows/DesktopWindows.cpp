@@ -228,23 +228,32 @@ struct DesktopWindows::Watch
         checkMinimised (window);
     }
 
+    // The window manager tells what it has changed by properties, of the whole screen or of one window.
     void propertyChanged (Window window, Atom property)
     {
         const auto is = [property] (const char* name) { return property == XInternAtom (getDisplay(), name, False); };
         if (is ("_NET_WORKAREA"))
             places.screensChanged();
         else if (is ("_NET_ACTIVE_WINDOW"))
-        {
-            keys.giveAnew (owners.getLastUsed());
-            juce::MessageManager::callAsync (&closeMenusOverOthers);
-        }
+            activeWindowChanged();
         else if (is ("_NET_CLIENT_LIST_STACKING"))
-            owners.update();
+            stackingOrderChanged();
         else if (is ("_NET_WM_STATE"))
-        {
-            places.stateChanged (window);
-            checkMinimised (window);
-        }
+            windowStateChanged (window);
+    }
+
+    void activeWindowChanged()
+    {
+        keys.giveToOverlookedCallOut (owners.getLastUsed());
+        juce::MessageManager::callAsync (&closeMenusOverOthers);
+    }
+
+    void stackingOrderChanged() { owners.update(); }
+
+    void windowStateChanged (Window window)              // minimised, maximised or neither
+    {
+        places.stateChanged (window);
+        checkMinimised (window);
     }
 
     // The toolkit does so only once the mouse has been over the menu.

@@ -40,9 +40,9 @@ void WindowKeys::giveBack (Window callOut, Window window)
 
 // On Wayland, the desktop passes keys on only while it knows which window has them. It often overlooks that a call-out takes the keyboard
 // while it opens, and then names no window as the active one.
-void WindowKeys::giveAnew (Window window)
+void WindowKeys::giveToOverlookedCallOut (Window opener)
 {
-    if (std::getenv ("WAYLAND_DISPLAY") == nullptr || window == 0)
+    if (std::getenv ("WAYLAND_DISPLAY") == nullptr || opener == 0)
         return;
     if (const auto active = getNumbers (DefaultRootWindow (getDisplay()), "_NET_ACTIVE_WINDOW", XA_WINDOW); active.empty() || active[0] != 0)
         return;
@@ -52,7 +52,7 @@ void WindowKeys::giveAnew (Window window)
     const auto* peer = findPeer (callOut);
     if (peer == nullptr || isManaged (*peer) || std::exchange (givenAnew, callOut) == callOut)
         return;
-    for (const auto next : { window, callOut })          // the desktop hears of changes alone
+    for (const auto next : { opener, callOut })          // the desktop hears of changes alone
         XSetInputFocus (getDisplay(), next, revert, CurrentTime);
 }
 

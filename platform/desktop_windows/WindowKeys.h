@@ -12,7 +12,7 @@ class WindowKeys
 public:
     void give (Window window, int revert, Time time);
     void giveBack (Window callOut, Window window);       // before it closes, to the one that it was opened from
-    void giveAnew (Window window);                       // to the call-out that was opened from this one, when the desktop has overlooked it
+    void giveToOverlookedCallOut (Window opener);        // when the desktop has overlooked the call-out that was opened from this window
     void arrived (Window window, Window lastUsed);       // the window manager tells that this window has the keyboard
     void pageShown (Window window);                      // which may have asked for the keyboard in vain
     static void tellFormer (Window window);              // the window that had the keyboard until this one got it

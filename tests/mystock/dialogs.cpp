@@ -113,7 +113,7 @@ TEST_F (Dialogs, BatchCountsItsTicks)
         codes.add ("SH" + juce::String (600000 + i));
     manager().addStocks (codes, own);
     BatchOperationPanel panel;
-    panel.setStocks (codes, { 2, 5, 7 }, own);
+    panel.setStocks (codes, { "SH600002", "SH600005", "SH600007" }, own);
     EXPECT_EQ (panel.getTitle(), "代码批量操作[3/25]"_s);
     press (panel, "反 选"_s);
     EXPECT_EQ (panel.getTitle(), "代码批量操作[22/25]"_s);

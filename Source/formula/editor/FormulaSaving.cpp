@@ -75,7 +75,7 @@ void CFormulaEditorComponent::syncParams()
     if (sourceIsNewer)
     {
         const auto former = std::exchange (declared, toRows (*inputs));
-        paramTable.takeChanges (former, declared);
+        paramTable.mergeWithSource (former, declared);
         sourceIsNewer = false;
     }
 

@@ -49,6 +49,21 @@ std::optional<double> readNumber (const juce::String& text)
         return {};
     return text.getDoubleValue();
 }
+
+juce::String nameOf (const juce::StringArray& typedRow) { return typedRow[0].trim(); }
+
+bool hasRow (const std::vector<ParamRow>& rows, const ParamRow& row) { return std::ranges::find (rows, row) != rows.end(); }
+bool hasName (const std::vector<ParamRow>& rows, const juce::String& name) { return std::ranges::find (rows, name, &ParamRow::name) != rows.end(); }
+
+std::optional<juce::StringArray> takeOut (std::vector<juce::StringArray>& typedRows, const juce::String& name)
+{
+    const auto found = std::ranges::find (typedRows, name, nameOf);
+    if (found == typedRows.end())
+        return {};
+    auto row = std::move (*found);
+    typedRows.erase (found);
+    return row;
+}
 }
 
 std::vector<ParamRow> toRows (const std::vector<FormulaParam>& params)
@@ -136,33 +151,43 @@ void CParamComponent::setRows (const std::vector<ParamRow>& rows)
     setTexts (texts);
 }
 
-void CParamComponent::takeChanges (const std::vector<ParamRow>& former, const std::vector<ParamRow>& current)
+std::vector<CParamComponent::Texts> CParamComponent::getTypedRows() const
 {
-    std::vector<Texts> shown, result;
+    std::vector<Texts> typedRows;
     for (int row = 0; row < numRows; ++row)
     {
         Texts texts;
         for (int column = 1; column < numColumns; ++column)
             texts.add (getEditor (row, column).getText());
         if (texts.joinIntoString ({}).isNotEmpty())
-            shown.push_back (texts);
+            typedRows.push_back (texts);
     }
-    for (const auto& row : current)
+    return typedRows;
+}
+
+// The formula's source declares the same parameters as this table, and the user has edited both. This is a three-way merge: a parameter that
+// he has changed, added or deleted in the source since `formerSource` is taken from there. All others stay as he typed them here.
+void CParamComponent::mergeWithSource (const std::vector<ParamRow>& formerSource, const std::vector<ParamRow>& source)
+{
+    auto typedRows = getTypedRows();
+    std::vector<Texts> merged;
+    for (const auto& declared : source)
     {
-        const auto own = std::find_if (shown.begin(), shown.end(), [&row] (const auto& texts) { return texts[0].trim() == row.name; });
-        const bool hasChanged = std::find (former.begin(), former.end(), row) == former.end();
-        if (hasChanged)
-            result.push_back (toTexts (row));
-        else if (own != shown.end())
-            result.push_back (*own);
-        if (own != shown.end())
-            shown.erase (own);
+        const auto typed = takeOut (typedRows, declared.name);
+        const bool isChangedInSource = ! hasRow (formerSource, declared);
+        if (isChangedInSource)
+            merged.push_back (toTexts (declared));
+        else if (typed)
+            merged.push_back (*typed);
     }
-    std::copy_if (shown.begin(), shown.end(), std::back_inserter (result), [&former] (const auto& texts)
+
+    for (const auto& undeclared : typedRows)
     {
-        return std::none_of (former.begin(), former.end(), [&texts] (const auto& row) { return row.name == texts[0].trim(); });
-    });
-    setTexts (result);
+        const bool isDeletedInSource = hasName (formerSource, nameOf (undeclared));
+        if (! isDeletedInSource)
+            merged.push_back (undeclared);
+    }
+    setTexts (merged);
 }
 
 bool CParamComponent::readRows (std::vector<ParamRow>& rows) const

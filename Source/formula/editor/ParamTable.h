@@ -21,8 +21,7 @@ public:
     ~CParamComponent() override;
 
     void setRows (const std::vector<ParamRow>& rows);    // without telling anybody
-    // What became of the rows elsewhere: those that changed there change here, and all others stay, also half-filled ones.
-    void takeChanges (const std::vector<ParamRow>& former, const std::vector<ParamRow>& current);
+    void mergeWithSource (const std::vector<ParamRow>& formerSource, const std::vector<ParamRow>& source);
     bool readRows (std::vector<ParamRow>& rows) const;   // the complete ones; false: something stands below them
     bool isEditing() const;
 
@@ -38,6 +37,7 @@ private:
     juce::Rectangle<int> getCell (int row, int column) const;                    // row -1: the header
     CParamTextEditor& getEditor (int row, int column) const { return *cells[(size_t) (row * (numColumns - 1) + column - 1)]; }
     Texts toTexts (const ParamRow& row) const;
+    std::vector<Texts> getTypedRows() const;
     void setTexts (const std::vector<Texts>& rows);
     void markRow();
 

@@ -18,6 +18,17 @@ template <typename Step> int forEachBar (const KernelCall& call, Step step)
     return start < call.count ? start : -1;
 }
 
+template <typename Step> int forEachBarFromLast (const KernelCall& call, Step step)
+{
+    const int start = getStart (call);
+    for (int i = call.count - 1; i >= start; --i)
+        call.out[i] = step (i);
+    return start < call.count ? start : -1;
+}
+
+// Without its fraction. What is added makes up for whole numbers that a computation left a little too small.
+int toWholeWindow (double length) { return toWindow (length, 0.1); }
+
 // First bar of the window that ends at a bar, never before the first valid one.
 int getWindowStart (const KernelCall& call, int bar, int length)
 {
@@ -60,7 +71,7 @@ int shiftForward (const KernelCall& call)
     int first = getStart (call);
     for (int i = first; i < call.count; ++i)
     {
-        const int source = i - toWindow (call.a.values[i], 0.1);
+        const int source = i - toWholeWindow (call.a.values[i]);
         if (source < call.x.first && first == i)
             ++first;
         call.out[i] = call.x.values[std::max (source, call.x.first)];
@@ -70,7 +81,7 @@ int shiftForward (const KernelCall& call)
 
 int shiftBack (const KernelCall& call)
 {
-    return forEachBar (call, [&] (int i) { return call.x.values[std::min (i + toWindow (call.a.values[i], 0.1), call.count - 1)]; });
+    return forEachBar (call, [&] (int i) { return call.x.values[std::min (i + toWholeWindow (call.a.values[i]), call.count - 1)]; });
 }
 
 template <auto better> int extreme (const KernelCall& call)
@@ -135,17 +146,21 @@ int dynamicAverage (const KernelCall& call)
     });
 }
 
+// BACKSET (signals, lengths): each signal sets as many bars to 1 as its length says, the last of them its own. All others are 0.
 int setBack (const KernelCall& call)
 {
-    const int start = getStart (call);
-    int lowest = call.count;                          // everything from here up to the current bar is set
-    for (int i = call.count - 1; i >= start; --i)
+    const double* signals = call.x.values;
+    const double* lengths = call.a.values;
+    int barsToSet = 0;
+    return forEachBarFromLast (call, [&] (int bar)
     {
-        if (isSet (call.x.values[i]))
-            lowest = std::min (lowest, i - toWindow (call.a.values[i], 0.1) + 1);
-        call.out[i] = i >= lowest ? 1 : 0;
-    }
-    return start < call.count ? start : -1;
+        if (isSet (signals[bar]))
+            barsToSet = std::max (barsToSet, toWholeWindow (lengths[bar]));
+        if (barsToSet == 0)
+            return 0;
+        --barsToSet;
+        return 1;
+    });
 }
 
 // Number and series in one: call.a.values is null for a number.
@@ -184,15 +199,13 @@ int filter (const KernelCall& call)
 int filterBack (const KernelCall& call)
 {
     int cleared = call.count;                         // signals from here up to the current bar are dropped
-    const int start = getStart (call);
-    for (int i = call.count - 1; i >= start; --i)
+    return forEachBarFromLast (call, [&] (int i)
     {
-        const bool signal = isSet (call.x.values[i]);
-        call.out[i] = signal && i < cleared ? 1 : 0;
+        const bool signal = isSet (call.x.values[i]), isKept = signal && i < cleared;
         if (signal)
             cleared = std::min (cleared, i - toWindow (call.a.values[i], 0.5));
-    }
-    return start < call.count ? start : -1;
+        return isKept ? 1 : 0;
+    });
 }
 
 template <auto better> int barsSinceExtreme (const KernelCall& call)
@@ -213,7 +226,7 @@ template <auto better> int barsSinceExtreme (const KernelCall& call)
 // At least the bar itself; 0: all bars so far.
 int getConditionWindow (double number)
 {
-    return number > smallest ? std::max (toWindow (number, 0.1), 1) : 0;
+    return number > smallest ? std::max (toWholeWindow (number), 1) : 0;
 }
 
 // The last bar at which a condition held decides about every window.

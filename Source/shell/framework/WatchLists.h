@@ -39,8 +39,8 @@ struct WatchLists
 
     std::function<void()> manageGroups;
     std::function<GroupName()> chooseGroup;                                      // an empty name: cancelled
-    // selected: positions in codes. An empty group: the codes are from another list, from which nothing can be removed.
-    std::function<void (const juce::StringArray& codes, const std::vector<int>& selected, const GroupName& group)> openBatchOperation;
+    // An empty group: the codes are from another list, from which nothing can be removed.
+    std::function<void (const juce::StringArray& codes, const juce::StringArray& selected, const GroupName& group)> openBatchOperation;
     std::function<void (const GroupName& group)> showAddStockDialog;
     std::function<ChosenStock()> showStockSelectDialog;                          // an empty code: cancelled
     std::function<void (const juce::String& code)> showHistoryRiseFallDialog;
