@@ -117,6 +117,8 @@ private:
     // Calls that stand in the formula more than once are computed once
     struct KnownCall { int id; std::vector<Value> arguments; Value result; };
     void findRepeatedCalls();
+    bool areRepeatedCallsKnown() const;
+    static bool isSimpleCall (const std::vector<Instruction>& program, size_t place);
     Value callOnce (int id, Arguments arguments);
 
     // Functions
@@ -219,8 +221,8 @@ private:
     std::vector<std::shared_ptr<FormulaDraw>> drawings;
     CResults results;
 
-    std::vector<bool> repeatedCalls;                  // by position in the formula that they were found in
-    const CFormula* repeatedIn = nullptr;
+    std::vector<bool> repeatedCalls;                  // by position in the formula that was searched for them
+    const CFormula* searchedFormula = nullptr;
     std::vector<KnownCall> knownCalls;
 
     std::vector<double> blocks;                       // intermediate results

@@ -38,6 +38,29 @@ const auto numberFunctions = indexByFunction<NumberFunction> ({
     { "TIMETOT0", [] (double x) { return timeToSecond (std::round (x)); } },
 });
 
+size_t countArguments (const Instruction& call)
+{
+    const auto* function = findFunction (call.opcode);
+    return function != nullptr ? static_cast<size_t> (function->argumentCount) : 0;
+}
+
+// A variable, a parameter, a constant, or a function without arguments, as CLOSE
+bool isLoaded (const Instruction& argument)
+{
+    const auto* function = findFunction (argument.opcode);
+    return argument.opcode == opLoadVariable || argument.opcode == opLoadParameter || argument.opcode == opPushConstant
+        || (function != nullptr && function->argumentCount == 0);
+}
+
+// The same for calls of the same function with the same arguments
+std::string getCallText (const std::vector<Instruction>& program, size_t place)
+{
+    std::string text;
+    for (size_t i = place - countArguments (program[place]); i <= place; ++i)
+        text += std::to_string (program[i].opcode) + "," + std::to_string (program[i].operand) + ";";
+    return text;
+}
+
 }
 
 Evaluator::Function Evaluator::findSpecial (int id)
@@ -130,37 +153,40 @@ void Evaluator::callFunction (int id)
     push (std::move (result));
 }
 
-// Calls whose arguments are simply loaded, and that stand in the formula again, word for word.
+// Marks the calls that stand in the formula more than once, word for word. Each of them is then computed once.
 void Evaluator::findRepeatedCalls()
 {
+    if (areRepeatedCallsKnown())
+        return;
     const auto& program = formula->instructions;
-    if (repeatedIn == formula && repeatedCalls.size() == program.size())
-        return;                                       // run again, for another security. Should a new formula lie at the address
-                                                      // of a former one, wrong marks cost time only
-    repeatedIn = formula;
+    searchedFormula = formula;
     repeatedCalls.assign (program.size(), false);
-    std::map<std::string, size_t> known;
-    for (size_t i = 0; i < program.size(); ++i)
+    std::map<std::string, size_t> firstPlaces;
+    for (size_t place = 0; place < program.size(); ++place)
     {
-        const auto* function = findFunction (program[i].opcode);
-        const auto count = function != nullptr ? static_cast<size_t> (function->argumentCount) : 0;
-        if (count == 0 || count > i || findSpecial (program[i].opcode) != &Evaluator::callKernel || getDrawCode (program[i].opcode) != 0)
+        if (! isSimpleCall (program, place))
             continue;
-        const auto isSimple = [] (const Instruction& one)
-        {
-            const auto* called = findFunction (one.opcode);
-            return one.opcode == opLoadVariable || one.opcode == opLoadParameter || one.opcode == opPushConstant
-                || (called != nullptr && called->argumentCount == 0);
-        };
-        if (! std::all_of (program.begin() + static_cast<std::ptrdiff_t> (i - count), program.begin() + static_cast<std::ptrdiff_t> (i), isSimple))
-            continue;
-        std::string text;
-        for (size_t k = i - count; k <= i; ++k)
-            text += std::to_string (program[k].opcode) + "," + std::to_string (program[k].operand) + ";";
-        const auto [first, isNew] = known.emplace (std::move (text), i);
-        if (! isNew)
-            repeatedCalls[i] = repeatedCalls[first->second] = true;
+        const auto firstPlace = firstPlaces.try_emplace (getCallText (program, place), place).first->second;
+        if (firstPlace != place)
+            repeatedCalls[firstPlace] = repeatedCalls[place] = true;
     }
+}
+
+// The same formula often runs for one security after the other. Should a new one lie at the address of a former one, wrong marks cost
+// time only.
+bool Evaluator::areRepeatedCallsKnown() const
+{
+    return searchedFormula == formula && repeatedCalls.size() == formula->instructions.size();
+}
+
+// A kernel computes it, from arguments that are simply loaded: one instruction for each stands before the call.
+bool Evaluator::isSimpleCall (const std::vector<Instruction>& program, size_t place)
+{
+    const int id = program[place].opcode;
+    const auto count = countArguments (program[place]);
+    if (count == 0 || count > place || findSpecial (id) != &Evaluator::callKernel || getDrawCode (id) != 0)
+        return false;
+    return std::ranges::all_of (std::span (program).subspan (place - count, count), isLoaded);
 }
 
 // Holding the arguments keeps their values: whoever writes to them gets a copy.

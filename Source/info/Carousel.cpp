@@ -66,7 +66,7 @@ CSellComponent::CSellComponent() : cache (userFolder().getChildFile ("carousel")
     if (const auto kept = readElements (CustomMgr::getInstance()->getValue (archiveKey)); ! kept.isEmpty())
     {
         const auto address = readText (kept[0], nameKey);
-        remembered = { .address = address, .link = readText (kept[0], linkKey), .image = cache.find (address) };
+        firstOfLastTime = { .address = address, .link = readText (kept[0], linkKey), .image = cache.find (address) };
     }
     setSize (200, 300);
     data.listener = this;
@@ -75,6 +75,7 @@ CSellComponent::CSellComponent() : cache (userFolder().getChildFile ("carousel")
 
 CSellComponent::~CSellComponent() = default;
 
+// The server has named the adverts to show. Pictures that were kept from last time are shown at once, the others are fetched.
 void CSellComponent::dataArrived()
 {
     const auto part = data.getUserPart();
@@ -82,41 +83,46 @@ void CSellComponent::dataArrived()
     if (entries == nullptr)
         return;
 
-    std::vector<Advert> absent;
     adverts.clear();
-    for (const auto& entry : entries->getProperties())
-    {
-        Advert advert { .address = readText (entry.value, "image"), .link = readText (entry.value, "link") };
-        if (advert.address.isEmpty())
-            continue;
-        advert.image = cache.find (advert.address);
+    picturesOnTheirWay = 0;
+    for (const auto& advert : readAdverts (entries->getProperties()))
         if (advert.image.isValid())
             adverts.push_back (advert);
         else
-        {
-            absent.push_back (advert);
-            if (remembered.image.isValid())
-            {
-                adverts.push_back (remembered);
-                adverts.back().standsInFor = advert.address;
-            }
-        }
-    }
-    missing = static_cast<int> (absent.size());
+            fetchPicture (advert);
     rebuild();
-    if (missing == 0)
-        remember();
-    for (const auto& advert : absent)
-        cache.fetch (advert.address, [self = SafePointer (this), advert] (const juce::Image& image)
-        {
-            if (self != nullptr)
-                self->fetched ({ .address = advert.address, .link = advert.link, .image = image });
-        });
+    if (picturesOnTheirWay == 0)
+        keepForNextTime();
+}
+
+std::vector<CSellComponent::Advert> CSellComponent::readAdverts (const juce::NamedValueSet& entries) const
+{
+    std::vector<Advert> result;
+    for (const auto& entry : entries)
+        if (const auto address = readText (entry.value, "image"); address.isNotEmpty())
+            result.push_back ({ .address = address, .link = readText (entry.value, "link"), .image = cache.find (address) });
+    return result;
+}
+
+// Until the picture is here, the first one of last time stands in for it.
+void CSellComponent::fetchPicture (const Advert& advert)
+{
+    if (firstOfLastTime.image.isValid())
+    {
+        adverts.push_back (firstOfLastTime);
+        adverts.back().standsInFor = advert.address;
+    }
+    ++picturesOnTheirWay;
+    cache.fetch (advert.address, [self = SafePointer (this), advert] (const juce::Image& image)
+    {
+        if (self != nullptr)
+            self->fetched ({ .address = advert.address, .link = advert.link, .image = image });
+    });
 }
 
 void CSellComponent::fetched (const Advert& advert)
 {
-    --missing;
+    --picturesOnTheirWay;
     if (advert.image.isValid())
     {
         if (const auto standIn = std::ranges::find (adverts, advert.address, &Advert::standsInFor); standIn != adverts.end())
@@ -124,11 +130,11 @@ void CSellComponent::fetched (const Advert& advert)
         adverts.push_back (advert);
         rebuild();
     }
-    if (missing == 0)
-        remember();
+    if (picturesOnTheirWay == 0)
+        keepForNextTime();
 }
 
-void CSellComponent::remember() const
+void CSellComponent::keepForNextTime() const
 {
     juce::Array<juce::var> list;
     juce::StringArray addresses;

@@ -32,17 +32,19 @@ private:
     class Dot;
 
     void dataArrived() override;
+    std::vector<Advert> readAdverts (const juce::NamedValueSet& entries) const;
+    void fetchPicture (const Advert& advert);
     void fetched (const Advert& advert);
-    void remember() const;
+    void keepForNextTime() const;
     void rebuild();
     void open (const juce::String& link);
     void timerCallback() override;
 
     CSellPageData data;
     const WebImageCache cache;
-    Advert remembered;
+    Advert firstOfLastTime;
     std::vector<Advert> adverts;
-    int missing = 0;                                     // pictures on their way
+    int picturesOnTheirWay = 0;
 
     std::vector<std::unique_ptr<Picture>> pictures;
     std::vector<std::unique_ptr<Dot>> dots;

@@ -47,24 +47,33 @@ bool CloudGroups::differs (const Known& entry) const
     return group == nullptr || entry.overtaken || entry.there.name != entry.name || entry.there.codes != group->codes;
 }
 
-// All groups are stored as soon as one differs: the local copy that the constructor got may be older.
+// If the program ended before the server had all changes, the user's archive has the groups as they should be, and as the server had them.
 void CloudGroups::restoreUnsent()
 {
     const auto entries = readElements (CustomMgr::getInstance()->getValue (unsentKey), "groups");
     if (entries.isEmpty())
         return;
-    const auto readCopy = [] (const juce::var& copy) { return Copy { readText (copy, "name"), splitCodes (readText (copy, "codes")) }; };
     groups.clear();
     known.clear();
     for (const auto& entry : entries)
     {
-        const auto here = readCopy (entry);
-        known.push_back ({ .id = ++lastId, .name = here.name, .there = readCopy (entry["there"]), .sent = readCopy (entry["sent"]) });
-        if (here.name.isNotEmpty())
-            groups.push_back ({ GroupName (here.name), here.codes });
+        known.push_back (readServerState (entry));
+        const auto group = readCopy (entry);
+        const bool wasDeleted = group.name.isEmpty();
+        if (! wasDeleted)
+            groups.push_back ({ GroupName (group.name), group.codes });
     }
 }
 
+CloudGroups::Copy CloudGroups::readCopy (const juce::var& copy) { return { readText (copy, "name"), splitCodes (readText (copy, "codes")) }; }
+
+// What the server had of a group, and what a request on its way made of that.
+CloudGroups::Known CloudGroups::readServerState (const juce::var& entry)
+{
+    return { .id = ++lastId, .name = readText (entry, "name"), .there = readCopy (entry["there"]), .sent = readCopy (entry["sent"]) };
+}
+
+// All groups are stored as soon as one differs: the local copy that the constructor gets next time may be older.
 void CloudGroups::storeUnsent()
 {
     const auto write = [] (const juce::StringArray& codes) { return codes.joinIntoString (","); };

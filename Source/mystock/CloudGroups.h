@@ -36,6 +36,8 @@ private:
     };
 
     void restoreUnsent();
+    static Copy readCopy (const juce::var& copy);
+    Known readServerState (const juce::var& entry);
     void storeUnsent();
     bool differs (const Known& known) const;
 

@@ -117,62 +117,85 @@ juce::Font fitFont (const juce::Font& font, const juce::String& text, float widt
     return font.withHorizontalScale (std::min (1.0f, width / getExactTextWidth (font, text)));
 }
 
-static void drawLetters (juce::Graphics& g, const juce::String& text,
-                         const juce::Array<int>& glyphs, const juce::Array<float>& places, int count, juce::Point<float> start)
+namespace
 {
-    auto letter = text.getCharPointer();
-    for (int i = 0; i < count; ++i, ++letter)
+struct MeasuredText
+{
+    MeasuredText (const juce::Font& font, const juce::String& textToMeasure) : text (textToMeasure) { getGlyphs (font, text, glyphs, places); }
+
+    bool lacksLetters() const { return glyphs.contains (0); }            // the font doesn't have them
+    float getWidth() const { return places.getLast(); }
+
+    const juce::String text;
+    juce::Array<int> glyphs;
+    juce::Array<float> places;                           // where each letter begins, and where the last one ends
+};
+
+void drawLetters (juce::Graphics& g, const MeasuredText& line, juce::Point<float> start)
+{
+    auto letter = line.text.getCharPointer();
+    for (int i = 0; i < line.glyphs.size(); ++i, ++letter)
         if (! letter.isWhitespace())
-            drawGlyph (g, glyphs[i], start.translated (places[i], 0));
+            drawGlyph (g, line.glyphs[i], start.translated (line.places[i], 0));
 }
 
+juce::String endWithDots (const MeasuredText& line, int numLetters, float width, float dotsWidth)
+{
+    int numLeft = numLetters - 1;
+    while (numLeft > 0 && line.places[numLeft] + dotsWidth > width)
+        --numLeft;
+    return line.text.substring (0, numLeft) + "...";
+}
+
+juce::String shorten (const MeasuredText& line, const juce::Font& font, float width, bool hasDots)
+{
+    constexpr float overhang = 1.0f;                     // rather than to lose a letter
+    constexpr int fewestForDots = 3;                     // of fewer letters, the dots would leave next to nothing
+    int numLetters = line.glyphs.size();
+    while (numLetters > 0 && line.places[numLetters] > width + overhang)
+        --numLetters;
+    if (numLetters == line.glyphs.size())
+        return line.text;
+    return hasDots && numLetters >= fewestForDots ? endWithDots (line, numLetters, width, getExactTextWidth (font, "..."))
+                                                  : line.text.substring (0, numLetters);
+}
+
+// The left end of the base line. Where the justification says nothing about the height, the text stands in the middle.
+juce::Point<float> findStart (float width, const juce::Font& font, juce::Rectangle<float> area, juce::Justification justification)
+{
+    const auto placement = justification.getOnlyVerticalFlags() != 0
+                         ? justification
+                         : juce::Justification (justification.getFlags() | juce::Justification::verticallyCentred);
+    const juce::Rectangle<float> size (width, font.getHeight());
+    return placement.appliedToRectangle (size, area).getPosition().translated (0, font.getAscent());
+}
+}
+
+// A text that is too long is shortened, and a centred one loses the blanks at its ends. What is left of it is then drawn in its place.
 void drawText (juce::Graphics& g, const juce::String& text, juce::Rectangle<float> area, juce::Justification justification, bool hasDots)
 {
     if (text.isEmpty() || ! g.clipRegionIntersects (area.getSmallestIntegerContainer()))
         return;
     const auto font = g.getCurrentFont();
-    juce::Array<int> glyphs;
-    juce::Array<float> places;                           // one more than glyphs: the end
-    getGlyphs (font, text, glyphs, places);
-    if (font.isUnderlined() || glyphs.contains (0))      // 0: the toolkit finds another font with this character
+    const MeasuredText line (font, text);
+    const bool needsToolkit = font.isUnderlined() || line.lacksLetters();
+    if (needsToolkit)
         return g.drawText (text, area, justification, hasDots);
 
-    constexpr float overhang = 1.0f;                     // rather than to lose a letter
-    int numLetters = glyphs.size();
-    while (numLetters > 0 && places[numLetters] > area.getWidth() + overhang)
-        --numLetters;
-    if (hasDots && numLetters < glyphs.size() && numLetters >= 3)        // of fewer, the dots would leave next to nothing
-    {
-        const float dotsWidth = getExactTextWidth (font, "...");
-        do
-            --numLetters;
-        while (numLetters > 0 && places[numLetters] + dotsWidth > area.getWidth());
-        return drawText (g, text.substring (0, numLetters) + "...", area, justification, false);
-    }
-
-    // What is centred counts without the blanks at both ends.
     const bool isCentred = justification.testFlags (juce::Justification::horizontallyCentred);
-    int first = 0;
-    while (isCentred && numLetters > 0 && juce::CharacterFunctions::isWhitespace (text[numLetters - 1]))
-        --numLetters;
-    while (isCentred && first < numLetters && juce::CharacterFunctions::isWhitespace (text[first]))
-        ++first;
-
-    if (justification.getOnlyVerticalFlags() == 0)
-        justification = justification.getFlags() | juce::Justification::verticallyCentred;
-    const juce::Rectangle<float> size (places[numLetters] - places[first], font.getHeight());
-    const auto start = justification.appliedToRectangle (size, area).getPosition().translated (-places[first], font.getAscent());
-    drawLetters (g, text, glyphs, places, numLetters, start);
+    const auto fittingText = shorten (line, font, area.getWidth(), hasDots);
+    const auto shownText = isCentred ? fittingText.trim() : fittingText;
+    if (shownText != text)
+        return drawText (g, shownText, area, justification, false);
+    drawLetters (g, line, findStart (line.getWidth(), font, area, justification));
 }
 
 void drawText (juce::Graphics& g, const juce::String& text, juce::Point<float> start)
 {
-    juce::Array<int> glyphs;
-    juce::Array<float> places;
-    getGlyphs (g.getCurrentFont(), text, glyphs, places);
-    if (glyphs.contains (0))
+    const MeasuredText line (g.getCurrentFont(), text);
+    if (line.lacksLetters())
         return g.drawSingleLineText (text, juce::roundToInt (start.x), juce::roundToInt (start.y));
-    drawLetters (g, text, glyphs, places, glyphs.size(), start);
+    drawLetters (g, line, start);
 }
 
 void drawText (juce::Graphics& g, const juce::String& text, juce::Rectangle<int> area, juce::Justification justification, bool hasDots)

@@ -13,6 +13,8 @@ namespace market
 {
 namespace
 {
+constexpr int minutesAfterAuction = minutesPerDay - 1;   // the opening auction counts as a minute, too
+
 int64_t weightOf (const DayFacts& facts) { return market::weightOf (facts.circulating, facts.bar.scale); }
 } // namespace
 
@@ -376,7 +378,7 @@ static void addFigures (BlockMoment& sum, const DayFacts& facts, int price)
     sum.totalValue += facts.total * facts.bar.scale.price (price);
     sum.profit += facts.profit;
     sum.equity += facts.equity;
-    sum.usualVolumePerMinute += facts.lots5Days * facts.bar.scale.lot / 5 / (minutesPerDay - 1);
+    sum.usualVolumePerMinute += facts.lots5Days * facts.bar.scale.lot / 5 / minutesAfterAuction;
     sum.net2Days += facts.net2Days;
     sum.net4Days += facts.net4Days;
     sum.net9Days += facts.net9Days;
@@ -410,31 +412,56 @@ static void findRange (BlockMoment& moment, const std::vector<BlockMinute>& minu
     moment.average = volume > 0 ? std::clamp<double> (weighted / volume, moment.low, moment.high) : moment.last;
 }
 
-// The latest day from a file.
-static void setFixedDay (BlockMoment& moment, const std::vector<DayBar>& bars)
+static int pointsOf (const DayBar& bar, int steps) { return hundredths (bar.scale.price (steps)); }
+
+static void setPrices (BlockMoment& moment, const DayBar& day)
 {
-    const auto& bar = bars.back();
-    const auto points = [&] (int steps) { return hundredths (bar.scale.price (steps)); };
-    moment.opened = moment.fixed = true;
-    moment.previousClose = points (bar.previousClose);
-    moment.open = points (bar.open);
-    moment.high = points (bar.high);
-    moment.low = points (bar.low);
-    moment.last = moment.minuteAgo = moment.threeMinutesAgo = moment.fiveMinutesAgo = points (bar.close);
+    moment.previousClose = pointsOf (day, day.previousClose);
+    moment.open = pointsOf (day, day.open);
+    moment.high = pointsOf (day, day.high);
+    moment.low = pointsOf (day, day.low);
+    moment.last = moment.minuteAgo = moment.threeMinutesAgo = moment.fiveMinutesAgo = pointsOf (day, day.close);
     moment.average = (moment.open + moment.high + moment.low + moment.last) / 4.0;
-    moment.volume = bar.lots;
-    moment.amount = bar.scale.wholeYuan (bar.amount);
+}
+
+// A file doesn't tell how much was bought, and how much traded last: both stay as the members have them, but are never more than all.
+static void setVolumes (BlockMoment& moment, const DayBar& day)
+{
+    moment.volume = day.lots;
+    moment.amount = day.scale.wholeYuan (day.amount);
     moment.bought = std::min (moment.bought, moment.volume);
     moment.lastVolume = std::min (moment.lastVolume, moment.volume);
-    moment.lastTime = midnightOf (bar.day) + clock_times::close;
+}
 
-    const auto closeBefore = [&] (size_t days) { return days < bars.size() ? points (bars[bars.size() - 1 - days].close) : 0; };
-    moment.close3Days = closeBefore (3);
-    moment.close5Days = closeBefore (5);
+static int closeBefore (const std::vector<DayBar>& bars, size_t days)          // 0: unknown
+{
+    if (days >= bars.size())
+        return 0;
+    const auto& bar = bars[bars.size() - 1 - days];
+    return pointsOf (bar, bar.close);
+}
+
+// On the five days before the latest one.
+static double usualVolumePerMinute (const std::vector<DayBar>& bars)
+{
     const auto count = std::min<size_t> (5, bars.size() - 1);
-    moment.usualVolumePerMinute = 0;
+    double volume = 0;
     for (size_t days = 1; days <= count; ++days)
-        moment.usualVolumePerMinute += static_cast<double> (bars[bars.size() - 1 - days].lots) / static_cast<double> (count) / (minutesPerDay - 1);
+        volume += static_cast<double> (bars[bars.size() - 1 - days].lots);
+    return count == 0 ? 0 : volume / static_cast<double> (count) / minutesAfterAuction;
+}
+
+// The past of some indices is given by a file. Its latest day takes the place of what the members of the index add up to.
+static void setFixedDay (BlockMoment& moment, const std::vector<DayBar>& bars)
+{
+    const auto& latestDay = bars.back();
+    moment.opened = moment.fixed = true;
+    moment.lastTime = midnightOf (latestDay.day) + clock_times::close;
+    setPrices (moment, latestDay);
+    setVolumes (moment, latestDay);
+    moment.close3Days = closeBefore (bars, 3);
+    moment.close5Days = closeBefore (bars, 5);
+    moment.usualVolumePerMinute = usualVolumePerMinute (bars);
 }
 
 BlockValues BlockDays::addMembers (BlockMoment& sum, int block, int day, Progress progress, unsigned parts) const

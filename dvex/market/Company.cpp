@@ -41,7 +41,7 @@ double tenThousandths (double value) { return std::floor (value * 10000 + 0.5) /
 
 double Company::usualYield (const Share& share, int year)
 {
-    return exponential (growthOf (share) * (year - 2024)) / (industryOf (share).earnings * (0.65 + 0.75 * valueOf (share, 1)));
+    return exponential (growthOf (share) * (year - 2024)) / (industryOf (share).priceEarnings * (0.65 + 0.75 * valueOf (share, 1)));
 }
 
 double Company::usualProfit (const Share& share) const { return share.priceLevel * share.total * usualYield (share, 2024); }

@@ -105,12 +105,23 @@ int pickByWeight (std::span<const Industry> table, Random& random)
     return row;
 }
 
-// The boards for young companies list neither banks nor mines.
+// Small companies of which much is expected: neither banks nor mines.
+bool isYoung (const Industry& industry) { return industry.priceEarnings > 15 && industry.companyValue < 150; }
+
+bool isYoungScience (const Industry& industry)
+{
+    constexpr unsigned sciences = technology | medicine | energy | material | machinery;
+    return isYoung (industry) && industry.priceEarnings >= 20 && (industry.business & sciences) != 0;
+}
+
+// Two boards are for young companies, and one of them for science only. The others list every industry.
 bool isListedOn (Board board, const Industry& industry)
 {
-    constexpr unsigned science = technology | medicine | energy | material | machinery;
-    const bool young = industry.earnings > 15 && industry.value < 150;
-    return board == Board::star ? young && industry.earnings >= 20 && (industry.business & science) != 0 : board != Board::chiNext || young;
+    if (board == Board::star)
+        return isYoungScience (industry);
+    if (board == Board::chiNext)
+        return isYoung (industry);
+    return true;
 }
 
 constexpr size_t bytesOfCharacter = 3;                   // of a Chinese one, in UTF-8
@@ -130,11 +141,11 @@ const Special* specialOf (std::string_view code)         // null: an ordinary co
 // The price of a share, and how many there are.
 void setSize (Share& share, const CodeRange& range, const Industry& business, Random& random)
 {
-    share.priceLevel = 13 * (0.5 + business.earnings / 50) * exponential (0.6 * random.bell());
+    share.priceLevel = 13 * (0.5 + business.priceEarnings / 50) * exponential (0.6 * random.bell());
     // The company's place in its industry; the leaders stand far above, most of all where the state runs the business.
     const double place = std::min (random.bell(), 2.3);
-    double value = 1e8 * business.value * range.size
-                 * exponential (place < 0 ? 0.65 * place : place * ((business.value > 120 ? 1.1 : 0.85) + 0.15 * place));
+    double value = 1e8 * business.companyValue * range.size
+                 * exponential (place < 0 ? 0.65 * place : place * ((business.companyValue > 120 ? 1.1 : 0.85) + 0.15 * place));
     value = std::min (value, 2e12);                      // no company is worth more
     if (range.board == Board::star)
         share.priceLevel *= 1.7;

@@ -22,8 +22,8 @@ struct Industry
     const char* companyWords;   // endings of company names, separated by blanks
     Business business;
     int weight;                 // how many companies work in it
-    double earnings;            // typical price-earnings ratio
-    double value;               // of a typical company, in hundred million yuan
+    double priceEarnings;       // typical ratio
+    double companyValue;        // of a typical company, in hundred million yuan
     double grossMargin, netMargin;      // percent of the income; 0: banks and the like don't sell goods
     double equityReturn, debt;          // percent of the equity, a year; percent of the assets
 };

@@ -15,10 +15,22 @@ public:
     void tell (bool connected) { run ([this, connected] { send (connected); }); }
 };
 
+// Each registration holds it until it has sent its snapshot. When the last one lets go, all were sent.
+class PendingSnapshots
+{
+public:
+    explicit PendingSnapshots (std::function<void()> whenAllSent) : onAllSent (std::move (whenAllSent)) {}
+    PendingSnapshots (const PendingSnapshots&) = delete;
+    ~PendingSnapshots() { onAllSent(); }
+
+private:
+    const std::function<void()> onAllSent;
+};
+
 uint64_t Connection::number() const
 {
     std::lock_guard lock (mutex);
-    return current;
+    return currentNumber;
 }
 
 bool Connection::isBlocked() const
@@ -54,7 +66,7 @@ void Connection::cut (bool blockedNow)
         blocked = true;
         ++blocks;
     }
-    if (std::exchange (current, 0) == 0)
+    if (std::exchange (currentNumber, 0) == 0)
         return;
     log ("The connection is lost");
     for (const auto& registration : registrations.all())
@@ -77,35 +89,38 @@ void Connection::restore()
 void Connection::connectIfPossible()
 {
     std::lock_guard lock (mutex);
-    if (current != 0 || blocked || std::exchange (connecting, true))
+    if (currentNumber != 0 || blocked || std::exchange (connecting, true))
         return;
     executor.postAfter (timeToConnect, [this] { returned(); });
 }
 
+// The connection is there again. Registrations send new snapshots of their data, and after the last of these, monitors hear of it.
 void Connection::returned()
 {
     std::lock_guard lock (mutex);
     connecting = false;
-    if (blocked || current != 0)
+    const bool isConnected = currentNumber != 0;
+    if (blocked || isConnected)
         return;
-    current = ++last;
+    currentNumber = ++lastNumber;
     log ("Connected");
-
-    // Each registration holds `snapshots` until it has its new one. When the last of them lets go, monitors hear of the connection.
-    const auto tellMonitors = [this, number = current] (void*)
-    {
-        executor.post ([this, number]
-        {
-            std::lock_guard inner (mutex);
-            if (number == current)
-                for (const auto& registration : registrations.all())
-                    if (const auto monitor = std::dynamic_pointer_cast<Monitor> (registration))
-                        monitor->tell (true);
-        });
-    };
-    const std::shared_ptr<void> snapshots (nullptr, tellMonitors);
+    const auto snapshots = std::make_shared<PendingSnapshots> ([this, number = currentNumber] { tellMonitors (number); });
     for (const auto& registration : registrations.all())
         registration->connectionReturned (snapshots);
+}
+
+// Unless that connection was lost meanwhile.
+void Connection::tellMonitors (uint64_t number)
+{
+    executor.post ([this, number]
+    {
+        std::lock_guard lock (mutex);
+        if (number != currentNumber)
+            return;
+        for (const auto& registration : registrations.all())
+            if (const auto monitor = std::dynamic_pointer_cast<Monitor> (registration))
+                monitor->tell (true);
+    });
 }
 
 void Connection::wait (Clock::time_point deadline, std::function<void (bool)> answer)

@@ -27,11 +27,13 @@ public:
 private:
     void cut (bool blockedNow);
     void returned();
+    void tellMonitors (uint64_t number);
 
     Executor& executor;
     Registrations& registrations;
     mutable std::mutex mutex;
-    uint64_t current = 1, last = 1, blocks = 0;                // blocks: how often it was blocked
+    uint64_t currentNumber = 1, lastNumber = 1;                // of connections
+    uint64_t blocks = 0;                                       // how often it was blocked
     bool blocked = false, connecting = false;
 };
 }

@@ -7,6 +7,8 @@
 
 namespace {
 
+constexpr int noResult = -1;                          // in place of the first bar that has one
+
 template <auto function> int map (const KernelCall& call)
 {
     const double* x = call.x.values;
@@ -38,7 +40,7 @@ int barsSince (const KernelCall& call)
         ++start;
     for (int i = start; i < call.count; ++i)
         call.out[i] = i - start;
-    return start < call.count ? start : -1;
+    return start < call.count ? start : noResult;
 }
 
 int barsLast (const KernelCall& call)
@@ -56,17 +58,31 @@ int barsLast (const KernelCall& call)
     return start;
 }
 
-int median (const KernelCall& call)
+std::vector<double> getPositiveValues (const KernelCall& call)
 {
     std::vector<double> values;
     std::copy_if (call.x.values + call.x.first, call.x.values + call.count, std::back_inserter (values),
                   [] (double value) { return value > 0; });
-    if (values.size() < 2)
-        return -1;
+    return values;
+}
+
+// Of an even number of values, it is the upper one of the two in the middle. Of just two, it is their mean.
+double findMiddle (std::vector<double> values)
+{
+    if (values.size() == 2)
+        return (values[0] + values[1]) / 2;
     const auto middle = values.begin() + static_cast<std::ptrdiff_t> (values.size() / 2);
     std::nth_element (values.begin(), middle, values.end());
-    const double result = values.size() == 2 ? (values[0] + values[1]) / 2 : *middle;
-    std::fill (call.out + call.x.first, call.out + call.count, result);
+    return *middle;
+}
+
+// MEDIAN: the middle one of all positive values, the same at every bar. It takes at least two of them.
+int median (const KernelCall& call)
+{
+    const auto values = getPositiveValues (call);
+    if (values.size() < 2)
+        return noResult;
+    std::fill (call.out + call.x.first, call.out + call.count, findMiddle (values));
     return call.x.first;
 }
 

@@ -181,9 +181,30 @@ bool CBasicSelectStock::isSystemName (const juce::String& name) const
     });
 }
 
+// The user's own combinations, without those of the program.
+std::vector<select_stock_combine_condition> CBasicSelectStock::getOwnCombinations() const
+{
+    std::vector<select_stock_combine_condition> combinations;
+    for (const auto& [groupKey, entries] : tree.getGroups())
+        if (CConditionStock::isCombinationGroup (groupKey))
+            for (const auto& [key, combination] : entries)
+                combinations.push_back (combination);
+    return combinations;
+}
+
+bool CBasicSelectStock::isNameInUse (const juce::String& name) const
+{
+    return std::ranges::any_of (getOwnCombinations(), [&] (const auto& own) { return getKeyText (own.name) == name; });
+}
+
+bool CBasicSelectStock::isStored (const select_stock_combine_condition& combination) const
+{
+    return std::ranges::any_of (getOwnCombinations(), [&] (const auto& own) { return own.hasSameConditions (combination); });
+}
+
+// Saves the selected conditions as a combination, unless there is one with the same conditions.
 void CBasicSelectStock::onCombinationNameEntered (const juce::String& name)
 {
-    const SafePointer alive (this);
     if (isSystemName (name))
     {
         showInfoTip ("与系统组合重名！"_s);
@@ -193,49 +214,50 @@ void CBasicSelectStock::onCombinationNameEntered (const juce::String& name)
     select_stock_combine_condition combination;
     for (const auto& condition : selected.getConditions())
         combination.addCondition (condition);
-
-    const select_stock_combine_condition* namesake = nullptr;
-    for (const auto& [groupKey, entries] : tree.getGroups())
-        if (CConditionStock::isCombinationGroup (groupKey))
-            for (const auto& [key, stored] : entries)
-            {
-                if (stored.hasSameConditions (combination))
-                {
-                    showNotice ("保持组合中已存在所选条件"_s);
-                    return closeNameBox();
-                }
-                if (getKeyText (key) == name)
-                    namesake = &stored;
-            }
-
-    if (namesake != nullptr)
+    if (isStored (combination))
     {
-        combination.name = namesake->name;
-        if (showInfoTip ("名称已存在，需要替换吗？"_s, true) != dialogOk || alive == nullptr)
-            return;
+        showNotice ("保持组合中已存在所选条件"_s);
+        return closeNameBox();
     }
-    if (storeCombination (std::move (combination), name))
+
+    const SafePointer page (this);
+    if (isNameInUse (name) && showInfoTip ("名称已存在，需要替换吗？"_s, true) != dialogOk)
+        return;
+    const bool wasClosedMeanwhile = page == nullptr;
+    if (wasClosedMeanwhile)
+        return;
+
+    if (storeCombination (combination, name))
         closeNameBox();
     else
         showInfoTip ("保存失败"_s);
 }
 
+// The key of the combination with this name, which is replaced, or a new one after the last.
+juce::String CBasicSelectStock::getKeyFor (const juce::String& name) const
+{
+    int lastNumber = -1;
+    for (const auto& own : getOwnCombinations())
+    {
+        if (getKeyText (own.name) == name)
+            return own.name;
+        lastNumber = std::max (lastNumber, getKeyNumber (own.name));
+    }
+    return juce::String (lastNumber + 1) + "#" + name;
+}
+
 bool CBasicSelectStock::storeCombination (select_stock_combine_condition combination, const juce::String& name)
 {
-    int lastGroup = -1, lastEntry = -1;
+    int lastGroup = -1;
     for (const auto& [groupKey, entries] : tree.getGroups())
     {
         lastGroup = std::max (lastGroup, getKeyNumber (groupKey));
-        if (! CConditionStock::isCombinationGroup (groupKey))
-            continue;
-        combination.parentName = groupKey;
-        for (const auto& [key, stored] : entries)
-            lastEntry = std::max (lastEntry, getKeyNumber (key));
+        if (CConditionStock::isCombinationGroup (groupKey))
+            combination.parentName = groupKey;
     }
     if (combination.parentName.isEmpty())
         combination.parentName = juce::String (lastGroup + 1) + "#" + combinationGroup;
-    if (combination.name.isEmpty())                      // else it takes the place of its namesake
-        combination.name = juce::String (lastEntry + 1) + "#" + name;
+    combination.name = getKeyFor (name);
     if (! store.save (combination))
         return false;
     tree.showStored (combination.name);

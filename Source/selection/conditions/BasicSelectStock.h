@@ -30,6 +30,10 @@ private:
     void onSaveCombinationClicked();
     void onCombinationNameEntered (const juce::String& name);
     bool isSystemName (const juce::String& name) const;
+    std::vector<select_stock_combine_condition> getOwnCombinations() const;
+    bool isNameInUse (const juce::String& name) const;
+    bool isStored (const select_stock_combine_condition& combination) const;         // perhaps under another name
+    juce::String getKeyFor (const juce::String& name) const;
     bool storeCombination (select_stock_combine_condition combination, const juce::String& name);
     void closeNameBox();
     void showNotice (const juce::String& text);
