@@ -120,7 +120,7 @@ int showExitLoginDialog (juce::Component&)
 int showSingleLoginNotice (const juce::String& text)
 {
     ChoicePage page (text, { { "重新登录"_s, dialogOk }, { "取消"_s, cancelExit } }, 400, 279);
-    return runUnaskedDialog (page, "提醒"_s);
+    return runDialogThatOpensByItself (page, "提醒"_s);
 }
 
 int showRegisterBoot (juce::Rectangle<int> loginButton)
@@ -128,7 +128,7 @@ int showRegisterBoot (juce::Rectangle<int> loginButton)
     constexpr int width = 402, height = 294, buttonCentre = 378;                 // the login button stands there, above the dialog
     const CBuriedPoint pageView ({ "注册引导"_s, "弹框浏览量"_s });
     ChoicePage page ("注册后可以保存自选股，使用更多功能"_s, { { "立即注册"_s, dialogOk }, { "以后再说"_s, cancelExit } }, width, height);
-    return runUnaskedDialog (page, {}, [&loginButton] (CQZCommonDialog& dialog)
+    return runDialogThatOpensByItself (page, {}, [&loginButton] (CQZCommonDialog& dialog)
     {
         dialog.setTitleBarHeight (0);
         dialog.setContentComponentSize (width, height);

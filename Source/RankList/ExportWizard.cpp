@@ -6,8 +6,8 @@
 #include "RankList/QuotationView.h"
 #include "platform/file_dialog/FileDialog.h"
 #include "widgets/Buttons.h"
-#include "widgets/ClickedOnce.h"
 #include "widgets/Dialogs.h"
+#include "widgets/DoubleClicks.h"
 #include "widgets/Fonts.h"
 #include "widgets/LookAndFeels.h"
 #include "widgets/TextEditors.h"
@@ -90,7 +90,7 @@ public:
         }
         const juce::File file (name + (type.getSelectedId() == 1 ? ".csv" : ".txt"));
         const auto question = file.exists() ? "文件已存在，是否覆盖？"_s : "路径文件不存在，是否创建？"_s;
-        return showQZMessageBox ("提示"_s, question, true) == dialogOk ? file : juce::File();
+        return askOkOrCancel ("提示"_s, question) == dialogOk ? file : juce::File();
     }
 
     void paint (juce::Graphics& g) override
@@ -350,7 +350,7 @@ private:
     CSelsectData columnChoice;
     CSelectProgress progress;
     juce::Component* const steps[3] { &fileChoice, &columnChoice, &progress };   // by Page
-    ClickedOnce<CHvButton> next { "下一步"_s }, previous { "上一步"_s }, cancel { "取消"_s };
+    DoubleClickCountsOnce<CHvButton> next { "下一步"_s }, previous { "上一步"_s }, cancel { "取消"_s };
 };
 }
 

@@ -105,7 +105,7 @@ void CQuotationViewBase::columnsMoved()
 void CQuotationViewBase::restoreDefaultColumns()
 {
     const SafePointer<CQuotationViewBase> alive (this);
-    if (showQZMessageBox ("恢复默认"_s, "确定要恢复默认列表么？"_s, true) != dialogOk || alive == nullptr)
+    if (askOkOrCancel ("恢复默认"_s, "确定要恢复默认列表么？"_s) != dialogOk || alive == nullptr)
         return;
     CQuotationTitleMgr::getInstance()->resetTitles (tableType);
     applyColumns (false);

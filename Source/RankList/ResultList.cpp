@@ -27,7 +27,7 @@ bool CQuotationViewComponent::handleMenuCommand (int id, const juce::String& cod
         return CQuotationViewWithResult::handleMenuCommand (id, code);
 
     const SafePointer<CQuotationViewComponent> alive (this);
-    if (showQZMessageBox ("提示"_s, "确定从选股结果中删除该股票吗?"_s, true) == dialogOk && alive != nullptr)
+    if (askOkOrCancel ("提示"_s, "确定从选股结果中删除该股票吗?"_s) == dialogOk && alive != nullptr)
         model->removeRow (code.toStdString());
     return true;
 }

@@ -26,7 +26,7 @@ Day dayOf (const juce::String& text)                     // no day for anything 
     }
 }
 
-juce::String textOf (Day day) { return day.is_special() ? juce::String() : juce::String (boost::gregorian::to_iso_string (day)); }
+juce::String textOf (Day day) { return isSet (day) ? juce::String (boost::gregorian::to_iso_string (day)) : juce::String(); }
 }
 
 //======================================================================================================================
@@ -279,8 +279,8 @@ void CFundFlowListComplex::limitDays()
     const boost::gregorian::months year (12);
     const auto today = toDay (dvex::marketTime()), yesterday = today - days (1);
     const auto start = startDateBar.getDay(), end = endDateBar.getDay();
-    startDateBar.setDayLimits ({ yesterday - year, (end.is_special() ? yesterday : end) - days (1) });
-    endDateBar.setDayLimits ({ start.is_special() ? today - year : start + days (1), yesterday });
+    startDateBar.setDayLimits ({ yesterday - year, (isSet (end) ? end : yesterday) - days (1) });
+    endDateBar.setDayLimits ({ isSet (start) ? start + days (1) : today - year, yesterday });
 }
 
 void CFundFlowListComplex::reloadData()
@@ -291,7 +291,7 @@ void CFundFlowListComplex::reloadData()
 
 void CFundFlowListComplex::compute()
 {
-    if (startDateBar.getDay().is_special() || endDateBar.getDay().is_special())
+    if (! isSet (startDateBar.getDay()) || ! isSet (endDateBar.getDay()))
     {
         showQZMessageBox ("提示"_s, "请选择时间段"_s);
         return;
@@ -352,7 +352,7 @@ void CFundFlowListComplex::applyLayoutParams (const juce::var& settings)
     selectTab (block);
 
     if (const FlowPeriod kept { state["start_date"].toString(), state["end_date"].toString() };
-        ! dayOf (kept.start).is_special() && dayOf (kept.start) < dayOf (kept.end))
+        isSet (dayOf (kept.start)) && dayOf (kept.start) < dayOf (kept.end))
     {
         period = kept;
         startDateBar.setDay (dayOf (period.start));

@@ -5,7 +5,7 @@
 #include "QZ_Common/BeijingTime.h"
 #include "QZ_Common/Text.h"
 #include "constants/Literals.h"
-#include "widgets/ClickedOnce.h"
+#include "widgets/DoubleClicks.h"
 #include "widgets/Fonts.h"
 #include "widgets/LookAndFeels.h"
 #include "widgets/SkinColourIds.h"

@@ -4,7 +4,7 @@
 #include "constants/Labels.h"
 #include "constants/Literals.h"
 #include "widgets/Calendar.h"
-#include "widgets/ClickedOnce.h"
+#include "widgets/DoubleClicks.h"
 #include "widgets/Fonts.h"
 #include "widgets/Placeholders.h"
 #include "widgets/SkinColourIds.h"

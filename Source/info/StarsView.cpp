@@ -150,7 +150,7 @@ void CStarsView::updateCalendar()
 void CStarsView::pickDay()
 {
     const auto day = title.dateBar.getDay();
-    if (day.is_special())
+    if (! isSet (day))
         return;
     CComponentMgr::getInstance()->postToComponent (toMainContent (HubCommand::changeDay).from (getComponentName())
                                                        .set ("Time", static_cast<juce::int64> (day == currentDay ? 0 : midnightOf (day)))

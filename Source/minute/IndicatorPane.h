@@ -45,7 +45,7 @@ private:
     std::unique_ptr<View> view;
     std::unique_ptr<ViewTitle> title;
     std::unique_ptr<Level_TipComponent> notice;
-    LearnFormulaButton learnButton { 0 };                // 学指标
+    LearnFormulaButton learnButton { LearnFormulaButton::learn };        // 学指标
     const bool withLessons;
     int64_t legendTime = -1;
 };

@@ -4,8 +4,8 @@
 #include "QZ_Common/UsageRecords.h"
 #include "shell/framework/BaseContent.h"
 #include "shell/framework/PageCommands.h"
-#include "widgets/ClickedOnce.h"
 #include "widgets/Dialogs.h"
+#include "widgets/DoubleClicks.h"
 
 namespace
 {

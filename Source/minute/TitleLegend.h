@@ -4,7 +4,7 @@
 #include "constants/Literals.h"
 #include "minute/ValueRanges.h"
 #include "widgets/Buttons.h"
-#include "widgets/ClickedOnce.h"
+#include "widgets/DoubleClicks.h"
 
 class M_Title_Legend final : public juce::Component
 {
@@ -48,6 +48,6 @@ public:
 private:
     std::vector<std::pair<titleButton*, int>> getButtons();                      // from the right, with their widths
 
-    ClickedOnce<titleButton> myStockButton { "zixuan" };
+    DoubleClickCountsOnce<titleButton> myStockButton { "zixuan" };
     titleButton overlayButton { "diejia" }, minusButton { "jian" }, plusButton { "jia" }, breakthroughButton { "10116" };
 };

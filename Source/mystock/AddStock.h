@@ -6,7 +6,7 @@
 #include "mystock/StockImport.h"
 #include "platform/file_dialog/FileDialog.h"
 #include "widgets/Buttons.h"
-#include "widgets/ClickedOnce.h"
+#include "widgets/DoubleClicks.h"
 #include "widgets/TextEditors.h"
 
 class CodeListComponent : public juce::Component, private juce::TextEditor::Listener, private juce::KeyListener, private juce::Timer
@@ -46,7 +46,7 @@ private:
     juce::ImageComponent searchIcon;
     juce::ImageButton clearButton, importButton, backButton;
     CHvButton uploadButton;
-    ClickedOnce<CHvButton> toggleAllButton;
+    DoubleClickCountsOnce<CHvButton> toggleAllButton;
     double progress = 0.0;
     juce::ProgressBar progressBar { progress };
     bool addsAll = true;                                 // else the button takes all out

@@ -6,8 +6,8 @@
 #include "mystock/ChooseGroup.h"
 #include "mystock/MyStockManager.h"
 #include "shell/framework/PageCommands.h"
-#include "widgets/ClickedOnce.h"
 #include "widgets/Dialogs.h"
+#include "widgets/DoubleClicks.h"
 #include "widgets/Fonts.h"
 
 JUCE_IMPLEMENT_SINGLETON (BatchOperationPanel)
@@ -31,7 +31,7 @@ BatchOperationPanel::BatchOperationPanel()
     setSize (360, 370);
     for (const auto& command : commands)
     {
-        auto& button = *buttons.emplace_back (std::make_unique<ClickedOnce<CHvButton>> (command.text));
+        auto& button = *buttons.emplace_back (std::make_unique<DoubleClickCountsOnce<CHvButton>> (command.text));
         button.setFont (makeYaHeiFont (16.0f));
         button.onClick = command.action;
         button.setBounds (getWidth() - 110, command.y, 100, 30);

@@ -3,7 +3,7 @@
 
 #include "shell/framework/WatchLists.h"
 #include "widgets/Buttons.h"
-#include "widgets/ClickedOnce.h"
+#include "widgets/DoubleClicks.h"
 #include "widgets/TextEditors.h"
 
 class ChooseBlockPanel : public juce::Component, private juce::TextEditor::Listener
@@ -54,5 +54,5 @@ private:
     bool groupWasFull = false;
     bool mustChoose = false;                             // the shares need a group to go to; else the dialog only manages groups
     CCustomTextEditor editor;
-    ClickedOnce<CHvButton> newButton, renameButton, deleteButton, okButton, cancelButton;
+    DoubleClickCountsOnce<CHvButton> newButton, renameButton, deleteButton, okButton, cancelButton;
 };

@@ -4,7 +4,7 @@
 #include "mystock/MyStockManager.h"
 #include "mystock/SearchHistory.h"
 #include "shell/framework/WatchListActions.h"
-#include "widgets/ClickedOnce.h"
+#include "widgets/DoubleClicks.h"
 #include "widgets/Fonts.h"
 
 namespace

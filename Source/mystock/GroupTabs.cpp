@@ -5,8 +5,8 @@
 #include "QZ_Common/UserChange.h"
 #include "mystock/MyStockManager.h"
 #include "shell/framework/PageCommands.h"
-#include "widgets/ClickedOnce.h"
 #include "widgets/Dialogs.h"
+#include "widgets/DoubleClicks.h"
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
 
@@ -48,7 +48,7 @@ public:
 
 //======================================================================================================================
 CMyStockTabBarComponent::CMyStockTabBarComponent (TabBarListener* pageListener, bool withAddButton)
-    : CTabBarButtonWithPopupMenu (pageListener), addGroupButton (std::make_unique<ClickedOnce<AddGroupButton>>()),
+    : CTabBarButtonWithPopupMenu (pageListener), addGroupButton (std::make_unique<DoubleClickCountsOnce<AddGroupButton>>()),
       addStockButton (std::make_unique<AddStockButton>())
 {
     addGroupButton->onClick = [this] { createGroup(); };
@@ -275,7 +275,7 @@ void CMyStockTabBarComponent::showGroupTabMenu (int index)
     const int chosen = menu.show();
     if (chosen == remove)
     {
-        if (showQZMessageBox ("提示"_s, "确定要删除所选的自选股板块？"_s, true) == dialogOk)
+        if (askOkOrCancel ("提示"_s, "确定要删除所选的自选股板块？"_s) == dialogOk)
             CMyStockMgr::getInstance()->deleteGroup (group);
     }
     else if (chosen == rename && alive != nullptr)

@@ -5,7 +5,7 @@
 
 #include "selection/ChoiceRows.h"
 #include "widgets/Calendar.h"
-#include "widgets/ClickedOnce.h"
+#include "widgets/DoubleClicks.h"
 
 struct SelectStockChoices
 {
@@ -72,8 +72,8 @@ private:
     CHvButton confirm;
     CFormulaHyperlinkButton restore;
     std::unique_ptr<CHvButton> save;
-    ClickedOnce<CHvButton> foldBox;
-    CArrowButton down { "arrowBtn", 0.25f }, up { "arrowBtn", 0.75f };
+    DoubleClickCountsOnce<CHvButton> foldBox;
+    CArrowButton down { "arrowBtn", ArrowDirection::down }, up { "arrowBtn", ArrowDirection::up };
     SelectStockChoices committed;
     int toggleCellWidth = 160;
     static inline bool expanded = true;                  // for all panels: the next pool, and the way back, leave the list the same room

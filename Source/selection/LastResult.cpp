@@ -107,7 +107,7 @@ void CLastSelectStockResult::exportRows()
         if (! file.hasFileExtension ("txt"))
         {
             file = file.getSiblingFile (file.getFileName() + ".txt");
-            if (file.exists() && showQZMessageBox ("提示"_s, "文件已存在，是否覆盖？"_s, true) != dialogOk)      // the dialog asked about the name without .txt
+            if (file.exists() && askOkOrCancel ("提示"_s, "文件已存在，是否覆盖？"_s) != dialogOk)      // the dialog asked about the name without .txt
                 return;
         }
         if (alive != nullptr && ! replaceFile (file, writeRows (alive->rows)))

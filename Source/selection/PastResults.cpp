@@ -282,14 +282,14 @@ void CFormulaHistoryRecord::limitDays()
     const auto now = dvex::marketTime();
     const auto today = toDay (now), start = startBar.getDay(), lastDay = juce::Time (now * 1000).getHours() >= closingHour ? today : today - days (1);
     startBar.setDayLimits ({ today - days (1) - months (12), today });
-    endBar.setDayLimits ({ start.is_special() ? today - months (12) : start + days (1), lastDay });
+    endBar.setDayLimits ({ isSet (start) ? start + days (1) : today - months (12), lastDay });
 }
 
 void CFormulaHistoryRecord::calculate()
 {
     const Range range { startBar.getDay(), endBar.getDay() };
     const auto refuse = [] (const juce::String& reason) { showMessageComponentDialog ({ .heading = reason, .textHeight = 18.0f }); };
-    if (range.start.is_special() || range.end.is_special())
+    if (! isSet (range.start) || ! isSet (range.end))
         return refuse ("请选择时间段"_s);
     if (range.end < range.start)
         return refuse ("起始日期不能大于结束日期"_s);
@@ -369,7 +369,7 @@ void CFormulaHistoryRecord::take (const juce::var& answer)
                             time.substring (0, withMinutes ? 16 : 10) }, code });
     }
 
-    if (startBar.getDay().is_special() && endBar.getDay().is_special())
+    if (! isSet (startBar.getDay()) && ! isSet (endBar.getDay()))
     {
         startBar.setDay (toDay (readText (data, "startTime")));
         endBar.setDay (toDay (readText (data, "endTime")));

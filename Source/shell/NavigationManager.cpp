@@ -4,8 +4,8 @@
 #include "shell/NavigationData.h"
 #include "widgets/Bubble.h"
 #include "widgets/Buttons.h"
-#include "widgets/ClickedOnce.h"
 #include "widgets/Dialogs.h"
+#include "widgets/DoubleClicks.h"
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
 

@@ -3,7 +3,7 @@
 
 #include "shell/PageManager.h"
 #include "widgets/Buttons.h"
-#include "widgets/ClickedOnce.h"
+#include "widgets/DoubleClicks.h"
 
 // One tab: icon, caption and, on all but the home page, a close mark.
 class ButtonWithCloseComponent final : public juce::Component
@@ -36,8 +36,8 @@ private:
 
     Listener& listener;
     PageRecord page;
-    ClickedOnce<CHvButton> captionButton;                // the next tab comes to lie under the mouse that closed one
-    ClickedOnce<juce::ImageButton> closeButton;
+    DoubleClickCountsOnce<CHvButton> captionButton;      // the next tab comes to lie under the mouse that closed one
+    DoubleClickCountsOnce<juce::ImageButton> closeButton;
     std::vector<juce::Image> closeImages;
     bool closable, selected = false, hovered = false;
 

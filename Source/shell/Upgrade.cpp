@@ -69,7 +69,7 @@ private:
 void report (const juce::String& message, MessageIcon icon)
 {
     MsgComponent panel ({ .message = message, .icon = icon });
-    runUnaskedDialog (panel, "提示"_s);
+    runDialogThatOpensByItself (panel, "提示"_s);
 }
 
 // No updater is shipped: the user gets the new version from the download page.
@@ -77,7 +77,7 @@ void offerVersion (const juce::var& data)
 {
     NewVersionPanel panel (readText (data, "version"), readText (data, "note"));
     const auto address = readText (data, "url");
-    if (runUnaskedDialog (panel, "检查更新"_s) == dialogOk && ! (address.startsWithIgnoreCase ("https://") && openInBrowser (address)))
+    if (runDialogThatOpensByItself (panel, "检查更新"_s) == dialogOk && ! (address.startsWithIgnoreCase ("https://") && openInBrowser (address)))
         showWarningTip ("无法打开下载页面"_s);
 }
 }

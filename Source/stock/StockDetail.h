@@ -6,7 +6,7 @@
 #include "shell/framework/PageArea.h"
 #include "shell/framework/PageCommands.h"
 #include "shell/framework/Sidebar.h"
-#include "widgets/ClickedOnce.h"
+#include "widgets/DoubleClicks.h"
 
 class Stock_Detail : public BaseComponent, private BaseComponent::Listener
 {
@@ -51,7 +51,7 @@ private:
     std::unique_ptr<SidebarComponent> sidebar;
     PageArea view;
     std::unique_ptr<AnalysisComponent> analysis;                                 // made when it is first opened
-    ClickedOnce<juce::ImageButton> extendButton;
+    DoubleClickCountsOnce<juce::ImageButton> extendButton;
 
     juce::var analysisSettings;
     juce::var opening;                                                           // values of the caller, for the next view only

@@ -121,7 +121,7 @@ bool WebWindow::mayLeavePage (const juce::String& next)
         return false;
     }
     const SafePointer self (this);
-    const bool agreed = showQZMessageBox ("提示"_s, getName() + "的内容还没有提交，确定要放弃吗？"_s, true) == dialogOk;
+    const bool agreed = askOkOrCancel ("提示"_s, getName() + "的内容还没有提交，确定要放弃吗？"_s) == dialogOk;
     if (self == nullptr)
         return false;
     asking = false;

@@ -246,7 +246,7 @@ void SubHvButton::paintButton (juce::Graphics& g, bool over, bool down)
 }
 
 //======================================================================================================================
-LearnFormulaButton::LearnFormulaButton (int newKind) : SubHvButton (newKind == 1 ? "换指标"_s : "学指标"_s, rectangle), kind (newKind)
+LearnFormulaButton::LearnFormulaButton (Kind newKind) : SubHvButton (newKind == learn ? "学指标"_s : "换指标"_s, rectangle), kind (newKind)
 {
     setFont (makeYaHeiFont (16.0f));
     setWantsKeyboardFocus (false);
@@ -265,8 +265,11 @@ void LearnFormulaButton::lookAndFeelChanged()
         setColour (colour.id, getLookAndFeel().findColour (colour.skinId));
     setColour (skin::button::frameOn, juce::Colours::transparentBlack);
 
-    const int icon = kind == 1 ? 30 : 28, iconUnderMouse = kind == 1 ? 31 : 27;
-    setImages (getEmbeddedImage (icon), getEmbeddedImage (iconUnderMouse));
+    constexpr int learnPicture = 28, learnPictureUnderMouse = 27, changePicture = 30, changePictureUnderMouse = 31;
+    if (kind == learn)
+        setImages (getEmbeddedImage (learnPicture), getEmbeddedImage (learnPictureUnderMouse));
+    else
+        setImages (getEmbeddedImage (changePicture), getEmbeddedImage (changePictureUnderMouse));
 }
 
 //======================================================================================================================
@@ -318,36 +321,35 @@ void titleButton::paintButton (juce::Graphics& g, bool over, bool down)
 }
 
 //======================================================================================================================
-NumberButton::NumberButton (const juce::StringArray& texts, const juce::String& current)
+NumberButton::NumberButton (const juce::StringArray& texts, const juce::String& chosenText)
 {
     for (auto& text : texts)
     {
-        auto& item = *items.emplace_back (std::make_unique<titleButton> (text));
-        item.setText (text);
-        item.style = titleButton::orangeWhenOn;
-        item.setToggleState (text == current, juce::dontSendNotification);
-        item.onClick = [this, text]
-        {
-            runCallback (onChosen, text);
-        };
-        addAndMakeVisible (item);
+        const auto& unseenName = text;                   // by which the toolkit knows the button
+        auto& button = *buttons.emplace_back (std::make_unique<titleButton> (unseenName));
+        button.setText (text);
+        button.style = titleButton::orangeWhenOn;
+        button.setToggleState (text == chosenText, juce::dontSendNotification);
+        button.onClick = [this, text] { runCallback (onChosen, text); };
+        addAndMakeVisible (button);
     }
 }
 
 void NumberButton::refreshToggles()
 {
-    if (getCurrent == nullptr)
+    if (getChosenText == nullptr)
         return;
-    const auto current = getCurrent();
-    for (auto& item : items)
-        item->setToggleState (item->getText() == current, juce::dontSendNotification);
+    const auto chosenText = getChosenText();
+    for (auto& button : buttons)
+        button->setToggleState (button->getText() == chosenText, juce::dontSendNotification);
 }
 
 void NumberButton::resized()
 {
+    constexpr int buttonWidth = 30;
     auto area = getLocalBounds().reduced (0, 1);
-    for (auto& item : items)
-        item->setBounds (area.removeFromRight (30));
+    for (auto& button : buttons)
+        button->setBounds (area.removeFromRight (buttonWidth));
 }
 
 //======================================================================================================================

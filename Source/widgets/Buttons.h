@@ -112,11 +112,12 @@ private:
 class LearnFormulaButton : public SubHvButton
 {
 public:
-    explicit LearnFormulaButton (int kind);              // 0 学指标, 1 换指标
+    enum Kind { learn, change };                         // 学指标: films about the indicator; 换指标: another indicator in its place
+    explicit LearnFormulaButton (Kind kind);
     void lookAndFeelChanged() override;
 
 private:
-    int kind;
+    Kind kind;
 };
 
 // A small button in chart titles. Named "zixuan", it is the watch-list button, in colours of its own.
@@ -140,16 +141,16 @@ private:
 class NumberButton : public juce::Component
 {
 public:
-    NumberButton (const juce::StringArray& texts, const juce::String& current);
+    NumberButton (const juce::StringArray& texts, const juce::String& chosenText);
 
-    void refreshToggles();                               // turns on the button that getCurrent names
+    void refreshToggles();                               // turns on the button with the chosen text
     std::function<void (const juce::String& text)> onChosen;
-    std::function<juce::String()> getCurrent;
+    std::function<juce::String()> getChosenText;         // the owner's answer
 
     void resized() override;
 
 private:
-    std::vector<std::unique_ptr<titleButton>> items;
+    std::vector<std::unique_ptr<titleButton>> buttons;
 };
 
 // A toggle with two pictures.
@@ -170,17 +171,18 @@ private:
     bool shownState = false;
 };
 
-// A filled arrow. Direction in turns: 0 right, 0.25 down.
-class CArrowButton : public juce::Button
+enum class ArrowDirection { right, down, left, up };     // each a quarter turn further
+
+class CArrowButton : public juce::Button                 // a filled arrow
 {
 public:
-    CArrowButton (const juce::String& name, float direction);
+    CArrowButton (const juce::String& name, ArrowDirection direction);
 
     void setColour (juce::Colour newColour);             // transparent: the skin's menu text
     void paintButton (juce::Graphics&, bool over, bool down) override;
 
 private:
-    float direction;
+    ArrowDirection direction;
     juce::Colour colour;
 };
 

@@ -29,7 +29,7 @@ Day toDay (int64_t seconds)
 }
 
 Day toDay (const juce::String& text) { return toDay (juce::Time::fromISO8601 (text.substring (0, 10)).toMilliseconds() / 1000); }
-juce::String toText (Day day) { return day.is_special() ? juce::String() : juce::String (boost::gregorian::to_iso_extended_string (day)); }
+juce::String toText (Day day) { return isSet (day) ? juce::String (boost::gregorian::to_iso_extended_string (day)) : juce::String(); }
 
 //==============================================================================
 // A chevron, or two of them for a year.
@@ -75,7 +75,7 @@ class CGregorianCalendar : public juce::Component
 {
 public:
     explicit CGregorianCalendar (Day initialDay)
-        : month (firstOfMonth (initialDay.is_special() ? boost::gregorian::day_clock::local_day() : initialDay)), selectedDay (initialDay)
+        : month (firstOfMonth (! isSet (initialDay) ? boost::gregorian::day_clock::local_day() : initialDay)), selectedDay (initialDay)
     {
     }
 
@@ -98,7 +98,7 @@ public:
 
     bool canChoose (Day day) const
     {
-        if (day.is_special() || (! limits.earliest.is_special() && day < limits.earliest) || (! limits.latest.is_special() && day > limits.latest))
+        if (! isSet (day) || (isSet (limits.earliest) && day < limits.earliest) || (isSet (limits.latest) && day > limits.latest))
             return false;
         return allowedDays.empty() ? excludedDays.count (day) == 0 : allowedDays.count (day) > 0;
     }
@@ -196,7 +196,7 @@ CCalendar::CCalendar (Day initialDay, const juce::String& clearText)
     {
         clearButton = std::make_unique<CHvButton> (clearText);
         clearButton->setFont (makeYaHeiFont (titleHeight));
-        if (! initialDay.is_special())                   // the button is fainter while a day is chosen
+        if (isSet (initialDay))                   // the button is fainter while a day is chosen
         {
             clearButton->setColour (skin::button::fill, textColour.withAlpha (0.5f));
             clearButton->setColour (skin::button::fillOver, textColour.withAlpha (0.7f));

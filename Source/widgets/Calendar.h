@@ -10,6 +10,7 @@
 #include <juce_gui_basics/juce_gui_basics.h>
 
 using Day = boost::gregorian::date;                      // Day() is no day
+inline bool isSet (Day day) { return ! day.is_special(); }
 
 Day toDay (int64_t seconds);                             // of a time since 1970; no day without a time
 Day toDay (const juce::String& text);                    // "2024-05-10", perhaps with a time behind it; no day for a text without one

@@ -68,7 +68,7 @@ void CDateBar::paint (juce::Graphics& g)
     const int arrowX = getWidth() - arrowMargin - arrowWidth;
     g.setColour (over ? textUnderMouse : text);
     g.setFont (font);
-    drawText (g, day.is_special() ? placeholder : toText (day),
+    drawText (g, ! isSet (day) ? placeholder : toText (day),
               textX, 0, arrowX - textX, getHeight(), juce::Justification::centredLeft, true);
 
     const float x = (float) arrowX, y = (float) (getHeight() - arrowHeight) * 0.5f;
@@ -108,16 +108,16 @@ void CDateBar::openCalendar()
         onOpening();
     const auto today = boost::gregorian::day_clock::local_day();
     // The calendar opens where a day can be chosen. While the placeholder is the choice, no day is marked beside it.
-    auto shown = ! day.is_special() ? day : limits.latest.is_special() ? today : limits.latest;
+    auto shown = isSet (day) ? day : ! isSet (limits.latest) ? today : limits.latest;
     const auto marked = clearable ? day : shown;
-    if (! limits.earliest.is_special())                  // the other end of the range may have been moved past this one
+    if (isSet (limits.earliest))                  // the other end of the range may have been moved past this one
         shown = juce::jmax (shown, limits.earliest);
     const auto monthsUntil = [] (Day from, Day to) { return 12 * (to.year() - from.year()) + to.month() - from.month(); };
     auto content = std::make_unique<CCalendar> (marked, clearable ? placeholder : juce::String());
     content->showMonth (shown);
     if (months)
         content->setMonthRange (*months);
-    else if (! limits.earliest.is_special() && ! limits.latest.is_special())
+    else if (isSet (limits.earliest) && isSet (limits.latest))
         content->setMonthRange ({ monthsUntil (limits.earliest, shown), monthsUntil (shown, limits.latest) });
     content->setDayLimits (limits);
     content->setAllowedDays (allowedDays);

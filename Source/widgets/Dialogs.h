@@ -150,9 +150,11 @@ int runComponentInDialog (juce::Component& content, const juce::String& title, j
 // For a dialog that opens by itself, when keys and clicks may be meant for something else: Return and Space answer nothing until
 // Tab, pressed after a pause, has led to a button, and neither does a click that comes too early. In the middle of the screen,
 // unless it is arranged otherwise.
-int runUnaskedDialog (juce::Component& content, const juce::String& title, const std::function<void (CQZCommonDialog&)>& arrange = {});
+int runDialogThatOpensByItself (juce::Component& content, const juce::String& title,
+                                const std::function<void (CQZCommonDialog&)>& arrange = {});
 
-int showQZMessageBox (const juce::String& title, const juce::String& message, bool withCancel = false);
+int showQZMessageBox (const juce::String& title, const juce::String& message);
+int askOkOrCancel (const juce::String& title, const juce::String& question);
 int showClearMessageBox (const juce::String& title, const juce::String& message);   // 是 and 否
 int showMessageComponentDialog (const MessageText& text);                           // heading and message, 360 x 200
 int showMsgComponentDialog (const MessageText& text);                               // large icon and message, 500 x 360

@@ -116,7 +116,7 @@ juce::Image decode (const juce::File& file)
 {
     auto image = readWebImage (file);
     if (image.isValid())
-        setLargePicture (image, file);
+        linkDoubleSizeCopy (image, file);
     return image;
 }
 }
@@ -180,7 +180,7 @@ juce::Image Image_Mgr::getEmbedded (int number) const
         std::find_if (embeddedPictures, end, [=] (auto& picture) { return picture.skin == skin && picture.number == number; });
     auto image = found != end ? juce::ImageFileFormat::loadFrom (found->bytes, found->size) : juce::Image();
     if (image.isValid())
-        setLargePicture (image, juce::File (CLookAndFeelMgr::getInstance()->getSkinPath()).getChildFile (juce::String (number) + ".png"));
+        linkDoubleSizeCopy (image, juce::File (CLookAndFeelMgr::getInstance()->getSkinPath()).getChildFile (juce::String (number) + ".png"));
     else
         reportMissing ("embedded " + juce::String (number));
     embedded.emplace (number, image);

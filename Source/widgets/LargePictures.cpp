@@ -4,7 +4,7 @@
 
 static const juce::Identifier large ("large");           // the large copy: its pixels, or its path until they are read
 
-void setLargePicture (juce::Image& picture, const juce::File& file)
+void linkDoubleSizeCopy (juce::Image& picture, const juce::File& file)
 {
     picture.getProperties()->set (large, file.getSiblingFile ("large").getChildFile (file.getFileName()).getFullPathName());
 }
@@ -15,7 +15,7 @@ static juce::var getPixels (const juce::Image& picture)
     return pixels.get();
 }
 
-juce::Image getLargePicture (const juce::Image& picture)
+juce::Image getDoubleSizeCopy (const juce::Image& picture)
 {
     auto* known = picture.isValid() ? picture.getProperties()->getVarPointer (large) : nullptr;
     if (known == nullptr)
@@ -28,7 +28,7 @@ juce::Image getLargePicture (const juce::Image& picture)
 juce::Image cutPicture (const juce::Image& picture, juce::Rectangle<int> area)
 {
     auto part = picture.getClippedImage (area);
-    if (const auto whole = getLargePicture (picture); whole.isValid())
+    if (const auto whole = getDoubleSizeCopy (picture); whole.isValid())
         part.getProperties()->set (large, getPixels (whole.getClippedImage (area * 2)));
     return part;
 }

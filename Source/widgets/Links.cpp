@@ -17,7 +17,7 @@ void drawLinkText (juce::Graphics& g, const juce::Button& button, const juce::Fo
 }
 
 //======================================================================================================================
-CArrowButton::CArrowButton (const juce::String& id, float newDirection) : juce::Button (id), direction (newDirection)
+CArrowButton::CArrowButton (const juce::String& id, ArrowDirection newDirection) : juce::Button (id), direction (newDirection)
 {
     setWantsKeyboardFocus (false);
 }
@@ -35,7 +35,8 @@ void CArrowButton::paintButton (juce::Graphics& g, bool over, bool)
     arrow.addTriangle (-size * 0.3f, -size * 0.5f, size * 0.3f, 0.0f, -size * 0.3f, size * 0.5f);
     const auto own = colour.isTransparent() ? findColour (skin::window::menuText) : colour;
     g.setColour (over ? findColour (skin::window::menuOver) : own);
-    g.fillPath (arrow, juce::AffineTransform::rotation (direction * juce::MathConstants<float>::twoPi)
+    const float turns = 0.25f * (float) direction;
+    g.fillPath (arrow, juce::AffineTransform::rotation (turns * juce::MathConstants<float>::twoPi)
                            .translated ((float) getWidth() * 0.5f, (float) getHeight() * 0.5f));
 }
 

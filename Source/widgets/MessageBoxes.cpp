@@ -57,7 +57,7 @@ int runComponentInDialog (juce::Component& content, const juce::String& title, j
     return dialog.runModal();
 }
 
-int runUnaskedDialog (juce::Component& content, const juce::String& title, const std::function<void (CQZCommonDialog&)>& arrange)
+int runDialogThatOpensByItself (juce::Component& content, const juce::String& title, const std::function<void (CQZCommonDialog&)>& arrange)
 {
     UnaskedDialog dialog (title, content);
     if (arrange != nullptr)
@@ -65,12 +65,18 @@ int runUnaskedDialog (juce::Component& content, const juce::String& title, const
     return dialog.runModal();
 }
 
-int showQZMessageBox (const juce::String& title, const juce::String& message, bool withCancel)
+static int showMessageWithButtons (const juce::String& title, const juce::String& message, PanelButtons buttons)
 {
-    CQZMessageBox panel (message, withCancel);
+    CQZMessageBox panel (message, buttons);
     CQZCommonDialog dialog (title, &panel);
     dialog.centreAroundComponent (nullptr, 360, 200);    // null: around the active window
     return dialog.runModal();
+}
+
+int showQZMessageBox (const juce::String& title, const juce::String& message) { return showMessageWithButtons (title, message, PanelButtons::ok); }
+int askOkOrCancel (const juce::String& title, const juce::String& question)
+{
+    return showMessageWithButtons (title, question, PanelButtons::okAndCancel);
 }
 
 int showClearMessageBox (const juce::String& title, const juce::String& message)

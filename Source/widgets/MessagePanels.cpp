@@ -106,8 +106,7 @@ void CInputComponent::resized()
 }
 
 //======================================================================================================================
-CQZMessageBox::CQZMessageBox (const juce::String& newMessage, bool withCancel)
-    : CBaseMessageComponent (withCancel ? PanelButtons::okAndCancel : PanelButtons::ok), message (newMessage)
+CQZMessageBox::CQZMessageBox (const juce::String& newMessage, PanelButtons buttons) : CBaseMessageComponent (buttons), message (newMessage)
 {
     cancel.styleAsCancel();
     ok.setFont (makeYaHeiFont (16.0f));
@@ -130,7 +129,7 @@ void CQZMessageBox::paint (juce::Graphics& g)
     g.fillRect (0, getHeight() - 40, getWidth(), 1);
 }
 
-CclearMessageBox::CclearMessageBox (const juce::String& newMessage) : CQZMessageBox (newMessage, true)
+CclearMessageBox::CclearMessageBox (const juce::String& newMessage) : CQZMessageBox (newMessage, PanelButtons::okAndCancel)
 {
     setOkText ("是"_s);
     setCancelText ("否"_s);

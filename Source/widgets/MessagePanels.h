@@ -7,7 +7,7 @@
 class CQZMessageBox : public CBaseMessageComponent
 {
 public:
-    explicit CQZMessageBox (const juce::String& message, bool withCancel = false);
+    explicit CQZMessageBox (const juce::String& message, PanelButtons buttons = PanelButtons::ok);
 
     void paint (juce::Graphics&) override;
     void resized() override;

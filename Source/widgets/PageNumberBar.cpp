@@ -1,6 +1,6 @@
 #include "widgets/PageNumberBar.h"
 
-#include "widgets/ClickedOnce.h"
+#include "widgets/DoubleClicks.h"
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
 
@@ -73,7 +73,7 @@ CPageNumberBar::CPageNumberBar()
 
     for (int i = 0; i < maxNumbers + 2; ++i)             // and two gaps
     {
-        auto& button = *numberButtons.emplace_back (std::make_unique<ClickedOnce<PageButton>> (juce::String()));
+        auto& button = *numberButtons.emplace_back (std::make_unique<DoubleClickCountsOnce<PageButton>> (juce::String()));
         button.onClick = [this, &button] { setCurrentPage (button.getPage()); };
         addChildComponent (button);
     }

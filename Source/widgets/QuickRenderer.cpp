@@ -163,7 +163,7 @@ public:
     void drawImage (const juce::Image& image, const juce::AffineTransform& transform) override
     {
         const auto toPicture = transform.followedBy (state().toPicture);
-        if (const auto large = getPhysicalPixelScaleFactor() > 1 ? getLargePicture (image) : juce::Image(); large.isValid())
+        if (const auto large = getPhysicalPixelScaleFactor() > 1 ? getDoubleSizeCopy (image) : juce::Image(); large.isValid())
             Toolkit::drawImage (large, juce::AffineTransform::scale (0.5f).followedBy (toPicture));
         else
             Toolkit::drawImage (image, toPicture);

@@ -2,7 +2,7 @@
 
 #include "QZ_Common/FunctionRights.h"
 #include "widgets/Buttons.h"
-#include "widgets/ClickedOnce.h"
+#include "widgets/DoubleClicks.h"
 #include "widgets/Fonts.h"
 #include "widgets/Images.h"
 #include "widgets/SkinColourIds.h"
@@ -60,7 +60,7 @@ struct CTabBarComponent::Tab
     explicit Tab (const TabItem& newItem) : item (newItem), button (newItem)
     {
         if (item.menu)
-            arrow = std::make_unique<CArrowButton> (item.id, 0.25f);       // points down
+            arrow = std::make_unique<CArrowButton> (item.id, ArrowDirection::down);
         measure();
     }
 
@@ -106,7 +106,7 @@ private:
 //==============================================================================
 CTabBarComponent::CTabBarComponent (TabBarListener* newListener)
     : listener (newListener), scrollLeft (std::make_unique<SmallButton> (0.5f)), scrollRight (std::make_unique<SmallButton> (0.0f)),
-      minimizeButton (std::make_unique<ClickedOnce<SmallButton>> (0.25f))
+      minimizeButton (std::make_unique<DoubleClickCountsOnce<SmallButton>> (0.25f))
 {
     scrollLeft->onClick = [this] { scrollBy (-1); };
     scrollRight->onClick = [this] { scrollBy (1); };

@@ -7,7 +7,7 @@
 #include <juce_gui_basics/juce_gui_basics.h>
 
 #include "widgets/Buttons.h"
-#include "widgets/ClickedOnce.h"
+#include "widgets/DoubleClicks.h"
 
 struct ToggleImages { juce::Image on {}, off {}, offOver {}; };
 
@@ -122,7 +122,7 @@ private:
     void updateMark();
 
     CHvButton captionButton;
-    ClickedOnce<juce::ImageButton> offMark;              // the next caption's cross may take its place under the mouse
+    DoubleClickCountsOnce<juce::ImageButton> offMark;    // the next caption's cross may take its place under the mouse
     int markWidth = 0;
     bool isMarkKept = false;
 };

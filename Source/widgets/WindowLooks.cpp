@@ -28,7 +28,7 @@ juce::Image LookAndFeel_S3::loadPicture (const juce::String& name) const
     auto picture = readWebImage (file);
     if (! picture.isValid())
         return loadImageFile (name);                     // which reports a missing picture
-    setLargePicture (picture, file);
+    linkDoubleSizeCopy (picture, file);
     return picture;
 }
 

@@ -81,9 +81,9 @@ TEST_F (Pictures, AreThereForLargeScreens)
     {
         useSkin (skin);
         for (const auto& listed : namedPictures)
-            check (getLargePicture (loadImageFile (listed.file)), listed, 2);
+            check (getDoubleSizeCopy (loadImageFile (listed.file)), listed, 2);
         for (const auto& listed : numberedPictures)
-            check (getLargePicture (getEmbeddedImage (juce::String (listed.file).getIntValue())), listed, 2);
+            check (getDoubleSizeCopy (getEmbeddedImage (juce::String (listed.file).getIntValue())), listed, 2);
     }
 }
 

@@ -81,7 +81,7 @@ TEST_F (PastResults, OnlyAConfirmedRangeOfAMonthCounts)
 {
     CFormulaHistoryRecord record (PastResultsSource { .kind = ListKind::marginTrading });
     auto& start = getChild<CDateBar> (record);
-    ASSERT_TRUE (waitUntil ([&] { return ! start.getDay().is_special(); }));
+    ASSERT_TRUE (waitUntil ([&] { return isSet (start.getDay()); }));
     const auto first = start.getDay();
     start.setDay (first + boost::gregorian::days (5));
     getChild<juce::ComboBox> (record).setSelectedId (3, juce::sendNotificationSync);

@@ -31,11 +31,11 @@ TEST_F (ShellTest, CodeThatWaitsEndsUnderTheUserWhoBeganIt)
             juce::MessageManager::callAsync ([] { signIn ("second"); });
             EXPECT_EQ (menu.show(), 0);
             after.add (user());
-            EXPECT_EQ (showQZMessageBox ("a", "b", true), dialogCancel) << "nothing new begins";
+            EXPECT_EQ (askOkOrCancel ("a", "b"), dialogCancel) << "nothing new begins";
             changeToVisitor();
         });
     });
-    EXPECT_EQ (showQZMessageBox ("a", "b", true), dialogCancel);
+    EXPECT_EQ (askOkOrCancel ("a", "b"), dialogCancel);
     after.add (user());
     EXPECT_TRUE (waited) << "his own new login leaves it open";
     EXPECT_EQ (after, juce::StringArray ({ "first", "first" }));
@@ -73,7 +73,7 @@ TEST_F (ShellTest, AWindowThatAsksBeforeItClosesHoldsTheChangeUp)
     std::optional<UserStays> editor (std::in_place);
     signIn ("second");
     juce::MessageManager::callAsync ([] { juce::Component::getCurrentlyModalComponent()->exitModalState (dialogOk); });
-    EXPECT_EQ (showQZMessageBox ("a", "Save?", true), dialogOk);
+    EXPECT_EQ (askOkOrCancel ("a", "Save?"), dialogOk);
     EXPECT_EQ (user(), "first");
     editor.reset();
     EXPECT_TRUE (waitUntil ([] { return user() == "second"; }));

@@ -15,7 +15,7 @@ constexpr int previousMonth = 30, nextMonth = 280 - 30, previousYear = 15, nextY
 
 struct Choices : CCalendar::CListener
 {
-    void dateSelected (Day day) override { days.push_back (day.is_special() ? "none" : boost::gregorian::to_iso_string (day)); }
+    void dateSelected (Day day) override { days.push_back (isSet (day) ? boost::gregorian::to_iso_string (day) : "none"); }
     void calendarClosed() override       { days.push_back ("closed"); }
     std::vector<std::string> days;
 };
@@ -102,7 +102,7 @@ TEST (Calendar, MarksNoDayWhileTheFieldMeansAll)
         click (bar, { 5, 5 });
         auto& calendar = dynamic_cast<CCalendar&> (*juce::Component::getCurrentlyModalComponent()->getChildComponent (0));
         EXPECT_EQ (calendar.getShownMonth(), Day (2021, 2, 1)) << "where a day can be chosen";
-        EXPECT_EQ (findButtonAt (calendar, { 140, 240 }).isColourSpecified (skin::button::fill), ! day.is_special()) << "fainter beside a marked day";
+        EXPECT_EQ (findButtonAt (calendar, { 140, 240 }).isColourSpecified (skin::button::fill), isSet (day)) << "fainter beside a marked day";
         findButtonAt (calendar, { 140, 240 }).onClick();
         runMessageLoop (20);
     }

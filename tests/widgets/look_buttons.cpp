@@ -3,7 +3,7 @@
 #include "RealClicks.h"
 #include "QZ_Common/Analytics.h"
 #include "widgets/Buttons.h"
-#include "widgets/ClickedOnce.h"
+#include "widgets/DoubleClicks.h"
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
 #include "widgets/Toggles.h"
@@ -89,8 +89,8 @@ TEST_F (LookButtons, NumbersStandFromTheRightAndWaitForTheirOwner)
 {
     juce::String current = "2";
     NumberButton numbers ({ "1", "2", "3" }, current);
-    numbers.refreshToggles();                                        // nothing happens without getCurrent
-    numbers.getCurrent = [&] { return current; };
+    numbers.refreshToggles();                                        // nothing happens without getChosenText
+    numbers.getChosenText = [&] { return current; };
     numbers.onChosen = [&] (const juce::String& text) { current = text; };
     numbers.setSize (90, 24);
     numbers.setVisible (true);
@@ -211,7 +211,7 @@ TEST_F (LookButtons, EachOfSeveralDoubleClicksCountsButNoThirdClick)
 TEST_F (LookButtons, ADoubleClickIsOneClick)
 {
     const platform::DesktopWindows windows;
-    ClickedOnce<juce::TextButton> button;
+    DoubleClickCountsOnce<juce::TextButton> button;
     int clicks = 0;
     button.onClick = [&] { ++clicks; };
     button.setSize (60, 20);

@@ -56,9 +56,9 @@ TEST_F (LookDialogs, AnswersOfTheBoxes)
 {
     const juce::String close;                            // pressed Escape
     const struct { const char* name; std::function<int()> show; juce::String button; int result; } cases[] = {
-        { "ok", [] { return showQZMessageBox ("提示"_s, "消息"_s, true); }, "确 定"_s, dialogOk },
-        { "cancel", [] { return showQZMessageBox ("提示"_s, "消息"_s, true); }, "取 消"_s, dialogCancel },
-        { "escape", [] { return showQZMessageBox ("提示"_s, "消息"_s, true); }, close, dialogClosed },
+        { "ok", [] { return askOkOrCancel ("提示"_s, "消息"_s); }, "确 定"_s, dialogOk },
+        { "cancel", [] { return askOkOrCancel ("提示"_s, "消息"_s); }, "取 消"_s, dialogCancel },
+        { "escape", [] { return askOkOrCancel ("提示"_s, "消息"_s); }, close, dialogClosed },
         { "yes", [] { return showClearMessageBox ("提示"_s, "清空"_s); }, "是"_s, dialogOk },
         { "no", [] { return showClearMessageBox ("提示"_s, "清空"_s); }, "否"_s, dialogCancel },
         { "heading", [] { return showMessageComponentDialog ({ .heading = "标题"_s, .cancelText = "取消"_s }); }, "取 消"_s, dialogCancel },
@@ -93,7 +93,7 @@ TEST_F (LookDialogs, ReturnClosesAPromptWithoutAButton)
 
 TEST_F (LookDialogs, PlacesOfTheButtons)
 {
-    CQZMessageBox one ("消息"_s), two ("消息"_s, true);
+    CQZMessageBox one ("消息"_s), two ("消息"_s, PanelButtons::okAndCancel);
     EXPECT_EQ (findButton (one, "确 定"_s)->getBounds(), juce::Rectangle<int> (280, 165, 70, 30));
     EXPECT_EQ (findButton (one, "取 消"_s), nullptr);
     EXPECT_EQ (findButton (two, "确 定"_s)->getBounds(), juce::Rectangle<int> (200, 165, 70, 30));

@@ -197,7 +197,7 @@ TEST (QuickRenderer, PaintsPicturesFromLargerOnesWhereTheScreenHasAScale)
         juce::Image picture { juce::Image::ARGB, 4, 2, true, juce::SoftwareImageType() };
     } shown;
     shown.picture.clear (shown.picture.getBounds(), juce::Colours::green);
-    setLargePicture (shown.picture, folder.getChildFile ("chess.png"));
+    linkDoubleSizeCopy (shown.picture, folder.getChildFile ("chess.png"));
     shown.setSize (100, 100);
 
     const auto plain = paintWindow (shown, 1), twice = paintWindow (shown, 2);

@@ -97,9 +97,9 @@ void CFormulaBlock::build (CK_Data& bars, CCalc_MaxMinValue* range)
     axis = std::make_unique<CY_BasicCoordinate> (*data);
     axis->titleBand = false;
     legend = std::make_unique<CLegend> (*data);
-    learnButton = std::make_unique<LearnFormulaButton> (0);
+    learnButton = std::make_unique<LearnFormulaButton> (LearnFormulaButton::learn);
     learnButton->onClick = [this] { getFeatureWindows().showUsageFilms ({ getIndicatorName() }); };
-    changeButton = std::make_unique<LearnFormulaButton> (1);
+    changeButton = std::make_unique<LearnFormulaButton> (LearnFormulaButton::change);
     changeButton->onClick = [this]
     {
         if (listener == nullptr)
@@ -271,7 +271,7 @@ void CFormulaBlock::setUpRangeButton()
                                                     : juce::StringArray ("6月"_s, "1年"_s, "2年"_s, "3年"_s);
     rangeButton = std::make_unique<NumberButton> (texts, getRangeText());
     rangeWidth = rangeChoiceWidth * texts.size();
-    rangeButton->getCurrent = [this] { return getRangeText(); };
+    rangeButton->getChosenText = [this] { return getRangeText(); };
     rangeButton->onChosen = [this] (const juce::String& text)
     {
         if (listener != nullptr)

@@ -4,7 +4,7 @@
 #include "K_Chart/indicators/IndicatorData.h"
 #include "K_Chart/indicators/IndicatorView.h"
 #include "K_Chart/pane/ValueAxis.h"
-#include "widgets/ClickedOnce.h"
+#include "widgets/DoubleClicks.h"
 
 class CLegend;
 class CUniverseSymbol;
@@ -90,7 +90,7 @@ private:
     std::shared_ptr<CUniverseSymbol> badges;             // of 轮动乾坤
     std::unique_ptr<CY_BasicCoordinate> axis;            // this and the following: only below the candles
     std::unique_ptr<CLegend> legend;
-    ClickedOnce<juce::ImageButton> closeButton;          // after a click, the next pane's button lies under the mouse
+    DoubleClickCountsOnce<juce::ImageButton> closeButton;                // after a click, the next pane's button lies under the mouse
     std::unique_ptr<LearnFormulaButton> learnButton, changeButton;
     std::unique_ptr<NumberButton> rangeButton;
     int rangeWidth = 0;

@@ -51,6 +51,6 @@ private:
     std::vector<Item> items;
     std::vector<LegendText> captionTexts, valueTexts, itemTexts;
     int valuesLeft = 0;
-    LearnFormulaButton learnButton { 0 };
+    LearnFormulaButton learnButton { LearnFormulaButton::learn };
     bool valuesVisible = true;
 };

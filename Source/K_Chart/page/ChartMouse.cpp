@@ -2,7 +2,7 @@
 
 #include "K_Chart/drawing/LineManager.h"
 #include "K_Chart/page/KChart.h"
-#include "widgets/ClickedOnce.h"
+#include "widgets/DoubleClicks.h"
 
 ChartMouse::ChartMouse (QZ_KChart& owner, ChartMenus& chartMenus) : chart (owner), menus (chartMenus)
 {

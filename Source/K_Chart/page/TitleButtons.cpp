@@ -1,7 +1,7 @@
 #include "K_Chart/page/TitleButtons.h"
 
 #include "constants/ConstantText.h"
-#include "widgets/ClickedOnce.h"
+#include "widgets/DoubleClicks.h"
 #include "widgets/SkinColourIds.h"
 
 namespace
@@ -29,7 +29,7 @@ Title_Buttons::Title_Buttons (Form form, Listener& owner) : listener (owner)
         {
             const auto kind = static_cast<ChartButton> (buttons.size());
             auto& button = *buttons.emplace_back (kind == ChartButton::myStock
-                                                  ? std::make_unique<ClickedOnce<titleButton>> (id)
+                                                  ? std::make_unique<DoubleClickCountsOnce<titleButton>> (id)
                                                   : std::make_unique<titleButton> (id));
             button.setText (juce::String::fromUTF8 (text));
             button.onClick = [this, kind] { clicked (kind); };

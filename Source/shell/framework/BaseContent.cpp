@@ -3,7 +3,7 @@
 #include "QZ_Common/CustomArchive.h"
 #include "QZ_Common/Json.h"
 #include "shell/framework/PageTitles.h"
-#include "widgets/ClickedOnce.h"
+#include "widgets/DoubleClicks.h"
 #include "widgets/Images.h"
 #include "widgets/LookAndFeels.h"
 #include "widgets/SkinColourIds.h"
@@ -200,7 +200,7 @@ void BaseContent::createFoldButton (int type, const juce::var& archive)
     foldDefaults = archive;
     isFolded = isKeptFolded();
 
-    foldButton = std::make_unique<ClickedOnce<juce::ImageButton>>();
+    foldButton = std::make_unique<DoubleClickCountsOnce<juce::ImageButton>>();
     foldButton->setAlwaysOnTop (true);
     foldButton->setWantsKeyboardFocus (false);
     foldButton->onClick = [this] { foldButtonClicked(); };

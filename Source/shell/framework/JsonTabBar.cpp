@@ -51,7 +51,7 @@ juce::Rectangle<int> getInnerArea (const juce::Component& entry)
 class PopItem : public juce::Component
 {
 public:
-    PopItem (const juce::String& text, const juce::String& id) : button (text, id, juce::Font::plain), arrow (id, 0.25f)
+    PopItem (const juce::String& text, const juce::String& id) : button (text, id, juce::Font::plain), arrow (id, ArrowDirection::down)
     {
         arrow.setComponentID (id);
         addAndMakeVisible (button);

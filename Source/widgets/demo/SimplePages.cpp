@@ -120,7 +120,7 @@ void addTextButtons (FlowPage& page)
         button.setFont (font);
         button.setImages (getEmbeddedImage (27), getEmbeddedImage (28), placement);
     }
-    for (int kind : { 0, 1 })
+    for (auto kind : { LearnFormulaButton::learn, LearnFormulaButton::change })
     {
         auto& button = page.add<LearnFormulaButton> ("LearnFormulaButton", { 80, 24 }, kind);
         button.setSize (button.getPreferredWidth(), 24);
@@ -139,14 +139,14 @@ void addSmallButtons (FlowPage& page)
 
     auto& numbers = page.add<NumberButton> ("NumberButton", { 120, 24 }, juce::StringArray { "1", "2", "3", "4" }, "2");
     auto current = std::make_shared<juce::String> ("2");
-    numbers.getCurrent = [current] { return *current; };
+    numbers.getChosenText = [current] { return *current; };
     numbers.onChosen = [&numbers, current] (const juce::String& text)
     {
         *current = text;
         numbers.refreshToggles();
     };
 
-    for (float direction : { 0.0f, 0.25f, 0.5f, 0.75f })
+    for (auto direction : { ArrowDirection::right, ArrowDirection::down, ArrowDirection::left, ArrowDirection::up })
         page.add<CArrowButton> ("arrow", { 20, 20 }, "arrow", direction);
 
     auto& image = page.add<CImageButton> ("CImageButton", { 100, 34 });
@@ -239,7 +239,7 @@ std::unique_ptr<juce::Component> makeDialogPage()
     static const auto sentence = "不能同时打开更多的页面，请先关闭一些页面。"_s;
     static const struct { juce::String caption; std::function<void (juce::Component&)> show; } boxes[] = {
         { "showQZMessageBox", [] (auto&) { showQZMessageBox ("提示"_s, "自选股组合最多可添加200只股票！"_s); } },
-        { "withCancel", [] (auto&) { showQZMessageBox ("提示"_s, "确定删除该分组吗？"_s, true); } },
+        { "withCancel", [] (auto&) { askOkOrCancel ("提示"_s, "确定删除该分组吗？"_s); } },
         { "60 characters", [] (auto&) { showQZMessageBox ("提示"_s, sentence + sentence + sentence); } },
         { "showClearMessageBox", [] (auto&) { showClearMessageBox ("提示"_s, "是否清空所有选股条件？"_s); } },
         { "showMessageComponentDialog",

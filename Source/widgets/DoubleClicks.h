@@ -16,7 +16,7 @@ inline bool isThirdClick (const juce::MouseEvent& event)
 }
 
 // A button that turns into its opposite when it is clicked, or makes room for another button: a double click counts as one click.
-template <typename Base> class ClickedOnce : public Base
+template <typename Base> class DoubleClickCountsOnce : public Base
 {
 public:
     using Base::Base;
