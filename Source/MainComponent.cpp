@@ -53,8 +53,8 @@ juce::String accountPage (const juce::String& path)
 // Reports a user's sign-ins on other devices.
 std::unique_ptr<JsonFeed> makeSignInFeed (const std::string& userId, const std::string& deviceId)
 {
-    return std::make_unique<JsonFeed> ([=] (JsonFeed::Callback callback) { sso::subscribe (userId, deviceId, std::move (callback)); },
-                                       [=] { sso::unsubscribe (userId, deviceId); });
+    return std::make_unique<JsonFeed> ([=] (JsonFeed::Callback callback) { otherSignIns::subscribe (userId, deviceId, std::move (callback)); },
+                                       [=] { otherSignIns::unsubscribe (userId, deviceId); });
 }
 }
 
@@ -96,7 +96,7 @@ MainContentComponent::MainContentComponent() : BaseComponent ({ .componentName =
     setFocusContainerType (FocusContainerType::keyboardFocusContainer);
     addKeyListener (this);
 
-    tierQuestion.ask (yxhd::QZdata_getFuFei);
+    tierQuestion.ask (marketing::getPagesOfPaidTiers);
 
     CBuriedPointMgr::getInstance()->startTimer (usageInterval);
     triggerAsyncUpdate();

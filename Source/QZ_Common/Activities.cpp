@@ -7,7 +7,7 @@
 
 JUCE_IMPLEMENT_SINGLETON (QZEvent_Mgr)
 
-QZEvent_Mgr::QZEvent_Mgr() : feed (tkhd::subscribe, tkhd::unsubscribe)
+QZEvent_Mgr::QZEvent_Mgr() : feed (userActivities::subscribe, userActivities::unsubscribe)
 {
     feed.addCallback ([this] (const std::string& json, const std::string&)
     {
@@ -29,7 +29,7 @@ void QZEvent_Mgr::reload()
     question.ask ([] (JsonCallback callback)
     {
         const auto* user = CUserMgr::getInstance()->getCurrentUser();
-        tkhd::get (user != nullptr ? user->userId.toStdString() : std::string(), std::move (callback));
+        userActivities::get (user != nullptr ? user->userId.toStdString() : std::string(), std::move (callback));
     });
 }
 

@@ -6,18 +6,18 @@
 
 JsonFeed& poolStampFeed()
 {
-    static JsonFeed feed { qzxg::subscribe, qzxg::unsubscribe };
+    static JsonFeed feed { sharePools::subscribe, sharePools::unsubscribe };
     return feed;
 }
 
 JsonFeed& northboundStampFeed()
 {
-    static JsonFeed feed { bxzj::subscribeUpdate, bxzj::unsubscribeUpdate };
+    static JsonFeed feed { northboundFunds::subscribeUpdate, northboundFunds::unsubscribeUpdate };
     return feed;
 }
 
 JsonFeed& rotationFeed()
 {
-    static JsonFeed feed { ldqk::subscribeUpdate, ldqk::unsubscribeUpdate };
+    static JsonFeed feed { fundRotation::subscribeUpdate, fundRotation::unsubscribeUpdate };
     return feed;
 }

@@ -103,8 +103,8 @@ void Function_Mgr::followChanges()
     if (userId.isEmpty())
         return;
 
-    changes = std::make_unique<JsonFeed> ([id = userId.toStdString()] (auto callback) { yhqx::subscribe (id, callback); },
-                                          [id = userId.toStdString()] { yhqx::unsubscribe (id); });
+    changes = std::make_unique<JsonFeed> ([id = userId.toStdString()] (auto callback) { userRights::subscribe (id, callback); },
+                                          [id = userId.toStdString()] { userRights::unsubscribe (id); });
     const auto askForBoth = [this]
     {
         isLevelDue = true;                               // without a connection, each attempt would bring another token

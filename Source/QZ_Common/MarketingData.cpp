@@ -24,6 +24,6 @@ juce::var CMarketingDataBase::getUserPart() const
     return result[juce::Identifier (juce::String (edition > 0 ? edition : level == 2 ? 2 : 1))];
 }
 
-CMarketingDataNews::CMarketingDataNews() : CMarketingDataBase (yxhd::QZdata_getDaoHang) {}
-CMarketingDataExit::CMarketingDataExit() : CMarketingDataBase (yxhd::QZdata_getTuiChu) {}
-CSellPageData::CSellPageData()           : CMarketingDataBase (yxhd::QZdata_getLunBoTu) {}
+CMarketingDataNews::CMarketingDataNews() : CMarketingDataBase (marketing::getMenuBarLink) {}
+CMarketingDataExit::CMarketingDataExit() : CMarketingDataBase (marketing::getExitPicture) {}
+CSellPageData::CSellPageData()           : CMarketingDataBase (marketing::getCarousel) {}

@@ -126,7 +126,7 @@ void CBlockListComponent::commandArrived (const ComponentCommand& command)
 
 void CBlockListComponent::requestHistory (const std::string& blockId, const std::string& date, JsonCallback answer)
 {
-    hisdyna::getDynaWithBlockId (blockId, date, changePercentField, std::move (answer));
+    pastQuotes::getDynaWithBlockId (blockId, date, changePercentField, std::move (answer));
 }
 
 // Without a row the linked panels are emptied.
@@ -157,7 +157,7 @@ void CStarStockComponent::commandArrived (const ComponentCommand& command)
 void CStarStockComponent::requestHistory (const std::string& blockId, const std::string& date, JsonCallback answer)
 {
     constexpr unsigned first = 1, all = 10000;
-    hisdyna::getStockDynaWithBlockId (blockId, date, changePercentField, std::move (answer), first, all);
+    pastQuotes::getStockDynaWithBlockId (blockId, date, changePercentField, std::move (answer), first, all);
 }
 
 void CStarStockComponent::showMembers (const juce::String& code, int64_t time)

@@ -29,8 +29,8 @@ void CMarginTradingData::request (const stMarginTradingType& wanted)
     figures.clear();
     question.ask ([wanted] (JsonCallback callback)       // sorted here: each order needs the same figures
     {
-        dvex::QZdata_getMTSSRank (wanted.blockId.toStdString(), wanted.memberBlock.toStdString(),
-                                  MarginSortFieldNames[0].name.toStdString(), true, std::move (callback));
+        dvex::getMarginTradingRanking (wanted.blockId.toStdString(), wanted.memberBlock.toStdString(),
+                                       MarginSortFieldNames[0].name.toStdString(), true, std::move (callback));
     });
 }
 

@@ -15,10 +15,10 @@ NorthFeed& amountFeed (bool shanghai)
 {
     static NorthFeed feeds[]
     {
-        { [] (NorthFeed::Callback callback) { bxzj::subscribeText (false, std::move (callback)); },
-          [] { bxzj::unsubscribeText (false); } },
-        { [] (NorthFeed::Callback callback) { bxzj::subscribeText (true, std::move (callback)); },
-          [] { bxzj::unsubscribeText (true); } }
+        { [] (NorthFeed::Callback callback) { northboundFunds::subscribeText (false, std::move (callback)); },
+          [] { northboundFunds::unsubscribeText (false); } },
+        { [] (NorthFeed::Callback callback) { northboundFunds::subscribeText (true, std::move (callback)); },
+          [] { northboundFunds::unsubscribeText (true); } }
     };
     return feeds[shanghai];
 }
@@ -26,10 +26,10 @@ NorthFeed& lineFeed (bool shanghai)
 {
     static NorthFeed feeds[]
     {
-        { [] (NorthFeed::Callback callback) { bxzj::subscribeLine (false, std::move (callback)); },
-          [] { bxzj::unsubscribeLine (false); } },
-        { [] (NorthFeed::Callback callback) { bxzj::subscribeLine (true, std::move (callback)); },
-          [] { bxzj::unsubscribeLine (true); } }
+        { [] (NorthFeed::Callback callback) { northboundFunds::subscribeLine (false, std::move (callback)); },
+          [] { northboundFunds::unsubscribeLine (false); } },
+        { [] (NorthFeed::Callback callback) { northboundFunds::subscribeLine (true, std::move (callback)); },
+          [] { northboundFunds::unsubscribeLine (true); } }
     };
     return feeds[shanghai];
 }
@@ -81,7 +81,7 @@ void NorthAmountData::ask()
 {
     question.ask ([shanghai = channel.shanghai] (JsonCallback callback)
     {
-        bxzj::getText (shanghai, forMarket (std::move (callback)));
+        northboundFunds::getText (shanghai, forMarket (std::move (callback)));
     });
 }
 
@@ -115,7 +115,7 @@ void NorthChartData::ask()
 {
     question.ask ([shanghai = channel.shanghai] (JsonCallback callback)
     {
-        bxzj::getLine (shanghai, forMarket (std::move (callback)));
+        northboundFunds::getLine (shanghai, forMarket (std::move (callback)));
     });
 }
 

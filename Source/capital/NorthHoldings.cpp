@@ -37,8 +37,8 @@ CNWardFund_TableView::CNWardFund_TableView (const PanelContext& context)
 void CNWardFund_TableView::applyLayoutParams (const juce::var& settings)
 {
     CQuotationViewBase::applyLayoutParams (settings);
-    question.ask ([] (JsonCallback answer) { dvex::QZdata_getGeGuJiHui ("net_buy_vol", false, std::move (answer)); });
-    update.ask (bxzj::getUpdate);
+    question.ask ([] (JsonCallback answer) { dvex::getNorthboundRanking ("net_buy_vol", false, std::move (answer)); });
+    update.ask (northboundFunds::getUpdate);
 }
 
 void CNWardFund_TableView::reloadData()

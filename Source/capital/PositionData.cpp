@@ -7,7 +7,7 @@ namespace
 {
 JsonFeed& adviceFeed()
 {
-    static JsonFeed feed { cwkz::subscribe, cwkz::unsubscribe };
+    static JsonFeed feed { holdingAdvice::subscribe, holdingAdvice::unsubscribe };
     return feed;
 }
 
@@ -46,8 +46,8 @@ PositionData::PositionData()
     });
     advice.failedOrRecovered = [this] { scoresChanged.call(); };
     earlier.failedOrRecovered = [this] { historyChanged.call(); };
-    advice.ask (cwkz::get);
-    earlier.ask (cwkz::getHistory);
+    advice.ask (holdingAdvice::get);
+    earlier.ask (holdingAdvice::getHistory);
 }
 
 void PositionData::reload()

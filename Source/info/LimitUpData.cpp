@@ -10,12 +10,12 @@ namespace
 {
 JsonFeed& stockFeed()
 {
-    static JsonFeed feed { ztzb::subscribe, ztzb::unsubscribe };
+    static JsonFeed feed { limitUpShares::subscribe, limitUpShares::unsubscribe };
     return feed;
 }
 JsonFeed& blockFeed()
 {
-    static JsonFeed feed { ztzb::subscribeUpdate, ztzb::unsubscribeUpdate };
+    static JsonFeed feed { limitUpShares::subscribeUpdate, limitUpShares::unsubscribeUpdate };
     return feed;
 }
 
@@ -76,12 +76,12 @@ LimitUp_InfoData::LimitUp_InfoData()
 {
 }
 
-void LimitUp_InfoData::requestStockList() { follow (stockFeed(), ztzb::get); }
+void LimitUp_InfoData::requestStockList() { follow (stockFeed(), limitUpShares::get); }
 
 void LimitUp_InfoData::requestBlockList()
 {
     byBlock = true;
-    follow (blockFeed(), ztzb::getList);
+    follow (blockFeed(), limitUpShares::getList);
 }
 
 void LimitUp_InfoData::follow (JsonFeed& feed, LibraryQuestion::Call call)

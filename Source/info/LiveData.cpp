@@ -26,8 +26,8 @@ JsonFeed& feedOfRoom (const std::string& room)
     static std::map<std::string, std::unique_ptr<JsonFeed>> feeds;
     auto& feed = feeds[room];
     if (feed == nullptr)
-        feed = std::make_unique<JsonFeed> ([room] (JsonFeed::Callback callback) { zbjkc::subscribe (std::move (callback), room); },
-                                           [room] { zbjkc::unsubscribe (room); });
+        feed = std::make_unique<JsonFeed> ([room] (JsonFeed::Callback callback) { liveLessons::subscribe (std::move (callback), room); },
+                                           [room] { liveLessons::unsubscribe (room); });
     return *feed;
 }
 
@@ -67,8 +67,8 @@ void LiveData::request()
         cover.askAgain();
     });
     recording.forget();
-    lesson.ask ([room = room] (JsonCallback callback) { zbjkc::get (std::move (callback), room); });
-    cover.ask (zbjkc::getCover);
+    lesson.ask ([room = room] (JsonCallback callback) { liveLessons::get (std::move (callback), room); });
+    cover.ask (liveLessons::getCover);
 }
 
 void LiveData::read (const juce::var& entry)

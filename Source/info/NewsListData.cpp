@@ -38,7 +38,7 @@ void CGongGaoData::requestPage (int number)
     });
     page.question->ask ([number, papers = kind == Kind::papers] (JsonCallback callback)
     {
-        const auto ask = papers ? dvex::QZdata_getYanBao : dvex::QZdata_getGongGao;
+        const auto ask = papers ? dvex::getResearchPapers : dvex::getAnnouncements;
         ask ({}, number, [callback = std::move (callback)]
             (const std::string& json, const std::vector<std::string>&, dvex::getter_indicator status)
         {

@@ -112,7 +112,7 @@ private:
 };
 
 RollingNewsComponent::RollingNewsComponent()
-    : row (std::make_unique<Row> (*this)), feed (ssxw::subscribe, ssxw::unsubscribe),
+    : row (std::make_unique<Row> (*this)), feed (companyNews::subscribe, companyNews::unsubscribe),
       question ([this] (const juce::var& answer) { readNews (readNested (answer["data"], "nodeContent")); })
 {
     addAndMakeVisible (*row);
@@ -121,8 +121,8 @@ RollingNewsComponent::RollingNewsComponent()
         question.forget();                               // this news is newer than an answer on its way
         readNews (parseJson (json)["ShangShiGongSiXinWen"]);
     });
-    renewed = feed.renewed.keep ([this] { question.ask (ssxw::get); });
-    question.ask (ssxw::get);
+    renewed = feed.renewed.keep ([this] { question.ask (companyNews::get); });
+    question.ask (companyNews::get);
 }
 
 RollingNewsComponent::~RollingNewsComponent() = default;

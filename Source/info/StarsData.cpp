@@ -29,7 +29,7 @@ void CStarsData::setBlock (const juce::String& newBlock, const juce::String& new
     if (date.isNotEmpty())
         pastDay.ask ([block = blockId.toStdString(), day = date.toStdString()] (JsonCallback callback)
         {
-            hisdyna::getDynaWithBlockId (block, day, strengthField, std::move (callback));
+            pastQuotes::getDynaWithBlockId (block, day, strengthField, std::move (callback));
         });
     else
         refresh();
@@ -85,8 +85,9 @@ void CStarsData::showPastDay (const juce::var& answer)
     {
         const auto code = readText (row, "stockCode");
         const auto quote = readNested (row, "object");
-        if (code.isNotEmpty() && readText (quote, "y").isNotEmpty() && readText (quote, "af").isNotEmpty())
-            sectors[code] = { .force = readDouble (quote, "af"), .strength = readDouble (quote, "y") };
+        constexpr auto strengthKey = "y", forceKey = "af";       // change in percent, volume ratio
+        if (code.isNotEmpty() && readText (quote, strengthKey).isNotEmpty() && readText (quote, forceKey).isNotEmpty())
+            sectors[code] = { .force = readDouble (quote, forceKey), .strength = readDouble (quote, strengthKey) };
     }
     finish (std::move (sectors));
 }

@@ -37,7 +37,7 @@ CloudGroups::CloudGroups (const juce::String& user, Groups& localGroups, std::fu
 
 CloudGroups::~CloudGroups()
 {
-    zxg::unsubscribe (userId.toStdString());
+    cloudWatchLists::unsubscribe (userId.toStdString());
 }
 
 //==============================================================================
@@ -121,8 +121,8 @@ void CloudGroups::start()
                 (self.*function) (json);
         });
     };
-    zxg::subscribe (userId.toStdString(), guarded (&CloudGroups::pushArrived));
-    zxg::get (userId.toStdString(), guarded (&CloudGroups::listArrived));
+    cloudWatchLists::subscribe (userId.toStdString(), guarded (&CloudGroups::pushArrived));
+    cloudWatchLists::get (userId.toStdString(), guarded (&CloudGroups::listArrived));
 }
 
 void CloudGroups::lost()
@@ -132,7 +132,7 @@ void CloudGroups::lost()
     answerLost = answerLost || sending != 0;
     sending = 0;
     refusedAgain.cancel();
-    zxg::unsubscribe (userId.toStdString());
+    cloudWatchLists::unsubscribe (userId.toStdString());
     renewal.ended();
 }
 
@@ -319,7 +319,10 @@ bool CloudGroups::sendDeletion()
 {
     for (auto& entry : known)
         if (entry.name.isEmpty() && ! entry.refused)
-            return send (entry, {}, [&] (auto answer) { zxg::remove (userId.toStdString(), urlEncode (entry.there.name).toStdString(), answer); });
+            return send (entry, {}, [&] (auto answer)
+            {
+                cloudWatchLists::remove (userId.toStdString(), urlEncode (entry.there.name).toStdString(), answer);
+            });
     return false;
 }
 
@@ -348,7 +351,7 @@ bool CloudGroups::sendRename (Known& entry, const juce::String& newName)
 {
     return send (entry, { newName, entry.there.codes }, [&] (auto answer)
     {
-        zxg::rename (userId.toStdString(), urlEncode (newName).toStdString(), urlEncode (entry.there.name).toStdString(), answer);
+        cloudWatchLists::rename (userId.toStdString(), urlEncode (newName).toStdString(), urlEncode (entry.there.name).toStdString(), answer);
     });
 }
 
@@ -367,9 +370,9 @@ bool CloudGroups::sendCodes()
         {
             const auto user = userId.toStdString(), encoded = urlEncode (name).toStdString();
             if (isNew && group.codes.isEmpty())
-                zxg::add (user, encoded, answer);
+                cloudWatchLists::add (user, encoded, answer);
             else
-                zxg::replace (user, encoded, toStdStrings (group.codes), answer);
+                cloudWatchLists::replace (user, encoded, toStdStrings (group.codes), answer);
         });
     }
     return false;

@@ -32,7 +32,7 @@ selfStockIncome::selfStockIncome (const juce::String& code)
         return;
     info = findSecurity (code);
     if (getRestriction().isEmpty())
-        dvex::QZdata_getLiShiShouYiTongJi (code.toStdString(), toMessageThread (*this, []
+        dvex::getPastSignalResults (code.toStdString(), toMessageThread (*this, []
             (selfStockIncome& self, const std::string& json, const std::string&, dvex::getter_indicator)
         {
             self.answerArrived (json);

@@ -116,7 +116,7 @@ void applyForAssistance()
     const auto phone = askForPhoneNumber ([] { return ! CSunLoginClient::getInstance()->inUse(); });
     if (phone.isEmpty() || getHelp() == nullptr)
         return;
-    yckz::get (getAssistanceKey (phone).toStdString(), toMessageThread (*getHelp(), [phone]
+    remoteControl::get (getAssistanceKey (phone).toStdString(), toMessageThread (*getHelp(), [phone]
         (RemoteHelp& help, const std::string& json, const std::string&, dvex::getter_indicator status)
     {
         if (CSunLoginClient::getInstance()->inUse())

@@ -19,8 +19,8 @@
 
 namespace
 {
-using qzxg::TitleTech;
-using qzxg::ZiJinType;
+using sharePools::PastResultOrder;
+using sharePools::StrategyPool;
 using namespace boost::gregorian;
 
 constexpr int rowsPerPage = 15, rowsPerAnswer = 195, pagesPerAnswer = rowsPerAnswer / rowsPerPage;
@@ -31,13 +31,13 @@ const juce::Colour textColour { 0xff333333 }, quietColour { 0xff999999 }, ground
                    headerGround { 0xffededed }, accent { 0xff169dff }, action { 0xffff6600 };
 
 // What the server calls the conditions of a kind of funds: the first alone, the second alone, both.
-struct FundsPools { ZiJinType type; ConstantText name, firstCondition, first, second, both; };
-constexpr FundsPools fundsPools[] { { ZiJinType::executives, "高管资金", "高管连续增持", "连续增持", "集中增持", "连续+集中" },
-                                    { ZiJinType::seats, "龙虎资金", "短期高胜率席位最新买入", "短期", "中期", "短期+中期" },
-                                    { ZiJinType::mainForce, "主力资金", "主力火速增持", "火速增持", "主导增持", "火速+主导" } };
-constexpr ConstantText otherPools[] { "基本面-研报", "基本面-白马", "基本面-预期", "基本面-基础", "基本面-综合", "技术", "资金", "精选", "抢筹股票" };   // from ZiJinType::research on
+struct FundsPools { StrategyPool type; ConstantText name, firstCondition, first, second, both; };
+constexpr FundsPools fundsPools[] { { StrategyPool::executives, "高管资金", "高管连续增持", "连续增持", "集中增持", "连续+集中" },
+                                    { StrategyPool::seats, "龙虎资金", "短期高胜率席位最新买入", "短期", "中期", "短期+中期" },
+                                    { StrategyPool::mainForce, "主力资金", "主力火速增持", "火速增持", "主导增持", "火速+主导" } };
+constexpr ConstantText otherPools[] { "基本面-研报", "基本面-白马", "基本面-预期", "基本面-基础", "基本面-综合", "技术", "资金", "精选", "抢筹股票" };   // from research on
 
-juce::String nameOfPool (ZiJinType fundType)
+juce::String nameOfPool (StrategyPool fundType)
 {
     const auto place = static_cast<size_t> (fundType);
     return place < std::size (fundsPools)                          ? juce::String (fundsPools[place].name)
@@ -45,7 +45,7 @@ juce::String nameOfPool (ZiJinType fundType)
                                                                    : juce::String();
 }
 
-juce::String nameOfConditions (ZiJinType fundType, const juce::StringArray& conditions)
+juce::String nameOfConditions (StrategyPool fundType, const juce::StringArray& conditions)
 {
     if (const auto place = static_cast<size_t> (fundType); place < std::size (fundsPools))
     {
@@ -64,11 +64,11 @@ juce::String nameOfConditions (ZiJinType fundType, const juce::StringArray& cond
 // Which answer holds a page; both count from 1.
 constexpr int answerWith (int page) { return (page - 1) / pagesPerAnswer + 1; }
 
-TitleTech sortFieldFor (int columnId, int period)
+PastResultOrder sortFieldFor (int columnId, int period)
 {
-    constexpr TitleTech gains[] { TitleTech::gain20, TitleTech::gain10, TitleTech::gain3 },
-                        amplitudes[] { TitleTech::amplitude20, TitleTech::amplitude10, TitleTech::amplitude3 };
-    return columnId == gainColumn ? gains[period - 1] : columnId == amplitudeColumn ? amplitudes[period - 1] : TitleTech::pickTime;
+    constexpr PastResultOrder gains[] { PastResultOrder::gain20, PastResultOrder::gain10, PastResultOrder::gain3 },
+                              amplitudes[] { PastResultOrder::amplitude20, PastResultOrder::amplitude10, PastResultOrder::amplitude3 };
+    return columnId == gainColumn ? gains[period - 1] : columnId == amplitudeColumn ? amplitudes[period - 1] : PastResultOrder::pickTime;
 }
 
 class RecordLook : public LookAndFeel_S2
@@ -320,18 +320,19 @@ void CFormulaHistoryRecord::turnTo (int page)
         const auto encode = [] (const juce::String& text) { return urlEncode (text).toStdString(); };
         const auto& [indicator, kind, fundType, group, pools] = itsSource;
         if (indicator.isNotEmpty())
-            qzxg::QZdata_getLiShiZhanJi (encode (indicator), start, end, sort, forwards, std::move (callback), part, rowsPerAnswer);
+            sharePools::getPastResultsOfIndicator (encode (indicator), start, end, sort, forwards, std::move (callback), part, rowsPerAnswer);
         else if (kind == ListKind::oneKey)
-            yjsd::getHistoryResult (static_cast<yjsd::TypeGroup> (group), start, end, sort, forwards, std::move (callback), part, rowsPerAnswer);
+            oneKeyCombinations::getHistoryResult (static_cast<oneKeyCombinations::BuiltInCombination> (group), start, end, sort, forwards,
+                                                  std::move (callback), part, rowsPerAnswer);
         else if (kind == ListKind::northbound)
-            bxzj::getHistoryResult (start, end, sort, forwards, std::move (callback), part, rowsPerAnswer);
+            northboundFunds::getHistoryResult (start, end, sort, forwards, std::move (callback), part, rowsPerAnswer);
         else if (kind == ListKind::marginTrading)
-            lrcl::getHistoryResult (start, end, sort, forwards, std::move (callback), part, rowsPerAnswer);
-        else if (fundType == ZiJinType::contested)
-            qzxg::QZdata_get20Intersection (start, end, sort, forwards, std::move (callback), part, rowsPerAnswer);
+            marginTradingPool::getHistoryResult (start, end, sort, forwards, std::move (callback), part, rowsPerAnswer);
+        else if (fundType == StrategyPool::contested)
+            sharePools::getPastResultsOfContestedShares (start, end, sort, forwards, std::move (callback), part, rowsPerAnswer);
         else
-            qzxg::QZdata_get20CeLueXuanGu (fundType, encode (nameOfConditions (fundType, pools)), start, end, sort, forwards,
-                                           std::move (callback), part, rowsPerAnswer);
+            sharePools::getPastResultsOfStrategy (fundType, encode (nameOfConditions (fundType, pools)), start, end, sort, forwards,
+                                                  std::move (callback), part, rowsPerAnswer);
     });
 }
 
@@ -350,7 +351,7 @@ void CFormulaHistoryRecord::take (const juce::var& answer)
 
     const bool ofFunds = source.indicator.isEmpty() && source.kind != ListKind::oneKey
                          && source.kind != ListKind::northbound && source.kind != ListKind::marginTrading;
-    const bool withMinutes = ofFunds && (source.fundType == ZiJinType::seats || source.fundType == ZiJinType::contested);
+    const bool withMinutes = ofFunds && (source.fundType == StrategyPool::seats || source.fundType == StrategyPool::contested);
     wantsOthers = false;
     answerOnShow = answerWith (wantedPage);
     rows.clear();

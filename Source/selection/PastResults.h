@@ -20,7 +20,7 @@ struct PastResultsSource
 {
     juce::String      indicator {};
     ListKind          kind = ListKind::fundsRevealed;
-    qzxg::ZiJinType   fundType = qzxg::ZiJinType::contested;
+    sharePools::StrategyPool fundType = sharePools::StrategyPool::contested;
     int               group = 0;
     juce::StringArray pools {};
 };

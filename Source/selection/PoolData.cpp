@@ -14,33 +14,33 @@ namespace
 {
 std::string encode (const juce::String& text) { return urlEncode (text).toStdString(); }
 
-qzxg::ZiJinRequest makeFundsRequest (const PoolRequest& request)
+sharePools::StrategyPoolRequest makeFundsRequest (const PoolRequest& request)
 {
     return { .signal = encode (request.signal), .conditions = request.fundConditions, .overlays = encode (request.conditions.joinIntoString (",")) };
 }
 
-template <qzxg::ZiJinType type> void askStrategy (const PoolRequest& request, JsonCallback callback)
+template <sharePools::StrategyPool type> void askStrategy (const PoolRequest& request, JsonCallback callback)
 {
-    qzxg::QZdata_getCeLueXuanGu (type, makeFundsRequest (request), std::move (callback));
+    sharePools::getStrategyPool (type, makeFundsRequest (request), std::move (callback));
 }
 
-template <jgcc::PositionType type> void askHoldings (const PoolRequest& request, JsonCallback callback)
+template <institutionHoldings::PositionType type> void askHoldings (const PoolRequest& request, JsonCallback callback)
 {
-    jgcc::getResult (type, encode (request.signal), std::move (callback));
+    institutionHoldings::getResult (type, encode (request.signal), std::move (callback));
 }
 
 void askContested (const PoolRequest& request, JsonCallback callback)
 {
-    qzxg::QZdata_getIntersection (makeFundsRequest (request), std::move (callback), request.byFunds);
+    sharePools::getContestedShares (makeFundsRequest (request), std::move (callback), request.byFunds);
 }
 
 void askFeatureIndicator (const PoolRequest& request, JsonCallback callback)
 {
     constexpr int variant = 3;                           // the only one there is
     if (request.days < 0)
-        qzxg::QZdata_getszbXg (encode (request.signal), request.blocks, ! request.withST, std::move (callback));
+        sharePools::getSharesWithSignal (encode (request.signal), request.blocks, ! request.withST, std::move (callback));
     else
-        qzxg::QZdata_getszbXg10 (encode (request.signal), request.blocks, ! request.withST, request.days, std::move (callback), variant);
+        sharePools::getSharesWithNewSignal (encode (request.signal), request.blocks, ! request.withST, request.days, std::move (callback), variant);
 }
 
 void askOneKey (const PoolRequest& request, JsonCallback callback)
@@ -51,8 +51,8 @@ void askOneKey (const PoolRequest& request, JsonCallback callback)
         ranges.add (juce::String (block));
     for (const auto& signal : request.conditions)
         signals.add (urlEncode (signal));
-    yjsd::getResult (ranges.joinIntoString (",").toStdString(), signals.joinIntoString (",").toStdString(), ! request.withST,
-                     std::move (callback), first, count);
+    oneKeyCombinations::getResult (ranges.joinIntoString (",").toStdString(), signals.joinIntoString (",").toStdString(), ! request.withST,
+                                   std::move (callback), first, count);
 }
 
 struct PoolRow
@@ -63,8 +63,8 @@ struct PoolRow
     ConstantText timeFormat = "%Y-%m-%d %H:%M";
 };
 
-using Type = qzxg::ZiJinType;
-using Holder = jgcc::PositionType;
+using Type = sharePools::StrategyPool;
+using Holder = institutionHoldings::PositionType;
 
 constexpr ConstantText fundsNode = "ZiJinQiangChouUpdateFlag";
 
@@ -86,9 +86,9 @@ constexpr PoolRow table[]
     { Pool::oneKey, "yijiansandiao", askOneKey },
     { Pool::researchPages, "YanBaoCeLue", nullptr },
     { Pool::marginTrading, "LrclStockPool",
-      [] (const PoolRequest& request, JsonCallback callback) { lrcl::getResult (encode (request.signal), std::move (callback)); } },
+      [] (const PoolRequest& request, JsonCallback callback) { marginTradingPool::getResult (encode (request.signal), std::move (callback)); } },
     { Pool::northbound, "beixiang",
-      [] (const PoolRequest& request, JsonCallback callback) { bxzj::getYouXuan (encode (request.signal), std::move (callback)); } },
+      [] (const PoolRequest& request, JsonCallback callback) { northboundFunds::getPool (encode (request.signal), std::move (callback)); } },
     { Pool::publicFunds, "gongmu", askHoldings<Holder::publicFunds> },
     { Pool::privateFunds, "simu", askHoldings<Holder::privateFunds> },
     { Pool::qfii, "qfii", askHoldings<Holder::qfii> },
@@ -116,7 +116,7 @@ int64_t readDayAndMinute (const juce::var& answer)
 
 // The server has a service of its own for the northbound pool.
 JsonFeed& getNoticeFeed (Pool pool) { return pool == Pool::northbound ? northboundStampFeed() : poolStampFeed(); }
-auto getUpdateTimeRequest (Pool pool) { return pool == Pool::northbound ? bxzj::getUpdate : qzxg::get; }
+auto getUpdateTimeRequest (Pool pool) { return pool == Pool::northbound ? northboundFunds::getUpdate : sharePools::getUpdateTimes; }
 }
 
 // The server picks the shares of a pool anew on each trading day. When it did so last is asked for here and after each loss of the connection;

@@ -71,14 +71,14 @@ void RemoteRequests::followUser()
 
     if (getRemoteSessions().startAssistance)
     {
-        controls = std::make_unique<JsonFeed> ([key] (JsonFeed::Callback callback) { yckz::subscribe (key, std::move (callback)); },
-                                               [key] { yckz::unsubscribe (key); });
+        controls = std::make_unique<JsonFeed> ([key] (JsonFeed::Callback callback) { remoteControl::subscribe (key, std::move (callback)); },
+                                               [key] { remoteControl::unsubscribe (key); });
         controls->addCallback (later (&RemoteRequests::controlRequested));
     }
     if (getRemoteSessions().showDemonstration)
     {
-        demonstrations = std::make_unique<JsonFeed> ([key] (JsonFeed::Callback callback) { ycys::subscribe (key, std::move (callback)); },
-                                                     [key] { ycys::unsubscribe (key); });
+        demonstrations = std::make_unique<JsonFeed> ([key] (JsonFeed::Callback callback) { remoteDemo::subscribe (key, std::move (callback)); },
+                                                     [key] { remoteDemo::unsubscribe (key); });
         demonstrations->addCallback (later (&RemoteRequests::demonstrationRequested));
     }
 }

@@ -106,7 +106,7 @@ private:
         const auto key = getAssistanceKey().toStdString();
         if (key.empty())
             return;
-        ycys::get (key, toMessageThread (*this, [] (ServiceComponent& self, const std::string& json, const std::string&, dvex::getter_indicator)
+        remoteDemo::get (key, toMessageThread (*this, [] (ServiceComponent& self, const std::string& json, const std::string&, dvex::getter_indicator)
         {
             const auto answer = parseJson (json);
             const RoomLogin found { readText (answer, "room_id"), readText (answer, "user_id"), readText (answer, "token") };

@@ -119,11 +119,11 @@ void logNewFiles (const juce::var& state)
 }
 
 CCheckDownload::CCheckDownload()
-    : feed ([] (auto callback) { pzgx::subscribe (ProgramVersion.toStdString(), callback); },
-            [] { pzgx::unsubscribe (ProgramVersion.toStdString()); })
+    : feed ([] (auto callback) { dataFileUpdates::subscribe (ProgramVersion.toStdString(), callback); },
+            [] { dataFileUpdates::unsubscribe (ProgramVersion.toStdString()); })
 {
     feed.addCallback ([] (const std::string& json, const std::string&) { logNewFiles (parseNode (json).value); });
-    pzgx::get (ProgramVersion.toStdString(), toMessageThread (*this, [] (auto&, const std::string& json, auto&...)
+    dataFileUpdates::get (ProgramVersion.toStdString(), toMessageThread (*this, [] (auto&, const std::string& json, auto&...)
     {
         logNewFiles (readNested (parseJson (json), "data"));
     }));

@@ -155,8 +155,8 @@ void PushedNotices::follow()
 {
     feed = nullptr;
     const int type = messageCentreType (CUserMgr::getInstance()->getUserLevel());
-    feed = std::make_unique<JsonFeed> ([type] (JsonFeed::Callback callback) { xxzx::subscribe (type, std::move (callback)); },
-                                       [type] { xxzx::unsubscribe (type); });
+    feed = std::make_unique<JsonFeed> ([type] (JsonFeed::Callback callback) { messageCentre::subscribe (type, std::move (callback)); },
+                                       [type] { messageCentre::unsubscribe (type); });
     feed->addCallback ([this] (const std::string& json, const std::string&)
     {
         if (const auto push = parseNode (json); push.kind == NodePush::set)

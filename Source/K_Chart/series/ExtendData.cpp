@@ -76,7 +76,7 @@ void ExtendReader::request (const juce::String& newCode)
 //======================================================================================================================
 void CExtend_MTrading::ask()
 {
-    question.ask ([asked = code.toStdString()] (JsonCallback callback) { dvex::QZdata_getMTSSWithStock (asked, std::move (callback)); });
+    question.ask ([asked = code.toStdString()] (JsonCallback callback) { dvex::getMarginTrading (asked, std::move (callback)); });
 }
 
 void CExtend_MTrading::take (const juce::var& answer)
@@ -119,15 +119,17 @@ void CForecast_F10::take (const juce::var& answer)
     if (! answer.isObject())
         return changed.call();
 
+    // The exchange's names are abbreviated Chinese.
+    constexpr auto incomeKey = "zysr", profitKey = "jlr", annualReports = "nianbao", forecastList = "yuce";
     clear();
     const auto read = [&answer] (const char* list, auto store)
     {
         for (const auto& entry : readElements (answer, list))
             if (const auto year = readDay (entry, "sj"), published = readDay (entry, "dt"); year >= 0 && published >= 0)
-                store (year, published, Record { { readFigure (entry, "zysr"), readFigure (entry, "jlr") }, year });
+                store (year, published, Record { { readFigure (entry, incomeKey), readFigure (entry, profitKey) }, year });
     };
-    read ("nianbao", [this] (int64_t year, int64_t, const Record& record) { yearlyResults.emplace (year, record); });       // the newest comes first
-    read ("yuce", [this] (int64_t, int64_t published, const Record& record) { forecasts[published] = record; });
+    read (annualReports, [this] (int64_t year, int64_t, const Record& record) { yearlyResults.emplace (year, record); });       // the newest comes first
+    read (forecastList, [this] (int64_t, int64_t published, const Record& record) { forecasts[published] = record; });
     changed.call();
 }
 
@@ -194,8 +196,8 @@ CExtend_LDQK::~CExtend_LDQK() = default;
 
 void CExtend_LDQK::ask()
 {
-    history.ask ([asked = code.toStdString()] (JsonCallback callback) { ldqk::getHistoryResult (asked, std::move (callback)); });
-    newest.ask ([asked = code.toStdString()] (JsonCallback callback) { ldqk::getNewestResult (asked, std::move (callback)); });
+    history.ask ([asked = code.toStdString()] (JsonCallback callback) { fundRotation::getHistoryResult (asked, std::move (callback)); });
+    newest.ask ([asked = code.toStdString()] (JsonCallback callback) { fundRotation::getNewestResult (asked, std::move (callback)); });
 }
 
 void CExtend_LDQK::reload()
@@ -342,7 +344,7 @@ CExtend_Valuation::Levels CExtend_Valuation::getLevels (const Bars& bars) const
 void CExtend_Northbound::ask()
 {
     if (findSecurity (code).checkLuGuTong (stockConnect))
-        question.ask ([asked = code.toStdString()] (JsonCallback callback) { dvex::QZdata_getHodingVol (asked, std::move (callback)); });
+        question.ask ([asked = code.toStdString()] (JsonCallback callback) { dvex::getNorthboundHoldings (asked, std::move (callback)); });
     else
         question.forget();
 }

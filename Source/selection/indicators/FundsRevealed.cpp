@@ -12,7 +12,7 @@ constexpr int sidebarWidth = 26, conditionsHeight = 50;
 constexpr int upperHeight = 424, leastUpperHeight = 200;
 const auto pageTitle = "资金揭秘"_s, contestedTitle = "抢筹股票池"_s;
 
-struct FundsKind { const char *function, *amount; };     // in the order of qzxg::ZiJinType; the names are the server's own
+struct FundsKind { const char *function, *amount; };     // in the order of sharePools::StrategyPool; the names are the server's own
 constexpr FundsKind fundsKinds[] { { "gaoguan", "executiveFunds" }, { "longhu", "seatFouds" }, { "zhuli", "daDanFouds" } };
 }
 
@@ -52,10 +52,10 @@ CFundsRevealed::CFundsRevealed (const PanelContext& context)
         });
     lists[upper]->offerPastResults ([this]
     {
-        return PastResultsSource { .fundType = static_cast<qzxg::ZiJinType> (choice.kind),
+        return PastResultsSource { .fundType = static_cast<sharePools::StrategyPool> (choice.kind),
                                    .pools = CAppendCondition::getNames (choice.kind, choice.conditions[choice.kind]) };
     });
-    lists[lower]->offerPastResults ([] { return PastResultsSource { .fundType = qzxg::ZiJinType::contested }; });
+    lists[lower]->offerPastResults ([] { return PastResultsSource { .fundType = sharePools::StrategyPool::contested }; });
 
     for (int kind = 0; kind < kinds; ++kind)
     {
@@ -230,7 +230,8 @@ FundsTable CFundsRevealed::readTable (const PoolData& pool, const juce::Identifi
         const auto item = pool.getItem (code);
         const auto flag = [&item] (const char* key, FundsRecord::Buyer buyer) { return readInt (item, key) == 1 ? buyer : 0; };
         const int buyers = flag ("longhu", FundsRecord::seats) | flag ("zhuli", FundsRecord::mainForce) | flag ("gaoguan", FundsRecord::executives);
-        table[juce::String (code)] = { readDouble (item, amount), buyers, readInt (item, "msjcMb") > 0 || readInt (item, "msjcJx") > 0 };
+        const bool isInTargetPool = readInt (item, "msjcMb") > 0, isInChoicePool = readInt (item, "msjcJx") > 0;
+        table[juce::String (code)] = { readDouble (item, amount), buyers, isInTargetPool || isInChoicePool };
     }
     return table;
 }

@@ -26,7 +26,7 @@ public:
 
 private:
     enum { upper = 0, lower = 1 };                       // places of the lists
-    static constexpr int kinds = 3;                      // as qzxg::ZiJinType: 0 executives, 1 seats, 2 main force
+    static constexpr int kinds = 3;                      // as sharePools::StrategyPool: 0 executives, 1 seats, 2 main force
 
     // All that the user has chosen. The controls only show it.
     struct Choice

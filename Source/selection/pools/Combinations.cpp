@@ -101,11 +101,11 @@ void SelectStockGroupMgr::followUser()
     if (userId.isNotEmpty())
     {
         const auto user = userId.toStdString();
-        changes = std::make_unique<JsonFeed> ([user] (auto callback) { yjsd::subscribe (user, std::move (callback)); },
-                                              [user] { yjsd::unsubscribe (user); });
+        changes = std::make_unique<JsonFeed> ([user] (auto callback) { oneKeyCombinations::subscribe (user, std::move (callback)); },
+                                              [user] { oneKeyCombinations::unsubscribe (user); });
         changesCallback = changes->keepCallback ([this] (const std::string& json, const std::string&) { readPush (json); });
         renewedCallback = changes->renewed.keep ([this] { list.askAgain(); });
-        list.ask ([user] (JsonCallback callback) { yjsd::get (user, std::move (callback)); });
+        list.ask ([user] (JsonCallback callback) { oneKeyCombinations::get (user, std::move (callback)); });
     }
     changed.call();
 }
@@ -221,15 +221,15 @@ template <typename Apply> JsonCallback SelectStockGroupMgr::answerTo (Finished f
 
 void SelectStockGroupMgr::add (const juce::String& name, const SelectStockChoices& conditions, Finished finished)
 {
-    yjsd::add (userId.toStdString(), encode (name), encode (conditions.ranges.joinIntoString (",")),
-               encode (conditions.signals.joinIntoString (",")), conditions.includeST,
-               answerTo (std::move (finished), [name, conditions] (SelectStockGroupMgr& self, const juce::var& answer)
-               {
-                   const Selector_Group group { .key = readText (answer["data"], "key"), .name = name, .conditions = conditions };
-                   self.erase (group.key);
-                   self.own.push_back (group);
-                   return group.getEntryId();
-               }));
+    oneKeyCombinations::add (userId.toStdString(), encode (name), encode (conditions.ranges.joinIntoString (",")),
+                             encode (conditions.signals.joinIntoString (",")), conditions.includeST,
+                             answerTo (std::move (finished), [name, conditions] (SelectStockGroupMgr& self, const juce::var& answer)
+                             {
+                                 const Selector_Group group { .key = readText (answer["data"], "key"), .name = name, .conditions = conditions };
+                                 self.erase (group.key);
+                                 self.own.push_back (group);
+                                 return group.getEntryId();
+                             }));
 }
 
 void SelectStockGroupMgr::rename (const juce::String& key, const juce::String& newName, Finished finished)
@@ -238,20 +238,21 @@ void SelectStockGroupMgr::rename (const juce::String& key, const juce::String& n
     if (group == own.end())
         return finished ("没有这个组合"_s, {});
     const auto& conditions = group->conditions;
-    yjsd::rename (userId.toStdString(), key.toStdString(), encode (conditions.ranges.joinIntoString (",")),
-                  encode (conditions.signals.joinIntoString (",")), encode (newName), conditions.includeST,
-                  answerTo (std::move (finished), [key, newName] (SelectStockGroupMgr& self, const juce::var&)
-                  {
-                      for (auto& entry : self.own)
-                          if (entry.key == key)
-                              entry.name = newName;
-                      return juce::String();
-                  }));
+    oneKeyCombinations::rename (userId.toStdString(), key.toStdString(), encode (conditions.ranges.joinIntoString (",")),
+                                encode (conditions.signals.joinIntoString (",")), encode (newName), conditions.includeST,
+                                answerTo (std::move (finished), [key, newName] (SelectStockGroupMgr& self, const juce::var&)
+                                {
+                                    for (auto& entry : self.own)
+                                        if (entry.key == key)
+                                            entry.name = newName;
+                                    return juce::String();
+                                }));
 }
 
 void SelectStockGroupMgr::remove (const juce::String& key, Finished finished)
 {
-    yjsd::remove (userId.toStdString(), key.toStdString(), answerTo (std::move (finished), [key] (SelectStockGroupMgr& self, const juce::var&)
+    oneKeyCombinations::remove (userId.toStdString(), key.toStdString(), answerTo (std::move (finished), [key]
+        (SelectStockGroupMgr& self, const juce::var&)
     {
         self.erase (key);
         return juce::String();

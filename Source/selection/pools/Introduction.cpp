@@ -65,7 +65,7 @@ public:
     {
         question.ask ([token = CUserMgr::getInstance()->getToken().toStdString()] (JsonCallback callback)
         {
-            qzxg::QZdata_getTeachers (token, std::move (callback));
+            sharePools::QZdata_getTeachers (token, std::move (callback));
         });
     }
 

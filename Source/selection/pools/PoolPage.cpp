@@ -11,7 +11,7 @@
 namespace
 {
 using Conditions = PoolStyle::Conditions;
-using Past = qzxg::ZiJinType;
+using Past = sharePools::StrategyPool;
 
 constexpr PoolStyle styles[] =                           // the last four: strategy, has dates, names authors, past results
 {

@@ -18,7 +18,7 @@ struct PoolStyle
     ConstantText strategy = "";                          // which strategy the strip on top introduces; empty: no strip
     bool         hasDates = false;                       // its items have a day
     bool         namesAuthors = false;                   // the risk notice leads to the authors
-    std::optional<qzxg::ZiJinType> pastResults {};       // of a strategy: which past results its button shows; none: no button
+    std::optional<sharePools::StrategyPool> pastResults {}; // of a strategy: which past results its button shows; none: no button
 };
 
 const PoolStyle& findPoolStyle (Pool pool);

@@ -9,7 +9,7 @@ namespace
 {
 constexpr int stripHeight = 50, buttonWidth = 100, buttonHeight = 34, buttonGap = 10, radioGroup = 10000;
 
-struct TargetPool { int type, picture; Pool pool; };      // type: a qzxg::ZiJinType
+struct TargetPool { int type, picture; Pool pool; };      // type: a sharePools::StrategyPool
 constexpr TargetPool pools[] =
 {
     { 6, 119, Pool::basic }, { 4, 123, Pool::whiteHorse }, { 3, 122, Pool::research },

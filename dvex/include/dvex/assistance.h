@@ -10,6 +10,7 @@ void get (const std::string& key, JsonCallback callback);
 void subscribe (const std::string& key, JsonCallback callback);
 void unsubscribe (const std::string& key);
 }
+namespace remoteControl = yckz;
 
 namespace ycys
 {
@@ -17,6 +18,7 @@ void get (const std::string& key, JsonCallback callback);
 void subscribe (const std::string& key, JsonCallback callback);
 void unsubscribe (const std::string& key);
 }
+namespace remoteDemo = ycys;
 
 namespace dvex
 {

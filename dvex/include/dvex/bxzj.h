@@ -10,6 +10,7 @@ namespace bxzj
 {
 // The northbound choice. The signal is form-encoded; an empty one gives the whole pool.
 void getYouXuan (const std::string& signal, JsonCallback callback);
+inline constexpr auto getPool = getYouXuan;
 void getUpdate (JsonCallback callback);
 void subscribeUpdate (JsonCallback callback);
 void unsubscribeUpdate();
@@ -26,3 +27,4 @@ void getLine (bool shanghai, MarketCallback callback);
 void subscribeLine (bool shanghai, MarketCallback callback);
 void unsubscribeLine (bool shanghai);
 }
+namespace northboundFunds = bxzj;

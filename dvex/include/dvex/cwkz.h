@@ -10,3 +10,4 @@ void getHistory (JsonCallback callback);
 void subscribe (JsonCallback callback);                  // each push brings one kind of score, or the advice
 void unsubscribe();
 }
+namespace holdingAdvice = cwkz;

@@ -1,4 +1,5 @@
-// The market data library: the one source of market data and account services.
+// The market data library: the one source of market data and account services. Where a name is abbreviated Chinese, an English one stands
+// beside it for callers: `northboundFunds` is `bxzj`.
 #pragma once
 
 #include <dvex/lifecycle.h>

@@ -9,3 +9,4 @@ void getDynaWithBlockId (const std::string& blockId, const std::string& date, in
 void getStockDynaWithBlockId (const std::string& blockId, const std::string& date, int fieldId, JsonCallback callback,
                               unsigned first, unsigned count);                   // members of a sector; `first` counts from 1
 }
+namespace pastQuotes = hisdyna;

@@ -13,3 +13,4 @@ void getResult (PositionType type, const std::string& signal, JsonCallback callb
 void subscribeUpdate (JsonCallback callback);            // qzxg::get has the time of the last update
 void unsubscribeUpdate();
 }
+namespace institutionHoldings = jgcc;

@@ -12,3 +12,4 @@ void getNewestResult (const std::string& code, JsonCallback callback);
 void subscribeUpdate (JsonCallback callback);            // pushes /ldqk/zijin_bs when there are newer results
 void unsubscribeUpdate();
 }
+namespace fundRotation = ldqk;

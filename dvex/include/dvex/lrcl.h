@@ -16,3 +16,4 @@ void unsubscribeUpdate();
 void getHistoryResult (const std::string& start, const std::string& end,
                        qzxg::TitleTech sort, bool descending, JsonCallback callback, int page, int pageSize);
 }
+namespace marginTradingPool = lrcl;

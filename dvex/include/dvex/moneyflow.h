@@ -13,4 +13,7 @@ void QZdata_getFundFlow (const std::string& start, const std::string& end, SecTy
 // `memberBlock`: a sector of the list whose shares are ranked, by its code without the first two letters; or empty. `key`: a member of the rows.
 void QZdata_getMTSSRank (const std::string& listId, const std::string& memberBlock, const std::string& key, bool descending, JsonCallback callback);
 void QZdata_getGeGuJiHui (const std::string& key, bool ascending, JsonCallback callback);
+
+inline constexpr auto getMarginTradingRanking = QZdata_getMTSSRank;
+inline constexpr auto getNorthboundRanking    = QZdata_getGeGuJiHui;
 }

@@ -25,4 +25,7 @@ namespace dvex
 // Announcements and research papers, newest first, in pages counted from 1. No codes: of all securities.
 void QZdata_getGongGao (const std::vector<std::string>& codes, int page, CodesCallback callback, int pageSize);
 void QZdata_getYanBao  (const std::vector<std::string>& codes, int page, CodesCallback callback, int pageSize);
+
+inline constexpr auto getAnnouncements  = QZdata_getGongGao;
+inline constexpr auto getResearchPapers = QZdata_getYanBao;
 }

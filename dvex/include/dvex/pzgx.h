@@ -9,3 +9,4 @@ void get (const std::string& version, JsonCallback callback);
 void subscribe (const std::string& version, JsonCallback callback);
 void unsubscribe (const std::string& version);
 }
+namespace dataFileUpdates = pzgx;

@@ -12,4 +12,7 @@ void QZdata_getMedianPE (const std::string& blockShortCode, int count, JsonCallb
 void QZdata_getHodingVol (const std::string& code, JsonCallback callback);
 void QZdata_getMTSSWithStock (const std::string& code, JsonCallback callback);
 void QZdata_getForecastData (const std::string& code, JsonCallback callback);
+
+inline constexpr auto getNorthboundHoldings = QZdata_getHodingVol;
+inline constexpr auto getMarginTrading      = QZdata_getMTSSWithStock;
 }

@@ -8,3 +8,4 @@ namespace sso
 void subscribe (const std::string& userid, const std::string& deviceId, JsonCallback callback);
 void unsubscribe (const std::string& userid, const std::string& deviceId);
 }
+namespace otherSignIns = sso;

@@ -9,3 +9,4 @@ void get (JsonCallback callback);
 void subscribe (JsonCallback callback);
 void unsubscribe();
 }
+namespace companyNews = ssxw;

@@ -6,4 +6,5 @@
 namespace dvex
 {
 void QZdata_getLiShiShouYiTongJi (const std::string& code, JsonCallback callback);
+inline constexpr auto getPastSignalResults = QZdata_getLiShiShouYiTongJi;
 }

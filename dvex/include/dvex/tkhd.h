@@ -9,3 +9,4 @@ void get (const std::string& userid, JsonCallback callback);
 void subscribe (JsonCallback callback);
 void unsubscribe();
 }
+namespace userActivities = tkhd;

@@ -8,3 +8,4 @@ namespace xxzx
 void subscribe (int type, JsonCallback callback);
 void unsubscribe (int type);
 }
+namespace messageCentre = xxzx;

@@ -8,3 +8,4 @@ namespace yhqx
 void subscribe (const std::string& userid, JsonCallback callback);
 void unsubscribe (const std::string& userid);
 }
+namespace userRights = yhqx;

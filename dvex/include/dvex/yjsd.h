@@ -24,7 +24,9 @@ void rename (const std::string& userId, const std::string& key, const std::strin
 void getResult (const std::string& blockIds, const std::string& signals, bool excludeST, JsonCallback callback, unsigned first, unsigned count);
 
 enum class TypeGroup : int {};                           // built-in combinations, 0 to 5 in their order on the page
+using BuiltInCombination = TypeGroup;
 
 void getHistoryResult (TypeGroup group, const std::string& start, const std::string& end,
                        qzxg::TitleTech sort, bool descending, JsonCallback callback, int page, int pageSize);
 }
+namespace oneKeyCombinations = yjsd;

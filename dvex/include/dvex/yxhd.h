@@ -9,4 +9,10 @@ void QZdata_getDaoHang (const std::string& channel, JsonCallback callback);  // 
 void QZdata_getLunBoTu (const std::string& channel, JsonCallback callback);  // carousel
 void QZdata_getTuiChu  (const std::string& channel, JsonCallback callback);  // picture of the exit dialog
 void QZdata_getFuFei   (JsonCallback callback);                              // pages of the paid tiers
+
+inline constexpr auto getMenuBarLink      = QZdata_getDaoHang;
+inline constexpr auto getCarousel         = QZdata_getLunBoTu;
+inline constexpr auto getExitPicture      = QZdata_getTuiChu;
+inline constexpr auto getPagesOfPaidTiers = QZdata_getFuFei;
 }
+namespace marketing = yxhd;

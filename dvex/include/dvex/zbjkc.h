@@ -10,3 +10,4 @@ void subscribe (JsonCallback callback, const std::string& channel);
 void unsubscribe (const std::string& channel);
 void getCover (JsonCallback callback);                                           // address of the cover picture
 }
+namespace liveLessons = zbjkc;

@@ -13,3 +13,4 @@ void getList (JsonCallback callback);                    // sectors with shares 
 void subscribeUpdate (JsonCallback callback);            // changed sectors, each complete
 void unsubscribeUpdate();
 }
+namespace limitUpShares = ztzb;

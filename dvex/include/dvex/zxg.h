@@ -17,3 +17,4 @@ void remove  (const std::string& userId, const std::string& group, JsonCallback 
 void rename  (const std::string& userId, const std::string& newGroup, const std::string& oldGroup, JsonCallback callback);
 void replace (const std::string& userId, const std::string& group, const std::vector<std::string>& codes, JsonCallback callback);
 }
+namespace cloudWatchLists = zxg;
