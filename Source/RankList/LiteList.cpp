@@ -158,8 +158,8 @@ void CLiteQuotationComponent::showRowMenu (const juce::String& code)
     GroupMenus groups;
     if (recent)
     {
-        groups.addTo (menu, "加入自选"_s, firstAdd, { code }, true);
-        groups.addTo (menu, "删除自选"_s, firstRemove, { code }, false);
+        groups.addTo (menu, "加入自选"_s, firstAdd, { code }, GroupChange::add);
+        groups.addTo (menu, "删除自选"_s, firstRemove, { code }, GroupChange::remove);
         menu.addItem (companyData, "个股资料"_s);
     }
     else
@@ -168,7 +168,7 @@ void CLiteQuotationComponent::showRowMenu (const juce::String& code)
         menu.addItem (companyData, "个股资料"_s);
         if (lists.openBatchOperation)
             menu.addItem (batchOperation, "代码批量操作"_s);
-        groups.addTo (menu, "加入自选板块"_s, firstAdd, { code }, true);
+        groups.addTo (menu, "加入自选板块"_s, firstAdd, { code }, GroupChange::add);
         if (lists.manageGroups)
             menu.addItem (manageGroups, "管理自选组合"_s);
     }
@@ -180,7 +180,7 @@ void CLiteQuotationComponent::showRowMenu (const juce::String& code)
         return;
     selectStock (currentCode);                           // Delete and F10 mean the share on show, so it has the mark again
     if (id == removeStock)
-        changeGroupOf (*this, { code }, shown, false, groupIsFull, recent);
+        changeGroupOf (*this, { code }, shown, GroupChange::remove, groupIsFull, recent);
     else if (id == companyData)
         openStockF10 ({ .sender = getComponentName(), .params = { .code = code } });
     else if (id == batchOperation)
@@ -188,7 +188,7 @@ void CLiteQuotationComponent::showRowMenu (const juce::String& code)
     else if (id == manageGroups)
         lists.manageGroups();
     else if (const auto chosen = groups.find (id))
-        changeGroupOf (*this, { code }, chosen->group, chosen->add, groupIsFull, recent);
+        changeGroupOf (*this, { code }, chosen->group, chosen->change, groupIsFull, recent);
 }
 
 void CLiteQuotationComponent::showBackgroundMenu()

@@ -29,8 +29,8 @@ void CQuotationViewBase::addMenuItems (CBuryPopupMenu& menu, const juce::String&
     const auto& lists = getWatchLists();
     const auto& security = model->getSecurity (code.toStdString());
     groupMenus = {};
-    groupMenus.addTo (menu, "加入自选\u3000Insert"_s, firstAdd, getSelectedCodes(), true);
-    groupMenus.addTo (menu, "删除自选\u3000Delete"_s, firstRemove, getSelectedCodes(), false);
+    groupMenus.addTo (menu, "加入自选\u3000Insert"_s, firstAdd, getSelectedCodes(), GroupChange::add);
+    groupMenus.addTo (menu, "删除自选\u3000Delete"_s, firstRemove, getSelectedCodes(), GroupChange::remove);
     if (! security.isIndex())
         menu.addItem (profile, "个股资料\u3000F10"_s);
     menu.addItem (multiStock, "多股同列"_s);
@@ -62,7 +62,7 @@ bool CQuotationViewBase::handleMenuCommand (int id, const juce::String& code)
     const auto choice = groupMenus.find (id);
     if (! choice)
         return false;
-    if (choice->add && CUserMgr::getInstance()->isVisitor())
+    if (choice->change == GroupChange::add && CUserMgr::getInstance()->isVisitor())
         requestLoginDialog ("自选股"_s);
     else
         changeMyStock (choice->codes, choice->group, choice->add);
@@ -110,10 +110,10 @@ void CQuotationViewBase::openBatchOperation()
         updateVisibleRows();
 }
 
-void CQuotationViewBase::addToMyStock (const GroupName& group) { changeMyStock (getSelectedCodes(), group, true); }
-void CQuotationViewBase::removeFromMyStock (const GroupName& group) { changeMyStock (getSelectedCodes(), group, false); }
+void CQuotationViewBase::addToMyStock (const GroupName& group) { changeMyStock (getSelectedCodes(), group, GroupChange::add); }
+void CQuotationViewBase::removeFromMyStock (const GroupName& group) { changeMyStock (getSelectedCodes(), group, GroupChange::remove); }
 
-void CQuotationViewBase::changeMyStock (const juce::StringArray& codes, const GroupName& group, bool add)
+void CQuotationViewBase::changeMyStock (const juce::StringArray& codes, const GroupName& group, GroupChange change)
 {
     const SafePointer<CQuotationViewBase> alive (this);
     if (changeGroupOf (*this, codes, group, add, listsAreFull) == WatchListResult::done && alive != nullptr)

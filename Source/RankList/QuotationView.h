@@ -147,7 +147,7 @@ private:
     bool isStored (int row) const;                                               // with the security that stands there now
     void selectAgain();                                                          // the same securities, wherever they stand now
     void chooseRow (int row, bool scrollTo);
-    void changeMyStock (const juce::StringArray& codes, const GroupName& group, bool add);
+    void changeMyStock (const juce::StringArray& codes, const GroupName& group, GroupChange change);
     void updateWarmPrompt (int endRow);
 
     CTableController table { this };

@@ -97,7 +97,7 @@ private:
     void menuItemChosen (int id);
     void fillOverlayMenu (CBuryPopupMenu& menu) const;
     void chooseOverlay();
-    void changeGroup (const juce::StringArray& codes, const GroupName& group, bool add);
+    void changeGroup (const juce::StringArray& codes, const GroupName& group, GroupChange change);
     void openKLine (int period = -1);
 
     Min_Data data;

@@ -51,9 +51,9 @@ bool MinuteView::keyPressed (const juce::KeyPress& key)
     else if (key == KeyPress::returnKey || key == KeyPress::F5Key)
         openKLine();
     else if (key == KeyPress::insertKey && getWatchLists().addStocks)
-        changeGroup ({ getStockCode() }, GroupName (getMyStockGroupName()), true);
+        changeGroup ({ getStockCode() }, GroupName (getMyStockGroupName()), GroupChange::add);
     else if (key == KeyPress::deleteKey && getWatchLists().removeStocks)
-        changeGroup ({ getStockCode() }, GroupName (getMyStockGroupName()), false);
+        changeGroup ({ getStockCode() }, GroupName (getMyStockGroupName()), GroupChange::remove);
     else if (isLite)
         return false;
     else if (key == KeyPress::pageUpKey || key == KeyPress::pageDownKey)
@@ -231,13 +231,14 @@ void MinuteView::toggleBreakthrough()
 void MinuteView::toggleMyStock()
 {
     const GroupName group (getMyStockGroupName());
-    changeGroup ({ getStockCode() }, group, ! getWatchLists().isInGroup (getStockCode(), group));
+    const bool isMyStock = getWatchLists().isInGroup (getStockCode(), group);
+    changeGroup ({ getStockCode() }, group, isMyStock ? GroupChange::remove : GroupChange::add);
 }
 
-void MinuteView::changeGroup (const juce::StringArray& codes, const GroupName& group, bool add)
+void MinuteView::changeGroup (const juce::StringArray& codes, const GroupName& group, GroupChange change)
 {
     const juce::Component::SafePointer<MinuteView> self (this);
-    if (changeGroupOf (*this, codes, group, add) == WatchListResult::done && self != nullptr)
+    if (changeGroupOf (*this, codes, group, change) == WatchListResult::done && self != nullptr)
         refreshMyStock();
 }
 
@@ -303,8 +304,8 @@ void MinuteView::showContextMenu()
     groupMenus = {};
     if (const auto& watchLists = getWatchLists(); watchLists.addStocks && watchLists.removeStocks)
     {
-        groupMenus.addTo (menu, "加入自选"_s, firstAdd, { getStockCode() }, true);
-        groupMenus.addTo (menu, "删除自选"_s, firstRemove, { getStockCode() }, false);
+        groupMenus.addTo (menu, "加入自选"_s, firstAdd, { getStockCode() }, GroupChange::add);
+        groupMenus.addTo (menu, "删除自选"_s, firstRemove, { getStockCode() }, GroupChange::remove);
         menu.addSeparator();
     }
 
@@ -357,7 +358,7 @@ void MinuteView::menuItemChosen (int id)
     else if (id == companyData)
         openStockDetail (StockView::companyData);
     else if (const auto choice = groupMenus.find (id))
-        changeGroup (choice->codes, choice->group, choice->add);
+        changeGroup (choice->codes, choice->group, choice->change);
     else if (id >= firstOverlay && id <= firstOverlay + MainBlock::maxOverlays)
         pricePane.removeOverlay (id - firstOverlay);
 

@@ -212,7 +212,7 @@ void ChooseBlockPanel::apply()
 
     const auto result = CMyStockMgr::getInstance()->addStocks (codes, target);
     groupWasFull = result == WatchListResult::full;
-    reportGroupChange (*this, result, true, listsAreFull);
+    reportGroupChange (*this, result, GroupChange::add, listsAreFull);
 }
 
 // Deletions first, so that their names are free. Groups that swap their names go through a third one.

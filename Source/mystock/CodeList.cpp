@@ -39,7 +39,7 @@ bool CCodeList::isInGroup (int row) const { return CMyStockMgr::getInstance()->i
 WatchListResult CCodeList::report (WatchListResult result)
 {
     if (result != WatchListResult::done)                 // the list itself shows what has changed
-        reportGroupChange (*this, result, true, groupIsFull);
+        reportGroupChange (*this, result, GroupChange::add, groupIsFull);
     return result;
 }
 

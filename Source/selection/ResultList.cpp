@@ -286,7 +286,7 @@ void CSelectStockResult::saveToGroup()
         return;
     }
 
-    changeGroupOf (*this, codes, group, true);
+    changeGroupOf (*this, codes, group, GroupChange::add);
 }
 
 // The file holds the selection before the one on show, in the form that other programs of the user know.

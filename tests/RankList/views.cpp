@@ -493,23 +493,23 @@ TEST_F (Views, EveryRecentListHearsOfChanges)
 TEST_F (Views, WatchListGroupsForTheSelectedRows)
 {
     auto list = makePanel<CQuotationViewBase> (R"({"QuotationViewType":0})");
-    const auto countOffered = [&] (bool toRemove) { return getOfferedGroups (list->getSelectedCodes(), toRemove).size(); };
+    const auto countOffered = [&] (GroupChange change) { return getOfferedGroups (list->getSelectedCodes(), change).size(); };
     list->showRows ({ { "SH600000", {} }, { "SZ000001", {} } });
-    EXPECT_EQ (countOffered (false), 0u) << "no watch lists in this program";
+    EXPECT_EQ (countOffered (GroupChange::add), 0u) << "no watch lists in this program";
     EXPECT_FALSE (list->keyPressed (juce::KeyPress (juce::KeyPress::insertKey)));
 
     std::set<juce::String> members { "one SH600000", "two SH600000" };
     getWatchLists().getGroups = [] { return std::vector { GroupName ("one"), GroupName ("two") }; };
     getWatchLists().isInGroup = [&] (const juce::String& code, const GroupName& group) { return members.contains (group.text + " " + code); };
     list->selectStock ("SH600000");
-    EXPECT_EQ (countOffered (false), 0u);
-    EXPECT_EQ (countOffered (true), 2u);
+    EXPECT_EQ (countOffered (GroupChange::add), 0u);
+    EXPECT_EQ (countOffered (GroupChange::remove), 2u);
 
     juce::SparseSet<int> both;
     both.addRange ({ 0, 2 });
     list->getTable().getView().restoreSelection (both, 0);
-    EXPECT_EQ (countOffered (false), 2u);
-    EXPECT_EQ (countOffered (true), 2u);
+    EXPECT_EQ (countOffered (GroupChange::add), 2u);
+    EXPECT_EQ (countOffered (GroupChange::remove), 2u);
 
     juce::StringArray changes;
     getWatchLists().addStocks = [&] (const juce::StringArray& codes, auto&&)

@@ -91,22 +91,23 @@ void ChartMenus::chartButtonClicked (ChartButton button)
     else if (button == ChartButton::drawLines)
         chart.openDrawingTools();
     else if (button == ChartButton::myStock)
-        changeGroup ({ chart.getStockCode() }, GroupName (getMyStockGroupName()), ! chart.getTitle().isInMyStock());
+        changeGroup ({ chart.getStockCode() }, GroupName (getMyStockGroupName()),
+                     chart.getTitle().isInMyStock() ? GroupChange::remove : GroupChange::add);
 }
 
 void ChartMenus::indexChosen (const juce::String& code) { chart.setStockCode (code); }
 
-bool ChartMenus::changeGroup (const juce::StringArray& codes, const GroupName& group, bool add)
+bool ChartMenus::changeGroup (const juce::StringArray& codes, const GroupName& group, GroupChange change)
 {
     const juce::Component::SafePointer<QZ_KChart> alive (&chart);
-    const auto result = changeGroupOf (chart, codes, group, add);
+    const auto result = changeGroupOf (chart, codes, group, change);
     if (alive == nullptr)
         return true;
     if (result == WatchListResult::noGroup)
         return false;
     chart.getTitle().refreshMyStock();
-    if (add && result == WatchListResult::present)       // also says 已添加自选股 when the share was there before
-        reportGroupChange (chart, WatchListResult::done, add, groupIsFull);
+    if (change == GroupChange::add && result == WatchListResult::present)       // also says 已添加自选股 when the share was there before
+        reportGroupChange (chart, WatchListResult::done, change, groupIsFull);
     return true;
 }
 
@@ -124,8 +125,8 @@ void ChartMenus::build (CBuryPopupMenu& menu, bool onCandles)
     if (! menu.isEmpty())
         menu.addSeparator();
     groupMenus = {};
-    groupMenus.addTo (menu, "加入自选"_s, addToGroup, { chart.getStockCode() }, true);
-    groupMenus.addTo (menu, "删除自选"_s, removeFromGroup, { chart.getStockCode() }, false);
+    groupMenus.addTo (menu, "加入自选"_s, addToGroup, { chart.getStockCode() }, GroupChange::add);
+    groupMenus.addTo (menu, "删除自选"_s, removeFromGroup, { chart.getStockCode() }, GroupChange::remove);
 
     const auto addSubMenu = [&menu] (const juce::String& text, const auto& fill, int current, const juce::String& shortcut = {})
     {
@@ -200,7 +201,7 @@ void ChartMenus::choose (int id)
     else if (isIn (id, overlays))
         pricePane.removeOverlaySecurity (entry);
     else if (const auto choice = groupMenus.find (id))
-        changeGroup (choice->codes, choice->group, choice->add);
+        changeGroup (choice->codes, choice->group, choice->change);
     else
         indicatorMenu.choose (id);
 }

@@ -13,7 +13,7 @@ public:
     explicit ChartMenus (QZ_KChart& chart);
 
     void showAt (juce::Point<int> position);             // position: in the page. The menu is for the pane there
-    bool changeGroup (const juce::StringArray& codes, const GroupName& group, bool add);     // in the watch lists. False: they are not offered here
+    bool changeGroup (const juce::StringArray& codes, const GroupName& group, GroupChange change);     // in the watch lists. False: they are not offered here
 
     void fillButtonMenu (ChartButton button, CBuryPopupMenu& menu) override;
     void buttonMenuChosen (int menuId) override { choose (menuId); }

@@ -439,8 +439,10 @@ bool QZ_KChart::keyPressed (const juce::KeyPress& key)
         return false;
     if (key == juce::KeyPress::deleteKey && pricePane.keyPressed (key))
         return true;
-    if (key == juce::KeyPress::deleteKey || key == juce::KeyPress::insertKey)
-        return menus->changeGroup ({ getStockCode() }, GroupName (getMyStockGroupName()), key == juce::KeyPress::insertKey);
+    if (key == juce::KeyPress::insertKey)
+        return menus->changeGroup ({ getStockCode() }, GroupName (getMyStockGroupName()), GroupChange::add);
+    if (key == juce::KeyPress::deleteKey)
+        return menus->changeGroup ({ getStockCode() }, GroupName (getMyStockGroupName()), GroupChange::remove);
     if (key == juce::KeyPress::returnKey || code == juce::KeyPress::F5Key)
         return openSecurity(), true;
     if (code == juce::KeyPress::F10Key && isFull() && ! getData().getSecurity().isIndex())

@@ -5,31 +5,37 @@
 #include "widgets/Bubble.h"
 #include "widgets/Dialogs.h"
 
-void reportGroupChange (juce::Component& owner, WatchListResult result, bool add, const char* fullText)
+// Tells the user what came of adding shares to a watch-list group or removing them. If he has to sign in for it, the login opens.
+void reportGroupChange (juce::Component& owner, WatchListResult result, GroupChange change, const char* fullText)
 {
     if (result == WatchListResult::done)
-        showBubbleOver (owner, add ? "已添加自选股"_s : "已删除自选股"_s);
+        showBubbleOver (owner, change == GroupChange::add ? "已添加自选股"_s : "已删除自选股"_s);
     else if (result == WatchListResult::signInNeeded)
         requestLoginDialog ("自选股"_s);
     else if (result == WatchListResult::full)
         showQZMessageBox ("提示"_s, juce::String::fromUTF8 (fullText));
 }
 
+// Adds the shares to a watch-list group, or removes them, and tells the user what came of it. Without saysDone he is told of failures only,
+// as he sees the rest in the list.
 WatchListResult changeGroupOf (juce::Component& owner, const juce::StringArray& codes, const GroupName& group,
-                               bool add, const char* fullText, bool saysDone)
+                               GroupChange change, const char* fullText, bool saysDone)
 {
-    const auto& change = add ? getWatchLists().addStocks : getWatchLists().removeStocks;
-    if (! change || codes.isEmpty() || group.text.isEmpty())
+    const auto& changeStocks = change == GroupChange::add ? getWatchLists().addStocks : getWatchLists().removeStocks;
+    const bool isOffered = changeStocks != nullptr;
+    if (! isOffered || codes.isEmpty() || group.text.isEmpty())
         return WatchListResult::noGroup;
 
-    const juce::Component::SafePointer alive (&owner);
-    const auto result = change (codes, group);           // its listeners may close the panel
-    if (alive != nullptr && (saysDone || result != WatchListResult::done))
-        reportGroupChange (owner, result, add, fullText);
+    const juce::Component::SafePointer ownerPointer (&owner);
+    const auto result = changeStocks (codes, group);
+    const bool wasOwnerClosed = ownerPointer == nullptr;
+    if (! wasOwnerClosed && (saysDone || result != WatchListResult::done))
+        reportGroupChange (owner, result, change, fullText);
     return result;
 }
 
-std::vector<GroupName> getOfferedGroups (const juce::StringArray& codes, bool toRemove)
+// The groups from which the user can choose. A single share is offered those that it isn't in, or to remove it, those that it is in.
+std::vector<GroupName> getOfferedGroups (const juce::StringArray& codes, GroupChange change)
 {
     const auto& lists = getWatchLists();
     if (! lists.getGroups || ! lists.isInGroup)
@@ -37,21 +43,27 @@ std::vector<GroupName> getOfferedGroups (const juce::StringArray& codes, bool to
 
     auto groups = lists.getGroups();
     if (codes.size() == 1)
-        std::erase_if (groups, [&] (const GroupName& group) { return lists.isInGroup (codes[0], group) != toRemove; });
+    {
+        const bool shouldBeIn = change == GroupChange::remove;
+        std::erase_if (groups, [&] (const GroupName& group) { return lists.isInGroup (codes[0], group) != shouldBeIn; });
+    }
     return groups;
 }
 
-void GroupMenus::addTo (CBuryPopupMenu& menu, const juce::String& title, int firstId, const juce::StringArray& codes, bool add)
+// Adds a sub-menu with the groups to which the shares can be added, or from which they can be removed.
+void GroupMenus::addTo (CBuryPopupMenu& menu, const juce::String& title, int firstId, const juce::StringArray& codes, GroupChange change)
 {
-    CBuryPopupMenu groups;
-    groups.recordedText = "分组"_s;                      // names of groups are private
-    for (int id = firstId; const auto& group : getOfferedGroups (codes, ! add))
+    CBuryPopupMenu groupMenu;
+    groupMenu.recordedText = "分组"_s;                   // for usage records, as the user's own names of groups are private
+    int id = firstId;
+    for (const auto& group : getOfferedGroups (codes, change))
     {
-        groups.addItem (id, group.text);
-        choices.insert_or_assign (id++, Choice { group, add, codes });
+        groupMenu.addItem (id, group.text);
+        choices.insert_or_assign (id, Choice { group, change, codes });
+        ++id;
     }
-    if (! groups.isEmpty())
-        menu.addSubMenu (title, groups);
+    if (! groupMenu.isEmpty())
+        menu.addSubMenu (title, groupMenu);
 }
 
 std::optional<GroupMenus::Choice> GroupMenus::find (int id) const

@@ -14,25 +14,25 @@ inline constexpr const char* groupIsFull = "自选股组合最多可添加200只
 
 // Says what came of a change: that it is done, in a bubble over the owner; that the group is full; that the user must sign in.
 // The owner may be gone afterwards.
-void reportGroupChange (juce::Component& owner, WatchListResult result, bool add, const char* fullText);
+void reportGroupChange (juce::Component& owner, WatchListResult result, GroupChange change, const char* fullText);
 
 // Changes the group and reports it; without saysDone only what went wrong. Returns noGroup also where watch lists aren't offered.
 // The owner may be gone afterwards.
 WatchListResult changeGroupOf (juce::Component& owner, const juce::StringArray& codes, const GroupName& group,
-                               bool add, const char* fullText = groupIsFull, bool saysDone = true);
+                               GroupChange change, const char* fullText = groupIsFull, bool saysDone = true);
 
 // Menus with the groups that codes can be added to or removed from. For a single code, each group is in only one of the two.
 class GroupMenus
 {
 public:
-    struct Choice { GroupName group; bool add; juce::StringArray codes; };      // codes: those the menu was opened for, whatever is marked by now
+    struct Choice { GroupName group; GroupChange change; juce::StringArray codes; };     // codes: those for which the menu was opened
 
     // Nothing is added where there is no group to choose. Ids count on from the first one.
-    void addTo (CBuryPopupMenu& menu, const juce::String& title, int firstId, const juce::StringArray& codes, bool add);
+    void addTo (CBuryPopupMenu& menu, const juce::String& title, int firstId, const juce::StringArray& codes, GroupChange change);
     std::optional<Choice> find (int id) const;           // none: an item of another menu
 
 private:
     std::map<int, Choice> choices;
 };
 
-std::vector<GroupName> getOfferedGroups (const juce::StringArray& codes, bool toRemove);
+std::vector<GroupName> getOfferedGroups (const juce::StringArray& codes, GroupChange change);

@@ -13,7 +13,7 @@ WatchLists& getWatchLists()
 
 namespace
 {
-// Deleted or renamed, perhaps on another device, or the former user's.
+// The group was deleted or renamed, perhaps on another device, or it was the former user's.
 bool isGone (const juce::String& name)
 {
     const auto& getGroups = getWatchLists().getGroups;
@@ -21,14 +21,21 @@ bool isGone (const juce::String& name)
 }
 }
 
+// The present name of a group that may have been renamed, even several times, since the user left the page that shows it.
 juce::String getPresentName (juce::String group)
 {
     const auto& newNames = getWatchLists().newNames;
-    for (auto renamed = newNames.find (group); renamed != newNames.end() && isGone (group); renamed = newNames.find (group))
-        group = renamed->second;
+    while (isGone (group))                               // else a group has that name now, which is the one to show
+    {
+        const auto newName = newNames.find (group);
+        if (newName == newNames.end())
+            break;
+        group = newName->second;
+    }
     return group;
 }
 
+// Begins with the user's default group. From then on, it follows when the user renames or deletes the group on show.
 ShownGroup::ShownGroup (std::unique_ptr<CTabBarComponent>& panelTabBar) : tabBar (panelTabBar), name (getMyStockGroupName())
 {
     changes = getWatchLists().changed.keep ([this] (WatchListChange change, const GroupName& group, const GroupName& previousName)
@@ -38,15 +45,18 @@ ShownGroup::ShownGroup (std::unique_ptr<CTabBarComponent>& panelTabBar) : tabBar
     });
 }
 
+// Shows the group that was on show when the user left the page, unless it has been deleted since.
 void ShownGroup::restore (const juce::String& group)
 {
     if (group.isEmpty())
         return;
     rename (getPresentName (group));
-    onLoginChanged();                                    // it may be gone since
+    replaceIfGone();
 }
 
-void ShownGroup::onLoginChanged()
+void ShownGroup::onLoginChanged() { replaceIfGone(); }
+
+void ShownGroup::replaceIfGone()
 {
     if (isGone (name))
         rename (getMyStockGroupName());
@@ -61,38 +71,57 @@ void ShownGroup::rename (const juce::String& newName)
 
 namespace
 {
+// The code that stands so many places after this one, or before it if the step is negative. The list goes round in a circle.
 juce::String getNeighbour (const juce::StringArray& codes, const juce::String& code, int step)
 {
     const int place = codes.indexOf (code), count = codes.size();
-    return place < 0 || count < 2 ? juce::String() : codes[((place + step) % count + count) % count];
+    if (place < 0 || count < 2)
+        return {};
+    const int steps = step % count;                      // between -count and count
+    return codes[(place + steps + count) % count];
+}
+
+bool isInWatchList (const ComponentParams& shown)
+{
+    return shown.typeLinkage == ComponentParams::watchListGroup && getWatchLists().getGroupStocks != nullptr && ! isGone (shown.sourceLinkage);
+}
+
+// If the user has removed the security from the group meanwhile, he goes on from where it stood.
+juce::String getNeighbourInWatchList (const ComponentParams& shown, int step)
+{
+    const auto group = getWatchLists().getGroupStocks (GroupName (shown.sourceLinkage));
+    if (group.contains (shown.code))
+        return getNeighbour (group, shown.code, step);
+
+    auto formerGroup = shown.stockList;                  // what else has gone since is no neighbour
+    formerGroup.strings.removeIf ([&] (const juce::String& code) { return code != shown.code && ! group.contains (code); });
+    return getNeighbour (formerGroup, shown.code, step);
+}
+
+// In the order in which the exchange lists all securities.
+juce::String getNeighbourAtExchange (const juce::String& code, int step)
+{
+    v1::ObjInfo neighbour;
+    if (! v1::QZdata_GetGoodsinfo (neighbour, code.toStdString(), step))
+        return {};
+    const juce::String neighbourCode (neighbour.code);
+    return neighbourCode != code ? neighbourCode : juce::String();
 }
 }
 
+// Page Up (-1) and Page Down (+1) lead to the neighbour of the security on show, in the list in which it was chosen. Empty: it has none.
 juce::String getNeighbourStock (const ComponentParams& shown, int step)
 {
     if (shown.code.isEmpty() || step == 0)
         return {};
-
-    if (const auto& getGroupStocks = getWatchLists().getGroupStocks;
-        shown.typeLinkage == ComponentParams::watchListGroup && getGroupStocks && ! isGone (shown.sourceLinkage))
-    {
-        const auto group = getGroupStocks (GroupName (shown.sourceLinkage));
-        if (group.contains (shown.code))
-            return getNeighbour (group, shown.code, step);
-
-        auto former = shown.stockList;                   // the security was taken out: go on from where it stood
-        former.strings.removeIf ([&] (const juce::String& code) { return code != shown.code && ! group.contains (code); });
-        return getNeighbour (former, shown.code, step);
-    }
+    if (isInWatchList (shown))
+        return getNeighbourInWatchList (shown, step);
     if (shown.stockList.contains (shown.code))
         return getNeighbour (shown.stockList, shown.code, step);
-
-    v1::ObjInfo info;
-    const bool found = v1::QZdata_GetGoodsinfo (info, shown.code.toStdString(), step);
-    const auto code = found ? juce::String (info.code) : juce::String();
-    return code == shown.code ? juce::String() : code;
+    return getNeighbourAtExchange (shown.code, step);
 }
 
+// The menu of all watch-list groups at a tab. The group whose name the tab shows is ticked.
 void showGroupMenu (juce::Component& owner, const TabEvent& tab, std::function<void (const juce::String& group)> onChosen)
 {
     juce::StringArray groups;
@@ -102,11 +131,11 @@ void showGroupMenu (juce::Component& owner, const TabEvent& tab, std::function<v
     if (groups.isEmpty() || tab.index < 0)
         return;
 
-    const auto shown = std::max (0, groups.indexOf (tab.text));
+    const int tickedGroup = std::max (0, groups.indexOf (tab.text));
     CBuryPopupMenu menu (&owner);
-    menu.recordedText = "分组"_s;
+    menu.recordedText = "分组"_s;                        // for usage records, as the user's own names of groups are private
     for (int i = 0; i < groups.size(); ++i)
-        menu.addItem (i + 1, groups[i], true, i == shown);
+        menu.addItem (i + 1, groups[i], true, i == tickedGroup);
 
     const bool isBelowContent = tab.bar.position == 2;
     const auto options = juce::PopupMenu::Options()
@@ -119,7 +148,8 @@ void showGroupMenu (juce::Component& owner, const TabEvent& tab, std::function<v
                              .withMinimumWidth (100);
     menu.showAsync (options, owner, [groups, onChosen] (juce::Component&, int id)
     {
-        if (id > 0 && ! isGone (groups[id - 1]))
+        const bool isChosen = id > 0;                    // 0: the menu was closed
+        if (isChosen && ! isGone (groups[id - 1]))
             onChosen (groups[id - 1]);
     });
 }

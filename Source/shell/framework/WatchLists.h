@@ -19,7 +19,8 @@ struct GroupName
 };
 
 enum class WatchListResult { done = 0, noGroup = 1, present = 2, signInNeeded = 3, notAllowed = 4, full = 5, emptyName = 6, reservedName = 8 };
-enum class WatchListChange { created = 0, deleted = 1, changed = 2 };            // changed: codes or name
+enum class WatchListChange { created = 0, deleted = 1, changed = 2 };            // what became of a group; changed: codes or name
+enum class GroupChange { add, remove };                                          // what is to be done with shares and a group
 
 struct ChosenStock
 {
@@ -67,6 +68,7 @@ public:
     void onLoginChanged();
 
 private:
+    void replaceIfGone();
     void rename (const juce::String& newName);
 
     std::unique_ptr<CTabBarComponent>& tabBar;                                   // of the panel, which may get it later
