@@ -7,16 +7,17 @@ JUCE_IMPLEMENT_SINGLETON (CComponentMgr)
 
 CComponentMgr::~CComponentMgr() { clearSingletonInstance(); }
 
+// From now on, commands to this name reach the panel. A former panel of the same name gets no more.
 void CComponentMgr::registerComponent (const juce::String& name, BaseComponent& component)
 {
     auto& entry = components[name];
-
-    // A panel that is replaced by one of the same name lives on, out of sight, until that one is made.
-    if (entry != nullptr && entry->isShowing())
+    const bool isInUse = entry != nullptr && entry->isShowing();                 // else the new panel takes its place on the page
+    if (isInUse)
         getLogger().warn ("Two panels are named {}, the first gets no more commands", name.toStdString());
     entry = &component;
 }
 
+// The panel is about to end. If a later one has taken over its name, that one keeps it.
 void CComponentMgr::unregisterComponent (const juce::String& name, const BaseComponent& component)
 {
     const auto entry = components.find (name);
@@ -36,6 +37,7 @@ void CComponentMgr::forgetPage (const juce::Component& page)
     std::erase_if (waiting, [&] (const auto& posted) { return page.isParentOf (posted.receiver.get()); });
 }
 
+// Sends the command to the panel that it names. False: there is none of that name.
 bool CComponentMgr::postToComponent (const ComponentCommand& command)
 {
     auto* receiver = find (command.getTarget());
@@ -44,6 +46,7 @@ bool CComponentMgr::postToComponent (const ComponentCommand& command)
     return receiver != nullptr;
 }
 
+// Sends the command to all panels that follow its sender. False: none does.
 bool CComponentMgr::broadcast (const ComponentCommand& command)
 {
     const auto number = command.getFunctionNo();
@@ -59,6 +62,7 @@ bool CComponentMgr::broadcast (const ComponentCommand& command)
     return posted;
 }
 
+// Sends the command to the web pages in all panels, and to the one in the web dialog.
 void CComponentMgr::postToWebBrowsers (const ComponentCommand& command)
 {
     for (const auto& [name, component] : components)
@@ -70,28 +74,33 @@ void CComponentMgr::postToWebBrowsers (const ComponentCommand& command)
 }
 
 //======================================================================================================================
+// Delivers the command later, on a turn of the message loop of its own. Commands keep their order.
 void CComponentMgr::post (BaseComponent& receiver, const ComponentCommand& command)
 {
     waiting.push_back ({ ++lastNumber, &receiver, command.toJson() });
     juce::MessageManager::callAsync ([number = lastNumber]
     {
         auto* hub = getInstance();
-        if (hub != nullptr && ! hub->waiting.empty() && hub->waiting.front().number <= number)
-            hub->deliverNext();                          // else the command was delivered before its turn
+        if (hub == nullptr || hub->waiting.empty())
+            return;
+        const bool wasDeliveredAlready = hub->waiting.front().number > number;   // by deliverNow
+        if (! wasDeliveredAlready)
+            hub->deliverNext();
     });
 }
 
 void CComponentMgr::deliverNext()
 {
-    const auto next = std::move (waiting.front());       // its receiver may post, or wait for a dialog
-    waiting.pop_front();
+    const auto next = std::move (waiting.front());
+    waiting.pop_front();                                 // first, as the receiver may post commands itself, or wait for a dialog
     if (next.receiver != nullptr)
         next.receiver->handleMessage (CallsMessage (next.json));
 }
 
+// Delivers at once what waits, and what that leads to.
 void CComponentMgr::deliverNow()
 {
-    constexpr int most = 100;                            // two panels that answer each other for ever must not hold up the program
-    for (int i = 0; i < most && ! waiting.empty(); ++i)
+    constexpr int mostCommands = 100;                    // two panels that answer each other for ever must not hold up the program
+    for (int i = 0; i < mostCommands && ! waiting.empty(); ++i)
         deliverNext();
 }

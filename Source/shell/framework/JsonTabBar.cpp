@@ -113,10 +113,11 @@ private:
 TabBarControl::TabBarControl (const juce::String& name) : juce::Component (name) {}
 TabBarControl::~TabBarControl() = default;
 
+// Adds the entries that the page file describes: plain ones, those with an arrow, and in upright bars groups with a heading.
 void TabBarControl::setConfig (const juce::var& description)
 {
     edge = static_cast<Edge> (readInt (description, "position"));
-    style = readInt (description, "style");
+    isNarrow = readInt (description, "style") != 0;
     current = readText (description, "current");
     const bool upright = edge == Edge::left || edge == Edge::right;
 
@@ -132,7 +133,8 @@ void TabBarControl::setConfig (const juce::var& description)
             entries.push_back (std::make_unique<GroupItem> (text, fontStyle, childEntries));
         else
             entries.push_back (std::make_unique<EntryButton> (text, id, fontStyle));
-        heights.push_back (entries.back()->getHeight() > 0 ? entries.back()->getHeight() : barHeight);
+        const int ownHeight = entries.back()->getHeight();                       // only groups have one
+        heights.push_back (ownHeight > 0 ? ownHeight : barHeight);
         addAndMakeVisible (*entries.back());
     }
     resized();
@@ -143,7 +145,7 @@ void TabBarControl::paint (juce::Graphics& g) { g.fillAll (getSkinColour (skin::
 void TabBarControl::resized()
 {
     auto area = getLocalBounds();
-    const auto columnWidth = style != 0 ? narrowColumn : wideColumn;
+    const auto columnWidth = isNarrow ? narrowColumn : wideColumn;
 
     if (edge == Edge::top || edge == Edge::bottom)
     {

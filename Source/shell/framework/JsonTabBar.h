@@ -24,7 +24,7 @@ private:
     enum class Edge { top = 0, bottom, left, right };
 
     Edge edge = Edge::top;
-    int style = 0;                                                               // upright bars: 0 wide, else narrow
+    bool isNarrow = false;                                                       // counts for upright bars
     juce::String current;
     std::vector<std::unique_ptr<juce::Component>> entries;
     std::vector<int> heights;                                                    // of the entries in upright bars

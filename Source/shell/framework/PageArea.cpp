@@ -14,6 +14,7 @@ PageArea::PageArea() : content (std::make_unique<BaseContent>())
     addAndMakeVisible (*content);
 }
 
+// Shows the page that the file describes. False: the file can't be read, which a notice says in place of the page.
 bool PageArea::showPage (const PageFile& page)
 {
     const auto file = platform::fileInRunFolder (PageFolder).getChildFile (page.name);
@@ -24,11 +25,7 @@ bool PageArea::showPage (const PageFile& page)
     if (! layout.isObject())
     {
         getLogger().error ("<load_page>::{}: {}", page.name.toStdString(), file.existsAsFile() ? "no page" : "no such file");
-        auto notice = std::make_unique<emptyData_Component>();
-        notice->text = "页面加载失败"_s + " " + page.name;
-        failure = std::move (notice);
-        addAndMakeVisible (*failure);
-        resized();
+        showFailure (page.name);
         return false;
     }
 
@@ -43,16 +40,25 @@ bool PageArea::showPage (const PageFile& page)
     return true;
 }
 
+void PageArea::showFailure (const juce::String& pageName)
+{
+    auto notice = std::make_unique<emptyData_Component>();
+    notice->text = "页面加载失败"_s + " " + pageName;
+    failure = std::move (notice);
+    addAndMakeVisible (*failure);
+    resized();
+}
+
 bool PageArea::hasFailed() const
 {
     const auto* panel = content->findActiveComponent();
     return failure != nullptr || (panel != nullptr && panel->hasFailed());
 }
 
+// Puts a new page in place of the old one. The old page's own code may have asked for this, so it is deleted on the next turn only. No command
+// reaches it any more: it could open a view, whose panels would take over the names of those of the new page.
 void PageArea::replaceContent (std::unique_ptr<BaseContent> newContent)
 {
-    // The old page's own code may have asked for this: it is out of sight at once, and deleted on the next turn. Until then, a command
-    // could still make it open a view, whose panels would take the names of those of the new page.
     CComponentMgr::getInstance()->forgetPage (*content);
     removeChildComponent (content.get());
     destroyLater (std::move (content));

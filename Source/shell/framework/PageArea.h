@@ -27,6 +27,7 @@ public:
     void resized() override;
 
 private:
+    void showFailure (const juce::String& pageName);
     void replaceContent (std::unique_ptr<BaseContent> newContent);
 
     std::unique_ptr<BaseContent> content;

@@ -61,8 +61,8 @@ void postShowFormulaCommand (const juce::String& formulaName)
 
 void requestLoginDialog (const juce::String& source)
 {
-    if (isUserLeaving())
-        return;                                          // asked by code that still runs for the former user
+    if (isUserLeaving())                                 // the request comes from code that still runs for the former user
+        return;
     post (toMainContent (HubCommand::logIn)
               .set ("BackToHome", false)
               .set ("DirectlyLogin", false)
@@ -74,6 +74,7 @@ void showPermissionPage (int level)
     post (toMainContent (HubCommand::showPermissionPage).set ("Level", level));
 }
 
+// Switches the page of a security, which is on show, to another view. With a code, it also changes to that security.
 void openStockDetail (StockView view, const juce::String& code, const juce::var& extend)
 {
     auto command = ComponentCommand (HubCommand::switchStockPage).to ("StockDetail").set ("DetailType", static_cast<int> (view));
@@ -84,12 +85,14 @@ void openStockDetail (StockView view, const juce::String& code, const juce::var&
     post (command);
 }
 
+// Opens the page of a security. One that was chosen in the watch list brings its whole group along: should the user remove the security
+// from the group, Page Down still leads to the next one.
 void openStockDetailPage (const StockPageRequest& request, const juce::var& extend)
 {
     auto params = request.params;
-    if (const auto& getGroupStocks = getWatchLists().getGroupStocks;
-        params.typeLinkage == ComponentParams::watchListGroup && params.stockList.isEmpty() && getGroupStocks)
-        params.stockList = getGroupStocks (GroupName (params.sourceLinkage));    // keeps the place of a security that is taken out later
+    const auto& getGroupStocks = getWatchLists().getGroupStocks;
+    if (params.typeLinkage == ComponentParams::watchListGroup && params.stockList.isEmpty() && getGroupStocks != nullptr)
+        params.stockList = getGroupStocks (GroupName (params.sourceLinkage));
     postOpenPageCommand ({ .sender = request.sender, .page = "stock_detail.json", .params = params,
                            .extend = extend, .openSource = request.openSource });
 }
@@ -102,9 +105,10 @@ void openStockMinute (const StockPageRequest& request, const juce::String& formu
     openStockDetailPage (request, extend);
 }
 
+// Opens the page of a security on its K-line chart. Of extend, the chart reads its period and formula, for instance.
 void openStockKLine (const StockPageRequest& request, const juce::var& extend)
 {
-    const auto merged = makeDetailType (StockView::kLine);
+    const auto merged = makeDetailType (StockView::kLine);                       // whatever view extend names
     if (auto* given = extend.getDynamicObject())
         for (const auto& [key, value] : given->getProperties())
             if (key != juce::Identifier ("DetailType"))
@@ -117,10 +121,11 @@ void openStockTickDetail (const StockPageRequest& request) { openStockDetailPage
 void openStockPriceDetail (const StockPageRequest& request) { openStockDetailPage (request, makeDetailType (StockView::priceVolume)); }
 void openStockDetailType5 (const StockPageRequest& request) { openStockDetailPage (request, makeDetailType (StockView::multiPeriod)); }
 
+// Opens the page of the watch lists, on the group that the request names.
 void openMyStockPage (const StockPageRequest& request)
 {
     auto params = request.params;
-    params.stockList.clear();
+    params.stockList.clear();                            // the page looks up itself what the group holds now
     postOpenPageCommand ({ .sender = request.sender, .page = "mystock.json", .params = params, .openSource = request.openSource });
 }
 
@@ -134,6 +139,7 @@ void openSelectorZbjPage (const juce::String& sender)
     postOpenPageCommand ({ .sender = sender, .page = "selector_zbj.json", .params = { .code = DefaultStockCode } });
 }
 
+// What a K-line chart is to open with. A period of -1 and an empty formula leave the chart's own.
 juce::var makeKChartParams (int period, const juce::String& formula)
 {
     juce::NamedValueSet params;

@@ -8,6 +8,7 @@ juce::String pageTitleOf (const juce::String& page)
     return entry != nullptr ? juce::String (entry->title) : juce::String();
 }
 
+// Page files with the same title share one page tab.
 juce::StringArray filesWithSameTitle (const juce::String& file)
 {
     const auto title = pageTitleOf (file);
