@@ -205,7 +205,6 @@ void MainContentComponent::paint (juce::Graphics& g) { g.fillAll (findColour (sk
 
 void MainContentComponent::minimisationStateChanged (bool isNowMinimised) 
 {
-    pages.getContent().minimisationStateChanged (isNowMinimised);
     statusBar.pauseRollingNews (isNowMinimised);
 }
 

@@ -1,15 +1,17 @@
-// A panel of several lists speaks for them: the linked panels know its name only.
+// For panels that hold several lists: the linked panels know the name of the panel only, not those of its lists.
 #pragma once
 
 #include "RankList/QuotationView.h"
 #include "shell/framework/PageCommands.h"
 
-// onChosen marks the list as the one in use, before the linked panels are told.
-inline void speakFor (const BaseComponent& panel, CQuotationViewBase& list, std::function<void()> onChosen)
+// Whatever the user selects in the list is shown by the panels that are linked to the panel around it. Before they are told, onSelected
+// can mark the list as the one in use.
+inline void sendSelectionInNameOf (const BaseComponent& panel, CQuotationViewBase& list, std::function<void()> onSelected = {})
 {
-    list.rowSelectedHook = [&panel, onChosen = std::move (onChosen)] (const juce::String& code, const juce::String& blockId)
+    list.rowSelectedHook = [&panel, onSelected = std::move (onSelected)] (const juce::String& code, const juce::String& blockId)
     {
-        onChosen();
+        if (onSelected)
+            onSelected();
         postOpenStockCommand ({ .sender = panel.getComponentName(), .code = code, .blockPath = blockId });
     };
 }

@@ -32,7 +32,7 @@ void MultiStockComponent::applyLayoutParams (const juce::var& settings)
     cellCount = juce::jlimit (1, 16, static_cast<int> (settings.getProperty ("componentCount", 4)));
     periodId = settings["componentName"] == "MinuteView" ? minuteChartId : dayBarsId;
 
-    if (const auto kept = callback ? callback() : juce::var(); kept["Cells"].isArray())
+    if (const auto kept = getStateToRestore(); kept["Cells"].isArray())
     {
         formerState = kept;
         cellCount = juce::jlimit (1, 16, kept["Cells"].size());
@@ -75,7 +75,7 @@ void MultiStockComponent::rebuildCells()
         auto& chart = cells[i].chart = std::make_unique<InnerPanel> (*this);
         chart->followsCommands = false;
         if (chart->show ({ .componentName = (period == minuteChart ? "MinuteView_cell" : "KChart_cell") + juce::String (i + 1),
-                           .groupName = getGroupName(), .primary = false }, settings))
+                           .groupName = getGroupName(), .waitsForCommand = true }, settings))
         {
             chart->get()->addMouseListener (this, true);
             chart->get()->addKeyListener (this);

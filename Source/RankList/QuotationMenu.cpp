@@ -65,7 +65,7 @@ bool CQuotationViewBase::handleMenuCommand (int id, const juce::String& code)
     if (choice->change == GroupChange::add && CUserMgr::getInstance()->isVisitor())
         requestLoginDialog ("自选股"_s);
     else
-        changeMyStock (choice->codes, choice->group, choice->add);
+        changeMyStock (choice->codes, choice->group, choice->change);
     return true;
 }
 
@@ -73,7 +73,7 @@ bool CQuotationViewBase::handleMenuCommand (int id, const juce::String& code)
 void CQuotationViewBase::keepMark()
 {
     isMarkedByItself = false;
-    if (auto* sectors = dynamic_cast<CQuotationViewBase*> (CComponentMgr::getInstance()->find (stockCommand.getSender())))
+    if (auto* sectors = dynamic_cast<CQuotationViewBase*> (CComponentMgr::getInstance()->find (lastStockChosen.getSender())))
         sectors->isMarkedByItself = false;
 }
 
@@ -116,7 +116,7 @@ void CQuotationViewBase::removeFromMyStock (const GroupName& group) { changeMySt
 void CQuotationViewBase::changeMyStock (const juce::StringArray& codes, const GroupName& group, GroupChange change)
 {
     const SafePointer<CQuotationViewBase> alive (this);
-    if (changeGroupOf (*this, codes, group, add, listsAreFull) == WatchListResult::done && alive != nullptr)
+    if (changeGroupOf (*this, codes, group, change, listsAreFull) == WatchListResult::done && alive != nullptr)
         for (const auto& code : codes)
             updateRow (code.toStdString());
 }

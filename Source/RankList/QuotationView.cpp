@@ -56,7 +56,7 @@ void CQuotationViewBase::applyLayoutParams (const juce::var& settings)
                       .descending = ! static_cast<bool> (settings["asc"]) });
     selectedRow = settings.getProperty ("defaultRowSelection", true) ? 0 : -1;
     // Without a state for each of the page's panels, there is only that of the main one.
-    if (const auto opened = callback ? callback() : juce::var(); isMainModule || opened["Panels"].isObject())
+    if (const auto opened = getStateToRestore(); isMainModule || opened["Panels"].isObject())
         pageState = opened["List"];
     table.getView().setScrollBarMode (settings.getProperty ("columnIdStartScroll", 3));
     setTableType (settings.getProperty ("QuotationViewType", 0));

@@ -137,7 +137,7 @@ CRankListComponent::CRankListComponent (const PanelContext& context) : BaseCompo
         lists[i]->followsCommands = false;
         lists[i]->show ({ .componentName = getComponentName() + "_" + juce::String (i + 1), .groupName = getGroupName() }, settings,
                         [i] (const PanelContext& inner) { return std::make_unique<CRankComponent> (inner, i); });
-        speakFor (*this, *static_cast<CRankComponent*> (lists[i]->get()), [this, i]
+        sendSelectionInNameOf (*this, *static_cast<CRankComponent*> (lists[i]->get()), [this, i]
         {
             if (std::exchange (chosen, i) != i)
                 for (auto& other : lists)
@@ -150,7 +150,7 @@ CRankListComponent::CRankListComponent (const PanelContext& context) : BaseCompo
 void CRankListComponent::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
-    const auto state = isMainModule && callback ? callback() : juce::var();
+    const auto state = isMainModule ? getStateToRestore() : juce::var();
     const auto listStates = readElements (state, "Lists");                       // with the periods of the speed lists
     for (size_t i = 0; i < lists.size(); ++i)
         static_cast<CRankComponent*> (lists[i]->get())->restoreListState (listStates[static_cast<int> (i)]);

@@ -38,7 +38,7 @@ public:
     void resized() override;
 
 private:
-    BaseComponent* getSpeaker() const override { return lists[chosen]->get(); }
+    BaseComponent* getMainInnerPanel() const override { return lists[chosen]->get(); }
     void setBlockForAll (const juce::String& blockId, size_t marked);            // marked: the list with the marked row
 
     std::array<std::unique_ptr<InnerPanel>, 9> lists;

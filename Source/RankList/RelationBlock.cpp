@@ -16,8 +16,8 @@ void CRelationBlockComponent::applyLayoutParams (const juce::var& settings)
         if (! listIn (members).showsBlock (sector))
             listIn (members).setBlock (sector, code, -1);
     };
-    speakFor (*this, listIn (members), [] {});
-    markedBefore = callback ? callback()["List"] : juce::var();
+    sendSelectionInNameOf (*this, listIn (members));
+    markedBefore = getStateToRestore()["List"];
     loadRelatedBlocks();
     resized();
 }

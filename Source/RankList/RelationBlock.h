@@ -17,7 +17,7 @@ public:
     void resized() override;
 
 private:
-    BaseComponent* getSpeaker() const override { return members.get(); }
+    BaseComponent* getMainInnerPanel() const override { return members.get(); }
     void makeList (InnerPanel& place, const juce::String& suffix, const juce::String& label, int tableType, const juce::var& settings);
     void loadRelatedBlocks();
     CQuotationViewBase& listIn (const InnerPanel& place) const { return *static_cast<CQuotationViewBase*> (place.get()); }

@@ -168,7 +168,7 @@ void BlockTopDoubleComponnet::applyLayoutParams (const juce::var& settings)
     if (blocks == nullptr || blocks->size() < 2)
         return;
 
-    const auto opened = callback ? callback() : juce::var();
+    const auto opened = getStateToRestore();
     chosen = static_cast<size_t> (readInt (opened, "Chosen"));
     for (size_t i = 0; i < lists.size(); ++i)
     {
@@ -182,7 +182,7 @@ void BlockTopDoubleComponnet::applyLayoutParams (const juce::var& settings)
         lists[i]->show ({ .componentName = getComponentName() + "_" + juce::String (i + 1), .groupName = getGroupName(),
                           .pageParams = [own] { return own; } }, (*blocks)[number],
                         [] (const PanelContext& context) { return std::make_unique<CTopCountComponent> (context); });
-        speakFor (*this, *static_cast<CTopCountComponent*> (lists[i]->get()), [this, i]
+        sendSelectionInNameOf (*this, *static_cast<CTopCountComponent*> (lists[i]->get()), [this, i]
         {
             chosen = i;
             if (auto& other = lists[1 - i]; other != nullptr)

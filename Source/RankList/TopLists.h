@@ -52,7 +52,7 @@ public:
     void paint (juce::Graphics& g) override;
 
 private:
-    BaseComponent* getSpeaker() const override { return lists[chosen] != nullptr ? lists[chosen]->get() : nullptr; }
+    BaseComponent* getMainInnerPanel() const override { return lists[chosen] != nullptr ? lists[chosen]->get() : nullptr; }
 
     std::array<std::unique_ptr<InnerPanel>, 2> lists;
     size_t chosen = 0;                                   // the list with the row chosen last

@@ -345,7 +345,7 @@ void CFundFlowListComplex::showTab (const juce::String& block)
 void CFundFlowListComplex::applyLayoutParams (const juce::var& settings)
 {
     RankingPage::applyLayoutParams (settings);
-    const auto state = isMainModule && callback ? callback() : juce::var();
+    const auto state = isMainModule ? getStateToRestore() : juce::var();
     auto block = getBlock();
     if (const auto kept = state["block_id"].toString(); kept.isNotEmpty())
         block = kept;

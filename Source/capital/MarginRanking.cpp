@@ -212,7 +212,7 @@ void CMarginFinancingComponent::showTab (const juce::String& block)
 void CMarginFinancingComponent::applyLayoutParams (const juce::var& settings)
 {
     RankingPage::applyLayoutParams (settings);
-    const auto state = isMainModule && callback ? callback() : juce::var();
+    const auto state = isMainModule ? getStateToRestore() : juce::var();
     auto block = getBlock();
     if (const auto tab = state["tab_id"].toString(); blockIdOfListKey (tab).isNotEmpty())
     {

@@ -218,7 +218,7 @@ PositionControl::PositionControl (const PanelContext& context) : BaseComponent (
     viewport.getVerticalScrollBar().setColour (juce::ScrollBar::thumbColourId, juce::Colour (0xffcacaca));
     addAndMakeVisible (banner);
     addAndMakeVisible (viewport);
-    placeBefore = readInt (callback ? callback() : juce::var(), "Place");
+    placeBefore = readInt (getStateToRestore(), "Place");
 }
 
 juce::var PositionControl::getPageState() const { return makeObject ({ { "Place", viewport.getViewPositionY() } }); }

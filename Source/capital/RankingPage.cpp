@@ -67,7 +67,7 @@ void RankingPage::applyLayoutParams (const juce::var& settings)
     if (tabBar != nullptr)
         tabBar->reclick = true;
     getSectors().rowSelectedHook = [this] (const juce::String& code, const juce::String&) { sectorChosen (code); };
-    speakFor (*this, getStocks(), [] {});
+    sendSelectionInNameOf (*this, getStocks());
     showLists (Lists::stocks);
     currentBlock = findBlockId (settings["defaultBlock"].toString());
 }
@@ -86,10 +86,10 @@ void RankingPage::tabChanged (const TabEvent& tab)
         showTab (block);
     usesSectors = true;
     if (hasKeyboardFocus (true))
-        findInnermostSpeaker().grabKeyboardFocus();
+        findInnermostMainPanel().grabKeyboardFocus();
 }
 
-BaseComponent* RankingPage::getSpeaker() const
+BaseComponent* RankingPage::getMainInnerPanel() const
 {
     if (shown == Lists::none)
         return nullptr;
@@ -142,7 +142,7 @@ void RankingPage::showBlock (const juce::String& blockId)
         getStocks().showAll (currentBlock, {});
     }
     if (stocksHaveKeys)
-        findInnermostSpeaker().grabKeyboardFocus();
+        findInnermostMainPanel().grabKeyboardFocus();
 }
 
 void RankingPage::sectorChosen (const juce::String& code)

@@ -57,7 +57,7 @@ protected:
 private:
     enum class Lists { stocks, both, none };
     bool isChoice (const juce::String& blockId) const;   // a click on its tab is one, on the current tab only after a search or a failure
-    BaseComponent* getSpeaker() const override;          // the list in use
+    BaseComponent* getMainInnerPanel() const override;          // the list in use
     void showLists (Lists lists);
     void sectorChosen (const juce::String& code);
 

@@ -39,7 +39,7 @@ struct LimitUp_BlockAnalysis::TableLook final : LookAndFeelBase
 };
 
 LimitUp_BlockAnalysis::LimitUp_BlockAnalysis (const PanelContext& context)
-    : BaseComponent (context), leftBlock (callback ? callback()["Sector"].toString() : juce::String())
+    : BaseComponent (context), leftBlock (getStateToRestore()["Sector"].toString())
 {
     table.setHeaderHeight (headerHeight);
     table.setRowHeight (rowHeight);

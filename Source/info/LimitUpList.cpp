@@ -23,7 +23,7 @@ LimitUp_InfoComponent::LimitUp_InfoComponent (const PanelContext& context) : Bas
     list.getViewport()->setScrollBarThickness (scrollBar);
     addAndMakeVisible (list);
     lookAndFeelChanged();
-    if (const auto state = callback ? callback() : juce::var(); state.hasProperty ("NewestRow"))
+    if (const auto state = getStateToRestore(); state.hasProperty ("NewestRow"))
     {
         newestRow = state["NewestRow"];
         selectedRow = state["SelectedRow"];

@@ -28,7 +28,7 @@ CNewsListView::CNewsListView (const PanelContext& context, CGongGaoData::Kind it
     list.setColour (juce::ListBox::backgroundColourId, juce::Colours::transparentBlack);
     list.getViewport()->setScrollBarThickness (scrollBar);
     addAndMakeVisible (list);
-    if (const auto state = callback ? callback()["List"] : juce::var(); state.hasProperty ("Article"))
+    if (const auto state = getStateToRestore()["List"]; state.hasProperty ("Article"))
     {
         leftAt = state["Scrolled"];
         readersPlace = { state["Article"], leftAt / rowHeight };

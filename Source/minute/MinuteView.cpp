@@ -112,7 +112,7 @@ void MinuteView::applyLayoutParams (const juce::var& settings)
     if (const auto code = settings["defaultStock"].toString(); code.isNotEmpty())
         setStockCode (code);
 
-    const auto state = ! isLite && callback ? callback() : juce::var();          // from getPageState, when the page was left
+    const auto state = ! isLite ? getStateToRestore() : juce::var();
     setDays (readInt (state, "Days", 1));
     for (const auto& code : readTexts (state["Overlays"]))
         addOverlay (code);
@@ -427,7 +427,7 @@ void MinuteView::commandArrived (const ComponentCommand& command)
     switch (command.getFunctionNo())
     {
         case HubCommand::stockChosen:
-            takeOrigin (command);
+            rememberSourceList (command);
             if (const auto time = command.getInt64 ("Time"); time > 0 && code.isNotEmpty())
                 showHistoryDay (code, getBeijingDate (time));
             else

@@ -15,7 +15,7 @@ constexpr int headerHeight = 26;
 }
 
 MyStockComponent::MyStockComponent (const PanelContext& context)
-    : CQuotationViewWithResult (context), codeToMark (context.params.code), isPrimary (context.primary)
+    : CQuotationViewWithResult (context), codeToMark (context.params.code), waitsForGroup (context.waitsForCommand)
 {
     placeholder.onAdd = [this] { addStock(); };
     addChildComponent (placeholder);
@@ -40,7 +40,7 @@ void MyStockComponent::applyLayoutParams (const juce::var& settings)
     getTable().getView().setRowDragEnabled (isInUserOrder());
 
     const auto group = pageState.getProperty ("Group", settings["SourceLinkage"]).toString();
-    if (isPrimary)
+    if (! waitsForGroup)
         showGroup (GroupName (group.isEmpty() ? getMyStockGroupName() : getPresentName (group)));
 }
 

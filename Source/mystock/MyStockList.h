@@ -44,7 +44,7 @@ private:
 
     GroupName shownGroup;
     const juce::String codeToMark;                                   // the page was opened for it
-    const bool isPrimary;                                            // false: shows nothing until a command says what
+    const bool waitsForGroup;                                        // shows nothing until a command names the group
     bool isLite = false;
     CAddMyStockComponent placeholder;
     CallbackHandle changes;

@@ -121,7 +121,7 @@ CSelectStockResult::CSelectStockResult (const PanelContext& context, ListKind it
         return own;
     });
     view = static_cast<CQuotationViewWithResult*> (panel.get());
-    speakFor (*this, *view, [] {});                      // the only list: there is nothing to mark
+    sendSelectionInNameOf (*this, *view);
 
     head.onFundsTopChanged = [this] (bool on)
     {
@@ -211,7 +211,7 @@ void CSelectStockResult::commandArrived (const ComponentCommand& command)
         if (! comesBack)
             takeKeyboard();                              // the next keys are for the shares found
         refreshList();
-        leftState = comesBack && callback ? callback()["List"] : juce::var();
+        leftState = comesBack ? getStateToRestore()["List"] : juce::var();
     }
     else if (command.getFunctionNo() == HubCommand::selectionEnded)
     {
@@ -224,7 +224,7 @@ void CSelectStockResult::commandArrived (const ComponentCommand& command)
             setServerOrder (command.get ("FoundsTop"));
         else if (! codes.empty())
         {
-            std::erase_if (codes, [removed = readTexts (callback()["Removed"])] (const auto& code)
+            std::erase_if (codes, [removed = readTexts (getStateToRestore()["Removed"])] (const auto& code)
             {
                 return removed.contains (juce::String (code));
             });
@@ -237,7 +237,7 @@ void CSelectStockResult::commandArrived (const ComponentCommand& command)
 juce::var CSelectStockResult::getPageState() const
 {
     if (leftState.isObject())                            // the page is left again before its result is there
-        return makeObject ({ { "List", leftState }, { "Removed", callback()["Removed"] } });
+        return makeObject ({ { "List", leftState }, { "Removed", getStateToRestore()["Removed"] } });
     if (kind != ListKind::conditions || isRunning || view->getModel().getNumRows() == 0)
         return {};
 

@@ -48,7 +48,7 @@ protected:
 private:
     struct View;
 
-    BaseComponent* getSpeaker() const override { return isRunning ? nullptr : view; }
+    BaseComponent* getMainInnerPanel() const override { return isRunning ? nullptr : view; }
     void endRun();
     void showRows (const std::vector<std::string>& codes);
     void countRows();

@@ -32,7 +32,7 @@ void TeacherSelector::applyLayoutParams (const juce::var& settings)
     if (! settings["siderBar"].isObject())
         return;
 
-    const auto kept = callback ? callback() : juce::var();
+    const auto kept = getStateToRestore();
     if (auto* pages = kept["pages"].getDynamicObject())
         for (const auto& [id, state] : pages->getProperties())
             states[id.toString()] = state;
@@ -50,7 +50,7 @@ void TeacherSelector::applyLayoutParams (const juce::var& settings)
     sidebar = std::make_unique<CSideBarComponentHorizontal> (PanelContext { .componentName = "siderBar", .groupName = title });
     sidebar->entryHeight = entryHeight;
     sidebar->onItemSelected = [this] (const juce::String& function, const juce::String& id) { return entryChosen (function, id); };
-    sidebar->hasFailed = [this] { return page.hasFailed(); };
+    sidebar->hasShownPageFailed = [this] { return page.hasFailed(); };
     addAndMakeVisible (*sidebar);
     sidebar->applyLayoutParams (entries);                // chooses an entry
     if (sidebar->getSelectedIndex() < 0)
@@ -105,7 +105,7 @@ void TeacherSelector::handleMessage (const juce::Message& message)
     BaseComponent::handleMessage (message);
     if (! commandValid)
         return;
-    for (auto* panel : { static_cast<BaseComponent*> (sidebar.get()), getSpeaker() })
+    for (auto* panel : { static_cast<BaseComponent*> (sidebar.get()), getMainInnerPanel() })
         if (panel != nullptr)
             panel->handleMessage (message);
 }

@@ -30,7 +30,7 @@ public:
 private:
     bool entryChosen (const juce::String& function, const juce::String& id);
     void loadSubPage (const juce::String& name, const juce::var& state, const juce::String& advertAddress = {});
-    BaseComponent* getSpeaker() const override { return page.getContent().findActiveComponent(); }
+    BaseComponent* getMainInnerPanel() const override { return page.getContent().findActiveComponent(); }
 
     const juce::String title;
     std::unique_ptr<SidebarComponent> sidebar;

@@ -55,8 +55,7 @@ void Stock_Detail::applyLayoutParams (const juce::var& settings)
     restoreArchive (settings);
 
     int position = readInt (settings["content"], "DetailType");
-    if (callback)
-        opening = callback();
+    opening = getStateToRestore();
     if (opening.isObject())
     {
         position = readInt (opening, "DetailType");
@@ -88,7 +87,7 @@ void Stock_Detail::createSidebar (const juce::var& settings, int position)
     sidebar = std::make_unique<SidebarComponent> (PanelContext { .componentName = "siderBar", .groupName = "个股详情页"_s });
     sidebar->hiddenForIndex = "qzp_f10";
     sidebar->onItemSelected = [this] (const juce::String& name, const juce::String& id) { return viewChosen (name, id); };
-    sidebar->hasFailed = [this] { return view.hasFailed(); };
+    sidebar->hasShownPageFailed = [this] { return view.hasFailed(); };
     addAndMakeVisible (*sidebar);
     sidebar->applyLayoutParams (ownSettings);
     resized();
@@ -151,7 +150,7 @@ void Stock_Detail::loadView (const juce::String& name, const juce::String& adver
         page.urlFilter = [advertLink] (juce::String& url) { url = advertLink; };
     view.showPage (page);
 
-    if (const auto* panel = getSpeaker())
+    if (const auto* panel = getMainInnerPanel())
         for (auto* follower : { static_cast<BaseComponent*> (sidebar.get()), static_cast<BaseComponent*> (analysis.get()) })
             if (follower != nullptr)
                 follower->subscribe (HubCommand::stockChosen, panel->getComponentName());
@@ -187,7 +186,7 @@ void Stock_Detail::handleMessage (const juce::Message& message)
             panel->handleMessage (message);
     if (command.get ("extend").isObject())
         command.set ("extend", withoutArticle (command.get ("extend")));
-    if (auto* panel = getSpeaker())
+    if (auto* panel = getMainInnerPanel())
         panel->handleMessage (CallsMessage (command.toJson()));
 }
 
@@ -200,7 +199,7 @@ void Stock_Detail::setExtended (bool shouldBeExtended)
         analysis = std::make_unique<AnalysisComponent> (
             PanelContext { .componentName = "AnalysisComponent", .pageParams = [values = opening] { return values; } });
         analysis->container = this;
-        if (const auto* panel = getSpeaker())
+        if (const auto* panel = getMainInnerPanel())
             analysis->subscribe (HubCommand::stockChosen, panel->getComponentName());
         addAndMakeVisible (*analysis);
         analysis->applyLayoutParams (analysisSettings);
@@ -250,14 +249,14 @@ bool Stock_Detail::showFormula (const std::shared_ptr<CFormula>& formula) { retu
 
 juce::String Stock_Detail::getStockCode() const
 {
-    const auto* panel = getSpeaker();
+    const auto* panel = getMainInnerPanel();
     return panel != nullptr ? panel->getStockCode() : params.code;
 }
 
 // A view that has just been made hears of its security on the next turn; until then, and without a view, the page knows it.
 const ComponentParams& Stock_Detail::getComponentParams()
 {
-    if (auto* panel = getSpeaker())
+    if (auto* panel = getMainInnerPanel())
         if (const auto& shown = panel->getComponentParams(); shown.code.isNotEmpty())
             return shown;
     return params;
@@ -285,7 +284,7 @@ juce::var Stock_Detail::getPageState() const
 // Clicks beside the lists at the left and right of the view give the page the keyboard, which is for the view.
 void Stock_Detail::focusGained (FocusChangeType)
 {
-    if (auto* panel = getSpeaker(); panel != nullptr && panel->isShowing())      // not while the view is being replaced
+    if (auto* panel = getMainInnerPanel(); panel != nullptr && panel->isShowing())      // not while the view is being replaced
         panel->grabKeyboardFocus();
 }
 

@@ -43,7 +43,7 @@ private:
     void setExtended (bool shouldBeExtended);
     void updateExtendButton();
     juce::var getChartStates() const;
-    BaseComponent* getSpeaker() const override { return view.getContent().findActiveComponent(); }
+    BaseComponent* getMainInnerPanel() const override { return view.getContent().findActiveComponent(); }
 
     void onPanelLayoutChanged() override { resized(); }
     void onPanelWidthChanged (int width) override;

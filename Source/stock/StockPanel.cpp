@@ -16,7 +16,7 @@ void StockPanel::commandArrived (const ComponentCommand& command)
     if (command.getFunctionNo() != HubCommand::stockChosen)
         return;
 
-    takeOrigin (command);
+    rememberSourceList (command);
     setStockCode (command.getText ("Code"));
     announce();
 }

@@ -125,7 +125,7 @@ void Web_Component::showPage (bool force)
     const auto address = expandUrl (url, params.code);
     if (force || address != shownAddress)
     {
-        const auto former = shownAddress.isEmpty() && callback ? callback() : juce::var();
+        const auto former = shownAddress.isEmpty() ? getStateToRestore() : juce::var();
         const auto state = former["WebState"].toString();
         const bool returns = former["WebPage"] == nameOfPage (url, params.code) && (state.isEmpty() || former["WebUser"] == nameOfUser());
         browser->setPlace (returns ? static_cast<int> (former["WebPlace"]) : 0);
@@ -216,7 +216,7 @@ void Web_Component::commandArrived (const ComponentCommand& command)
 {
     if (command.getFunctionNo() == HubCommand::stockChosen)
     {
-        takeOrigin (command);
+        rememberSourceList (command);
         if (const auto given = command.get ("extend")["ex_URL"].toString(); given.isNotEmpty())
             url = given;
         params.code = command.getText ("Code");

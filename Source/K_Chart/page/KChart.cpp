@@ -101,7 +101,7 @@ void QZ_KChart::applyLayoutParams (const juce::var& settings)
     }
     restoreArchive (settings);
     // What getPageState gave when the page was left.
-    if (const auto state = isFull() && callback ? callback() : juce::var(); state["Overlays"].isArray())
+    if (const auto state = isFull() ? getStateToRestore() : juce::var(); state["Overlays"].isArray())
     {
         for (const auto& code : readTexts (state["Overlays"]))
             pricePane.chooseOverlaySecurity (code);
@@ -297,7 +297,7 @@ void QZ_KChart::commandArrived (const ComponentCommand& command)
 
 void QZ_KChart::selectStock (const ComponentCommand& command)
 {
-    takeOrigin (command);
+    rememberSourceList (command);
     const auto extend = command.get ("extend");
     if (extend.hasProperty ("Period"))
         selectPeriod (extend["Period"]);

@@ -21,7 +21,7 @@ class MinuteDlgManager::Window final : public CQZCommonDialog
 public:
     Window()
         : CQZCommonDialog ({}, nullptr),
-          view (PanelFactory::getInstance()->create ("MinuteView", { .componentName = viewName, .primary = false }))
+          view (PanelFactory::getInstance()->create ("MinuteView", { .componentName = viewName, .waitsForCommand = true }))
     {
         view->applyLayoutParams (juce::JSON::parse (mayShowIndicator ("FIFLOW") ? settingsWithFlows : settings));
         view->setSize (600, 400);

@@ -32,8 +32,7 @@ CBasicSelectStock::CBasicSelectStock (const PanelContext& context, combine_condi
 
     data.onSelectResult = [this] { sendResult (false); };
     data.onFailure = [this] { sendResult (true); };
-    if (callback)
-        restorePageState (callback()["Panels"][juce::Identifier (getComponentName())]);
+    restorePageState (getStateToRestore()["Panels"][juce::Identifier (getComponentName())]);
 }
 
 CBasicSelectStock::~CBasicSelectStock() { closeNameBox(); }

@@ -45,7 +45,7 @@ CFundsRevealed::CFundsRevealed (const PanelContext& context)
     lists[lower]->getHead().setCaption (contestedTitle);
     lists[lower]->onFundsTopChanged = [this] (bool) { request (true); };
     for (size_t i = 0; i < lists.size(); ++i)
-        speakFor (*this, lists[i]->getView(), [this, i]
+        sendSelectionInNameOf (*this, lists[i]->getView(), [this, i]
         {
             if (lists[i]->hasKeyboardFocus (true))       // else new shares came, and the first was marked by itself
                 speaking = i;
@@ -90,7 +90,7 @@ void CFundsRevealed::applyLayoutParams (const juce::var& settings)
     auto& head = lists[lower]->getHead();
     head.setShowFundsTop (readBool (settings, "ShowFundsTop"));
 
-    const auto state = callback ? callback() : juce::var();
+    const auto state = getStateToRestore();
     choice.signal = readText (state, "choiceFormula");
     for (const auto& set : readElements (state, "conditions"))
         if (const int kind = readInt (set, "fundsType"); kind >= 0 && kind < kinds)

@@ -36,7 +36,7 @@ private:
         juce::String signal {};
     };
 
-    BaseComponent* getSpeaker() const override { return lists[speaking]; }
+    BaseComponent* getMainInnerPanel() const override { return lists[speaking]; }
     bool chooseKind (const juce::String& function);
     void changeConditions (const CAppendCondition::State& state);
     void requestFunds();

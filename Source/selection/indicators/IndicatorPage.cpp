@@ -90,7 +90,7 @@ void CFormulaSelectStock::applyLayoutParams (const juce::var& settings)
     else
         indicators.setVisible (true);
 
-    kept = callback ? callback() : juce::var();
+    kept = getStateToRestore();
     callbacks.push_back (Function_Mgr::getInstance()->keepCallback ([this] { rightsChanged(); }));
     rightsChanged();
 

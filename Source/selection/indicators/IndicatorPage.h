@@ -22,7 +22,7 @@ public:
     void resized() override;
 
 private:
-    BaseComponent* getSpeaker() const override { return list; }
+    BaseComponent* getMainInnerPanel() const override { return list; }
     void rightsChanged();
     bool isUsable (const juce::String& indicator) const;
     void choose (const juce::String& indicator);

@@ -23,7 +23,7 @@ void ReportComponent::applyLayoutParams (const juce::var& settings)
     BaseComponent::applyLayoutParams (settings);
     for (const auto& item : readElements (settings["TabBar"], "item"))
         tabs.push_back ({ readText (item, "id"), readText (item, "text") });
-    keptIndex = readInt (callback ? callback() : juce::var(), "curTabIndex", -1);
+    keptIndex = readInt (getStateToRestore(), "curTabIndex", -1);
     showTabs();
     callbacks.push_back (Function_Mgr::getInstance()->keepCallback ([this] { showTabs(); }));
 }

@@ -21,7 +21,7 @@ public:
     void lookAndFeelChanged() override;
 
 private:
-    BaseComponent* getSpeaker() const override { return page.get(); }
+    BaseComponent* getMainInnerPanel() const override { return page.get(); }
     void showTab (const juce::String& id, int index);
     void showTabs();                                     // those that the user may see
 

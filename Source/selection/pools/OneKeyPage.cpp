@@ -97,7 +97,7 @@ void CYIJianSanDiao::applyLayoutParams (const juce::var& settings)
     list->getView().getTable().getView().setScrollBarMode (readInt (settings, "columnIdStartScroll", 3));
 
     sidebar.setEntries (writeEntries (groups->getGroups()));
-    const auto state = callback ? callback() : juce::var();
+    const auto state = getStateToRestore();
     const auto entry = readText (state, "curId");
     if (entry.isEmpty())
         return selectUsable();

@@ -23,7 +23,7 @@ public:
     void resized() override;
 
 private:
-    BaseComponent* getSpeaker() const override { return list; }
+    BaseComponent* getMainInnerPanel() const override { return list; }
     bool chooseEntry (const juce::String& id);           // false: the user has no right to it
     void groupsChanged();
     bool isUsable (const juce::String& id) const;

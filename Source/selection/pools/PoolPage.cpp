@@ -184,7 +184,7 @@ void PoolPage::applyLayoutParams (const juce::var& settings)
 
 void PoolPage::restoreState()
 {
-    const auto state = callback ? callback() : juce::var();
+    const auto state = getStateToRestore();
     if (! state.isObject() || readText (state, "name") != holdings)
         return;
     list->getView().restoreListState (state["List"]);

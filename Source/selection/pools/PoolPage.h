@@ -38,7 +38,7 @@ public:
     void resized() override;
 
 private:
-    BaseComponent* getSpeaker() const override { return list; }
+    BaseComponent* getMainInnerPanel() const override { return list; }
     void createConditions();
     void offerPastResults();
     void restoreState();

@@ -42,7 +42,7 @@ void TeacherTarget::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
 
-    const auto kept = callback ? callback() : juce::var();
+    const auto kept = getStateToRestore();
     for (const auto& state : readElements (kept, "selFormula"))
         states[readInt (state, "type")] = state;
     showPool (readInt (kept, "curType"));

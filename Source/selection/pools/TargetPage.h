@@ -18,7 +18,7 @@ public:
     void lookAndFeelChanged() override;
 
 private:
-    BaseComponent* getSpeaker() const override { return pool.get(); }
+    BaseComponent* getMainInnerPanel() const override { return pool.get(); }
     void showPool (int type);
     void keepState();
 

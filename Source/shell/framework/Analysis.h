@@ -23,11 +23,12 @@ public:
 
 private:
     void showTab (int index);
-    void showGroup();
+    void sendGroup();
+    void openGroup (int tabIndex, const juce::String& group);
     bool showsWebPage() const;
 
     InnerPanel content { *this };
     juce::String url;
-    juce::var pageState;                                                         // of the web page, while another tab is on show
+    juce::var webPageState;                                                      // while another tab is on show
     ShownGroup shownGroup { tabBar };                                            // in the watch list
 };

@@ -31,53 +31,66 @@ bool isInWebPage (const juce::Component* component)
     return panel != nullptr && PanelFactory::kindOf (panel->getComponentName()) == "WebBrowser";
 }
 
-// Who gets the keyboard when a panel is to have it.
-struct ListsOnly : juce::KeyboardFocusTraverser
+bool isListOrChartInSight (const juce::Component* component)
 {
+    return component->getWantsKeyboardFocus() && component->isEnabled() && component->isShowing() && ! isControl (component);
+}
+
+// Tells the toolkit which part of a panel gets the keyboard.
+struct LeadsToListOrChart : juce::KeyboardFocusTraverser
+{
+    // The first list or chart of the panel that can take keys, or null. Buttons and text fields get none unless they are clicked.
     juce::Component* getDefaultComponent (juce::Component* parent) override
     {
         if (auto* panel = dynamic_cast<BaseComponent*> (parent))
-            parent = &panel->findInnermostSpeaker();
-        auto all = getAllComponents (parent);
-        all.insert (all.begin(), parent);
-        const auto list = std::ranges::find_if (all, [] (auto* each)
-        {
-            return each->getWantsKeyboardFocus() && each->isEnabled() && each->isShowing() && ! isControl (each);
-        });
-        return list != all.end() ? *list : nullptr;
+            parent = &panel->findInnermostMainPanel();
+        auto candidates = getAllComponents (parent);
+        candidates.insert (candidates.begin(), parent);
+        const auto found = std::ranges::find_if (candidates, isListOrChartInSight);
+        return found != candidates.end() ? *found : nullptr;
     }
 };
 
 // The toolkit would give the keyboard to a clicked control, and leaves it in a text field, tree or web page that is in the same panel.
-struct ClickedControls : juce::MouseListener
+// This listener of all panels sees to it that the list or chart gets it.
+struct KeyboardAfterClicks : juce::MouseListener
 {
+    // A button under the mouse must not take the keyboard when it is clicked next.
     void mouseEnter (const juce::MouseEvent& event) override
     {
         if (isControl (event.eventComponent) && ! isFieldOrTree (event.eventComponent))
             event.eventComponent->setWantsKeyboardFocus (false);
     }
 
+    // A click beside the text field, tree or web page that has the keyboard gives it to the clicked panel's list or chart.
     void mouseDown (const juce::MouseEvent& event) override
     {
-        auto* panel = event.eventComponent->findParentComponentOfClass<BaseComponent>();
+        auto* clickedPanel = event.eventComponent->findParentComponentOfClass<BaseComponent>();
         auto* focused = juce::Component::getCurrentlyFocusedComponent();
-        const bool isPage = isInWebPage (focused);
-        const bool isListOrNobody = ! isPage && ! isControl (focused);
-        const bool isClicked = focused == event.eventComponent || (focused != nullptr && focused->isParentOf (event.eventComponent));
-        const bool mayKeepIt = isClicked && (isPage || isFieldOrTree (focused));
-        if (panel == nullptr || isListOrNobody || mayKeepIt)
+        if (clickedPanel == nullptr || focused == nullptr)
             return;
+
+        const bool isWebPage = isInWebPage (focused);
+        const bool isListOrChart = ! isWebPage && ! isControl (focused);
+        if (isListOrChart)
+            return;
+
+        const bool isClickInside = focused == event.eventComponent || focused->isParentOf (event.eventComponent);
+        const bool mayKeepKeyboard = isWebPage || isFieldOrTree (focused);
+        if (isClickInside && mayKeepKeyboard)
+            return;
+
         juce::Component::unfocusAllComponents();
-        panel->grabKeyboardFocus();
+        clickedPanel->grabKeyboardFocus();
     }
-} clickedControls;
+} keyboardAfterClicks;
 }
 
 BaseComponent::BaseComponent (const PanelContext& context)
     : callback (context.pageParams), componentName (context.componentName), groupName (context.groupName)
 {
     setOpaque (true);
-    addMouseListener (&clickedControls, true);
+    addMouseListener (&keyboardAfterClicks, true);       // true: for clicks on all that is inside, too
     if (auto* hub = CComponentMgr::getInstance())
         hub->registerComponent (componentName, *this);
 }
@@ -104,6 +117,12 @@ BaseContent* BaseComponent::findParentBaseContent() const
     return findParentComponentOfClass<BaseContent>();
 }
 
+BaseComponent& BaseComponent::findInnermostMainPanel()
+{
+    auto* inner = getMainInnerPanel();
+    return inner != nullptr ? inner->findInnermostMainPanel() : *this;
+}
+
 juce::String BaseComponent::getCurrentTabText() const
 {
     return tabBar != nullptr && tabBar->isVisible() ? tabBar->getCurrentTabText() : juce::String();
@@ -115,87 +134,123 @@ void BaseComponent::postToSelf (const ComponentCommand& command)
         hub->post (*this, command);
 }
 
+// A command has arrived from another panel or from the main content. This panel carries it out, then the panels inside get it.
 void BaseComponent::handleMessage (const juce::Message& message)
 {
-    commandValid = false;
-    if (const auto* call = dynamic_cast<const CallsMessage*> (&message))
-        if (auto command = ComponentCommand::parse (call->text))
-        {
-            lastCommand = std::move (*command);
-            commandValid = true;
-        }
+    readCommand (message);
 
     const SafePointer self (this);
     if (commandValid)
     {
         if (lastCommand.getFunctionNo() == HubCommand::stockChosen)
         {
-            stockCommand = lastCommand;
-            followSelection();
+            lastStockChosen = lastCommand;
+            hideWithoutStock();
         }
-        const auto command = lastCommand;                                        // carrying it out may bring the next command
+        const auto command = lastCommand;                                        // a copy: carrying it out may bring the next command
         commandArrived (command);
     }
+
+    // The command may have closed this panel, or changed what is inside.
     for (size_t i = 0; self != nullptr && i < innerPanels.size(); ++i)
         innerPanels[i]->handleMessage (message);
 }
 
-// A list of thousands isn't sent along with each of its securities: the panel that shows it is asked here.
-void BaseComponent::takeOrigin (const ComponentCommand& stockChosen)
+void BaseComponent::readCommand (const juce::Message& message)
+{
+    commandValid = false;
+    const auto* call = dynamic_cast<const CallsMessage*> (&message);
+    if (call == nullptr)
+        return;
+    if (auto command = ComponentCommand::parse (call->text))
+    {
+        lastCommand = std::move (*command);
+        commandValid = true;
+    }
+}
+
+// Keeps the list in which the security was chosen, so that the user can step through it. A list of thousands isn't sent along with each of
+// its securities: the panel that shows the list is asked here.
+void BaseComponent::rememberSourceList (const ComponentCommand& stockChosen)
 {
     params.typeLinkage = stockChosen.getInt ("TypeLinkage");
     params.sourceLinkage = stockChosen.getText ("SourceLinkage");
     if (stockChosen.get ("StockList").isArray())
+    {
         params.stockList = stockChosen.getTexts ("StockList");
-    else if (auto* sender = CComponentMgr::getInstance()->find (stockChosen.getSender()); sender != nullptr && sender != this)
-        if (const auto& list = sender->getComponentParams().stockList; list.contains (stockChosen.getText ("Code")))
-            params.stockList = list;
+        return;
+    }
+
+    auto* sender = CComponentMgr::getInstance()->find (stockChosen.getSender());
+    if (sender == nullptr || sender == this)
+        return;
+    const auto& shownList = sender->getComponentParams().stockList;
+    if (shownList.contains (stockChosen.getText ("Code")))
+        params.stockList = shownList;
 }
 
+// The user, his level or his rights have changed. This panel has nothing that depends on them, but panels inside may.
 void BaseComponent::onLoginChanged()
 {
-    for (auto* inner : innerPanels)
-        if (*inner)
-            inner->get()->onLoginChanged();
+    for (const auto* place : innerPanels)
+        if (auto* panel = place->get())
+            panel->onLoginChanged();
 }
 
+// Asks for all data again, as after a lost connection. This panel has none itself, but panels inside may.
 void BaseComponent::reloadData()
 {
-    for (auto* inner : innerPanels)
-        if (*inner)
-            inner->get()->reloadData();
+    for (const auto* place : innerPanels)
+        if (auto* panel = place->get())
+            panel->reloadData();
 }
 
+// Offers the formula to all charts inside, and tells whether any of them shows it.
 bool BaseComponent::showFormula (const std::shared_ptr<CFormula>& formula)
 {
-    bool taken = false;
-    for (auto* inner : innerPanels)
-        taken |= *inner && inner->get()->showFormula (formula);
-    return taken;
+    bool isShown = false;
+    for (const auto* place : innerPanels)
+        if (auto* panel = place->get(); panel != nullptr && panel->showFormula (formula))
+            isShown = true;
+    return isShown;
 }
 
-juce::String BaseComponent::getStockCode() const { return getSpeaker() != nullptr ? getSpeaker()->getStockCode() : juce::String(); }
-juce::String BaseComponent::getStockName() const { return getSpeaker() != nullptr ? getSpeaker()->getStockName() : juce::String(); }
-const ComponentParams& BaseComponent::getComponentParams() { return getSpeaker() != nullptr ? getSpeaker()->getComponentParams() : params; }
-bool BaseComponent::keyPressed (const juce::KeyPress& key) { return getSpeaker() != nullptr && getSpeaker()->keyPressed (key); }
+//======================================================================================================================
+// What the main inner panel answers counts for this one.
+juce::String BaseComponent::getStockCode() const { return getMainInnerPanel() != nullptr ? getMainInnerPanel()->getStockCode() : juce::String(); }
+juce::String BaseComponent::getStockName() const { return getMainInnerPanel() != nullptr ? getMainInnerPanel()->getStockName() : juce::String(); }
+bool BaseComponent::keyPressed (const juce::KeyPress& key) { return getMainInnerPanel() != nullptr && getMainInnerPanel()->keyPressed (key); }
 
+const ComponentParams& BaseComponent::getComponentParams()
+{
+    auto* inner = getMainInnerPanel();
+    return inner != nullptr ? inner->getComponentParams() : params;
+}
+
+// The page shows or hides the panel. One that follows a list stays hidden all the same while no security is chosen there.
 void BaseComponent::setVisible (bool shouldBeVisible)
 {
-    isPlaceVisible = shouldBeVisible;
-    Component::setVisible (shouldBeVisible && ! followsNothing);
-    for (auto* inner : innerPanels)                      // only now: a web page loads once it can be seen
-        if (*inner)
-            inner->get()->setVisible (shouldBeVisible);
+    isShownByPage = shouldBeVisible;
+    Component::setVisible (isShownByPage && ! lacksStock);
+
+    // After this panel, as a web page inside loads only where it can be seen.
+    for (const auto* place : innerPanels)
+        if (auto* panel = place->get())
+            panel->setVisible (shouldBeVisible);
 }
 
-void BaseComponent::followSelection()
+// A panel about a security has nothing to show while the list that it follows has none chosen. Called when that list has sent a choice.
+void BaseComponent::hideWithoutStock()
 {
-    const bool isEmpty = needsStock && ! isMainModule && isSubscribed (HubCommand::stockChosen, lastCommand.getSender())
-                         && lastCommand.getText ("Code").isEmpty();
-    if (std::exchange (followsNothing, isEmpty) != isEmpty)
-        setVisible (isPlaceVisible);
+    const bool isFromFollowedList = isSubscribed (HubCommand::stockChosen, lastCommand.getSender());
+    const bool hasNothingToShow = needsStock && ! isMainModule && isFromFollowedList && lastCommand.getText ("Code").isEmpty();
+    if (lacksStock == hasNothingToShow)
+        return;
+    lacksStock = hasNothingToShow;
+    setVisible (isShownByPage);
 }
 
+// Reads what the page file says about this panel.
 void BaseComponent::applyLayoutParams (const juce::var& settings)
 {
     if (! settings.isObject())
@@ -203,16 +258,17 @@ void BaseComponent::applyLayoutParams (const juce::var& settings)
 
     params.typeLinkage = settings["TypeLinkage"];
     params.sourceLinkage = settings["SourceLinkage"].toString();
-    isMainModule = settings["mainModule"];
-    isInitModule = settings.hasProperty ("initModule");
+    isMainModule = settings["mainModule"];                                       // its security and title are the page's
+    isInitModule = settings.hasProperty ("initModule");                          // its state is kept as the page's
     archiveName = settings["ArchiveName"].toString();
 
     if (const auto& description = settings["TabBar"]; description.isObject())
         setTabBar (std::make_unique<CTabBarComponent> (this), description);
-    if (settings["WarmPrompt"])
+    if (settings["WarmPrompt"])                                                  // the notice on risks
         showWarmPrompt ({});
 }
 
+// Puts the risk notice under the content. With onClick, it has a link that calls this.
 void BaseComponent::showWarmPrompt (std::function<void()> onClick)
 {
     auto prompt = std::make_unique<CWarmPrompt>();
@@ -230,11 +286,14 @@ void BaseComponent::setTabBar (std::unique_ptr<CTabBarComponent> newBar, const j
     addAndMakeVisible (*tabBar);
 }
 
+// Puts the tab bar above or below the content, and returns the area that is left for the content.
 juce::Rectangle<int> BaseComponent::placeTabBar()
 {
     auto area = getLocalBounds();
-    if (tabBar != nullptr)
-        tabBar->setBounds (tabBar->position == 1 ? area.removeFromTop (tabBar->height) : area.removeFromBottom (tabBar->height));
+    if (tabBar == nullptr)
+        return area;
+    const bool isAboveContent = tabBar->position == 1;
+    tabBar->setBounds (isAboveContent ? area.removeFromTop (tabBar->height) : area.removeFromBottom (tabBar->height));
     return area;
 }
 
@@ -243,13 +302,16 @@ void BaseComponent::paint (juce::Graphics& g)
     g.fillAll (getSkinColour (skin::window::background));
 }
 
+// A click anywhere in the panel sends the user's next keys to its list or chart, if it has one.
 void BaseComponent::mouseDown (const juce::MouseEvent&)
 {
-    if (const auto lists = createKeyboardFocusTraverser(); lists != nullptr && lists->getDefaultComponent (this) != nullptr)
+    const auto traverser = createKeyboardFocusTraverser();
+    const bool hasListOrChart = traverser != nullptr && traverser->getDefaultComponent (this) != nullptr;
+    if (hasListOrChart)
         takeKeyboard();
 }
 
-std::unique_ptr<juce::ComponentTraverser> BaseComponent::createKeyboardFocusTraverser() { return std::make_unique<ListsOnly>(); }
+std::unique_ptr<juce::ComponentTraverser> BaseComponent::createKeyboardFocusTraverser() { return std::make_unique<LeadsToListOrChart>(); }
 
 void BaseComponent::takeKeyboard()
 {

@@ -38,7 +38,7 @@ public:
     void subscribe (int functionNo, const juce::String& sender);                 // follows that sender's broadcasts
     bool isSubscribed (int functionNo, const juce::String& sender) const;        // exact name
     BaseContent* findParentBaseContent() const;                                  // the container above, or null
-    BaseComponent& findInnermostSpeaker() { return getSpeaker() != nullptr ? getSpeaker()->findInnermostSpeaker() : *this; }
+    BaseComponent& findInnermostMainPanel();                                     // the one that gets the keys; this panel when none is inside
     juce::String getCurrentTabText() const;                                      // empty without a visible tab bar
     void postToSelf (const ComponentCommand& command);                           // arrives in handleMessage later
 
@@ -59,9 +59,10 @@ public:
     virtual void setStockCode (const juce::String& /*code*/) {}                  // shows the security
     virtual juce::String getStockCode() const;
     virtual juce::String getStockName() const;
-    bool follows (const BaseComponent& list) const { return stockCommand.getSender() == list.componentName; }      // its security was chosen there
+    bool showsStockChosenIn (const BaseComponent& list) const { return lastStockChosen.getSender() == list.componentName; }
     virtual const ComponentParams& getComponentParams();                         // lists fill it from the current row
-    virtual juce::var getPageState() const { return {}; }                        // kept with the page for going back; void: nothing
+    virtual juce::var getPageState() const { return {}; }                        // kept for when the user comes back to the page; void: nothing
+    juce::var getStateToRestore() const { return callback ? callback() : juce::var(); }      // from getPageState, or what the opener asks for
 
     virtual void showWarmPrompt (std::function<void()> onClick);                 // the risk notice under the content
 
@@ -83,32 +84,33 @@ public:
     bool isInitModule = false;                                                   // its state is the page's
     std::unique_ptr<CTabBarComponent> tabBar;                                    // null without a tab bar in the settings
     Listener* container = nullptr;                                // set by whoever holds the panel
-    std::function<juce::var()> callback;                                         // what the page was opened with
+    std::function<juce::var()> callback;                                         // read by getStateToRestore
     ComponentCommand lastCommand;
     bool commandValid = false;
 
 protected:
-    // The inner panel that speaks for this one: its security, parameters and keys count. Null: none does.
-    virtual BaseComponent* getSpeaker() const { return nullptr; }
+    // The inner panel that stands for this one: its security, its parameters and what it does with keys count. Null: none does.
+    virtual BaseComponent* getMainInnerPanel() const { return nullptr; }
 
-    // Into params: the list that the security was chosen in, for stepping through it
-    void takeOrigin (const ComponentCommand& stockChosen);
+    // Into params: the list in which the security was chosen, so that the user can step through it
+    void rememberSourceList (const ComponentCommand& stockChosen);
     void setTabBar (std::unique_ptr<CTabBarComponent> newBar, const juce::var& description);   // loads and shows it
     juce::Rectangle<int> placeTabBar();                                          // returns what is left for the content
 
     int minimizeMode = noMinimizeButton;
-    bool needsStock = true;                                                      // hidden while the panel it is linked to has no security
+    bool needsStock = true;                                                      // hidden while the list that it follows has no security chosen
     std::unique_ptr<juce::Component> warmPrompt;                                 // placed by the panel
-    ComponentCommand stockCommand;                                               // the last stockChosen, for panels made later
+    ComponentCommand lastStockChosen;                                            // told to panels that are made inside later
 
 private:
     friend class InnerPanel;
 
-    void followSelection();
+    void readCommand (const juce::Message& message);
+    void hideWithoutStock();
 
     const juce::String componentName, groupName;
     std::vector<InnerPanel*> innerPanels;                                        // each enters itself
-    bool isPlaceVisible = false, followsNothing = false;                         // followsNothing: the panel it is linked to has no security
+    bool isShownByPage = false, lacksStock = false;                              // lacksStock: hidden until a security is chosen
     std::map<int, std::set<juce::String>> subscriptions;                         // by command number: the senders
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (BaseComponent)

@@ -12,8 +12,8 @@ namespace
 {
 constexpr int foldButtonWidth = 10, foldButtonLength = 80;
 
-// A web panel finds its address and title in its settings. Without an address of its own it shows what the page was opened
-// with: the address stands in place of the code, the title in place of the list.
+// Tells a web panel what to load. If the page file names no address, it is that for which the page was opened: the opener puts the address
+// in place of the security's code, and the title in place of the list.
 void prepareWebPanel (juce::DynamicObject& settings, const std::function<void (juce::String&)>& urlFilter, ComponentParams& params,
                       const juce::var& extend)
 {
@@ -21,19 +21,21 @@ void prepareWebPanel (juce::DynamicObject& settings, const std::function<void (j
     if (urlFilter)
         urlFilter (url);
     else if (extend.hasProperty ("switch"))
-        url = url.replace ("#switch#", extend["switch"] ? "1" : "0");
+        url = url.replace ("#switch#", extend["switch"] ? "1" : "0");            // 1: the user has chosen the page himself
 
     if (url.isEmpty())
     {
-        url = std::exchange (params.code, {});
+        url = params.code;
+        params.code.clear();                             // it is no security
         settings.setProperty ("pageTitle", params.sourceLinkage);
     }
     settings.setProperty ("url", url);
 }
 
+// A combined panel opens on the kind of list, and its watch list on the group, for which the page was opened.
 void prepareCombinedPanel (juce::DynamicObject& settings, const ComponentParams& params)
 {
-    if (params.typeLinkage != -1)
+    if (params.typeLinkage != ComponentParams::noList)
         settings.setProperty ("typeLinkage", params.typeLinkage);
 
     if (const auto* contents = settings.getProperty ("CombineContent").getArray())
@@ -41,25 +43,54 @@ void prepareCombinedPanel (juce::DynamicObject& settings, const ComponentParams&
             if (auto* inner = content.getDynamicObject(); inner != nullptr && content["ContentName"] == "MyStockList")
                 inner->setProperty ("SourceLinkage", params.sourceLinkage);
 }
-}
 
-// A page that comes back brings the state it was left in along with its security.
-static const juce::var& getPageParams (const ComponentParams& params, const juce::var& extend)
+// A page that comes back brings the state in which the user left it along with its security. Any other gets what its opener asks for.
+const juce::var& getStateToRestore (const ComponentParams& params, const juce::var& askedByOpener)
 {
-    return params.extend.isVoid() || params.extend.isUndefined() ? extend : params.extend;
+    const bool comesBack = ! params.extend.isVoid() && ! params.extend.isUndefined();
+    return comesBack ? params.extend : askedByOpener;
 }
 
-// What a chart leaves of the keys is for the list that it follows, which may not be the page's first one.
-static bool isFollowedByPanelInUse (const BaseComponent& list)
+// The part of a page's state that one of its panels is to restore. A page keeps the values of its main panel, and in "Panels", by name, those
+// of each panel.
+juce::var getStateOfPanel (const juce::var& pageState, const juce::String& panelName)
+{
+    const auto panelStates = pageState["Panels"];
+    if (! panelStates.isObject())
+        return pageState;
+
+    auto state = pageState.clone();
+    auto& properties = *state.getDynamicObject();
+    for (const auto* ofMainPanel : { "List", "ShownCode" })
+        properties.removeProperty (ofMainPanel);
+    if (auto* ownState = panelStates[juce::Identifier (panelName)].getDynamicObject())
+        for (const auto& [name, value] : ownState->getProperties())
+            properties.setProperty (name, value);
+    return state;
+}
+
+// "LINKAGE" in a page file: the panel follows these commands of these other panels.
+void followLinkedPanels (BaseComponent& panel, const juce::var& links)
+{
+    for (const auto& link : readElements (links))
+        for (const auto& sender : readElements (link, "byComponentName"))
+            panel.subscribe (link["funcno"], sender.toString());
+}
+
+// While the user is at a chart, this tells which list he chose its security in. Keys that the chart has no use for go to that list.
+bool isListOfPanelInUse (const BaseComponent& list)
 {
     const auto* part = BaseContent::getKeyboardContainer();
-    return part != nullptr && part->getPanel() != nullptr && part->getPanel()->follows (list);
+    const auto* panelInUse = part != nullptr ? part->getPanel() : nullptr;
+    return panelInUse != nullptr && panelInUse->showsStockChosenIn (list);
+}
 }
 
 BaseContent* BaseContent::keyboardContainer = nullptr;
 
+// The page's title is the last step of the path by which it was opened, until setGroupName gives it another.
 BaseContent::BaseContent (const juce::StringArray& openSource)
-    : CBuriedPoint (openSource), groupName (openSource.isEmpty() ? juce::String() : openSource[openSource.size() - 1])
+    : CBuriedPoint (openSource), groupName (openSource[openSource.size() - 1])   // empty without a path
 {
     setOpaque (true);
     setSize (600, 400);
@@ -74,14 +105,16 @@ BaseContent::~BaseContent()
 }
 
 //======================================================================================================================
+// Builds what the node of a page file describes: two parts, side by side or one above the other, or a single panel.
 void BaseContent::buildFromLayout (const juce::var& node, const ComponentParams& params, const juce::var& extend)
 {
+    constexpr int levelLine = 1;                         // "RESIZEBAR": the line between the parts lies level; 0: it is upright
+    isStacked = static_cast<int> (node["RESIZEBAR"]) == levelLine;
+    sizedPart = static_cast<Part> (static_cast<int> (node["RESIZEDCOMPONENT"]));
     fixedWidth = std::max (0, readInt (node, "WIDTH"));
     fixedHeight = std::max (0, readInt (node, "HIGHT"));
-    isStacked = static_cast<int> (node["RESIZEBAR"]) == 1;
     widthPercent = static_cast<float> (std::clamp (readDouble (node, "WIDTHPERCENT"), 0.0, 1.0));
     heightPercent = static_cast<float> (std::clamp (readDouble (node, "HIGHTPERCENT"), 0.0, 1.0));
-    sizedPart = static_cast<Part> (static_cast<int> (node["RESIZEDCOMPONENT"]));
 
     if (node["FIRSTCOMPONENT"].isObject() && node["SECONDCOMPONENT"].isObject())
         buildParts (node, params, extend);
@@ -112,73 +145,78 @@ void BaseContent::buildParts (const juce::var& node, const ComponentParams& para
     firstContent = build ("FIRSTCOMPONENT", Part::first);
     secondContent = build ("SECONDCOMPONENT", Part::second);
 
-    const auto listInUse = readText (getPageParams (params, extend), "ListInUse");
-    if (const auto* list = listInUse.isEmpty() ? nullptr : findPanel ([&] (auto& each) { return each.getComponentName() == listInUse; }))
-        if (auto* part = list->findParentBaseContent(); part->isPlaceShown())
-            part->takeKeyboard();
+    returnKeyboardToList (readText (getStateToRestore (params, extend), "ListInUse"));
 }
 
-// What a page is opened with, for one of its panels: with the state that this panel was left in, not the main panel's.
-static juce::var withOwnState (const juce::var& pageParams, const juce::String& panelName)
+// The user comes back to the page: his keys go to the list that had them when he left, unless it is folded away.
+void BaseContent::returnKeyboardToList (const juce::String& listName)
 {
-    const auto panels = pageParams["Panels"];
-    if (! panels.isObject())
-        return pageParams;
-    auto own = pageParams.clone();
-    auto& properties = *own.getDynamicObject();
-    for (const auto* anothers : { "List", "ShownCode" })                         // values of the panel that stands for the page
-        properties.removeProperty (anothers);
-    if (auto* state = panels[juce::Identifier (panelName)].getDynamicObject())
-        for (const auto& [name, value] : state->getProperties())
-            properties.setProperty (name, value);
-    return own;
+    if (listName.isEmpty())
+        return;
+    const auto* list = findPanel ([&] (const auto& each) { return each.getComponentName() == listName; });
+    if (list == nullptr)
+        return;
+    auto* part = list->findParentBaseContent();
+    if (part->isPlaceShown())
+        part->takeKeyboard();
 }
 
+// What the page file says about a panel, completed by the list for which the page was opened.
+juce::var BaseContent::makePanelSettings (const juce::var& node, ComponentParams& params, const juce::var& extend) const
+{
+    const auto settings = node["Archive"].clone();       // the page file's description stays as it is
+    auto* object = settings.getDynamicObject();
+    if (object == nullptr)
+        return settings;
+
+    if (params.sourceLinkage.isNotEmpty())
+        object->setProperty ("defaultBlock", params.sourceLinkage);
+    object->setProperty ("TypeLinkage", params.typeLinkage);
+    object->setProperty ("SourceLinkage", params.sourceLinkage);
+
+    const auto kind = PanelFactory::kindOf (node["CONTENTNAME"].toString());
+    if (kind == "WebBrowser")
+        prepareWebPanel (*object, urlFilter, params, extend);
+    else if (kind == "CombineComponent")
+        prepareCombinedPanel (*object, params);
+    return settings;
+}
+
+// The security to begin with: the one that the page file names, else the one that was on show when the user left the page, else the one for
+// which the page was opened.
+static juce::String chooseFirstCode (const juce::var& node, const juce::var& formerState, const ComponentParams& params)
+{
+    if (const auto codeOfPageFile = node["DefaultCode"].toString(); codeOfPageFile.isNotEmpty())
+        return codeOfPageFile;
+    if (const auto formerCode = formerState["ShownCode"].toString(); formerCode.isNotEmpty())
+        return formerCode;
+    return params.code;
+}
+
+// Makes the panel that the page file names, and tells it which security to show.
 void BaseContent::buildPanel (const juce::var& node, const ComponentParams& params, const juce::var& extend)
 {
     const auto name = node["CONTENTNAME"].toString();
-    const auto kind = PanelFactory::kindOf (name);
-    const auto settings = node["Archive"].clone();                               // the page file's description stays as it is
     auto panelParams = params;
+    const auto settings = makePanelSettings (node, panelParams, extend);
+    const auto formerState = getStateOfPanel (getStateToRestore (params, extend), name);
 
-    if (auto* object = settings.getDynamicObject())
-    {
-        if (params.sourceLinkage.isNotEmpty())
-            object->setProperty ("defaultBlock", params.sourceLinkage);
-        object->setProperty ("TypeLinkage", params.typeLinkage);
-        object->setProperty ("SourceLinkage", params.sourceLinkage);
-
-        if (kind == "WebBrowser")
-            prepareWebPanel (*object, urlFilter, panelParams, extend);
-        else if (kind == "CombineComponent")
-            prepareCombinedPanel (*object, params);
-    }
-
-    const auto pageParams = withOwnState (getPageParams (params, extend), name);
     panel = PanelFactory::getInstance()->create ({ .componentName = name,
                                                    .groupName = groupName.isNotEmpty() ? groupName : pageTitleOf (pageName),
-                                                   .eventId = pageParams["eventId"].toString(),
-                                                   .pageParams = [pageParams] { return pageParams; },
+                                                   .eventId = formerState["eventId"].toString(),
+                                                   .pageParams = [formerState] { return formerState; },
                                                    .params = panelParams });
     if (panel == nullptr)
         return;
 
     panel->container = this;
     addChildComponent (*panel);
-    panel->setVisible (isPlaceShown());                                          // a panel in a folded part asks for no data
+    panel->setVisible (isPlaceShown());                  // a panel in a folded part asks for no data
     if (! settings.isVoid())
         panel->applyLayoutParams (settings);
+    followLinkedPanels (*panel, node["LINKAGE"]);
 
-    if (const auto* links = node["LINKAGE"].getArray())
-        for (const auto& link : *links)
-            if (const auto* senders = link["byComponentName"].getArray())
-                for (const auto& sender : *senders)
-                    panel->subscribe (link["funcno"], sender.toString());
-
-    const auto ownCode = node["DefaultCode"].toString();
-    const auto leftCode = pageParams["ShownCode"].toString();
-    const auto& code = ownCode.isNotEmpty() ? ownCode : leftCode.isNotEmpty() ? leftCode : panelParams.code;
-    if (code.isNotEmpty())
+    if (const auto code = chooseFirstCode (node, formerState, panelParams); code.isNotEmpty())
         panel->postToSelf (ComponentCommand (HubCommand::stockChosen).to (name)
                                .set ("Code", code)
                                .set ("extend", extend)
@@ -188,17 +226,20 @@ void BaseContent::buildPanel (const juce::var& node, const ComponentParams& para
 }
 
 //======================================================================================================================
+// The button on the line between the parts, which folds one of them away. No button, if the page file's type doesn't fit how the parts lie.
 void BaseContent::createFoldButton (int type, const juce::var& archive)
 {
-    // 1 and 2 fold the parts of a stacked split, 3 and 4 those of a side-by-side one.
-    if (type < 1 || type > 4 || isStacked != (type <= 2))
+    enum { foldsUpperPart = 1, foldsLowerPart, foldsLeftPart, foldsRightPart };
+    const bool foldsFirst = type == (isStacked ? foldsUpperPart : foldsLeftPart);
+    const bool foldsSecond = type == (isStacked ? foldsLowerPart : foldsRightPart);
+    if (! foldsFirst && ! foldsSecond)
         return;
 
-    foldingPart = type % 2 == 1 ? Part::first : Part::second;
+    foldingPart = foldsFirst ? Part::first : Part::second;
     archiveName = archive["ArchiveName"].toString();
 
-    foldDefaults = archive;
-    isFolded = isKeptFolded();
+    foldSettings = archive;
+    isFolded = isFoldedByUser();
 
     foldButton = std::make_unique<DoubleClickCountsOnce<juce::ImageButton>>();
     foldButton->setAlwaysOnTop (true);
@@ -208,14 +249,17 @@ void BaseContent::createFoldButton (int type, const juce::var& archive)
     updateFoldButton();
 }
 
-// Whether the present user has folded the part away.
-bool BaseContent::isKeptFolded() const
+// Whether the present user has folded the part away. As long as he hasn't used the button, it is as the page file says. Parts that lie one
+// above the other begin open.
+bool BaseContent::isFoldedByUser() const
 {
+    if (isStacked)
+        return false;
     auto state = archiveName.isNotEmpty() ? CustomMgr::getInstance()->getValue (archiveName) : juce::var();
     if (state.isVoid())
-        state = foldDefaults;
+        state = foldSettings;
     const bool isOpen = state.isObject() && static_cast<int> (state.getProperty ("extendButton", 1)) != 0;
-    return ! isStacked && ! isOpen;
+    return ! isOpen;
 }
 
 void BaseContent::foldButtonClicked()
@@ -226,33 +270,36 @@ void BaseContent::foldButtonClicked()
         CustomMgr::getInstance()->setValue (archiveName, makeObject ({ { "extendButton", ! isFolded } }));
 }
 
+// Folds one part away or opens it. If the user's keys go to that part, this split holds them until it is open again.
 void BaseContent::setFolded (bool shouldBeFolded)
 {
     isFolded = shouldBeFolded;
-    auto& part = foldingPart == Part::first ? *firstContent : *secondContent;
-    part.setVisible (! isFolded && ! part.isPlaceHidden);
+    auto& part = *getFoldingPart();
+    part.setVisible (! isFolded && ! part.panelWantsNoRoom);
 
-    // While the part that has the page's keys is away, this split holds them for it.
-    if (isFolded && keyboardContainer != nullptr && (keyboardContainer == &part || part.isParentOf (keyboardContainer)))
+    const bool hasKeyboard = keyboardContainer == &part || part.isParentOf (keyboardContainer);
+    if (isFolded && hasKeyboard)
     {
-        keyboardPart = keyboardContainer;
+        foldedKeyboardContainer = keyboardContainer;
         takeKeyboard();
     }
-    else if (! isFolded && keyboardContainer == this && keyboardPart != nullptr)
+    else if (! isFolded && keyboardContainer == this && foldedKeyboardContainer != nullptr)
     {
-        keyboardPart->takeKeyboard();
+        foldedKeyboardContainer->takeKeyboard();
     }
 
     updateFoldButton();
     resized();
 }
 
+BaseContent* BaseContent::getFoldingPart() const { return (foldingPart == Part::first ? firstContent : secondContent).get(); }
+
+// The button shows an arrow that points where the dividing line will go. Between parts that lie one above the other it has no picture.
 void BaseContent::updateFoldButton()
 {
     if (foldButton == nullptr || isStacked)
         return;
 
-    // The arrow points where the dividing line goes.
     const bool pointsLeft = (foldingPart == Part::first) != isFolded;
     const juce::String name (pointsLeft ? "extend_btn_left" : "extend_btn_right");
     const auto image = loadImageFile (name);
@@ -260,24 +307,28 @@ void BaseContent::updateFoldButton()
 }
 
 //======================================================================================================================
+// From now on, this part of the page gets the user's keys first. A text that he is typing is left alone: the page may have come up by itself.
 void BaseContent::takeKeyboard()
 {
     keyboardContainer = this;
-    const auto* typing = dynamic_cast<juce::TextEditor*> (getCurrentlyFocusedComponent());
-    if (! isShowing() || (typing != nullptr && ! typing->isEmpty()))             // a page that comes up leaves the user's text alone
+    const auto* field = dynamic_cast<juce::TextEditor*> (getCurrentlyFocusedComponent());
+    const bool isTypingText = field != nullptr && ! field->isEmpty();
+    if (! isShowing() || isTypingText)
         return;
+
     if (panel == nullptr || hasKeyboardFocus (true))
-        grabKeyboardFocus();                                                     // a control in here that has the keyboard, in sight, keeps it
-    else if (auto& speaker = panel->findInnermostSpeaker(); speaker.isShowing()) // not while it is being replaced
-        speaker.grabKeyboardFocus();
+        grabKeyboardFocus();                             // the toolkit leaves the keyboard with a control in here that has it and is in sight
+    else if (auto& mainPanel = panel->findInnermostMainPanel(); mainPanel.isShowing())       // not while that is being replaced
+        mainPanel.grabKeyboardFocus();
 }
 
+// Offers a key that the user has pressed to the panels in sight, until one has a use for it. Returns whether one had.
 bool BaseContent::dispatchToActive (const juce::KeyPress& key)
 {
     if (panel != nullptr)
         return panel->keyPressed (key);
 
-    if (auto* list = findPanel (isFollowedByPanelInUse); list != nullptr && list->keyPressed (key))
+    if (auto* list = findPanel (isListOfPanelInUse); list != nullptr && list->keyPressed (key))
         return true;
     for (auto* part : { firstContent.get(), secondContent.get() })
         if (part != nullptr && part->isVisible() && part->dispatchToActive (key))
@@ -285,6 +336,7 @@ bool BaseContent::dispatchToActive (const juce::KeyPress& key)
     return false;
 }
 
+// The first panel of the page that is accepted, or null. The first part comes before the second.
 BaseComponent* BaseContent::findPanel (const std::function<bool (BaseComponent&)>& accept) const
 {
     if (firstContent != nullptr)
@@ -296,55 +348,80 @@ BaseComponent* BaseContent::findPanel (const std::function<bool (BaseComponent&)
     return panel != nullptr && accept (*panel) ? panel.get() : nullptr;
 }
 
+void BaseContent::forEachPanel (const std::function<void (BaseComponent&)>& visit) const
+{
+    findPanel ([&] (auto& each)
+    {
+        visit (each);
+        return false;                                    // go on
+    });
+}
+
+// The panel that stands for the page: its security and its title are those of the page.
 BaseComponent* BaseContent::findActiveComponent() const
 {
     return findPanel ([] (auto& candidate) { return candidate.isMainModule; });
 }
 
+// The panel whose state is kept as that of the page, where the page file names another than the main one.
 BaseComponent* BaseContent::findActiveComponentEx() const
 {
     return findPanel ([] (auto& candidate) { return candidate.isInitModule; });
 }
 
+// What the page needs to look the same when the user comes back to it: the state of its main panel, with that of each panel under "Panels".
 juce::var BaseContent::getPageState() const
 {
-    const auto* owner = findActiveComponentEx();
-    if (owner == nullptr)
-        owner = findActiveComponent();
+    const auto* mainPanel = findActiveComponentEx();
+    if (mainPanel == nullptr)
+        mainPanel = findActiveComponent();
+    auto state = mainPanel != nullptr ? mainPanel->getPageState().clone() : juce::var();
 
-    auto state = owner != nullptr ? owner->getPageState().clone() : juce::var();
-    juce::NamedValueSet panels;
-    juce::String listInUse;
-    findPanel ([&] (auto& each)
+    juce::NamedValueSet panelStates;
+    forEachPanel ([&] (const auto& each)
     {
         if (const auto own = each.getPageState(); own.isObject())
-            panels.set (each.getComponentName(), own);
-        const bool isInUse = each.findParentBaseContent() == keyboardContainer || (listInUse.isEmpty() && isFollowedByPanelInUse (each));
-        if (isInUse && each.findInnermostSpeaker().getPageState().isObject())
-            listInUse = each.getComponentName();         // charts beside a list keep nothing: after a look at one, the keys belong to its list
-        return false;
+            panelStates.set (each.getComponentName(), own);
     });
-    if (panels.isEmpty())
+    if (panelStates.isEmpty())
         return state;
+
     if (! state.isObject())
         state = makeObject ({});
-    state.getDynamicObject()->setProperty ("Panels", makeObject (panels));
-    state.getDynamicObject()->setProperty ("ListInUse", listInUse);
+    state.getDynamicObject()->setProperty ("Panels", makeObject (panelStates));
+    state.getDynamicObject()->setProperty ("ListInUse", getNameOfListInUse());
     return state;
 }
 
-bool BaseContent::showFormula (const std::shared_ptr<CFormula>& formula)
+// The panel that is to get the user's keys when he comes back to the page: the one that he is using. Charts beside a list keep no state, and
+// leave the keys to the list in which their security was chosen.
+juce::String BaseContent::getNameOfListInUse() const
 {
-    bool taken = false;
-    findPanel ([&] (auto& chart) { taken |= chart.showFormula (formula); return false; });
-    return taken;
+    const auto keepsState = [] (auto& each) { return each.findInnermostMainPanel().getPageState().isObject(); };
+    const auto* list = findPanel ([&] (auto& each) { return each.findParentBaseContent() == keyboardContainer && keepsState (each); });
+    if (list == nullptr)
+        list = findPanel ([&] (auto& each) { return isListOfPanelInUse (each) && keepsState (each); });
+    return list != nullptr ? list->getComponentName() : juce::String();
 }
 
+// Offers the formula to all panels of the page, and tells whether any of them shows it.
+bool BaseContent::showFormula (const std::shared_ptr<CFormula>& formula)
+{
+    bool isShown = false;
+    forEachPanel ([&] (auto& each)
+    {
+        if (each.showFormula (formula))
+            isShown = true;
+    });
+    return isShown;
+}
+
+// Asks for the data of all panels again, as after a lost connection. A hidden page does so once it is looked at.
 void BaseContent::reloadData()
 {
     if (! isVisible())
     {
-        needsReload = true;                                                      // reloads once it is looked at
+        needsReload = true;
         return;
     }
     for (auto* part : { firstContent.get(), secondContent.get() })
@@ -354,9 +431,10 @@ void BaseContent::reloadData()
         panel->reloadData();
 }
 
+// Another user may have folded the part away or not, and the panels show what is his.
 void BaseContent::onLoginChanged()
 {
-    if (archiveName.isNotEmpty() && isKeptFolded() != isFolded)
+    if (archiveName.isNotEmpty() && isFoldedByUser() != isFolded)
         setFolded (! isFolded);
     for (auto* part : { firstContent.get(), secondContent.get() })
         if (part != nullptr)
@@ -369,34 +447,28 @@ void BaseContent::onLoginChanged()
 void BaseContent::setVisible (bool shouldBeVisible)
 {
     Component::setVisible (shouldBeVisible);
-    tellPanels (shouldBeVisible);
-    if (shouldBeVisible && std::exchange (needsReload, false))
+    tellPanelsWhetherShown (shouldBeVisible);
+    if (shouldBeVisible && needsReload)
+    {
+        needsReload = false;
         reloadData();
+    }
 }
 
-// Some panels have windows of their own, so each must hear whether it is on show. Parts keep their state: a folded one stays so.
-void BaseContent::tellPanels (bool visible)
+// Some panels have windows of their own, so each must hear whether it is on show. What is folded away stays so.
+void BaseContent::tellPanelsWhetherShown (bool isShown)
 {
     for (auto* part : { firstContent.get(), secondContent.get() })
         if (part != nullptr)
-            part->tellPanels (visible && part->isVisible());
+            part->tellPanelsWhetherShown (isShown && part->isVisible());
     if (panel != nullptr)
-        panel->setVisible (visible);
+        panel->setVisible (isShown);
 }
 
 bool BaseContent::isPlaceShown() const
 {
     const auto* outer = dynamic_cast<const BaseContent*> (getParentComponent());
     return isVisible() && (outer == nullptr || outer->isPlaceShown());
-}
-
-void BaseContent::minimisationStateChanged (bool isNowMinimised)
-{
-    for (auto* part : { firstContent.get(), secondContent.get() })
-        if (part != nullptr)
-            part->minimisationStateChanged (isNowMinimised);
-    if (panel != nullptr && panel->getComponentName().contains ("CombineComponent"))
-        panel->minimisationStateChanged (isNowMinimised);
 }
 
 void BaseContent::lookAndFeelChanged() { updateFoldButton(); }
@@ -409,20 +481,20 @@ void paintFoldStrip (juce::Graphics& g, const juce::Component& button)
 
 void BaseContent::paint (juce::Graphics& g)
 {
-    g.fillAll (getSkinColour (panel != nullptr ? skin::window::background : skin::window::pageGaps));    // seen when a panel without a share hides
+    g.fillAll (getSkinColour (panel != nullptr ? skin::window::background : skin::window::pageGaps));    // seen while a panel without a security hides
     if (foldButton != nullptr && ! isStacked)
         paintFoldStrip (g, *foldButton);
 }
 
+// The panel in this part of the page wants room, or none, as it has nothing to show. The other part then gets all of it.
 void BaseContent::onPanelVisibilityChanged (bool visible)
 {
-    isPlaceHidden = ! visible;
+    panelWantsNoRoom = ! visible;
     if (getParentComponent() == nullptr)
         return;
 
     const auto* split = dynamic_cast<BaseContent*> (getParentComponent());
-    const bool isFoldedAway = split != nullptr && split->isFolded
-                           && this == (split->foldingPart == Part::first ? split->firstContent : split->secondContent).get();
+    const bool isFoldedAway = split != nullptr && split->isFolded && split->getFoldingPart() == this;
     setVisible (visible && ! isFoldedAway);
     layOutParent();
 }
@@ -460,28 +532,32 @@ void BaseContent::resized()
 
 void BaseContent::layOutSideBySide (juce::Rectangle<int> area)
 {
-    int width = 0;
-    if (sizedPart == Part::none)
-        width = static_cast<int> (static_cast<float> (area.getWidth()) * widthPercent);
-    else if (sizedPart == Part::first)
-        width = firstContent->fixedWidth;
-    else if (sizedPart == Part::second)
-        width = area.getWidth() - secondContent->fixedWidth;
-
-    const int lineWidth = foldButton != nullptr ? foldButtonWidth : 1;           // wide enough for the button, which covers nothing of the parts
-    if (! firstContent->isVisible())
-        width = 0;
-    else if (! secondContent->isVisible())
-        width = area.getWidth() - (foldButton != nullptr ? lineWidth : 0);
-
-    firstContent->setBounds (area.removeFromLeft (std::max (0, width)));
-    const auto line = area.removeFromLeft (lineWidth);
+    firstContent->setBounds (area.removeFromLeft (std::max (0, getLeftWidth (area.getWidth()))));
+    const auto line = area.removeFromLeft (getLineThickness());
     if (foldButton != nullptr)
         foldButton->setBounds (line.withSizeKeepingCentre (foldButtonWidth, foldButtonLength));
     if (secondContent->isVisible())
         secondContent->setBounds (area);
 }
 
+// Of two parts side by side, the width of the left one. A part that is hidden leaves its room to the other.
+int BaseContent::getLeftWidth (int wholeWidth) const
+{
+    if (! firstContent->isVisible())
+        return 0;
+    if (! secondContent->isVisible())
+        return foldButton != nullptr ? wholeWidth - getLineThickness() : wholeWidth;
+    if (sizedPart == Part::first)
+        return firstContent->fixedWidth;
+    if (sizedPart == Part::second)
+        return wholeWidth - secondContent->fixedWidth;
+    return static_cast<int> (static_cast<float> (wholeWidth) * widthPercent);
+}
+
+// The line between the parts has room for the fold button, which must cover nothing of them.
+int BaseContent::getLineThickness() const { return foldButton != nullptr ? foldButtonWidth : 1; }
+
+// The height of a part whose panel the user has minimised to its tab bar. None: it isn't minimised.
 std::optional<int> BaseContent::getMinimizedHeight() const
 {
     if (panel != nullptr && panel->getMinimizeMode() == BaseComponent::minimized)
@@ -489,46 +565,60 @@ std::optional<int> BaseContent::getMinimizedHeight() const
     return {};
 }
 
+// One part above the other.
 void BaseContent::layOutStacked (juce::Rectangle<int> area)
 {
-    const auto height = area.getHeight();
-    const bool onlyOne = ! firstContent->isVisible() || ! secondContent->isVisible();
-    const auto firstMinimized = firstContent->getMinimizedHeight(), secondMinimized = secondContent->getMinimizedHeight();
-
-    if (onlyOne && foldButton == nullptr)
-    {
+    const bool onlyOneVisible = ! firstContent->isVisible() || ! secondContent->isVisible();
+    if (onlyOneVisible && foldButton == nullptr)
         (firstContent->isVisible() ? firstContent : secondContent)->setBounds (area);
-    }
     else if (sizedPart == Part::none)
-    {
-        if (firstContent->isVisible())
-        {
-            int firstHeight = static_cast<int> (static_cast<float> (height) * heightPercent);
-            if (! secondContent->isVisible())
-                firstHeight = height - foldButtonWidth;
-            else if (firstMinimized)
-                firstHeight = *firstMinimized;
-            else if (secondMinimized)
-                firstHeight = height - *secondMinimized;
-            firstContent->setBounds (area.removeFromTop (firstHeight));
-        }
+        stackByShares (area);
+    else
+        stackAroundFixedPart (area);
+}
 
-        const auto line = area.removeFromTop (foldButton != nullptr ? foldButtonWidth : 1);
-        if (foldButton != nullptr)
-            foldButton->setBounds (line.withSizeKeepingCentre (foldButtonLength, line.getHeight()));
-        if (secondContent->isVisible())
-            secondContent->setBounds (area);
-    }
-    else if (sizedPart == Part::first && height > firstContent->fixedHeight)     // without room for the fixed part, both stay as they were
-    {
-        firstContent->setBounds (area.removeFromTop (firstMinimized.value_or (firstContent->fixedHeight)));
-        area.removeFromTop (1);
+void BaseContent::stackByShares (juce::Rectangle<int> area)
+{
+    if (firstContent->isVisible())
+        firstContent->setBounds (area.removeFromTop (getUpperHeight (area.getHeight())));
+    const auto line = area.removeFromTop (getLineThickness());
+    if (foldButton != nullptr)
+        foldButton->setBounds (line.withSizeKeepingCentre (foldButtonLength, line.getHeight()));
+    if (secondContent->isVisible())
         secondContent->setBounds (area);
-    }
-    else if (sizedPart == Part::second && height > secondContent->fixedHeight)
+}
+
+// Of two parts that share the height, that of the upper one. A part that is minimised takes only what its tab bar needs.
+int BaseContent::getUpperHeight (int wholeHeight) const
+{
+    if (! secondContent->isVisible())
+        return wholeHeight - getLineThickness();
+    if (const auto minimized = firstContent->getMinimizedHeight())
+        return *minimized;
+    if (const auto minimized = secondContent->getMinimizedHeight())
+        return wholeHeight - *minimized;
+    return static_cast<int> (static_cast<float> (wholeHeight) * heightPercent);
+}
+
+// One part has a fixed height, the other gets the rest. Where there is no room for the fixed one, both stay as they were.
+void BaseContent::stackAroundFixedPart (juce::Rectangle<int> area)
+{
+    const bool isUpperFixed = sizedPart == Part::first;
+    auto& fixedPart = isUpperFixed ? *firstContent : *secondContent;
+    auto& otherPart = isUpperFixed ? *secondContent : *firstContent;
+    if (area.getHeight() <= fixedPart.fixedHeight)
+        return;
+
+    constexpr int lineHeight = 1;
+    if (isUpperFixed)
     {
-        secondContent->setBounds (area.removeFromBottom (secondContent->fixedHeight));
-        area.removeFromBottom (1);
-        firstContent->setBounds (area);
+        fixedPart.setBounds (area.removeFromTop (fixedPart.getMinimizedHeight().value_or (fixedPart.fixedHeight)));
+        area.removeFromTop (lineHeight);
     }
+    else
+    {
+        fixedPart.setBounds (area.removeFromBottom (fixedPart.fixedHeight));
+        area.removeFromBottom (lineHeight);
+    }
+    otherPart.setBounds (area);
 }

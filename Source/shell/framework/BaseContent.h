@@ -35,7 +35,6 @@ public:
     std::function<void (juce::String& url)> urlFilter;                           // may change the address of a web panel before it loads
 
     void setVisible (bool shouldBeVisible) override;
-    void minimisationStateChanged (bool isNowMinimised) override;
     void lookAndFeelChanged() override;
     std::unique_ptr<juce::ComponentTraverser> createKeyboardFocusTraverser() override { return {}; }       // only the panels lead the keyboard on
     void paint (juce::Graphics& g) override;
@@ -50,21 +49,31 @@ private:
 
     void buildParts (const juce::var& node, const ComponentParams& params, const juce::var& extend);
     void buildPanel (const juce::var& node, const ComponentParams& params, const juce::var& extend);
+    juce::var makePanelSettings (const juce::var& node, ComponentParams& params, const juce::var& extend) const;
+    void returnKeyboardToList (const juce::String& listName);
+    juce::String getNameOfListInUse() const;
     void createFoldButton (int type, const juce::var& archive);
-    bool isKeptFolded() const;
+    bool isFoldedByUser() const;
+    BaseContent* getFoldingPart() const;
     void setFolded (bool shouldBeFolded);
     void foldButtonClicked();
     void updateFoldButton();
-    void tellPanels (bool visible);
+    void tellPanelsWhetherShown (bool isShown);
     bool isPlaceShown() const;                                                   // neither this part nor one around it is folded
 
     void layOutSideBySide (juce::Rectangle<int> area);
+    int  getLeftWidth (int wholeWidth) const;
+    int  getLineThickness() const;                                               // between the parts
     void layOutStacked (juce::Rectangle<int> area);
+    void stackByShares (juce::Rectangle<int> area);
+    int  getUpperHeight (int wholeHeight) const;
+    void stackAroundFixedPart (juce::Rectangle<int> area);
     void layOutParent();
     std::optional<int> getMinimizedHeight() const;                               // none: not minimised
 
     // Runs through the panels, first part before second, until one is accepted.
     BaseComponent* findPanel (const std::function<bool (BaseComponent&)>& accept) const;
+    void forEachPanel (const std::function<void (BaseComponent&)>& visit) const;
 
     static BaseContent* keyboardContainer;
 
@@ -79,11 +88,11 @@ private:
 
     std::unique_ptr<juce::ImageButton> foldButton;
     Part foldingPart = Part::none;                                               // the one that the button folds
-    juce::var foldDefaults;                                                      // for who hasn't folded or opened it yet
+    juce::var foldSettings;                                                      // of the page file, for users who haven't folded or opened it yet
     bool isFolded = false;
-    SafePointer<BaseContent> keyboardPart;                                       // the part inside that had the keys before folding
+    SafePointer<BaseContent> foldedKeyboardContainer;                            // had the keys before it was folded away
     bool needsReload = false;                                                    // missed reloadData while it was hidden
-    bool isPlaceHidden = false;                                                  // the panel wants no room
+    bool panelWantsNoRoom = false;                                               // it has nothing to show
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR (BaseContent)
 };

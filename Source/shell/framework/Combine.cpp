@@ -17,6 +17,7 @@ void CombineComponent::onLoginChanged()
 }
 
 //======================================================================================================================
+// A page file says either which panel each tab shows, or which panel belongs to each kind of security ("AssociateWithStock").
 void CombineComponent::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
@@ -29,15 +30,18 @@ void CombineComponent::applyLayoutParams (const juce::var& settings)
         return;
     }
 
-    const bool wasMinimized = callback && readBool (callback(), "Minimized");    // when the page was left
-    minimizeMode = ! readBool (settings, "minimizeButton") ? noMinimizeButton : wasMinimized ? minimized : notMinimized;
+    const auto formerState = getStateToRestore();
+    if (! readBool (settings, "minimizeButton"))
+        minimizeMode = noMinimizeButton;
+    else
+        minimizeMode = readBool (formerState, "Minimized") ? minimized : notMinimized;
     setMenuTabBar (settings);
-    if (callback)
-        shownGroup.restore (callback()["Group"].toString());
+    shownGroup.restore (formerState["Group"].toString());
     contents = readElements (settings, "CombineContent");
     setUpTabs (settings);
 }
 
+// The tab bar, with arrows that open menus. It shows the panel as minimised if the user left it so.
 void CombineComponent::setMenuTabBar (const juce::var& settings)
 {
     const auto description = settings["MenuTabBar"].clone();
@@ -48,21 +52,28 @@ void CombineComponent::setMenuTabBar (const juce::var& settings)
     }
 }
 
+// Begins with the tab that was open when the user left the page, or else with the list for which the page is opened.
 void CombineComponent::setUpTabs (const juce::var& settings)
 {
-    const int saved = getSavedTab();
-    const bool recentFirst = readInt (settings, "typeLinkage") == ComponentParams::recentlyBrowsed;
-    showContentAt (saved >= 0 ? saved : recentFirst ? 1 : 0);
-    if (saved >= 0)
-        selectTab (saved);
+    if (const auto formerTab = getFormerTab())
+    {
+        showContentAt (*formerTab);
+        selectTab (*formerTab);
+        return;
+    }
+    constexpr int firstTab = 0, recentlyBrowsedTab = 1;
+    const bool opensOnRecent = readInt (settings, "typeLinkage") == ComponentParams::recentlyBrowsed;
+    showContentAt (opensOnRecent ? recentlyBrowsedTab : firstTab);
 }
 
-int CombineComponent::getSavedTab() const
+// The tab that was open when the user left the page. None: the page is opened anew, or the tab is there no more.
+std::optional<int> CombineComponent::getFormerTab() const
 {
-    const int saved = callback ? readInt (callback(), "Tab", -1) : -1;
-    return saved < contents.size() ? saved : -1;
+    const int tab = readInt (getStateToRestore(), "Tab", -1);
+    return tab >= 0 && tab < contents.size() ? std::optional (tab) : std::nullopt;
 }
 
+// For the next time the user comes to the page: the state of the panel on show and, if there are several tabs, which one it was.
 juce::var CombineComponent::getPageState() const
 {
     auto state = content ? content->getPageState().clone() : juce::var();
@@ -76,6 +87,7 @@ juce::var CombineComponent::getPageState() const
     return state;
 }
 
+// Marks the tab without reporting a click, as its panel is shown already.
 void CombineComponent::selectTab (int index)
 {
     if (tabBar == nullptr || index == tabBar->getCurrentIndex())
@@ -86,32 +98,40 @@ void CombineComponent::selectTab (int index)
 }
 
 //======================================================================================================================
-void CombineComponent::showContentAt (int index, bool primary)
+// Shows the panel of the tab. If it waits for a command, it stays empty until it is told the group to show.
+void CombineComponent::showContentAt (int index, bool waitsForCommand)
 {
     const auto settings = contents[index];
     if (! settings.isObject())
         return;
 
-    if (showContent (settings["ContentName"].toString(), settings, primary))
+    if (showContent (settings["ContentName"].toString(), settings, waitsForCommand))
         shownContent = index;
     resized();
 }
 
-bool CombineComponent::showContent (const juce::String& name, const juce::var& settings, bool primary)
+// What panels of later tabs are to restore: order and selected row ("List") were those of the first panel.
+static juce::var withoutListState (const juce::var& pageState)
+{
+    const auto rest = pageState.clone();
+    if (auto* object = rest.getDynamicObject())
+        object->removeProperty ("List");
+    return rest;
+}
+
+// Replaces the panel on show by the one of this name. False: there is no such panel, and the former one stays.
+bool CombineComponent::showContent (const juce::String& name, const juce::var& settings, bool waitsForCommand)
 {
     auto context = ownContext;
     context.componentName = name;
-    context.primary = primary;
-    if (content)
-        context.params.code.clear();                     // the page was opened for that security, a later tab wasn't
-    if (content && callback)                             // what the page was left with belongs to the first panel
-        context.pageParams = [opened = callback]
-        {
-            const auto others = opened().clone();
-            if (auto* object = others.getDynamicObject())
-                object->removeProperty ("List");
-            return others;
-        };
+    context.waitsForCommand = waitsForCommand;
+
+    const bool isFirstPanel = ! content;
+    if (! isFirstPanel)
+    {
+        context.params.code.clear();                     // the security that the page was opened for was shown by the first panel
+        context.pageParams = [state = withoutListState (getStateToRestore())] { return state; };
+    }
 
     const auto kind = PanelFactory::kindOf (name);
     if (kind == "ReportList")                            // stocks opened from these lists are recorded under the list's name
@@ -119,12 +139,13 @@ bool CombineComponent::showContent (const juce::String& name, const juce::var& s
     else if (kind == "RelationBlock")
         context.groupName = "关联报价"_s;
 
-    PanelFactory::Maker make;
-    if (kind == "CombineComponent")
+    PanelFactory::Maker make;                            // none: as the page file's name says
+    if (kind == "CombineComponent")                      // a combination inside this one is a plain one, without tabs for watch lists
         make = [] (const PanelContext& inner) { return std::make_unique<CombineComponent> (inner); };
     return content.show (context, settings, make);
 }
 
+// Shows the panel that the page file has for the present kind of security. If it names none, the neighbour gets the room.
 void CombineComponent::showAssociatedContent (const juce::var& entry)
 {
     const auto name = entry["ContentName"].toString();
@@ -135,33 +156,41 @@ void CombineComponent::showAssociatedContent (const juce::var& entry)
         return;
     }
 
-    showContent (name, entry["Archive"], true);
+    showContent (name, entry["Archive"]);
     if (container != nullptr)
         container->onPanelVisibilityChanged (true);
     resized();
 }
 
 //======================================================================================================================
+// Which panel a security gets, where the page file has one for each kind.
 CombineComponent::SecurityKind CombineComponent::getKind (const juce::String& code)
 {
-    if (code.containsIgnoreCase ("qz"))
+    const bool isSector = code.containsIgnoreCase ("qz");                        // as in "QZ885301"
+    if (isSector)
         return SecurityKind::block;
 
     const auto info = findSecurity (code);
-    return info.isIndex() || info.checkType (bShare) ? SecurityKind::index : SecurityKind::stock;
+    const bool isBShare = info.checkType (bShare);       // B shares get the same panel as an index
+    return info.isIndex() || isBShare ? SecurityKind::index : SecurityKind::stock;
 }
 
+// The page shows another security. If that is of another kind, another panel may belong to it.
 void CombineComponent::commandArrived (const ComponentCommand& command)
 {
     if (command.getFunctionNo() != HubCommand::stockChosen || associations.empty())
         return;
+
     const auto kind = getKind (command.getText ("Code"));
-    if (kind != std::exchange (securityKind, kind))
-        if (const auto entry = associations.find (kind); entry != associations.end())
-            showAssociatedContent (entry->second);
+    if (kind == securityKind)
+        return;
+    securityKind = kind;
+    if (const auto entry = associations.find (kind); entry != associations.end())
+        showAssociatedContent (entry->second);
 }
 
-void CombineComponent::showGroup (const juce::String& group)
+// Tells the watch list inside which of the user's groups to show. Other panels ignore it.
+void CombineComponent::sendGroup (const juce::String& group)
 {
     if (content)
         postToSelf (ComponentCommand (HubCommand::showGroup).set ("GroupName", group).set ("ComponentName", content->getComponentName()));
@@ -177,20 +206,25 @@ void CombineComponent::tabClicked (const TabEvent& tab, TabClickKind kind)
     else if (kind == TabClickKind::tab && tab.index >= 0)
     {
         showContentAt (tab.index);
-        showGroup (shownGroup.getName());
+        sendGroup (shownGroup.getName());
     }
     else if (kind == TabClickKind::popupArrow)
     {
-        showGroupMenu (*this, tab, [this, index = tab.index] (const juce::String& group)
-        {
-            if (index != tabBar->getCurrentIndex())
-                showContentAt (index);
-            selectTab (index);
-            tabBar->setTabText (index, group);
-            shownGroup.choose (group);
-            showGroup (group);
-        });
+        showGroupMenu (*this, tab, [this, index = tab.index] (const juce::String& group) { openGroup (index, group); });
     }
+}
+
+// The user has chosen a watch-list group in the menu of this tab.
+void CombineComponent::openGroup (int tabIndex, const juce::String& group)
+{
+    if (tabIndex != tabBar->getCurrentIndex())
+    {
+        showContentAt (tabIndex);
+        selectTab (tabIndex);
+    }
+    tabBar->setTabText (tabIndex, group);
+    shownGroup.choose (group);
+    sendGroup (group);
 }
 
 void CombineComponent::tabChanged (const TabEvent& tab)
@@ -201,6 +235,7 @@ void CombineComponent::tabChanged (const TabEvent& tab)
         showContentAt (tab.index);
 }
 
+// Folds the panel to its tab bar, or opens it again.
 void CombineComponent::toggleMinimized()
 {
     minimizeMode = minimizeMode == minimized ? notMinimized : minimized;
@@ -233,34 +268,40 @@ bool CombineComponent::wantsMinimizeButton() const
     return nested != nullptr ? nested->wantsMinimizeButton() : minimizeMode != noMinimizeButton;
 }
 
-// Charts leave the keyboard to the list that they follow: without a traverser, nothing in here takes it. Once a chart is clicked, its own
-// part is the one in use.
+// Tells the toolkit which part of this panel can take the keyboard. Null: none, as charts leave it to the list that they follow. Only a click
+// on a chart gives the user's keys to this panel, which then is in the part that has them.
 std::unique_ptr<juce::ComponentTraverser> CombineComponent::createKeyboardFocusTraverser()
 {
-    const auto* inUse = BaseContent::getKeyboardContainer();
-    const auto* list = inUse != nullptr ? inUse->findActiveComponent() : nullptr;
-    const bool followsList = list != nullptr && isSubscribed (HubCommand::stockChosen, list->getComponentName());
-    return followsList ? nullptr : BaseComponent::createKeyboardFocusTraverser();
+    const auto* partWithKeys = BaseContent::getKeyboardContainer();
+    const auto* listInUse = partWithKeys != nullptr ? partWithKeys->findActiveComponent() : nullptr;
+    const bool followsListInUse = listInUse != nullptr && isSubscribed (HubCommand::stockChosen, listInUse->getComponentName());
+    return followsListInUse ? nullptr : BaseComponent::createKeyboardFocusTraverser();
 }
 
-bool CombineComponent::keyPressed (const juce::KeyPress& key)
+// Keys that the panel inside gets. The others are for the page: letters, for instance, begin a search for a security.
+static bool isForContent (const juce::KeyPress& key)
 {
     using Key = juce::KeyPress;
-    static const int plainKeys[] = { Key::F5Key, Key::F10Key, Key::upKey, Key::downKey, Key::returnKey, Key::pageUpKey, Key::pageDownKey,
-                                     Key::insertKey, Key::deleteKey };
+    static const int keysWithoutModifier[] = { Key::F5Key, Key::F10Key, Key::upKey, Key::downKey, Key::returnKey, Key::pageUpKey,
+                                               Key::pageDownKey, Key::insertKey, Key::deleteKey };
 
-    const bool plain = ! key.getModifiers().isAnyModifierKeyDown();
-    if (plain && key.isKeyCode (Key::escapeKey))
+    if (key.isKeyCode (Key::leftKey) || key.isKeyCode (Key::rightKey))
+        return true;
+    return ! key.getModifiers().isAnyModifierKeyDown() && std::ranges::find (keysWithoutModifier, key.getKeyCode()) != std::end (keysWithoutModifier);
+}
+
+// Escape leads back to the tab before. Other keys are for the panel inside, unless that is minimised.
+bool CombineComponent::keyPressed (const juce::KeyPress& key)
+{
+    const bool isEscape = key.isKeyCode (juce::KeyPress::escapeKey) && ! key.getModifiers().isAnyModifierKeyDown();
+    if (isEscape)
     {
         if (tabBar == nullptr || ! tabBar->selectPreviousTab())
             return false;
         grabKeyboardFocus();                             // for the list that is back
         return true;
     }
-
-    const bool handedOn = key.isKeyCode (Key::leftKey) || key.isKeyCode (Key::rightKey)
-                       || (plain && std::ranges::find (plainKeys, key.getKeyCode()) != std::end (plainKeys));
-    return handedOn && minimizeMode != minimized && BaseComponent::keyPressed (key);
+    return isForContent (key) && minimizeMode != minimized && BaseComponent::keyPressed (key);
 }
 
 void CombineComponent::resized()
@@ -270,37 +311,49 @@ void CombineComponent::resized()
 }
 
 //======================================================================================================================
+// Recently browsed securities and the watch list share a page. How it is opened says which of them comes first.
 void CombineComponentEx::setUpTabs (const juce::var& settings)
 {
-    // Recently browsed securities and the watch list share a page; how it was opened says which comes first.
-    const auto typeLinkage = readInt (settings, "typeLinkage", -1);
-    const bool recentFirst = typeLinkage == ComponentParams::recentlyBrowsed;
+    const int listKind = readInt (settings, "typeLinkage", ComponentParams::noList);
+    const bool opensOnRecent = listKind == ComponentParams::recentlyBrowsed;
+    makeMyStockTabBar (settings["MyStockTabBar"], ! opensOnRecent);
 
-    if (const auto& description = settings["MyStockTabBar"]; description.isObject())
-    {
-        const auto& make = getWatchLists().makeTabBar;
-        setTabBar (make ? make (this, ! recentFirst) : std::make_unique<CTabBarButtonWithPopupMenu> (this), description);
-    }
+    const auto formerTab = getFormerTab();
+    if (! formerTab && listKind == ComponentParams::noList)
+        return showContentAt (0);
 
-    const int saved = getSavedTab();
-    int first = std::max (0, saved);
-    if (saved < 0 && typeLinkage != -1)
-        for (int i = 0; i < contents.size(); ++i)
-            if (contents[i]["ContentName"] == (recentFirst ? "RecentBrowseList" : "MyStockList"))
-                first = i;
-
-    if (typeLinkage != -1 || saved >= 0)
-        selectTab (first);                                                       // afterwards the list marks its group's tab
-    showContentAt (first);
+    const int firstTab = formerTab ? *formerTab : findTabOf (opensOnRecent ? "RecentBrowseList" : "MyStockList");
+    selectTab (firstTab);                                // before its panel is made, as the watch list then marks the tab of its group
+    showContentAt (firstTab);
 }
 
+// The bar with a tab for each group of the watch list. Where watch lists aren't offered, it is a plain one.
+void CombineComponentEx::makeMyStockTabBar (const juce::var& description, bool withAddButton)
+{
+    if (! description.isObject())
+        return;
+    const auto& makeGroupTabs = getWatchLists().makeTabBar;
+    setTabBar (makeGroupTabs ? makeGroupTabs (this, withAddButton) : std::make_unique<CTabBarButtonWithPopupMenu> (this), description);
+}
+
+// The last tab that shows this panel; the first tab when none does.
+int CombineComponentEx::findTabOf (const juce::String& panelName) const
+{
+    for (int i = contents.size(); --i > 0;)
+        if (contents[i]["ContentName"] == panelName)
+            return i;
+    return 0;
+}
+
+// The tab bar of the watch lists also has a tab for each group, and a button that adds a share to the group on show.
 void CombineComponentEx::tabClicked (const TabEvent& tab, TabClickKind kind)
 {
     if (kind == TabClickKind::watchListGroup)
     {
-        constexpr int watchList = 1;                                             // in mystock.json, the page with a tab for each group
-        showContentAt (watchList, false);
-        showGroup (tab.text);
+        constexpr int watchListTab = 1;                  // in mystock.json
+        constexpr bool waitsForGroup = true;
+        showContentAt (watchListTab, waitsForGroup);
+        sendGroup (tab.text);
     }
     else if (kind == TabClickKind::addStock)
     {
@@ -310,10 +363,14 @@ void CombineComponentEx::tabClicked (const TabEvent& tab, TabClickKind kind)
     {
         CombineComponent::tabClicked (tab, kind);
     }
+    recordTabUse (tab.text);
+}
 
-    if (getGroupName() == "全景图"_s && (tab.text == "研报"_s || tab.text == "公告"_s))
-    {
-        reportElementClick ({ .page = "pc首页"_s, .element = "全景图"_s, .firstModule = "功能点击"_s, .secondModule = tab.text });
-        reportPageView (tab.text);
-    }
+// The operator wants to know how often reports and announcements are looked at on the page 全景图.
+void CombineComponentEx::recordTabUse (const juce::String& tabText) const
+{
+    if (getGroupName() != "全景图"_s || (tabText != "研报"_s && tabText != "公告"_s))
+        return;
+    reportElementClick ({ .page = "pc首页"_s, .element = "全景图"_s, .firstModule = "功能点击"_s, .secondModule = tabText });
+    reportPageView (tabText);
 }

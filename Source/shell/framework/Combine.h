@@ -30,9 +30,9 @@ public:
 protected:
     virtual void setUpTabs (const juce::var& settings);                          // the bar and the first panel
 
-    void showContentAt (int index, bool primary = true);                         // primary false: the panel waits for its group
-    void showGroup (const juce::String& group);                                  // in the watch list inside
-    int  getSavedTab() const;                                                    // -1: the page is opened anew
+    void showContentAt (int index, bool waitsForCommand = false);                // true: the panel shows nothing until it is told its group
+    void sendGroup (const juce::String& group);                                  // to the watch list inside
+    std::optional<int> getFormerTab() const;
     void selectTab (int index);                                                  // reports nothing
     void setMenuTabBar (const juce::var& settings);
 
@@ -41,10 +41,11 @@ protected:
 private:
     enum class SecurityKind { none = -1, index = 0, stock = 1, block = 2 };
 
-    BaseComponent* getSpeaker() const override { return content.get(); }
+    BaseComponent* getMainInnerPanel() const override { return content.get(); }
     static SecurityKind getKind (const juce::String& code);
     void showAssociatedContent (const juce::var& entry);
-    bool showContent (const juce::String& name, const juce::var& settings, bool primary);
+    bool showContent (const juce::String& name, const juce::var& settings, bool waitsForCommand = false);
+    void openGroup (int tabIndex, const juce::String& group);
     CombineComponent* getNestedCombination() const;
     void toggleMinimized();
 
@@ -66,4 +67,9 @@ public:
 
 protected:
     void setUpTabs (const juce::var& settings) override;
+
+private:
+    void makeMyStockTabBar (const juce::var& description, bool withAddButton);
+    int  findTabOf (const juce::String& panelName) const;
+    void recordTabUse (const juce::String& tabText) const;
 };

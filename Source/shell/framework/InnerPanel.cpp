@@ -2,12 +2,19 @@
 
 namespace
 {
-// A panel around this one would lose its entry in the hub to a panel of the same name inside.
-juce::String getFreeName (const juce::Component& owner, juce::String name)
+bool isNameOfOuterPanel (const juce::Component& owner, const juce::String& name)
 {
     for (const auto* outer = &owner; outer != nullptr; outer = outer->getParentComponent())
         if (const auto* outerPanel = dynamic_cast<const BaseComponent*> (outer); outerPanel != nullptr && outerPanel->getComponentName() == name)
-            return getFreeName (owner, name + "_x");
+            return true;
+    return false;
+}
+
+// Commands find panels by name. If the inner panel had the name of one around it, that one would get no more of them.
+juce::String getFreeName (const juce::Component& owner, juce::String name)
+{
+    while (isNameOfOuterPanel (owner, name))
+        name += "_x";
     return name;
 }
 }
@@ -16,6 +23,7 @@ InnerPanel::InnerPanel (BaseComponent& ownerPanel) : owner (ownerPanel) { owner.
 
 InnerPanel::~InnerPanel() { std::erase (owner.innerPanels, this); }
 
+// Makes a panel in place of the former one. False: there is no such panel, and the former one stays.
 bool InnerPanel::show (const PanelContext& givenContext, const juce::var& settings, const PanelFactory::Maker& make)
 {
     if (givenContext.componentName.isEmpty())
@@ -23,28 +31,28 @@ bool InnerPanel::show (const PanelContext& givenContext, const juce::var& settin
     auto context = givenContext;
     context.componentName = getFreeName (owner, context.componentName);
 
-    const bool hasKeyboard = panel != nullptr && panel->hasKeyboardFocus (true);
+    const bool hadKeyboard = panel != nullptr && panel->hasKeyboardFocus (true);
     if (panel != nullptr)
-        owner.removeChildComponent (panel.get());                                // the new panel may have the same name
-    auto created = make ? make (context) : PanelFactory::getInstance()->create (context);
-    if (created == nullptr)
+        owner.removeChildComponent (panel.get());        // out of sight, it may lose its name to the new panel
+    auto newPanel = make ? make (context) : PanelFactory::getInstance()->create (context);
+    if (newPanel == nullptr)
     {
         if (panel != nullptr)
             owner.addAndMakeVisible (*panel);
         return false;
     }
 
-    panel = std::move (created);
+    panel = std::move (newPanel);
     panel->container = owner.container;
     owner.addAndMakeVisible (*panel);
 
     const auto ownSettings = settings.clone();
     if (auto* object = ownSettings.getDynamicObject())
-        object->setProperty ("mainModule", false);                               // the owner stands for the page
+        object->setProperty ("mainModule", false);       // the owner stands for the page
     panel->applyLayoutParams (ownSettings);
-    if (hasKeyboard)
-        owner.grabKeyboardFocus();
-    triggerAsyncUpdate();
+    if (hadKeyboard)
+        owner.grabKeyboardFocus();                       // and hands it to the new panel
+    triggerAsyncUpdate();                                // which is then told the security on show
     return true;
 }
 
@@ -60,17 +68,20 @@ void InnerPanel::setBounds (const juce::Rectangle<int>& area)
         panel->setBounds (area);
 }
 
+// The owner has got a command, which is for the panel inside, too.
 void InnerPanel::handleMessage (const juce::Message& message)
 {
     if (panel == nullptr || ! followsCommands)
         return;
-    if (owner.commandValid && owner.lastCommand.getFunctionNo() == HubCommand::stockChosen)
-        cancelPendingUpdate();                                                   // the panel hears of a newer security now
+    const bool isNewSecurity = owner.commandValid && owner.lastCommand.getFunctionNo() == HubCommand::stockChosen;
+    if (isNewSecurity)
+        cancelPendingUpdate();                           // which would tell the panel of the security before
     panel->handleMessage (message);
 }
 
+// Soon after a panel was made, it is told the security that its owner was told last.
 void InnerPanel::handleAsyncUpdate()
 {
-    if (panel != nullptr && followsCommands && owner.stockCommand.getText ("Code").isNotEmpty())
-        panel->handleMessage (CallsMessage (owner.stockCommand.toJson()));
+    if (panel != nullptr && followsCommands && owner.lastStockChosen.getText ("Code").isNotEmpty())
+        panel->handleMessage (CallsMessage (owner.lastStockChosen.toJson()));
 }

@@ -17,7 +17,7 @@ struct PanelContext
     juce::String               eventId {};               // usage event of selection and strategy pages
     std::function<juce::var()> pageParams {};            // what the page was opened with
     ComponentParams            params {};                // the page's security and list
-    bool                       primary = true;           // false: shows nothing until a command says what
+    bool                       waitsForCommand = false;  // shows nothing until a command says what
 };
 
 class PanelFactory

@@ -47,6 +47,7 @@ std::vector<SidebarComponent::SidebarItem> SidebarComponent::parseItems (const j
     return items;
 }
 
+// Reads the entries, and lists them with all sub-entries in the order in which positions count them.
 void SidebarComponent::readItems (const juce::var& list)
 {
     entries = parseItems (list);
@@ -62,16 +63,18 @@ void SidebarComponent::readItems (const juce::var& list)
     addPositions (entries);
 }
 
+// Replaces the entries. The chosen one stays chosen if it is still there.
 void SidebarComponent::setEntries (const juce::var& list)
 {
     readItems (list);
     std::erase_if (history, [this] (const juce::String& id) { return findItem (id) < 0; });
-    const auto kept = findItem (selectedId) >= 0 ? selectedId : juce::String();
+    const auto remainingId = findItem (selectedId) >= 0 ? selectedId : juce::String();
     rebuildButtons();
-    markSelected (kept);
+    markSelected (remainingId);
     resized();
 }
 
+// Fills the list and chooses the entry that the page file names. If the user may not use the first entries, it is none of these.
 void SidebarComponent::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
@@ -79,55 +82,63 @@ void SidebarComponent::applyLayoutParams (const juce::var& settings)
     readItems (settings["FUNCLIST"]);
     selectedId.clear();
     history.clear();
-    const auto first = findItem (rebuildButtons());
-    selectItem (std::max (first, readInt (settings, "current")));
+    rebuildButtons();
+    selectItem (std::max (findItem (getFirstUsableId()), readInt (settings, "current")));
     resized();
 }
 
-juce::String SidebarComponent::rebuildButtons()
+void SidebarComponent::rebuildButtons()
 {
     buttons.clear();
-    return addButtons (entries, horizontal ? juce::Justification::centredLeft : juce::Justification::centred);
+    addButtons (entries, horizontal ? juce::Justification::centredLeft : juce::Justification::centred);
+    lookAndFeelChanged();
 }
 
-juce::String SidebarComponent::addButtons (const std::vector<SidebarItem>& items, juce::Justification justification)
+// A button for each entry, and below a heading for each of its sub-entries. Entries that the user's rights don't list are left out.
+void SidebarComponent::addButtons (const std::vector<SidebarItem>& items, juce::Justification justification)
 {
-    juce::String firstUsable;
     for (const auto& item : items)
     {
-        const auto right = Function_Mgr::getInstance()->checkPermission (item.id);
-        if (right == FunctionRight::notListed)
+        if (Function_Mgr::getInstance()->checkPermission (item.id) == FunctionRight::notListed)
             continue;
 
-        auto& button = buttons.emplace_back (std::make_unique<CHvButton> (item.title, horizontal ? 0 : 1));         // 1: upright
+        const auto style = horizontal ? CHvButton::horizontalText : CHvButton::verticalText;
+        auto& button = buttons.emplace_back (std::make_unique<CHvButton> (item.title, style));
         button->setFont (getEntryFont (item.title, false));
         button->setJustification (justification);
         button->setWantsKeyboardFocus (false);                                   // keys go to the page
         button->addMouseListener (this, false);
         addAndMakeVisible (*button);
 
-        if (! item.children.empty())                                             // a heading
+        const bool isHeading = ! item.children.empty();
+        if (isHeading)
         {
-            const auto first = addButtons (item.children, juce::Justification::centredRight);
-            if (firstUsable.isEmpty())
-                firstUsable = first;
+            addButtons (item.children, juce::Justification::centredRight);
             continue;
         }
-
         button->setComponentID (item.id);
         button->onClick = [this, id = item.id] { choose (id); };
-        if (firstUsable.isEmpty() && right == FunctionRight::usable)
-            firstUsable = item.id;
     }
-    lookAndFeelChanged();
-    return firstUsable;
 }
 
+juce::String SidebarComponent::getFirstUsableId() const
+{
+    for (const auto& button : buttons)
+    {
+        const auto id = button->getComponentID();
+        const bool isHeading = id.isEmpty();
+        if (! isHeading && Function_Mgr::getInstance()->checkPermission (id) == FunctionRight::usable)
+            return id;
+    }
+    return {};
+}
+
+// The user's rights have changed: other entries may be on offer.
 void SidebarComponent::refreshSelection()
 {
-    const auto first = rebuildButtons();
+    rebuildButtons();
     if (selectedId.isEmpty())
-        select (first, false);
+        select (getFirstUsableId(), false);
     else
         markSelected (findButton (selectedId) != nullptr ? selectedId : juce::String());
     resized();
@@ -177,15 +188,18 @@ void SidebarComponent::selectItemByTitle (const juce::String& title)
 }
 
 //======================================================================================================================
+// The program chooses an entry. Nothing happens if the user has no right to it. The owner is told of an entry that is chosen already only if
+// notifyAgain is set.
 void SidebarComponent::select (const juce::String& id, bool notifyAgain)
 {
     if (findButton (id) == nullptr)
         return;
 
-    if (selectedId.isEmpty())
+    const bool isFirstChoice = selectedId.isEmpty();     // the page around the list is opening, so no other page is to open
+    if (isFirstChoice)
     {
         markSelected (id);
-        report (id);
+        tellOwner (id);
     }
     else if (id != selectedId)
     {
@@ -193,35 +207,37 @@ void SidebarComponent::select (const juce::String& id, bool notifyAgain)
     }
     else if (notifyAgain)
     {
-        report (id);
+        tellOwner (id);
     }
 }
 
+// Goes to another entry, as by a click of the user. If the owner refuses it, the former entry stays. Without an owner, its page opens.
 void SidebarComponent::choose (const juce::String& chosenId)
 {
-    const auto id = chosenId;                                                    // it may belong to a button that goes away below
-    const auto former = selectedId;
-    if (id == former)
+    const auto id = chosenId;                            // a copy, as it may belong to a button that goes away below
+    const auto formerId = selectedId;
+    if (id == formerId)
     {
-        if (hasFailed && hasFailed())
-            report (id);
+        if (hasShownPageFailed && hasShownPageFailed())
+            tellOwner (id);                              // who tries again
         return;
     }
 
-    if (former.isNotEmpty())
-        history.push_back (former);
+    if (formerId.isNotEmpty())
+        history.push_back (formerId);
     markSelected (id);
 
     const juce::Component::SafePointer<SidebarComponent> self (this);
-    const bool accepted = report (id);
-    if (self == nullptr)
+    const bool isAccepted = tellOwner (id);
+    const bool wasClosedMeanwhile = self == nullptr;
+    if (wasClosedMeanwhile)
         return;
 
-    if (! accepted)
+    if (! isAccepted)
     {
-        if (former.isNotEmpty() && ! history.empty())
+        if (formerId.isNotEmpty() && ! history.empty())
             history.pop_back();
-        markSelected (former);
+        markSelected (formerId);
         return;
     }
     if (history.size() > historyLength)
@@ -230,11 +246,13 @@ void SidebarComponent::choose (const juce::String& chosenId)
         openPage (id);
 }
 
-bool SidebarComponent::report (const juce::String& id)
+// Tells the owner of this list which entry was chosen. False: he refuses it.
+bool SidebarComponent::tellOwner (const juce::String& id)
 {
-    const auto callOwner = onItemSelected;
+    const auto callOwner = onItemSelected;               // a copy, like the function below: the owner may replace the list meanwhile
     const auto* item = findRecord (id);
-    if (! callOwner || item == nullptr)
+    const bool nobodyToRefuse = ! callOwner || item == nullptr;
+    if (nobodyToRefuse)
         return true;
     const auto function = item->function;
     return callOwner (function, id);
@@ -247,6 +265,7 @@ void SidebarComponent::openPage (const juce::String& id)
                                .params = { .code = params.code, .sourceLinkage = params.sourceLinkage, .typeLinkage = params.typeLinkage } });
 }
 
+// Shows the entry in bold as the chosen one. An empty id: none is.
 void SidebarComponent::markSelected (const juce::String& id)
 {
     selectedId = id;
@@ -258,24 +277,27 @@ void SidebarComponent::markSelected (const juce::String& id)
     }
 }
 
+// Returns to the entry that was chosen before. False: there is none, or the user has no right to it any more.
 bool SidebarComponent::goBack()
 {
     if (history.empty())
         return false;
-    const auto id = history.back();
+    const auto previousId = history.back();
     history.pop_back();
-    if (findButton (id) == nullptr)
+    if (findButton (previousId) == nullptr)
         return false;
 
-    const auto former = selectedId;
-    markSelected (id);
+    const auto formerId = selectedId;
+    markSelected (previousId);
     const juce::Component::SafePointer<SidebarComponent> self (this);
-    if (! report (id) && self != nullptr)                                        // the user may have lost the right to it
-        markSelected (former);
+    const bool isAccepted = tellOwner (previousId);
+    if (! isAccepted && self != nullptr)
+        markSelected (formerId);
     return true;
 }
 
 //======================================================================================================================
+// The page shows another security. An index has no entry for company data.
 void SidebarComponent::commandArrived (const ComponentCommand& command)
 {
     if (command.getFunctionNo() != HubCommand::stockChosen)
@@ -303,32 +325,37 @@ void SidebarComponent::lookAndFeelChanged()
             button->setColour (own, getSkinColour (skin));
 }
 
+// The entries paint themselves, with a line of one pixel between them. The rest below them is filled here.
 void SidebarComponent::paint (juce::Graphics& g)
 {
     g.fillAll (getSkinColour (skin::sidebar::background));
 
-    int end = 0;                                                                 // filled from here: the lines between the entries stay visible
+    int endOfEntries = 0;
     for (const auto& button : buttons)
         if (button->isVisible())
-            end = button->getBottom() + 1;
+            endOfEntries = button->getBottom() + 1;
     g.setColour (getSkinColour (skin::sidebar::entry));
-    g.fillRect (getLocalBounds().withTrimmedTop (end));
+    g.fillRect (getLocalBounds().withTrimmedTop (endOfEntries));
 }
 
+// Puts the entries one below the other, without the one that an index lacks.
 void SidebarComponent::resized()
 {
     auto area = getLocalBounds();
     for (const auto& button : buttons)
     {
-        const bool hidden = showsIndex && hiddenForIndex.isNotEmpty() && button->getComponentID() == hiddenForIndex;
-        button->setVisible (! hidden);
-        if (hidden)
+        const bool isLackedByIndex = hiddenForIndex.isNotEmpty() && button->getComponentID() == hiddenForIndex;
+        button->setVisible (! (showsIndex && isLackedByIndex));
+        if (! button->isVisible())
             continue;
-
-        // Upright captions: a line for each character and room above and below.
-        const auto height = horizontal ? entryHeight : button->getButtonText().length() * button->lineHeight + button->topMargin * 5 / 2;
-        button->setBounds (area.removeFromTop (height));
+        button->setBounds (area.removeFromTop (getHeightOf (*button)));
         area.removeFromTop (1);
     }
     repaint();
+}
+
+// An upright caption takes a line for each character, and room above and below.
+int SidebarComponent::getHeightOf (const CHvButton& button) const
+{
+    return horizontal ? entryHeight : button.getButtonText().length() * button.lineHeight + button.topMargin * 5 / 2;
 }

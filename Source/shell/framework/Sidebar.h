@@ -18,7 +18,7 @@ public:
 
     // False: the former entry stays. Not set: a choice opens the page.
     std::function<bool (const juce::String& function, const juce::String& id)> onItemSelected;
-    std::function<bool()> hasFailed;                                             // true: a click on the chosen entry opens it again
+    std::function<bool()> hasShownPageFailed;                                    // true: a click on the chosen entry opens it again
     std::function<void (const juce::MouseEvent& event)> onItemMouse;             // each press on the list
     juce::String hiddenForIndex;                                                 // id of the entry that an index lacks: company data
 
@@ -56,13 +56,15 @@ private:
     void readItems (const juce::var& list);
     const SidebarItem* findRecord (const juce::String& id) const;
     CHvButton* findButton (const juce::String& id) const;
-    juce::String rebuildButtons();                                               // id of the first usable entry
-    juce::String addButtons (const std::vector<SidebarItem>& items, juce::Justification justification);      // id of their first usable one
+    void rebuildButtons();
+    void addButtons (const std::vector<SidebarItem>& items, juce::Justification justification);
+    juce::String getFirstUsableId() const;                                       // empty: the user has no right to any entry
     void select (const juce::String& id, bool notifyAgain);                      // the first selection opens no page
     void choose (const juce::String& id);                                        // by the user
     void markSelected (const juce::String& id);
-    bool report (const juce::String& id);                                        // false: refused
+    bool tellOwner (const juce::String& id);                                     // false: he refuses the entry
     void openPage (const juce::String& id);
+    int  getHeightOf (const CHvButton& button) const;
 
     const bool horizontal;
     std::vector<SidebarItem> entries;

@@ -161,7 +161,7 @@ TEST_F (Combined, OpensOnTheListThatThePageAsksFor)
     EXPECT_EQ (combination().tabBar->getCurrentIndex(), 0);
 
     combination().tabClicked ({ *combination().tabBar, 2, {}, "组二"_s }, TabClickKind::watchListGroup);
-    EXPECT_FALSE (probe ("MyStockList").context.primary);
+    EXPECT_TRUE (probe ("MyStockList").context.waitsForCommand);
     ASSERT_TRUE (waitUntil ([&] { return ! probe ("MyStockList").commands.empty(); }));
     EXPECT_EQ (probe ("MyStockList").lastCommand.getText ("GroupName"), "组二"_s);
 }
