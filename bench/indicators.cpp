@@ -73,7 +73,7 @@ public:
             if (on)
                 pane.setBufferedToImage (true);
             else
-                keepPicture (pane);
+                cachePaintedContent (pane);
         };
         change (price);
         for (auto& pane : panes)

@@ -13,7 +13,7 @@ struct TableWindow
     {
         table.setVisible (true);
         table.setSize (width, height);
-        table.getTable().getView().reportVisibleRange();
+        table.getTable().getView().requestVisibleRows();
         paint();
     }
     void paint() { picture.paint (table, table.getLocalBounds()); }
@@ -51,7 +51,7 @@ void scrollToEnd (benchmark::State& state)
         for (int row = 0; row < SampleTable::numSecurities; row += 30)
         {
             view.scrollToRow (row);
-            view.reportVisibleRange();
+            view.requestVisibleRows();
             window.paint();
         }
 }

@@ -24,7 +24,7 @@ using namespace skin::button;
 FormField::FormField (const juce::String& placeholder, bool hidden)
     : isRetyped (hidden), editor ({}, hidden ? (juce::juce_wchar) 0x2022 : 0)
 {
-    editor.keepsHint = true;
+    editor.showsHintWhileFocused = true;
     editor.setFont (makeYaHeiFont (18.0f));
     editor.setTextToShowWhenEmpty (placeholder, hintColour);
     editor.setEscapeAndReturnKeysConsumed (false);       // Escape closes the dialog

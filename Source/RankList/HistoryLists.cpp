@@ -49,12 +49,12 @@ void CQuotationWithHistory::setBlock (const juce::String& blockId, const juce::S
 }
 
 // Also before the day's rows are there: then the model would ask for those of today.
-void CQuotationWithHistory::sortByColumn (int columnId, bool forwards)
+void CQuotationWithHistory::sortByColumn (int columnId, bool descending)
 {
     if (const int field = getColumnFieldId (columnId); day != 0 && field != 0)
-        model->sortRows (field, forwards);
+        model->sortRows (field, descending);
     else
-        CQuotationViewBase::sortByColumn (columnId, forwards);
+        CQuotationViewBase::sortByColumn (columnId, descending);
 }
 
 void CQuotationWithHistory::reloadData()
@@ -95,7 +95,7 @@ void CBlockListComponent::applyLayoutParams (const juce::var& settings)
 {
     CQuotationWithHistory::applyLayoutParams (settings);
     if (tabBar != nullptr)
-        tabBar->reclick = true;
+        tabBar->reportsClicksOnCurrentTab = true;
     startBlock();
 }
 

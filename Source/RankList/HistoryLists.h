@@ -11,7 +11,7 @@ public:
     void applyLayoutParams (const juce::var& settings) override;
     juce::var getPageState() const override;             // with the day
     void setBlock (const juce::String& blockId, const juce::String& codeToSelect = {}, int rowToSelect = 0) override;
-    void sortByColumn (int columnId, bool forwards) override;
+    void sortByColumn (int columnId, bool descending) override;
     void reloadData() override;
 
 protected:

@@ -66,19 +66,19 @@ int CQuotationViewBase::findSortColumn() const
     return found;
 }
 
-void CQuotationViewBase::markSortColumn() { table.getView().setSortColumn (findSortColumn(), model->getBlock().descending); }
+void CQuotationViewBase::markSortColumn() { table.getView().showSortArrow (findSortColumn(), model->getBlock().descending); }
 
-void CQuotationViewBase::sortOrderChanged (int columnId, bool forwards)
+void CQuotationViewBase::sortOrderChanged (int columnId, bool descending)
 {
     sortColumnKey = getColumnKey (columnId);
     resetToTop();
-    sortByColumn (columnId, forwards);
+    sortByColumn (columnId, descending);
 }
 
-void CQuotationViewBase::sortByColumn (int columnId, bool forwards)
+void CQuotationViewBase::sortByColumn (int columnId, bool descending)
 {
     if (const int field = getColumnFieldId (columnId); field != 0)
-        model->setSort (field, forwards);
+        model->setSort (field, descending);
 }
 
 void CQuotationViewBase::setStageColumnVisible (bool visible)
@@ -91,7 +91,7 @@ void CQuotationViewBase::sortByStageColumn()
     const int column = table.getView().findKeyColumn();
     if (column < 0)
         return;
-    table.getView().setSortColumn (column, true);
+    table.getView().showSortArrow (column, true);
     if (getColumnFieldId (column) != model->getBlock().sortField)
         sortOrderChanged (column, true);
 }

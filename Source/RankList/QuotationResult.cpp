@@ -75,14 +75,14 @@ void CQuotationViewWithResult::setMarketBlock (const juce::String& blockId)
         market = nullptr;
 }
 
-void CQuotationViewWithResult::sortByColumn (int columnId, bool forwards)
+void CQuotationViewWithResult::sortByColumn (int columnId, bool descending)
 {
     const int field = getColumnFieldId (columnId);
     if (field == 0)
         return;
     auto next = model->getBlock();
     next.sortField = field;
-    next.descending = forwards;
+    next.descending = descending;
     model->prepare (next);
     arrange (getCodes());
 }

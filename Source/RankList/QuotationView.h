@@ -44,7 +44,7 @@ public:
     void setCaption (const juce::String& text);
     void providedValuesChanged();                                                // after a change of what the model's valueProvider gives
     void setSortField (int field, bool markColumn = true);                       // a marked column begins with its largest values
-    virtual void sortByColumn (int columnId, bool forwards);
+    virtual void sortByColumn (int columnId, bool descending);
     void setStageColumnVisible (bool visible);                                   // "JieduanZiJiLiJingE"
     void sortByStageColumn();
     virtual void prepareTitles (std::vector<stTableColumn>& columns);            // the last chance to change the columns before they are shown
@@ -105,7 +105,7 @@ protected:
     void cellRightClicked (int row, int columnId) override;
     void returnKeyPressed (int row) override;
     void visibleRangeChanged (int first, int end) override;
-    void sortOrderChanged (int columnId, bool forwards) override;
+    void sortOrderChanged (int columnId, bool descending) override;
     void rowSelected (int row) override;
     void columnsMoved() override;
     void restoreDefaultColumns() override;
@@ -178,7 +178,7 @@ public:
     // The result takes this block's order: call this first. Empty: all shares
     void setMarketBlock (const juce::String& blockId);
 
-    void sortByColumn (int columnId, bool forwards) override;
+    void sortByColumn (int columnId, bool descending) override;
     void visibilityChanged() override;
     bool hasFailed() const override { return CQuotationViewBase::hasFailed() || (market != nullptr && market->model->hasFailed()); }
 

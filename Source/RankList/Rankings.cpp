@@ -33,7 +33,7 @@ const SpeedPeriod* findSpeed (int field) { return findRow (speedPeriods, &SpeedP
 CRankComponent::CRankComponent (const PanelContext& context, size_t rankingNumber) : CQuotationViewBase (context), ranking (rankingNumber)
 {
     auto& view = getTable().getView();
-    view.setColumnMask (TableColumns::visible | TableColumns::resizable);        // each list has its own order for good
+    view.setAllowedColumnFlags (TableColumns::visible | TableColumns::resizable);    // each list has its own order for good
     view.setRowHeight (24);
 
     if (findSpeed (rankings[ranking].field) != nullptr)
@@ -194,7 +194,7 @@ void CRankListComponent::resized()
 {
     auto area = placeTabBar().reduced (1, 0);
     if (tabBar != nullptr)
-        tabBar->position == 1 ? area.removeFromTop (1) : area.removeFromBottom (1);
+        tabBar->isAboveContent() ? area.removeFromTop (1) : area.removeFromBottom (1);
 
     const int width = (area.getWidth() - 2) / 3, height = (area.getHeight() - 2) / 3;
     for (size_t row = 0; row < 3; ++row)

@@ -38,7 +38,7 @@ void CRelationBlockComponent::makeList (InnerPanel& place, const juce::String& s
                 {
                     auto list = std::make_unique<CQuotationViewBase> (context);
                     if (listsSectors)                    // they have no order but the library's
-                        list->getTable().getView().setColumnMask (~TableColumns::sortable);
+                        list->getTable().getView().setAllowedColumnFlags (~TableColumns::sortable);
                     return list;
                 });
 }

@@ -24,7 +24,7 @@ void StockListComponent::applyLayoutParams (const juce::var& settings)
     startBlock();
     if (tabBar != nullptr)
     {
-        tabBar->reclick = true;                          // opens the sector menu again
+        tabBar->reportsClicksOnCurrentTab = true;        // opens the sector menu again
         showSectorOnTab();
         shownTab = tabBar->getCurrentTabName();
     }

@@ -40,7 +40,7 @@ struct CTopCountComponent::End final : ns_quote::CQuotationData::Listener
 CTopCountComponent::CTopCountComponent (const PanelContext& context) : CQuotationViewBase (context)
 {
     gap = 0;
-    getTable().getView().setColumnMask (fixedColumns);
+    getTable().getView().setAllowedColumnFlags (fixedColumns);
 }
 
 CTopCountComponent::~CTopCountComponent() = default;
@@ -70,7 +70,7 @@ void CTopCountComponent::request()
 {
     highest = nullptr;
     lowest = nullptr;
-    getTable().getView().setSecondPart (0);
+    getTable().getView().hideDivider();
     v1::stBlock block;
     const auto& id = model->getBlock().blockId;
     if (id.empty() || topCount <= 0 || ! v1::QZdata_GetBlockInfo (id, block))
@@ -99,7 +99,7 @@ void CTopCountComponent::join()
         for (const auto& row : *rows)
             if (known.insert (row.code).second)
                 codes.push_back (row.code);
-    getTable().getView().setSecondPart (static_cast<int> (best.size()));
+    getTable().getView().showDividerAbove (static_cast<int> (best.size()));
     model->setStockList (codes);
 }
 

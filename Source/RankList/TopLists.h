@@ -13,7 +13,7 @@ public:
 
     void applyLayoutParams (const juce::var& settings) override;
     void setBlock (const juce::String& blockId, const juce::String& codeToSelect = {}, int rowToSelect = -1) override;
-    void sortByColumn (int columnId, bool forwards) override;
+    void sortByColumn (int columnId, bool descending) override;
     void tabChanged (const TabEvent& tab) override;
     void visibilityChanged() override;
     bool hasFailed() const override;

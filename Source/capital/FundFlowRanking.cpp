@@ -157,22 +157,22 @@ void CFundFlowView::resized()
 
 void CFundFlowView::showAmounts() { getTable().getView().scrollToColumn (getTable().getView().findKeyColumn()); }
 
-void CFundFlowView::sortByColumn (int columnId, bool forwards)
+void CFundFlowView::sortByColumn (int columnId, bool descending)
 {
     if (getColumnFieldId (columnId) == periodField && ! flows.hasAmounts())
     {
         auto next = model->getBlock();                   // rows stay where they are until the amounts come
         next.sortField = periodField;
-        next.descending = forwards;
+        next.descending = descending;
         model->prepare (next);
         if (hasFailed())
             flows.retry();
         return;
     }
     if (found.empty())
-        CQuotationViewBase::sortByColumn (columnId, forwards);
+        CQuotationViewBase::sortByColumn (columnId, descending);
     else
-        RankingView::sortByColumn (columnId, forwards);
+        RankingView::sortByColumn (columnId, descending);
 }
 
 void CFundFlowView::prepareTitles (std::vector<stTableColumn>& columns)

@@ -47,7 +47,7 @@ public:
 
     void showAll (const juce::String& blockId, const juce::String& sectorList) override;
     void showFound (const std::vector<std::string>& codes, const juce::String& list) override;
-    void sortByColumn (int columnId, bool forwards) override;
+    void sortByColumn (int columnId, bool descending) override;
     void prepareTitles (std::vector<stTableColumn>& columns) override;
     void reloadData() override;
     void resized() override;

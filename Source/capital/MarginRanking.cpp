@@ -150,11 +150,11 @@ void CMarginTradingViewBase::showRanking()
     refreshResultStocks (codes);
 }
 
-void CMarginTradingViewBase::sortByColumn (int columnId, bool forwards)
+void CMarginTradingViewBase::sortByColumn (int columnId, bool descending)
 {
     auto next = model->getBlock();
     next.sortField = getColumnFieldId (columnId);
-    next.descending = forwards;
+    next.descending = descending;
     if (next.sortField == 0)
         return;
     model->prepare (next);

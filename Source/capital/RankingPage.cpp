@@ -65,7 +65,7 @@ void RankingPage::applyLayoutParams (const juce::var& settings)
         };
     }
     if (tabBar != nullptr)
-        tabBar->reclick = true;
+        tabBar->reportsClicksOnCurrentTab = true;
     getSectors().rowSelectedHook = [this] (const juce::String& code, const juce::String&) { sectorChosen (code); };
     sendSelectionInNameOf (*this, getStocks());
     showLists (Lists::stocks);
@@ -232,7 +232,7 @@ void RankingPage::resized()
     auto area = getLocalBounds();
     layOutTop (area.removeFromTop (getTopHeight()));
     if (tabBar != nullptr)
-        tabBar->setBounds (tabBar->position == 1 ? area.removeFromTop (tabBar->height) : area.removeFromBottom (tabBar->height));
+        tabBar->setBounds (tabBar->isAboveContent() ? area.removeFromTop (tabBar->height) : area.removeFromBottom (tabBar->height));
     if (! stockPanel || ! sectorPanel)
         return;
     if (shown == Lists::both)

@@ -139,12 +139,12 @@ public:
         const bool isAmount = name == "VOL" || name == "CJE" || name == "FIFLOW";
         const auto font = makeYaHeiFont (15.0f);
         auto area = getLocalBounds().reduced (2, 0).toFloat();
-        drawNextText (g, name == "VOL" ? "成交量"_s : name == "CJE" ? "成交额"_s : name == "FIFLOW" ? "资金流入  "_s : data.getTitle() + "   ",
+        drawTextAndAdvance (g, name == "VOL" ? "成交量"_s : name == "CJE" ? "成交额"_s : name == "FIFLOW" ? "资金流入  "_s : data.getTitle() + "   ",
                       font, findColour (skin::minute::paneTitle), area);
         for (size_t i = 0; i < values.size(); ++i)
         {
             const auto value = valuesHidden ? juce::String ("--") : formatAmount (values[i].value, name == "MACD" ? 3 : 2, ! isAmount);
-            drawNextText (g, values[i].name + ":" + value + "   ", font, getLineColour (*this, values[i].colour, i), area);
+            drawTextAndAdvance (g, values[i].name + ":" + value + "   ", font, getLineColour (*this, values[i].colour, i), area);
         }
     }
 

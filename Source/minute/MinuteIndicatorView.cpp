@@ -8,7 +8,7 @@ MinuteIndicatorBaseView::MinuteIndicatorBaseView (const BasicXCoordinate& time, 
 {
     setInterceptsMouseClicks (false, false);
     setOpaque (true);
-    keepPicture (*this);                                 // the cross-hair passes over it
+    cachePaintedContent (*this);                                 // the cross-hair passes over it
 }
 
 void MinuteIndicatorBaseView::paint (juce::Graphics& g)

@@ -109,7 +109,7 @@ void MinuteView::showIndexTab()
 {
     if (tabBar == nullptr)
         return;
-    tabBar->selectTabByName (tabBar->getCurrentTabName(), false);
+    tabBar->turnOffCurrentTab();
     if (std::ranges::any_of (indexTabs, [this] (const char* code) { return getStockCode() == code; }))
         tabBar->selectTabByName (getStockCode().substring (2));
 }

@@ -22,11 +22,11 @@ void M_Title_Legend::paint (juce::Graphics& g)
 {
     const auto titleFont = makeYaHeiFont (17.0f), font = makeYaHeiFont (15.0f);
     auto area = getLocalBounds().toFloat();
-    drawNextText (g, "  " + title, titleFont, findColour (skin::minute::paneTitle), area);
+    drawTextAndAdvance (g, "  " + title, titleFont, findColour (skin::minute::paneTitle), area);
     area.translate (0, (font.getHeight() - titleFont.getHeight()) / 2);          // their upper ends are level
-    drawNextText (g, " 分时走势"_s, font, findColour (skin::minute::legendText), area);
+    drawTextAndAdvance (g, " 分时走势"_s, font, findColour (skin::minute::legendText), area);
     for (size_t i = 0; i < items.size(); ++i)
-        drawNextText (g, (i % 2 == 0 ? "   " : "") + items[i].text, font, findColour (items[i].colourId), area);
+        drawTextAndAdvance (g, (i % 2 == 0 ? "   " : "") + items[i].text, font, findColour (items[i].colourId), area);
 }
 
 M_Title_Button::M_Title_Button (Listener& listener)

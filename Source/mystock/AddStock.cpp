@@ -68,7 +68,7 @@ CodeListComponent::CodeListComponent (const GroupName& group) : list (group), up
     editor.setColour (juce::TextEditor::focusedOutlineColourId, {});
     editor.setColour (juce::TextEditor::textColourId, juce::Colour (textColour));
     editor.setColour (juce::CaretComponent::caretColourId, juce::Colour (textColour));
-    editor.keepsHint = true;
+    editor.showsHintWhileFocused = true;
     editor.setTextToShowWhenEmpty ("请输入搜索代码/名称简拼/板块"_s, juce::Colour (hintText));
     editor.setEscapeAndReturnKeysConsumed (false);
     editor.addListener (this);

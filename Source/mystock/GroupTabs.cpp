@@ -119,7 +119,7 @@ void CMyStockTabBarComponent::markGroup (const GroupName& group)
     if (index < 0)
         index = findGroupTab (GroupName (getMyStockGroupName()));
     if (index >= 0 && index != getCurrentIndex())
-        turnOn (index);
+        markAsCurrent (index);
     addStockButton->setVisible (true);
 }
 
@@ -133,11 +133,11 @@ void CMyStockTabBarComponent::handleTabClick (int index)
     CTabBarButtonWithPopupMenu::handleTabClick (index);
 }
 
-void CMyStockTabBarComponent::report (int index)
+void CMyStockTabBarComponent::tellListener (int index)
 {
     addStockButton->setVisible (index > 0);              // the first tab lists what was looked at
     if (! isGroupTab (index))
-        return CTabBarButtonWithPopupMenu::report (index);
+        return CTabBarButtonWithPopupMenu::tellListener (index);
     if (listener != nullptr)
         listener->tabClicked (makeEvent (index), TabClickKind::watchListGroup);
 }

@@ -19,7 +19,7 @@ public:
     void resized() override;
 
 protected:
-    void report (int index) override;
+    void tellListener (int index) override;
     void handleTabClick (int index) override;
     int  getExtraWidth() const override;
     void placeExtras (juce::Rectangle<int> rest) override;

@@ -4,11 +4,11 @@
 #include "constants/Product.h"
 #include "platform/desktop_windows/DesktopWindows.h"
 #include "platform/desktop_windows/Screens.h"
+#include "widgets/AccidentalInputGuard.h"
 #include "widgets/Callback.h"
 #include "widgets/Fonts.h"
 #include "widgets/MessagePanels.h"
 #include "widgets/Pictures.h"
-#include "widgets/QuietTime.h"
 #include "widgets/SkinColourIds.h"
 
 namespace
@@ -37,9 +37,9 @@ int runWhiteDialog (juce::Component& content, int width, int height, bool typing
     dialog.centreWithSize (dialog.getWidth(), dialog.getHeight());
     dialog.dragFromContent = true;
     dialog.setWantsKeyboardFocus (! typing);
-    std::optional<QuietTime> quiet;
+    std::optional<AccidentalInputGuard> inputGuard;
     if (! typing)
-        quiet.emplace (dialog);
+        inputGuard.emplace (dialog);
     return dialog.runModal();
 }
 
@@ -177,7 +177,7 @@ RemoteAssist_Apply::RemoteAssist_Apply (const juce::String& number, std::functio
     phone.setColour (juce::TextEditor::outlineColourId, juce::Colour (0xffe1e1e1));
     phone.setColour (juce::TextEditor::focusedOutlineColourId, juce::Colour (0xff029df7));
     phone.setColour (juce::CaretComponent::caretColourId, juce::Colours::black);
-    phone.keepsHint = true;
+    phone.showsHintWhileFocused = true;
     phone.setTextToShowWhenEmpty ("请输入手机号"_s, juce::Colour (0xff808080));
     phone.setInputRestrictions (11);
     phone.setPopupMenuEnabled (false);

@@ -22,7 +22,7 @@ static std::vector<float> getShifts (const juce::Font& font) { return font.isBol
 
 juce::Path getGlyphOutline (const juce::Font& font, int glyph)
 {
-    const auto outline = getRegularOutline (font, glyph);
+    const auto outline = getUnitHeightOutline (font, glyph);
     juce::Path copies;
     for (const auto shift : getShifts (font))
         copies.addPath (outline, juce::AffineTransform::translation (shift, 0));
@@ -57,7 +57,7 @@ const GlyphShapes::Shape& GlyphShapes::get (int glyph)
 
     pixels = outline.getBoundsTransformed (transform).getSmallestIntegerContainer();
     levels.resize (static_cast<size_t> (pixels.getWidth() * columns * pixels.getHeight()));
-    const auto regular = getRegularOutline (shownFont, glyph);
+    const auto regular = getUnitHeightOutline (shownFont, glyph);
     for (const auto shift : getShifts (shownFont))
     {
         const juce::Image picture (juce::Image::SingleChannel, pixels.getWidth() * columns, pixels.getHeight(), true, juce::SoftwareImageType());

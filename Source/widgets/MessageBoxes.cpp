@@ -1,6 +1,6 @@
 // The functions that show a message and wait for the answer.
+#include "widgets/AccidentalInputGuard.h"
 #include "widgets/MessagePanels.h"
-#include "widgets/QuietTime.h"
 
 namespace
 {
@@ -15,11 +15,11 @@ public:
 
     bool keyPressed (const juce::KeyPress& key) override
     {
-        const bool isQuiet = quiet.isOver();
-        quiet.begin();
+        const bool isMeantForThisWindow = inputGuard.isInputMeant();
+        inputGuard.restartWait();
         if (! hasKeyboardFocus (false) || key != juce::KeyPress::tabKey)
             return CQZCommonDialog::keyPressed (key);
-        if (isQuiet)
+        if (isMeantForThisWindow)
             content.grabKeyboardFocus();
         return true;
     }
@@ -33,7 +33,7 @@ public:
 
 private:
     juce::Component& content;
-    QuietTime quiet { *this };
+    AccidentalInputGuard inputGuard { *this };
 };
 }
 

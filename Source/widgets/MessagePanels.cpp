@@ -66,7 +66,7 @@ CInputComponent::CInputComponent (const juce::String& promptText, const juce::St
 {
     editor.setFont (makeYaHeiFont (18.0f));
     editor.setTextToShowWhenEmpty ("请输入新组名称"_s, juce::Colour (grey));
-    editor.keepsHint = true;
+    editor.showsHintWhileFocused = true;
     editor.setIndents (10, 0);
     editor.setInputRestrictions (12);
     editor.setEscapeAndReturnKeysConsumed (false);       // Escape closes the dialog

@@ -95,7 +95,7 @@ void Loading_Component::paint (juce::Graphics& g)
                                                                                             y + (float) spinner.getHeight() / 2.0f));
     g.setColour (findColour (skin::selection::text));
     g.setFont (font);
-    if (textBelow)
+    if (textBelowSpinner)
         drawText (g, text, { std::floor ((float) centre.x - (float) getTextWidth (font, text) * 0.5f - 20.0f), (float) centre.y + 70 });
     else
         drawText (g, text, centre.translated (spinner.getWidth() - 35, 30).toFloat());

@@ -47,7 +47,7 @@ public:
     void startLoading();                                 // shows the spinner
     void stopLoading();
 
-    bool textBelow = false;                              // else right of the spinner
+    bool textBelowSpinner = false;                       // else right of the spinner
     juce::String text;                                   // "努力加载中..."
 
     void paint (juce::Graphics&) override;

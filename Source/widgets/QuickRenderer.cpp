@@ -458,7 +458,7 @@ std::unique_ptr<juce::LowLevelGraphicsContext> makeRenderer (const juce::Image& 
     return std::make_unique<QuickRenderer> (target, origin, clip);
 }
 
-void keepPicture (juce::Component& component) { component.setCachedComponentImage (new KeptPicture (component)); }     // owned by the component
+void cachePaintedContent (juce::Component& component) { component.setCachedComponentImage (new KeptPicture (component)); }     // owned by the component
 
 void strokeLine (juce::Graphics& g, const juce::Path& path, const juce::PathStrokeType& stroke)
 {

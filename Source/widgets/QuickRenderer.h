@@ -10,6 +10,6 @@ std::unique_ptr<juce::LowLevelGraphicsContext> makeRenderer (const juce::Image& 
 
 // The component keeps a picture of itself, so that it isn't painted anew when something moves over it. Use this in place of
 // setBufferedToImage, whose pictures are soft on screens with a scale such as 1.25.
-void keepPicture (juce::Component& component);
+void cachePaintedContent (juce::Component& component);
 
 void strokeLine (juce::Graphics& g, const juce::Path& path, const juce::PathStrokeType& stroke);       // in the colour that is set

@@ -55,7 +55,7 @@ void subTabBarComponent::handleTabClick (int index)
     setTabOn (index, true);
     repaint();
     triggerAsyncUpdate();
-    report (index);
+    tellListener (index);
 }
 
 // Tells the owner which texts have come on. The first of them has replaced the one that went off.

@@ -152,7 +152,7 @@ void CTabBarComponent::loadTabs (const juce::var& description)
 {
     height = description.getProperty ("height", height);
     position = description.getProperty ("position", position);
-    reclick = description.getProperty ("reclick", reclick);
+    reportsClicksOnCurrentTab = description.getProperty ("reclick", reportsClicksOnCurrentTab);
     minimizeButton->setToggleState (description.getProperty ("minimized", false), juce::dontSendNotification);
 
     std::vector<TabItem> items;
@@ -164,7 +164,7 @@ void CTabBarComponent::loadTabs (const juce::var& description)
 
     const int current = findTab (description.getProperty ("current", {}).toString());
     if (! tabs.empty())
-        turnOn (juce::jmax (0, current));
+        markAsCurrent (juce::jmax (0, current));
     resized();
 }
 
@@ -200,7 +200,7 @@ int CTabBarComponent::setTabs (const std::vector<TabItem>& items)
                                       { return Function_Mgr::getInstance()->checkPermission (item.id) == FunctionRight::usable; });
     const int current = usable != items.end() ? (int) (usable - items.begin()) : 0;
     if (! tabs.empty())
-        turnOn (current);
+        markAsCurrent (current);
     resized();
     return current;
 }
@@ -288,7 +288,7 @@ TabEvent CTabBarComponent::makeEvent (int index)
     return { *this, index, getTab (index).id, tabs[(size_t) index]->button.getButtonText() };
 }
 
-void CTabBarComponent::turnOn (int index)
+void CTabBarComponent::markAsCurrent (int index)
 {
     for (int i = 0; i < getNumTabs(); ++i)
         setTabOn (i, i == index);
@@ -301,15 +301,16 @@ void CTabBarComponent::setCurrentIndex (int index)
         handleTabClick (index);
 }
 
-void CTabBarComponent::selectTabByName (const juce::String& id, bool on)
+void CTabBarComponent::selectTabByName (const juce::String& id)
 {
-    const int index = findTab (id);
-    if (index < 0)
-        return;
-    if (on)
-        turnOn (index);
-    else
-        setTabOn (index, false);
+    if (const int index = findTab (id); index >= 0)
+        markAsCurrent (index);
+}
+
+void CTabBarComponent::turnOffCurrentTab()
+{
+    if (const int current = getCurrentIndex(); current >= 0)
+        setTabOn (current, false);
 }
 
 bool CTabBarComponent::selectPreviousTab()
@@ -320,8 +321,8 @@ bool CTabBarComponent::selectPreviousTab()
         history.remove (history.size() - 1);
         if (index < 0)                                   // that tab was removed meanwhile
             continue;
-        turnOn (index);
-        report (index);
+        markAsCurrent (index);
+        tellListener (index);
         return true;
     }
     return false;
@@ -330,7 +331,7 @@ bool CTabBarComponent::selectPreviousTab()
 void CTabBarComponent::handleTabClick (int index)
 {
     const int former = getCurrentIndex();
-    if (index == former && ! reclick)
+    if (index == former && ! reportsClicksOnCurrentTab)
         return;
 
     if (index != former && former >= 0)
@@ -338,11 +339,11 @@ void CTabBarComponent::handleTabClick (int index)
         history.add (getTab (former).id);
         history.removeRange (0, history.size() - historyLength);
     }
-    turnOn (index);
-    report (index);
+    markAsCurrent (index);
+    tellListener (index);
 }
 
-void CTabBarComponent::report (int index)
+void CTabBarComponent::tellListener (int index)
 {
     if (listener != nullptr)
         listener->tabChanged (makeEvent (index));
@@ -516,7 +517,7 @@ void CTabBarComponent::paint (juce::Graphics& g)
 }
 
 //==============================================================================
-void CTabBarButtonWithPopupMenu::report (int index)
+void CTabBarButtonWithPopupMenu::tellListener (int index)
 {
     if (listener != nullptr)
         listener->tabClicked (makeEvent (index), TabClickKind::tab);
@@ -544,11 +545,11 @@ void CTabBarButtonWithPopupMenu::renameTab (const juce::String& oldText, const j
 //==============================================================================
 void CGroupTabBarComponent::handleTabClick (int index)
 {
-    turnOn (index);
-    report (index);
+    markAsCurrent (index);
+    tellListener (index);
 }
 
-void CGroupTabBarComponent::turnOn (int index)
+void CGroupTabBarComponent::markAsCurrent (int index)
 {
     const int group = getTab (index).groupId;
     if (group <= 0)                                      // a plain button

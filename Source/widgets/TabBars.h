@@ -27,7 +27,9 @@ public:
 
     int  height = 20;                                    // read by the owner's layout, like the next one
     int  position = 1;                                   // 1 above, 2 below the content
-    bool reclick = false;                                // a click on the current tab reports too
+    bool reportsClicksOnCurrentTab = false;
+
+    bool isAboveContent() const { return position == 1; }
 
     // The tabs. Replacing them reports nothing.
     virtual void loadTabs (const juce::var& description);
@@ -44,7 +46,8 @@ public:
     juce::String getCurrentTabName() const;                      // its id
     juce::String getCurrentTabText() const;                      // its caption
     void setCurrentIndex (int index);                            // as if clicked
-    void selectTabByName (const juce::String& id, bool on = true);   // reports nothing
+    void selectTabByName (const juce::String& id);               // reports nothing
+    void turnOffCurrentTab();                                    // reports nothing
     bool selectPreviousTab();                                    // one back in the bar's history, reports
 
     // Captions
@@ -64,10 +67,10 @@ public:
 
 protected:
     virtual void handleTabClick (int index);
-    virtual void report (int index);                             // to the listener
+    virtual void tellListener (int index);                       // that this tab was chosen
     virtual void handleArrowClick (int /*index*/) {}
     virtual void handleMinimizeClick();
-    virtual void turnOn (int index);                             // reports nothing
+    virtual void markAsCurrent (int index);                      // turns the others off, reports nothing
     virtual int  getGapBefore (int /*index*/) const { return 0; }
     virtual int  getExtraWidth() const { return 0; }             // kept free behind the tabs
     virtual void placeExtras (juce::Rectangle<int> /*rest*/) {}  // after the tabs were laid out
@@ -115,7 +118,7 @@ public:
     void renameTab (const juce::String& oldText, const juce::String& newText);   // when a watch-list group changes
 
 protected:
-    void report (int index) override;
+    void tellListener (int index) override;
     void handleArrowClick (int index) override;
     void handleMinimizeClick() override;
 };
@@ -130,7 +133,7 @@ public:
 
 protected:
     void handleTabClick (int index) override;
-    void turnOn (int index) override;
+    void markAsCurrent (int index) override;
     int  getGapBefore (int index) const override;
 };
 

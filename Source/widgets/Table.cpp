@@ -63,13 +63,15 @@ void CTableView::applyColumns (const std::vector<stTableColumn>& records, bool k
     updateContent();
 }
 
-void CTableView::setSecondPart (int first)
+void CTableView::showDividerAbove (int row)
 {
-    if (std::exchange (secondPart, first) != first)
-        body->repaint();
+    if (row == rowBelowDivider)
+        return;
+    rowBelowDivider = row;
+    body->repaint();
 }
 
-void CTableView::setColumnMask (int mask)
+void CTableView::setAllowedColumnFlags (int mask)
 {
     columnMask = mask;
 }
@@ -93,9 +95,9 @@ void CTableView::setColumnWidth (int columnId, int width, bool byUser)
     layOutColumns();
 }
 
-void CTableView::setSortColumn (int columnId, bool forwards)
+void CTableView::showSortArrow (int columnId, bool descending)
 {
-    columns.setSortColumn (columnId, forwards);
+    columns.showSortArrow (columnId, descending);
     header->repaint();
 }
 
@@ -177,7 +179,7 @@ void CTableView::repaintRow (int row)
 void CTableView::updateContent()
 {
     arrange();
-    rangeMayHaveChanged();
+    requestVisibleRowsLater();
     body->updateHover();
     body->repaint();
 }
@@ -505,7 +507,7 @@ void CTableView::mouseWheelMove (const juce::MouseEvent& event, const juce::Mous
         scrollSideways (sideways + direction * wheelRows * sidewaysStep);
 }
 
-void CTableView::reportVisibleRange()
+void CTableView::requestVisibleRows()
 {
     cancelPendingUpdate();
     forgetHiddenCodes();
@@ -517,7 +519,7 @@ void CTableView::reportVisibleRange()
 void CTableView::handleAsyncUpdate()
 {
     if (getVisibleRange() != reportedRange)
-        reportVisibleRange();
+        requestVisibleRows();
 }
 
 //==============================================================================
@@ -550,7 +552,7 @@ void CTableView::resized()
     layOutColumns();
     if (wasInSight && getNumWholeRows() > 0)
         scrollToShow (currentRow);                       // a chart that unfolds below the list doesn't hide it
-    rangeMayHaveChanged();
+    requestVisibleRowsLater();
 }
 
 void CTableView::paint (juce::Graphics& g)

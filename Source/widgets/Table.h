@@ -27,7 +27,7 @@ public:
         virtual void backgroundClicked (const juce::MouseEvent& /*event*/) {}   // below the last row
         virtual void visibleRangeChanged (int /*first*/, int /*end*/) {}          // end: behind the last one
         virtual void rowMoved (int /*from*/, int /*to*/) {}                       // to: in the list without the row
-        virtual void sortOrderChanged (int /*columnId*/, bool /*forwards*/) {}    // header clicked; forwards means descending
+        virtual void sortOrderChanged (int /*columnId*/, bool /*descending*/) {}  // header clicked
         virtual void rowSelected (int /*row*/) {}                                 // -1 none
         virtual void columnsMoved() {}                                            // a column was dragged and dropped
         virtual void restoreDefaultColumns() {}
@@ -41,14 +41,14 @@ public:
     // Columns. A column's id is its position in the records + 1.
     void setColumns (const std::vector<stTableColumn>& columns);
     void updateColumns (const std::vector<stTableColumn>& columns);       // keeps widths, scroll position and selection
-    void setColumnMask (int flags);                                       // ANDed with each column's flags, from the next setColumns on
+    void setAllowedColumnFlags (int flags);                               // all others are taken from the columns at the next setColumns
     void setScrollBarMode (int frozenColumns);                            // above 0: so many stay while the other columns scroll sideways
     void setColumnVisible (int columnId, bool visible);
     void scrollToColumn (int columnId);                                   // sideways, unless it is on show
     void scrollSideways (int pixels);                                     // from the first column
     int  getSidewaysPosition() const { return sideways; }
     void setColumnWidth (int columnId, int width, bool byUser = true);    // held within the column's limits; the user's choice is kept with the page
-    void setSortColumn (int columnId, bool forwards);                     // the mark only; 0 none
+    void showSortArrow (int columnId, bool descending);                   // in its title; sorts nothing. 0: no arrow
     int  findColumn (const juce::StringArray& titles) const;              // first column with one of them, or -1
     int  findKeyColumn() const;                                           // the amount of the chosen period, or -1
     juce::StringArray getColumnKeys() const;                              // in the order on screen
@@ -67,12 +67,13 @@ public:
     // Rows on screen
     void updateContent();
     void setNotice (const juce::String& text);                            // in place of rows; empty: none
-    void reportVisibleRange();                                            // raises visibleRangeChanged once more
+    void requestVisibleRows();                                            // by visibleRangeChanged, even if the range is the same as before
     juce::Range<int> getVisibleRange() const;
     void scrollToRow (int firstRow);
     juce::Rectangle<int> getCellBounds (int row, int columnId) const;     // column 0: the whole row; empty when not on screen
     void setRowHeight (int height);
-    void setSecondPart (int firstRow);                                    // a line sets it off from the rows above; 0: one part
+    void showDividerAbove (int row);                                      // a brighter line than between other rows, one at a time
+    void hideDivider() { showDividerAbove (0); }
     int  getRowHeight() const { return rowHeight; }
 
     bool keyPressed (const juce::KeyPress&) override;
@@ -111,7 +112,7 @@ private:
     void forgetHiddenCodes();
     void choose (int row, const juce::ModifierKeys& modifiers);
     void setSelection (const juce::SparseSet<int>& rows, int current);
-    void rangeMayHaveChanged() { triggerAsyncUpdate(); }
+    void requestVisibleRowsLater() { triggerAsyncUpdate(); }             // unless the range has stayed the same
 
     void scrollBarMoved (juce::ScrollBar*, double newRangeStart) override;
     void handleAsyncUpdate() override;
@@ -127,7 +128,7 @@ private:
     juce::SparseSet<int> selection;
     int currentRow = -1, anchorRow = -1;
     int firstRow = 0, sideways = 0;
-    int secondPart = 0;
+    int rowBelowDivider = 0;                             // 0: there is no divider
     int rowHeight = 26;
     bool rowDragEnabled = false;
     juce::Range<int> reportedRange { -1, -1 };

@@ -42,7 +42,7 @@ void TableBody::paint (juce::Graphics& g)
             g.setColour (selected);
             g.fillRect (area);
         }
-        g.setColour (row == hoveredRow ? lineUnderMouse : row + 1 == table.secondPart ? divider : line);
+        g.setColour (row == hoveredRow ? lineUnderMouse : row + 1 == table.rowBelowDivider ? divider : line);
         g.fillRect (area.removeFromBottom (1));
     }
 

@@ -47,13 +47,13 @@ void TableColumns::setFlag (int id, Flag flag, bool on)
     flags = on ? flags | flag : flags & ~flag;
 }
 
-void TableColumns::setSortColumn (int id, bool forwards)
+void TableColumns::showSortArrow (int id, bool descending)
 {
     for (auto& column : columns)
     {
-        column.flags &= ~(sortedDown | sortedUp);
+        column.flags &= ~(sortedDescending | sortedAscending);
         if (column.id == id)
-            column.flags |= forwards ? sortedDown : sortedUp;
+            column.flags |= descending ? sortedDescending : sortedAscending;
     }
 }
 

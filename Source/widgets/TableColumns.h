@@ -17,7 +17,7 @@ struct stTableColumn
 class TableColumns
 {
 public:
-    enum Flag { visible = 1, resizable = 2, draggable = 4, sortable = 16, sortedDown = 32, sortedUp = 64 };
+    enum Flag { visible = 1, resizable = 2, draggable = 4, sortable = 16, sortedDescending = 32, sortedAscending = 64 };
 
     struct Column
     {
@@ -42,7 +42,7 @@ public:
     void set (const std::vector<stTableColumn>& records, int mask, bool keepWidths);
     void setWidth (int id, int width, bool byUser = true);                // held within the column's limits
     void setFlag (int id, Flag flag, bool on);
-    void setSortColumn (int id, bool forwards);          // 0 none
+    void showSortArrow (int id, bool descending);        // 0: no arrow
     void move (int id, int position);                    // among the visible columns
 
     // Frozen columns stand still, the others are moved left by the scroll position.

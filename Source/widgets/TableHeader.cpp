@@ -36,10 +36,10 @@ void TableHeader::paintTitle (juce::Graphics& g, const TableColumns::Place& plac
     auto area = juce::Rectangle<int> (part.getStart(), 0, part.getLength(), getHeight() - 1).reduced (titlePadding, 0);
 
     g.setColour (findColour (highlighted ? skin::list::textOver : skin::list::text));
-    if (column.has (TableColumns::sortedDown) || column.has (TableColumns::sortedUp))
+    if (column.has (TableColumns::sortedDescending) || column.has (TableColumns::sortedAscending))
     {
         drawSortArrow (g, area.removeFromRight ((int) arrowWidth).toFloat().withSizeKeepingCentre (arrowWidth, arrowHeight),
-                       column.has (TableColumns::sortedDown));
+                       column.has (TableColumns::sortedDescending));
         area.removeFromRight (2);
     }
     g.setFont (font);
@@ -183,10 +183,10 @@ void TableHeader::mouseUp (const juce::MouseEvent& event)
     }
     else if (column->has (TableColumns::sortable) && getLocalBounds().contains (event.getPosition()))
     {
-        const bool forwards = ! column->has (TableColumns::sortedDown);
-        table.setSortColumn (activeColumn, forwards);
+        const bool descending = ! column->has (TableColumns::sortedDescending);
+        table.showSortArrow (activeColumn, descending);
         if (table.listener != nullptr)
-            table.listener->sortOrderChanged (activeColumn, forwards);
+            table.listener->sortOrderChanged (activeColumn, descending);
     }
 }
 

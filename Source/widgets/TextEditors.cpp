@@ -69,7 +69,7 @@ void CCustomTextEditor::addPopupMenuItems (juce::PopupMenu& menu, const juce::Mo
 void CCustomTextEditor::paintOverChildren (juce::Graphics& g)
 {
     juce::TextEditor::paintOverChildren (g);
-    if (! keepsHint || ! hasKeyboardFocus (false) || ! isEmpty())
+    if (! showsHintWhileFocused || ! hasKeyboardFocus (false) || ! isEmpty())
         return;
     g.setColour (juce::Colour (0xff999999));
     g.setFont (getFont());

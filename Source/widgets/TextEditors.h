@@ -11,7 +11,7 @@ public:
     void showSeveralLines();                             // from the top down
 
     bool contextMenuEnabled = true;
-    bool keepsHint = false;                              // the text for an empty field also stands there while it has the focus
+    bool showsHintWhileFocused = false;                  // the text for an empty field; otherwise it goes when the field gets the focus
 
     void mouseDown (const juce::MouseEvent&) override;
     void mouseDrag (const juce::MouseEvent&) override;

@@ -54,7 +54,7 @@ void TextRun::draw (juce::Graphics& g, juce::Rectangle<float> area, juce::Justif
         drawGlyph (g, glyph.number, { place.getX() + glyph.x, baseline });
 }
 
-void drawNextText (juce::Graphics& g, const juce::String& text, const juce::Font& font, juce::Colour colour, juce::Rectangle<float>& area)
+void drawTextAndAdvance (juce::Graphics& g, const juce::String& text, const juce::Font& font, juce::Colour colour, juce::Rectangle<float>& area)
 {
     const TextRun run (text, font, std::numeric_limits<float>::max());
     g.setColour (colour);

@@ -27,4 +27,4 @@ private:
 };
 
 // One part of a line whose parts have different colours or fonts: takes its room from the left of the area.
-void drawNextText (juce::Graphics&, const juce::String& text, const juce::Font&, juce::Colour, juce::Rectangle<float>& area);
+void drawTextAndAdvance (juce::Graphics&, const juce::String& text, const juce::Font&, juce::Colour, juce::Rectangle<float>& area);

@@ -280,7 +280,7 @@ void COffButton::mouseExit (const juce::MouseEvent&) { updateMark(); }
 // appears right under it.
 void COffButton::updateMark() { offMark.setVisible (isMarkKept || reallyContains (getMouseXYRelative().toFloat(), true)); }
 
-void COffButton::showMark (bool shown)
+void COffButton::showCross (bool shown)
 {
     isMarkKept = shown;
     updateMark();

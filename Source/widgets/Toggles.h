@@ -111,7 +111,7 @@ public:
     ~COffButton() override;
 
     int getPreferredWidth() const;
-    void showMark (bool shown);                          // also while the mouse is elsewhere
+    void showCross (bool shown);                         // also while the mouse is elsewhere
     std::function<void (const juce::String& caption)> onOff;
 
     void resized() override;

@@ -99,7 +99,7 @@ void drawGlyph (juce::Graphics& g, int glyph, juce::Point<float> place)
 
 #endif
 
-juce::Path getRegularOutline (const juce::Font& font, int glyph)
+juce::Path getUnitHeightOutline (const juce::Font& font, int glyph)
 {
     juce::Path outline;
     juce::PositionedGlyph (font, 0, glyph, 0, 0, 0, false).createPath (outline);

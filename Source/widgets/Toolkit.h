@@ -17,7 +17,7 @@ constexpr bool listsCoverTheirBox = JUCE_MAJOR_VERSION >= 9;
 void getGlyphs (const juce::Font& font, const juce::String& text, juce::Array<int>& glyphs, juce::Array<float>& places);
 
 // In heights of the font, also that of a bold one: the faces have no bold style.
-juce::Path getRegularOutline (const juce::Font& font, int glyph);
+juce::Path getUnitHeightOutline (const juce::Font& font, int glyph);
 
 // In the font and colour that are set; the place is the left end of the base line.
 void drawGlyph (juce::Graphics& g, int glyph, juce::Point<float> place);

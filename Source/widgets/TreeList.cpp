@@ -97,7 +97,7 @@ void CTreeListItem::itemClicked (const juce::MouseEvent& event)
     if (getLevel() != entryLevel && ! isFixState())
     {
         setOpen (! isOpen());
-        if (list != nullptr && list->oneGroupOpen && getLevel() == groupLevel)
+        if (list != nullptr && list->allowsOnlyOneOpenGroup && getLevel() == groupLevel)
         {
             list->closeOtherGroups (*this);
             platform::DesktopWindows::ignoreRestOfDoubleClick();                 // another row may lie under the mouse now
@@ -118,7 +118,7 @@ void CTreeListItem::itemSelectionChanged (bool isNowSelected)
     auto* list = getList();
     if (list == nullptr)
         return;
-    if (isNowSelected && list->oneGroupOpen && getLevel() == groupLevel)
+    if (isNowSelected && list->allowsOnlyOneOpenGroup && getLevel() == groupLevel)
         list->closeOtherGroups (*this);
     if (list->listener != nullptr)
         list->listener->itemSelectionChanged (isNowSelected, *this);
@@ -204,7 +204,7 @@ void CTreeList::setUnderMouse (const juce::TreeViewItem* item)
 {
     if (std::exchange (underMouse, item) == item)
         return;
-    if (lightsUp)
+    if (highlightsEntryUnderMouse)
         repaint();
     if (listener != nullptr)
         listener->itemUnderMouseChanged();

@@ -79,11 +79,11 @@ public:
 
     int   rowHeight = 30;
     float fontHeight = 20.0f;
-    bool  oneGroupOpen = false;                          // opening a group closes the others
-    bool  lightsUp = false;                              // the entry under the mouse
+    bool  allowsOnlyOneOpenGroup = false;                // opening a group closes the others
+    bool  highlightsEntryUnderMouse = false;
     CListener* listener = nullptr;
 
-    bool isUnderMouse (const CTreeListItem& item) const { return lightsUp && &item == underMouse; }
+    bool isUnderMouse (const CTreeListItem& item) const { return highlightsEntryUnderMouse && &item == underMouse; }
 
     void lookAndFeelChanged() override;
 

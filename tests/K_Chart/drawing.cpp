@@ -519,7 +519,7 @@ TEST_F (DrawnLayer, WhatMovesLeavesNothingBehind)
     pane.addAndMakeVisible (*layer);
     window.setSize (800, 600);
     window.addAndMakeVisible (pane);
-    keepPicture (pane);
+    cachePaintedContent (pane);
     const auto paint = [&]
     {
         juce::Image picture (juce::Image::ARGB, 800, 600, true, juce::SoftwareImageType());

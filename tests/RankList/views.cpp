@@ -156,7 +156,7 @@ TEST_F (Views, OneColumnShowsTheOrder)
     {
         juce::StringArray keys;
         for (const auto& column : list.getTable().getView().getColumnLayout().getAll())
-            if (column.has (TableColumns::sortedDown) || column.has (TableColumns::sortedUp))
+            if (column.has (TableColumns::sortedDescending) || column.has (TableColumns::sortedAscending))
                 keys.add (column.record.key);
         return keys.joinIntoString (",");
     };

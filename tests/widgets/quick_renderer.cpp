@@ -217,7 +217,7 @@ TEST (KeptPicture, IsWhatItsComponentWouldPaint)
         for (const bool isOpaque : { true, false })
         {
             Drawing drawing (isOpaque), kept (isOpaque);
-            keepPicture (kept);
+            cachePaintedContent (kept);
             const auto expected = paintWindow (drawing, scale), first = paintWindow (kept, scale);
             kept.repaint (100, 50, 40, 60);
             kept.repaint (0, 0, 10, 200);
@@ -243,7 +243,7 @@ TEST (KeptPicture, ShowsTheLatestContent)
         juce::Colour colour;
     } ground;
     ground.setOpaque (true);
-    keepPicture (ground);
+    cachePaintedContent (ground);
     juce::Component window;
     window.addAndMakeVisible (ground);
     window.setSize (20, 20);

@@ -103,7 +103,7 @@ TEST_F (TableFixture, VisibleRangeIsReportedOnceWhenItDiffers)
     table.setRowCount (100);
     EXPECT_THAT (takeEvents(), ElementsAre());
 
-    view.reportVisibleRange();
+    view.requestVisibleRows();
     EXPECT_THAT (takeEvents(), ElementsAre ("range 10 32")) << "asked for";
 
     table.setRowCount (15);
@@ -327,10 +327,10 @@ TEST_F (TableFixture, HeaderSortsAndTellsDirection)
     click (table, changeColumn);
     EXPECT_THAT (takeEvents(), ElementsAre ("sort 4 0"));
 
-    view.setSortColumn (5, true);
+    view.showSortArrow (5, true);
     EXPECT_THAT (takeEvents(), ElementsAre()) << "a mark set by the program";
 
-    view.setColumnMask (3);
+    view.setAllowedColumnFlags (3);
     view.setColumns (makeColumns());
     settle();
     click (table, changeColumn);

@@ -50,7 +50,7 @@ TEST_F (TabReports, GoesBackThroughItsHistory)
         EXPECT_EQ (bar.selectPreviousTab(), expected);
     EXPECT_THAT (take(), ElementsAre ("changed 3 d D", "changed 1 b B", "changed 0 a A"));
 
-    bar.reclick = true;
+    bar.reportsClicksOnCurrentTab = true;
     bar.setCurrentIndex (0);
     EXPECT_THAT (take(), ElementsAre ("changed 0 a A"));
 }
@@ -68,7 +68,7 @@ TEST_F (TabReports, CaptionsChangeAndComeBack)
     bar.restoreTabTexts();
     EXPECT_EQ (bar.getCurrentTabText(), "B");
 
-    bar.selectTabByName ("b", false);
+    bar.turnOffCurrentTab();
     EXPECT_EQ (bar.getCurrentIndex(), -1);
     EXPECT_TRUE (bar.addTab ({ .id = "f", .text = "F" }));
     EXPECT_FALSE (bar.addTab ({ .id = "f", .text = "G" }));

@@ -26,7 +26,7 @@ TEST (TreeList, RowsFollowTheNodesAndOneGroupIsOpen)
     Listener listener;
     CTreeList tree;
     tree.listener = &listener;
-    tree.oneGroupOpen = true;
+    tree.allowsOnlyOneOpenGroup = true;
     tree.setSize (300, 600);
     tree.setRoot (std::make_unique<CTreeListItem> (root));
     EXPECT_EQ (tree.getNumRowsInTree(), 5);
@@ -62,7 +62,7 @@ TEST (TreeList, ADoubleClickOpensTheGroupThatMovesAway)
     }
     const platform::DesktopWindows windows;
     CTreeList tree;
-    tree.oneGroupOpen = true;
+    tree.allowsOnlyOneOpenGroup = true;
     tree.setSize (300, 600);
     tree.setRoot (std::make_unique<CTreeListItem> (root));
     tree.addToDesktop (0);
@@ -100,7 +100,7 @@ TEST (TreeList, TheEntryUnderTheMouseLightsUp)
     const auto dark = rightOfText();
     for (const bool isWanted : { false, true })
     {
-        tree.lightsUp = isWanted;
+        tree.highlightsEntryUnderMouse = isWanted;
         move (inside);
         EXPECT_EQ (rightOfText() != dark, isWanted);
         move (above);

@@ -91,7 +91,7 @@ void CFormulaBlock::build (CK_Data& bars, CCalc_MaxMinValue* range)
     if (overlay)
         return;
 
-    keepPicture (*this);
+    cachePaintedContent (*this);
     setOpaque (true);                                    // so that nothing is drawn behind it
     view->titleBand = false;
     axis = std::make_unique<CY_BasicCoordinate> (*data);

@@ -33,7 +33,7 @@ private:
 
 CK_MainBlock::CK_MainBlock()
 {
-    keepPicture (*this);
+    cachePaintedContent (*this);
     setInterceptsMouseClicks (false, true);
 }
 

@@ -9,7 +9,7 @@ CNewFormulaGroupComponent::CNewFormulaGroupComponent (GroupNameRequest newReques
     addChildComponent (tip);
     setUpNameField (editor);
     editor.setTextToShowWhenEmpty ("请输入新组名称"_s, juce::Colour (formulaColours::faintText));
-    editor.keepsHint = true;
+    editor.showsHintWhileFocused = true;
     editor.setEscapeAndReturnKeysConsumed (false);
     editor.onTextChange = [this] { tip.showUnder (editor, getName().length() > maxNameCharacters ? "已超出字数限制，请调整！"_s : juce::String()); };
     editor.onReturnKey = [this] { saveChanges(); };

@@ -49,7 +49,7 @@ CLookComponent::CLookComponent() : button ("查找"_s, CFormulaDrawButton::confi
     addAndMakeVisible (button);
     editor.setFont (makeYaHeiFont (15.0f));
     editor.setTextToShowWhenEmpty ("请输入关键字"_s, juce::Colour (formulaColours::hint));
-    editor.keepsHint = true;
+    editor.showsHintWhileFocused = true;
     editor.setInputRestrictions (maxNameCharacters);
     editor.setColour (juce::TextEditor::focusedOutlineColourId, juce::Colour (searchBlue));
     editor.listener = this;

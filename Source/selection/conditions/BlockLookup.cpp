@@ -39,7 +39,7 @@ CBlockLookComponent::CBlockLookComponent()
     editor.setColour (juce::CaretComponent::caretColourId, textColour);
     editor.setFont (makeYaHeiFont (20.0f));
     editor.setTextToShowWhenEmpty ("搜索板块"_s, juce::Colour (0xffcccccc));
-    editor.keepsHint = true;
+    editor.showsHintWhileFocused = true;
     editor.listener = this;
     editor.onTextChange = [this]
     {

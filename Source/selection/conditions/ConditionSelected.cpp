@@ -29,8 +29,8 @@ CSelectedListItem::CSelectedListItem (const st_condition& condition, juce::Colou
 
 CSelectedListItem::~CSelectedListItem() { removeMouseListener (this); }
 
-void CSelectedListItem::mouseEnter (const juce::MouseEvent&) { groupChip->showMark (true); }
-void CSelectedListItem::mouseExit (const juce::MouseEvent&) { groupChip->showMark (isMouseOver (true)); }
+void CSelectedListItem::mouseEnter (const juce::MouseEvent&) { groupChip->showCross (true); }
+void CSelectedListItem::mouseExit (const juce::MouseEvent&) { groupChip->showCross (isMouseOver (true)); }
 
 void CSelectedListItem::resized()
 {

@@ -15,7 +15,7 @@ const auto rootText = "选股条件"_s;
 
 CConditionStock::CConditionStock (combine_condition_mgr& conditionStore) : CBaseConditionCom (rootText), store (conditionStore)
 {
-    tree.oneGroupOpen = true;
+    tree.allowsOnlyOneOpenGroup = true;
     tree.listener = this;
     tree.setColour (skin::selection::treeGroup, juce::Colours::transparentBlack);
     addAndMakeVisible (tree);

@@ -10,7 +10,7 @@ constexpr int rootLevel = 1, groupLevel = 2, entryLevel = 3;
 CFormulaList::CFormulaList()
 {
     tree.listener = this;
-    tree.lightsUp = true;
+    tree.highlightsEntryUnderMouse = true;
     addAndMakeVisible (tree);
 }
 

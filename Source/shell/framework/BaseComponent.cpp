@@ -292,8 +292,7 @@ juce::Rectangle<int> BaseComponent::placeTabBar()
     auto area = getLocalBounds();
     if (tabBar == nullptr)
         return area;
-    const bool isAboveContent = tabBar->position == 1;
-    tabBar->setBounds (isAboveContent ? area.removeFromTop (tabBar->height) : area.removeFromBottom (tabBar->height));
+    tabBar->setBounds (tabBar->isAboveContent() ? area.removeFromTop (tabBar->height) : area.removeFromBottom (tabBar->height));
     return area;
 }
 

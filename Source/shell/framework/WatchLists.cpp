@@ -137,7 +137,7 @@ void showGroupMenu (juce::Component& owner, const TabEvent& tab, std::function<v
     for (int i = 0; i < groups.size(); ++i)
         menu.addItem (i + 1, groups[i], true, i == tickedGroup);
 
-    const bool isBelowContent = tab.bar.position == 2;
+    const bool isBelowContent = ! tab.bar.isAboveContent();
     const auto options = juce::PopupMenu::Options()
                              .withDeletionCheck (owner)
                              .withTargetScreenArea (tab.bar.getTabScreenBounds (tab.index))

@@ -115,7 +115,7 @@ void SampleTable::updateVisibleRows()
     }
 }
 
-void SampleTable::sortOrderChanged (int columnId, bool forwards)
+void SampleTable::sortOrderChanged (int columnId, bool descending)
 {
     enum { code = 2, percentage = 4, price = 5, change = 6 };            // columns
     const auto value = [columnId] (const Security& security)
@@ -128,10 +128,10 @@ void SampleTable::sortOrderChanged (int columnId, bool forwards)
     };
     std::stable_sort (securities.begin(), securities.end(), [&] (const auto& a, const auto& b)
     {
-        return forwards ? value (a) > value (b) : value (a) < value (b);
+        return descending ? value (a) > value (b) : value (a) < value (b);
     });
     table.getView().scrollToRow (0);
-    table.getView().reportVisibleRange();
+    table.getView().requestVisibleRows();
 }
 
 void SampleTable::rowMoved (int from, int to)
@@ -139,5 +139,5 @@ void SampleTable::rowMoved (int from, int to)
     auto moved = securities[(size_t) from];
     securities.erase (securities.begin() + from);
     securities.insert (securities.begin() + to, moved);
-    table.getView().reportVisibleRange();
+    table.getView().requestVisibleRows();
 }

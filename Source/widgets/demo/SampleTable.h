@@ -21,7 +21,7 @@ private:
     struct Security { juce::String code, name; double price, previousClose, volume; };
 
     void visibleRangeChanged (int first, int end) override;
-    void sortOrderChanged (int columnId, bool forwards) override;
+    void sortOrderChanged (int columnId, bool descending) override;
     void rowMoved (int from, int to) override;
     void storeRow (int row);
 

@@ -316,7 +316,7 @@ std::unique_ptr<juce::Component> makePlaceholderPage()
             add<emptyData_ComponentEx> ("emptyData_ComponentEx", { 300, 180 }, emptyData_ComponentEx::nothingFound).text = "没有符合条件的股票"_s;
             add<Loading_Component> ("Loading_Component", { 240, 120 }).startLoading();
             auto& below = add<Loading_Component> ("textBelow", { 240, 180 });
-            below.textBelow = true;
+            below.textBelowSpinner = true;
             below.startLoading();
             add<CWarmPrompt> ("CWarmPrompt", { 900, 46 });
             add<QuestionComponent> ("QuestionComponent", { 16, 16 }, "当日资金净流入，为买入成交额减去卖出成交额。额度余额由交易所公布，每分钟更新一次。"_s);
