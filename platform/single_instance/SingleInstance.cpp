@@ -1,7 +1,6 @@
 #include "platform/single_instance/SingleInstance.h"
 
 #include <csignal>
-#include <optional>
 
 #include <fcntl.h>
 #include <sys/file.h>
@@ -61,21 +60,40 @@ std::vector<int> findProcessesOf (const juce::File& executable)
     return found;
 }
 
-// A copy keeps its folder locked until it ends. So it also shows to other users, who can't see what its process runs, and of two
-// copies that start at once, one goes on. False: another one has the lock. Nothing: the folder knows no locks, or can't be written.
-static std::optional<bool> lockRunFolder()
+enum class FolderLock { ours, ofAnotherCopy, impossible };
+
+// Each copy keeps its run folder locked until it ends. So another user's copy is noticed, too, although the system doesn't tell which program
+// that user's processes run; and of two copies that start at once, only one goes on.
+static FolderLock lockRunFolder()
 {
     const auto path = runFolder().getFullPathName();
     static const int folder = access (path.toRawUTF8(), W_OK) == 0 ? open (path.toRawUTF8(), O_RDONLY | O_DIRECTORY | O_CLOEXEC) : -1;
     if (flock (folder, LOCK_EX | LOCK_NB) == 0)
-        return true;
-    return errno == EWOULDBLOCK ? std::optional (false) : std::nullopt;
+        return FolderLock::ours;
+    return errno == EWOULDBLOCK ? FolderLock::ofAnotherCopy
+                                : FolderLock::impossible;        // the folder can't be written, or its file system has no locks
+}
+
+// A copy that was killed counts as ended a moment before its last thread has gone, and the lock with it.
+static FolderLock waitForFolderLock()
+{
+    constexpr int longestWait = 1000, pause = 20;        // milliseconds
+    auto lock = lockRunFolder();
+    for (int waited = 0; lock == FolderLock::ofAnotherCopy && waited < longestWait; waited += pause)
+    {
+        juce::Thread::sleep (pause);
+        lock = lockRunFolder();
+    }
+    return lock;
 }
 
 bool isAnotherInstanceRunning()
 {
-    const auto isAlone = lockRunFolder();
-    return isAlone ? ! *isAlone : ! findProcessesOf (thisProgram()).empty();
+    if (lockRunFolder() == FolderLock::ours)
+        return false;
+    if (! findProcessesOf (thisProgram()).empty())
+        return true;
+    return waitForFolderLock() == FolderLock::ofAnotherCopy;                  // it still runs: another user has started it
 }
 
 bool endProcesses (const std::vector<int>& processes, int milliseconds)
@@ -109,10 +127,7 @@ bool terminateOtherInstances()
     if (! endProcesses (findProcessesOf (program)) || ! hostsEnded)
         return false;
 
-    // The lock goes with the last thread, a moment after the process counts as ended.
-    for (int time = 0; time < 1000 && lockRunFolder() == false; time += 20)
-        juce::Thread::sleep (20);
-    return lockRunFolder() != false;
+    return waitForFolderLock() != FolderLock::ofAnotherCopy;
 }
 
 QuitRequests::QuitRequests (std::function<void()> quit) : onQuit (std::move (quit))

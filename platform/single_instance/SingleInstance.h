@@ -13,7 +13,7 @@ namespace platform
 // Processes of this user that run the given file, this process left out.
 std::vector<int> findProcessesOf (const juce::File& executable);
 
-// Also one of another user.
+// Also one of another user, which takes a second to tell from one that was killed just now.
 bool isAnotherInstanceRunning();
 
 // Asks the processes to quit, so that they save what they hold, and ends what still runs after the time.

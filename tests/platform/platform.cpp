@@ -1,7 +1,9 @@
 #include <csignal>
 #include <fcntl.h>
 #include <sys/file.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
+#include <thread>
 #include <unistd.h>
 
 #include <gtest/gtest.h>
@@ -47,14 +49,28 @@ TEST (SingleInstance, findsAndEndsCopiesByTheirFile)
     EXPECT_TRUE (platform::findProcessesOf (program).empty());
 }
 
-TEST (SingleInstance, knowsOfAnotherUsersCopy)
+TEST (SingleInstance, knowsCopiesByTheLockOfTheirFolder)
 {
     const int folder = open (platform::runFolder().getFullPathName().toRawUTF8(), O_RDONLY | O_CLOEXEC);
     ASSERT_EQ (flock (folder, LOCK_EX | LOCK_NB), 0);    // all that can be seen of another user's copy
     EXPECT_TRUE (platform::isAnotherInstanceRunning());
     EXPECT_FALSE (platform::terminateOtherInstances());
-    close (folder);
+
+    // A copy that was killed counts as ended with its first thread, and keeps the lock until its last one has gone.
+    const auto killed = fork();
+    if (killed == 0)
+    {
+        std::thread ([]
+        {
+            juce::Thread::sleep (200);
+            _exit (0);
+        }).detach();
+        syscall (SYS_exit, 0);                           // this thread alone
+    }
+    close (folder);                                      // only the other process has the lock now
+    ASSERT_TRUE (waitUntil ([] { return platform::findProcessesOf (platform::thisProgram()).empty(); }));
     EXPECT_FALSE (platform::isAnotherInstanceRunning());
+    waitpid (killed, nullptr, 0);
 }
 
 TEST (SingleInstance, bringsQuitRequestsToTheMessageThread)
