@@ -43,16 +43,16 @@ Window findFrame (Window window)
     return parent == 0 || parent == DefaultRootWindow (getDisplay()) ? window : findFrame (parent);
 }
 
-// The window manager leaves call-outs and menus where they are, above all windows that it manages: a dialog that a call-out opens would lie
-// below it.
+// The window manager leaves call-outs and menus where they are, above all windows that it manages. So a dialog that a call-out opens would lie
+// below it: this puts whatever waits for the dialog below that.
 void putAboveMenus (Window dialog)
 {
-    XWindowChanges below {};
-    below.sibling = findFrame (dialog);
-    below.stack_mode = Below;
+    XWindowChanges belowDialog {};
+    belowDialog.sibling = findFrame (dialog);
+    belowDialog.stack_mode = Below;
     for (int i = juce::ComponentPeer::getNumPeers(); --i >= 0;)
         if (auto* peer = juce::ComponentPeer::getPeer (i); ! isManaged (*peer) && peer->getComponent().isCurrentlyBlockedByAnotherModalComponent())
-            XConfigureWindow (getDisplay(), getWindow (*peer), CWSibling | CWStackMode, &below);
+            XConfigureWindow (getDisplay(), getWindow (*peer), CWSibling | CWStackMode, &belowDialog);
 }
 }
 
@@ -61,7 +61,7 @@ struct DesktopWindows::Watch
     Watch()
     {
         instance = this;
-        constexpr long chosenByToolkit = SubstructureNotifyMask;
+        constexpr long chosenByToolkit = SubstructureNotifyMask;                 // would be lost otherwise: each choice replaces the former one
         XSelectInput (getDisplay(), DefaultRootWindow (getDisplay()), chosenByToolkit | StructureNotifyMask | PropertyChangeMask);
         DoubleClicks::followDesktop();
     }
@@ -71,7 +71,8 @@ struct DesktopWindows::Watch
     //==================================================================================================================
     // What the toolkit asks
 
-    // False: it stays closed, or the window manager or the desktop's tray opens it.
+    // The toolkit opens a window, or shows an open one again. False: X isn't to do so, because the window stays closed, or is opened by the window
+    // manager or the desktop's tray.
     bool willOpen (Window window)
     {
         auto* peer = findPeer (window);
@@ -81,23 +82,19 @@ struct DesktopWindows::Watch
             return false;                                // release 8 of the toolkit brings hidden windows forward, too
         if (isTrayIcon (window) || (isMinimised (window) && DialogOwners::isMinimisedWithOwner (window)))
             return false;
-        shown = window;
+
+        justShownWindow = window;
         if (isMinimised (window))
             activate (window);                           // some window managers keep minimised windows open, and opening them again does nothing
         else if (getMapState (window) == IsUnmapped)
-        {
-            introduce (*peer);
-            setLastUse (window, keys.getLastPress());
-            owners.willOpen (*peer);
-            places.willOpen (window);
-            minimised.windowOpened (peer->getComponent());
-        }
-        else if (! minimised.areComingBack())            // windows that come back together keep their owners
-            owners.willShowAgain (*peer);
+            prepareToOpen (window, *peer);
+        else if (! minimisedWindows.areComingBack())     // windows that come back together keep their owners
+            dialogOwners.willShowAgain (*peer);
         return true;
     }
 
-    void introduce (juce::ComponentPeer& peer) const
+    // The window manager reads all this while it opens the window.
+    void prepareToOpen (Window window, juce::ComponentPeer& peer)
     {
         if (! takesKeys (peer))
         {
@@ -105,90 +102,139 @@ struct DesktopWindows::Watch
             hints.flags = InputHint;                     // its value is False: the window manager is to leave the keyboard where it is
             XSetWMHints (getDisplay(), getWindow (peer), &hints);
         }
-        if (icon.isValid())
-            peer.setIcon (icon);
+        if (programIcon.isValid())
+            peer.setIcon (programIcon);
+        setLastUse (window, windowKeys.getLastPress());
+        dialogOwners.willOpen (peer);
+        windowPlaces.willOpen (window);
+        minimisedWindows.windowOpened (peer.getComponent());
     }
 
-    // The keyboard of a window that closes goes to the heir: some window managers would give it to any other window.
-    void close (Window window, int (*unmapOrDestroy) (::Display*, Window))
+    void unmap (Window window)
     {
-        Window next = 0;
-        if (heir == window || juce::XWindowSystem::getInstance()->isFocused (window))
-        {
-            const auto* around = findPeer (getParent (window));                  // when only a web page inside it goes
-            next = heir = around != nullptr ? getWindow (*around) : owners.findNext (window);
-        }
-        unmapOrDestroy (getDisplay(), window);
-        if (next != 0 && ! isMinimised (next))           // a page goes with its minimised window, which must not come back for that
-            activate (next);
+        const auto heir = chooseKeyboardHeir (window);
+        XUnmapWindow (getDisplay(), window);
+        giveKeyboardTo (heir);
     }
 
-    // False: the window manager needn't hear it.
-    bool mayAsk (const XEvent& event)
+    void destroy (Window window)
     {
-        const auto window = event.xclient.window;
+        const auto heir = chooseKeyboardHeir (window);
+        XDestroyWindow (getDisplay(), window);
+        giveKeyboardTo (heir);
+    }
+
+    // Which window gets the keyboard of one that closes: some window managers would give it to any other. 0: the closing window hasn't got the
+    // keyboard, or the window manager decides.
+    Window chooseKeyboardHeir (Window closing)
+    {
+        const bool hasKeyboard = closing == keyboardHeir                         // it was to get it from the last one that has closed
+                                 || juce::XWindowSystem::getInstance()->isFocused (closing);
+        if (! hasKeyboard)
+            return 0;
+        const auto* around = findPeer (getParent (closing));                     // when only a web page inside it goes
+        keyboardHeir = around != nullptr ? getWindow (*around) : dialogOwners.findKeyboardHeir (closing);
+        return keyboardHeir;
+    }
+
+    static void giveKeyboardTo (Window heir)
+    {
+        if (heir != 0 && ! isMinimised (heir))           // a page goes with its minimised window, which must not come back for that
+            activate (heir);
+    }
+
+    // The toolkit asks the window manager for something by a message. False: the message isn't sent, because something else sees to that, or because
+    // it would do harm.
+    bool mayReachWindowManager (const XEvent& event)
+    {
         if (event.type != ClientMessage)
             return true;
-        const auto is = [&event] (const char* name) { return event.xclient.message_type == XInternAtom (getDisplay(), name, False); };
-        if (is ("WM_CHANGE_STATE"))
-            return getOwner (window) == 0;               // otherwise it is minimised with its owner, and comes back with it
-        if (is ("_NET_WM_STATE"))
+        const auto& request = event.xclient;
+        const auto asksFor = [&request] (const char* name) { return request.message_type == XInternAtom (getDisplay(), name, False); };
+        if (asksFor ("WM_CHANGE_STATE"))                 // the window is to be minimised: one with an owner goes and comes back together with that
+            return getOwner (request.window) == 0;
+        if (asksFor ("_NET_WM_STATE"))
         {
-            places.willMaximise (window, event.xclient.data.l[0] != 0);          // the toolkit changes no other state
+            const bool isToBeMaximised = request.data.l[0] != 0;                 // the toolkit changes no other state
+            windowPlaces.willMaximise (request.window, isToBeMaximised);
             return false;
         }
-        if (! is ("_NET_ACTIVE_WINDOW"))
-            return true;
+        return ! asksFor ("_NET_ACTIVE_WINDOW") || mayComeForward (request);
+    }
 
+    // The toolkit asks for a window to come forward, with the keyboard. With each such window, it also asks for the dialog that waits for an answer.
+    // That isn't needed, since a dialog stays above its owner, and would give the dialog the keyboard. So only a window that has just been shown may.
+    bool mayComeForward (const XClientMessageEvent& request)
+    {
+        const auto window = request.window;
         if (auto* peer = findPeer (window); peer != nullptr && ! isManaged (*peer))
         {
             if (! peer->getComponent().isCurrentlyBlockedByAnotherModalComponent())
                 bringForward (window);
             return false;
         }
-        // With each window that comes forward, the toolkit also brings the waiting dialog forward. That isn't needed, since a dialog
-        // stays above its owner, and would give it the keyboard. Only a window that the toolkit has just shown is to get the
-        // keyboard; and when it opens while another program is in use, the window manager decides, by the time of the last use.
-        const bool hasLastUse = event.xclient.data.l[1] != CurrentTime;
-        return std::exchange (shown, 0) == window && ! hasLastUse;
+        const bool hasJustBeenShown = window == justShownWindow;
+        justShownWindow = 0;
+
+        // The toolkit passes on the time that setLastUse has written: there is one only while another program is in use. Whether the window gets the
+        // keyboard is then up to the window manager, which goes by that time.
+        const bool isOtherProgramInUse = request.data.l[1] != CurrentTime;
+        return hasJustBeenShown && ! isOtherProgramInUse;
     }
 
     //==================================================================================================================
     // What the window manager tells
 
+    // Sees each event of the X server before the toolkit does.
     void eventArrived (const XEvent& event)
     {
         const auto window = event.xany.window;
-        shown = 0;                                       // the toolkit asks for the keyboard right after showing a window, or not at all
+        justShownWindow = 0;                             // the toolkit asks for the keyboard right after showing a window, or not at all
         if ((event.type == ButtonPress || event.type == ButtonRelease) && event.xbutton.button <= Button3)           // the others are the wheel
             MenuMouse::buttonChanged (window);
-        if (event.type == ButtonPress || event.type == keyPress)
+
+        switch (event.type)
         {
-            minimised.windowUsed();
-            keys.pressed (event.type == keyPress ? event.xkey.time : event.xbutton.time);
-            if (event.type == keyPress)
+            case ButtonPress:
+                windowUsed (window, event.xbutton.time);
+                break;
+            case keyPress:
                 WindowKeys::readModifiers (event.xkey);
-            if (const auto* peer = findPeer (window); peer != nullptr && isManaged (*peer))
-                owners.windowUsed (getWindow (*peer));
-        }
-        else if (event.type == MapNotify)
-            windowOpened (event.xmap.window);
-        else if (event.type == ConfigureNotify && window == DefaultRootWindow (getDisplay()) && event.xconfigure.window == window)
-            places.screensChanged();
-        else if (event.type == ConfigureNotify)
-            places.stateChanged (window);                // some window managers tell the new size first
-        else if (event.type == PropertyNotify)
-            propertyChanged (window, event.xproperty.atom);
-        else if (event.type == FocusIn)
-        {
-            heir = 0;
-            keys.arrived (window, owners.getLastUsed());
+                windowUsed (window, event.xkey.time);
+                break;
+            case MapNotify:
+                windowOpened (event.xmap.window);
+                break;
+            case ConfigureNotify:
+                if (window == DefaultRootWindow (getDisplay()) && event.xconfigure.window == window)
+                    windowPlaces.screensChanged();
+                else
+                    windowPlaces.stateChanged (window);  // some window managers tell the new size first
+                break;
+            case PropertyNotify:
+                propertyChanged (window, event.xproperty.atom);
+                break;
+            case FocusIn:
+                keyboardHeir = 0;                        // the keyboard has arrived there, or elsewhere
+                windowKeys.keyboardArrived (window, dialogOwners.getLastUsed());
+                break;
+            default:
+                break;
         }
     }
 
-    // The mouse may come into an opening window before the window manager has put that where it stays, or be ahead of a window whose edge it
-    // drags. Its place on the screen still holds then.
-    static void tellPlaceOfMouse (auto& event)
+    // Its user has pressed a key or a button there.
+    void windowUsed (Window window, Time time)
+    {
+        minimisedWindows.forgetFrontWindow();
+        windowKeys.pressed (time);
+        if (const auto* peer = findPeer (window); peer != nullptr && isManaged (*peer))
+            dialogOwners.windowUsed (getWindow (*peer));
+    }
+
+    // Finds out where in the window the mouse is from its place on the screen. The place in the window that the event itself names is wrong while
+    // the window manager hasn't yet put an opening window where it stays, and when the mouse is ahead of the window's edge that it drags.
+    static void correctPlaceOfMouse (auto& event)
     {
         if (auto* peer = findPeer (event.window))
         {
@@ -198,15 +244,15 @@ struct DesktopWindows::Watch
         }
     }
 
-    // The mouse reports its next place before the main window has its new size. If each place counted, the window would follow for seconds.
-    // Elsewhere each one counts: a line drawn by hand goes through all of them.
-    static bool isOutdated (::Display* display, const XEvent& event)
+    // A move of the mouse that drags the edge of a window, when the next move is there already. If each one counted, the window would follow the mouse
+    // for seconds, since it takes a while to get its new size. Elsewhere each one counts: a line drawn by hand goes through all of them.
+    static bool isOutdatedMove (::Display* display, const XEvent& event)
     {
         if (event.type != MotionNotify)
             return false;
-        const auto* part = juce::Desktop::getInstance().getMainMouseSource().getComponentUnderMouse();
-        const bool isEdge = dynamic_cast<const juce::ResizableBorderComponent*> (part) != nullptr
-                            || dynamic_cast<const juce::ResizableCornerComponent*> (part) != nullptr;
+        const auto* component = juce::Desktop::getInstance().getMainMouseSource().getComponentUnderMouse();
+        const bool isEdge = dynamic_cast<const juce::ResizableBorderComponent*> (component) != nullptr
+                            || dynamic_cast<const juce::ResizableCornerComponent*> (component) != nullptr;
         if (! isEdge || XEventsQueued (display, QueuedAfterReading) == 0)
             return false;
         XEvent next;
@@ -220,9 +266,9 @@ struct DesktopWindows::Watch
         if (peer == nullptr || ! isManaged (*peer))
             return;
         if (! peer->getComponent().isVisible())
-            return close (window, XUnmapWindow);         // it was closed while it was still opening, which X ignores
-        places.opened (window);
-        setLastUse (window, CurrentTime);                // it is open: from now on its user decides who has the keyboard
+            return unmap (window);                       // the program closed it while it was opening, and X ignored that
+        windowPlaces.opened (window);
+        forgetLastUse (window);
         if (peer->getComponent().isCurrentlyModal())
             putAboveMenus (window);
         checkMinimised (window);
@@ -233,7 +279,7 @@ struct DesktopWindows::Watch
     {
         const auto is = [property] (const char* name) { return property == XInternAtom (getDisplay(), name, False); };
         if (is ("_NET_WORKAREA"))
-            places.screensChanged();
+            windowPlaces.screensChanged();
         else if (is ("_NET_ACTIVE_WINDOW"))
             activeWindowChanged();
         else if (is ("_NET_CLIENT_LIST_STACKING"))
@@ -244,19 +290,19 @@ struct DesktopWindows::Watch
 
     void activeWindowChanged()
     {
-        keys.giveToOverlookedCallOut (owners.getLastUsed());
+        windowKeys.giveToOverlookedCallOut (dialogOwners.getLastUsed());
         juce::MessageManager::callAsync (&closeMenusOverOthers);
     }
 
-    void stackingOrderChanged() { owners.update(); }
+    void stackingOrderChanged() { dialogOwners.update(); }
 
     void windowStateChanged (Window window)              // minimised, maximised or neither
     {
-        places.stateChanged (window);
+        windowPlaces.stateChanged (window);
         checkMinimised (window);
     }
 
-    // The toolkit does so only once the mouse has been over the menu.
+    // The user has gone on to another program. The toolkit closes its menus then only once the mouse has been over them.
     static void closeMenusOverOthers()
     {
         const auto active = getNumbers (DefaultRootWindow (getDisplay()), "_NET_ACTIVE_WINDOW", XA_WINDOW);
@@ -264,11 +310,12 @@ struct DesktopWindows::Watch
             juce::PopupMenu::dismissAllActiveMenus();
     }
 
+    // Called whenever a window may have been minimised or brought back. First the toolkit has to hear of it, then the rest of the program.
     void checkMinimised (Window window)
     {
-        if (! minimised.stateChanged (window))
+        if (! minimisedWindows.stateChanged (window))
             return;
-        lookAgain (window);
+        makeToolkitLookAgain (window);
         juce::MessageManager::callAsync ([window]
         {
             if (auto* peer = findPeer (window))
@@ -276,8 +323,9 @@ struct DesktopWindows::Watch
         });
     }
 
-    // Before it handles any other event, the toolkit finds out where the window stands and whether it is minimised.
-    static void lookAgain (Window window)
+    // Makes the toolkit find out where the window stands and whether it is minimised, as it does for each event of this kind. It handles this one
+    // before all others.
+    static void makeToolkitLookAgain (Window window)
     {
         XEvent event {};
         event.type = GravityNotify;
@@ -286,32 +334,34 @@ struct DesktopWindows::Watch
         XPutBackEvent (getDisplay(), &event);
     }
 
+    // A window has been minimised or brought back, and the toolkit knows it.
     void minimisedOrBack (juce::ComponentPeer& peer)
     {
         const juce::Component::SafePointer<juce::Component> window (&peer.getComponent());
         if (peer.isMinimised())
         {
             juce::PopupMenu::dismissAllActiveMenus();    // the window manager leaves them on the empty screen
-            if (getOwner (getWindow (peer)) == 0 && ! MinimisedWindows::isMainWindowMinimised())
-                minimised.windowUsed();                  // its user has minimised this one alone: it mustn't come back to the front
+            const bool wentAlone = getOwner (getWindow (peer)) == 0 && ! MinimisedWindows::isMainWindowMinimised();
+            if (wentAlone)
+                minimisedWindows.forgetFrontWindow();    // its user doesn't want to see it: it mustn't come back to the front
         }
-        owners.update();
-        minimised.bringBackFront (owners);
+        dialogOwners.update();
+        minimisedWindows.bringBackFrontWindow (dialogOwners);
         if (window != nullptr && window->getPeer() == &peer)
             WindowKeys::passToComponent (peer);
     }
 
     static inline Watch* instance = nullptr;
 
-    DialogOwners owners;
-    MinimisedWindows minimised;
-    WindowPlaces places;
-    WindowKeys keys;
-    DoubleClicks clicks;
-    juce::Image icon;
-    Window shown = 0;                                    // the window that the toolkit has shown just now
-    Window heir = 0;                                     // the window that is about to get the keyboard of one that has closed
-    std::set<Window> covered;                            // not kept on top while their film fills the screen
+    DialogOwners dialogOwners;
+    MinimisedWindows minimisedWindows;
+    WindowPlaces windowPlaces;
+    WindowKeys windowKeys;
+    DoubleClicks doubleClicks;
+    juce::Image programIcon;
+    Window justShownWindow = 0;                          // by the toolkit, and no event has come since
+    Window keyboardHeir = 0;                             // the window that is about to get the keyboard of one that has closed
+    std::set<Window> windowsBelowFilms;                  // not kept on top while their film fills the screen
     std::map<Visual*, Colormap> colourMaps;
 
     //==================================================================================================================
@@ -322,13 +372,13 @@ struct DesktopWindows::Watch
         const int result = XNextEvent (display, event);
         instance->eventArrived (*event);
         if (event->type == EnterNotify)
-            tellPlaceOfMouse (event->xcrossing);
+            correctPlaceOfMouse (event->xcrossing);
         if (event->type == MotionNotify && (event->xmotion.state & Button1Mask) != 0)
-            tellPlaceOfMouse (event->xmotion);
+            correctPlaceOfMouse (event->xmotion);
         // Release 9 of the toolkit ignores a place that is older than its last call of moveWindow, even when that has moved nothing.
         if (event->type == ConfigureNotify)
             event->xany.serial = NextRequest (display);
-        if (instance->keys.isPressedAlready (*event) || instance->clicks.isIgnored (*event) || isOutdated (display, *event))
+        if (instance->windowKeys.isPressedAlready (*event) || instance->doubleClicks.isIgnored (*event) || isOutdatedMove (display, *event))
             *event = {};                                 // nobody handles that
         return result;
     } };
@@ -359,25 +409,25 @@ struct DesktopWindows::Watch
     Replaced<juce::X11Symbols::XUnmapWindow> unmapWindow { table.xUnmapWindow, [] (::Display*, Window window)
     {
         if (const auto* peer = findPeer (window); peer != nullptr && ! isManaged (*peer))
-            instance->keys.giveBack (window, instance->owners.getLastUsed());
-        instance->close (window, XUnmapWindow);
+            instance->windowKeys.giveBack (window, instance->dialogOwners.getLastUsed());
+        instance->unmap (window);
     } };
 
     Replaced<juce::X11Symbols::XDestroyWindow> destroyWindow { table.xDestroyWindow, [] (::Display*, Window window)
     {
-        instance->places.closed (window);
-        instance->minimised.closed (window);
-        instance->covered.erase (window);
-        instance->close (window, XDestroyWindow);
+        instance->windowPlaces.closed (window);
+        instance->minimisedWindows.closed (window);
+        instance->windowsBelowFilms.erase (window);
+        instance->destroy (window);
     } };
 
     Replaced<juce::X11Symbols::XMoveResizeWindow> moveWindow { table.xMoveResizeWindow,
         [] (::Display* display, Window window, int x, int y, unsigned width, unsigned height)
     {
-        if (instance->places.willMove (window, { x, y, static_cast<int> (width), static_cast<int> (height) }))
+        if (instance->windowPlaces.willMove (window, { x, y, static_cast<int> (width), static_cast<int> (height) }))
             XMoveResizeWindow (display, window, x, y, width, height);
-        if (instance->minimised.contains (window))
-            lookAgain (window);                          // the toolkit believes now that it covers that place
+        if (instance->minimisedWindows.contains (window))
+            makeToolkitLookAgain (window);               // the toolkit believes now that it covers that place
     } };
 
     // While a window opens, it stands in the screen's corner for a moment. The toolkit would take that for a move, and write it back. And
@@ -391,7 +441,7 @@ struct DesktopWindows::Watch
         auto* peer = to == DefaultRootWindow (display) ? findPeer (from) : nullptr;
         if (peer == nullptr)
             return result;
-        if (const auto* wanted = instance->places.findWanted (from))
+        if (const auto* wanted = instance->windowPlaces.findWanted (from))
         {
             *newX = wanted->x + x;
             *newY = wanted->y + y;
@@ -405,19 +455,19 @@ struct DesktopWindows::Watch
 
     Replaced<juce::X11Symbols::XSetInputFocus> giveFocus { table.xSetInputFocus, [] (::Display*, Window window, int revert, Time time)
     {
-        instance->keys.give (window, revert, time);
+        instance->windowKeys.give (window, revert, time);
     } };
 
     Replaced<juce::X11Symbols::XGetInputFocus> findFocus { table.xGetInputFocus, [] (::Display* display, Window* window, int* revert)
     {
         XGetInputFocus (display, window, revert);
-        WindowKeys::tellFormer (*window);
+        WindowKeys::tellFormerWindow (*window);
     } };
 
     Replaced<juce::X11Symbols::XSendEvent> sendEvent { table.xSendEvent,
                                                        [] (::Display* display, Window window, Bool propagate, long mask, XEvent* event)
     {
-        return instance->mayAsk (*event) ? XSendEvent (display, window, propagate, mask, event) : 1;
+        return instance->mayReachWindowManager (*event) ? XSendEvent (display, window, propagate, mask, event) : 1;
     } };
 
     // Does nothing. With each click beside a waiting dialog, the toolkit would put all waiting dialogs in order. Their owners keep
@@ -430,7 +480,7 @@ struct DesktopWindows::Watch
         auto* peer = findPeer (window);
         if (peer == nullptr || (hints->flags & USPosition) == 0)
             return;
-        instance->places.addLimits (*peer, *hints);
+        instance->windowPlaces.addLimits (*peer, *hints);
         XSetWMNormalHints (display, window, hints);
     } };
 
@@ -446,7 +496,7 @@ struct DesktopWindows::Watch
         if (peer == nullptr)
             return XGetWindowProperty (display, window, property, offset, length, remove, wanted, type, format, count, left, data);
 
-        const bool isMinimised = instance->minimised.contains (window) && ! peer->getComponent().isCurrentlyModal (false);
+        const bool isMinimised = instance->minimisedWindows.contains (window) && ! peer->getComponent().isCurrentlyModal (false);
         std::vector<long> states;
         if (isState)
             states.push_back (isMinimised ? IconicState : NormalState);
@@ -486,7 +536,7 @@ struct DesktopWindows::Watch
     } };
 };
 
-void DesktopWindows::setIcon (const juce::Image& icon) { watch->icon = icon; }
+void DesktopWindows::setIcon (const juce::Image& icon) { watch->programIcon = icon; }
 
 void DesktopWindows::raise (juce::Component& window)
 {
@@ -497,7 +547,7 @@ void DesktopWindows::raise (juce::Component& window)
 void DesktopWindows::keepUncovered (juce::Component& window)
 {
     if (Watch::instance != nullptr)
-        Watch::instance->owners.uncovered = &window;
+        Watch::instance->dialogOwners.uncoveredWindow = &window;
 }
 
 void DesktopWindows::pageClicked (const juce::Component& page, juce::uint32 time)
@@ -505,16 +555,16 @@ void DesktopWindows::pageClicked (const juce::Component& page, juce::uint32 time
     auto* peer = page.getPeer();
     if (Watch::instance == nullptr || peer == nullptr || ! isManaged (*peer))
         return;
-    Watch::instance->clicks.pageClicked (time);
-    Watch::instance->minimised.windowUsed();
-    Watch::instance->owners.windowUsed (getWindow (*peer));
+    Watch::instance->doubleClicks.pageClicked (time);
+    Watch::instance->minimisedWindows.forgetFrontWindow();
+    Watch::instance->dialogOwners.windowUsed (getWindow (*peer));
     peer->handleBroughtToFront();                        // the next dialog belongs to this window
 }
 
 void DesktopWindows::pageShown (const juce::Component& page)
 {
     if (const auto* peer = page.getPeer(); peer != nullptr && Watch::instance != nullptr)
-        Watch::instance->keys.pageShown (getWindow (*peer));
+        Watch::instance->windowKeys.pageShown (getWindow (*peer));
 }
 
 // Some window managers would leave a window that stays on top above its own full-screen film.
@@ -524,13 +574,13 @@ void DesktopWindows::letFilmCover (const juce::Component& page, bool isRunning)
     if (peer == nullptr || Watch::instance == nullptr)
         return;
     const auto window = getWindow (*peer);
-    auto& covered = Watch::instance->covered;
+    auto& windowsBelowFilms = Watch::instance->windowsBelowFilms;
     if (isRunning && staysOnTop (window))
     {
-        covered.insert (window);
+        windowsBelowFilms.insert (window);
         keepOnTop (window, false);
     }
-    else if (! isRunning && covered.erase (window) != 0)
+    else if (! isRunning && windowsBelowFilms.erase (window) != 0)
     {
         keepOnTop (window, true);
         for (const auto other : getWindowOrder())        // some window managers leave the window's newer dialogs below it
@@ -542,7 +592,7 @@ void DesktopWindows::letFilmCover (const juce::Component& page, bool isRunning)
 void DesktopWindows::ignoreRestOfDoubleClick()
 {
     if (Watch::instance != nullptr)
-        Watch::instance->clicks.ignoreRest();
+        Watch::instance->doubleClicks.ignoreRest();
 }
 
 bool DesktopWindows::isOpen (const juce::Component& component)

@@ -8,13 +8,14 @@
 namespace platform
 {
 
-// A helper is a window that another program shows for this one: the desktop's file dialog.
+// A window that another program shows for this one: the desktop's file dialog.
 static bool isHelperInSight (Window window)
 {
     return findPeer (window) == nullptr && std::ranges::count (getWindowOrder(), window) != 0 && ! isMinimised (window);
 }
 
-static Window findForemost (Window owner)
+// The file dialog that the desktop shows for this window, if there is one, otherwise the window itself: a new dialog is to lie above both.
+static Window findHelperOr (Window owner)
 {
     for (const auto window : getWindowOrder())
         if (getOwner (window) == owner && isHelperInSight (window))
@@ -24,34 +25,36 @@ static Window findForemost (Window owner)
 
 void DialogOwners::windowUsed (Window window)
 {
-    std::erase (used, window);
-    used.push_back (window);
+    std::erase (usedWindows, window);
+    usedWindows.push_back (window);
 }
 
 Window DialogOwners::getLastUsed()
 {
-    std::erase_if (used, [] (Window window)
+    std::erase_if (usedWindows, [] (Window window)
     {
         auto* peer = findPeer (window);
         return peer == nullptr || ! peer->getComponent().isVisible() || ! takesKeys (*peer);
     });
-    return used.empty() ? 0 : used.back();
+    return usedWindows.empty() ? 0 : usedWindows.back();
 }
 
-static bool isWaiting (juce::ComponentPeer& peer) { return peer.getComponent().isCurrentlyModal (false); }
+static bool waitsForAnswer (juce::ComponentPeer& peer) { return peer.getComponent().isCurrentlyModal (false); }
 
-// What waits for an answer, and what can be neither minimised nor maximised: a maximised one would hide its owner, which stays below it.
+// A window that waits for an answer, or one that can be neither minimised nor maximised: a maximised dialog would hide its owner, which stays
+// below it.
 static bool isDialog (juce::ComponentPeer& peer)
 {
-    return isWaiting (peer)
+    return waitsForAnswer (peer)
            || (peer.getStyleFlags()
                & (juce::ComponentPeer::windowHasMinimiseButton | juce::ComponentPeer::windowHasMaximiseButton)) == 0;
 }
 
+// Whether a window is minimised that this one belongs to, directly or by way of others.
 bool DialogOwners::isMinimisedWithOwner (Window window)
 {
-    while (const auto owner = getOwner (window))
-        if (isMinimised (window = owner))
+    for (auto owner = getOwner (window); owner != 0; owner = getOwner (owner))
+        if (isMinimised (owner))
             return true;
     return false;
 }
@@ -62,8 +65,18 @@ static bool wouldHide (juce::ComponentPeer& uncovered, juce::ComponentPeer& dial
     return uncovered.getComponent().getScreenBounds().contains (dialog.getComponent().getScreenBounds());
 }
 
-// The foremost window that can own the dialog. A dialog that doesn't wait belongs to no other of its kind, which may close first; to a
-// waiting or an uncovered one it belongs only when it was opened from there, or couldn't be seen otherwise.
+// A dialog that waits for an answer can belong to any window, and every dialog to a window that isn't one itself. Otherwise, the owner could
+// close before the dialog: so it has to be a waiting or uncovered window that the dialog was opened from, or one that would hide the dialog.
+bool DialogOwners::canOwn (juce::ComponentPeer& owner, juce::ComponentPeer& dialog)
+{
+    if (waitsForAnswer (dialog) || ! isDialog (owner))
+        return true;
+    const bool isUncovered = &owner.getComponent() == uncoveredWindow;
+    const bool wasOpenedThere = (waitsForAnswer (owner) || isUncovered) && getWindow (owner) == getLastUsed();
+    return wasOpenedThere || (isUncovered && wouldHide (owner, dialog));
+}
+
+// The foremost window that can own the dialog; 0: there is none.
 Window DialogOwners::findOwner (juce::ComponentPeer& dialog)
 {
     const auto& desktop = juce::Desktop::getInstance();
@@ -71,17 +84,15 @@ Window DialogOwners::findOwner (juce::ComponentPeer& dialog)
     for (int i = desktop.getNumComponents(); --i >= 0;)
         windows.push_back (desktop.getComponent (i));
     std::ranges::stable_partition (windows, &juce::Component::isAlwaysOnTop);    // the toolkit takes each new window for the foremost
-    for (auto* window : windows)
+
+    for (auto* component : windows)
     {
-        auto* other = dynamic_cast<juce::TopLevelWindow*> (window);
-        auto* peer = other != nullptr && other->isVisible() ? other->getPeer() : nullptr;
+        auto* window = dynamic_cast<juce::TopLevelWindow*> (component);
+        auto* peer = window != nullptr && window->isVisible() ? window->getPeer() : nullptr;
         if (peer == nullptr || ! isManaged (*peer) || isMinimised (getWindow (*peer)))
             continue;
-        const bool isUncovered = &peer->getComponent() == uncovered;
-        const bool wasOpenedThere = (isWaiting (*peer) || isUncovered) && getWindow (*peer) == getLastUsed();
-        const bool canOwn = isWaiting (dialog) || ! isDialog (*peer) || wasOpenedThere || (isUncovered && wouldHide (*peer, dialog));
-        if (canOwn && ! belongsTo (getWindow (*peer), getWindow (dialog)))
-            return findForemost (getWindow (*peer));
+        if (canOwn (*peer, dialog) && ! belongsTo (getWindow (*peer), getWindow (dialog)))       // two windows can't own each other
+            return findHelperOr (getWindow (*peer));
     }
     return 0;
 }
@@ -89,20 +100,23 @@ Window DialogOwners::findOwner (juce::ComponentPeer& dialog)
 void DialogOwners::willOpen (juce::ComponentPeer& peer)
 {
     const auto window = getWindow (peer);
-    std::erase (used, window);                           // it may be there already: the toolkit opens each window twice
+    std::erase (usedWindows, window);                    // it may be there already: the toolkit opens each window twice
     setOwner (window, isDialog (peer) ? findOwner (peer) : 0);
     windowUsed (window);
 }
 
-// An open dialog may now be shown for another window, unless the user was in it last. It then belongs to that one, which must no longer
-// belong to it. One that takes no keys keeps its owner: the toolkit shows it again with each click in it.
+// The toolkit shows a dialog that is open already. It may be for another window this time, the one that was used last: that becomes the owner.
+// When the user was in the dialog itself last, nothing changes.
 void DialogOwners::willShowAgain (juce::ComponentPeer& peer)
 {
-    const auto window = getWindow (peer), last = getLastUsed();
-    if (! isDialog (peer) || isWaiting (peer) || ! takesKeys (peer) || last == window)
+    const auto dialog = getWindow (peer), lastUsed = getLastUsed();
+    const bool mayChangeOwner = isDialog (peer) && ! waitsForAnswer (peer)
+                                && takesKeys (peer);     // the toolkit shows a dialog that takes no keys again with each click in it
+    if (! mayChangeOwner || lastUsed == dialog)
         return;
-    if (last != 0 && getOwner (last) == window)
-        setOwner (last, getOwner (window));
+    const bool ownsLastUsed = lastUsed != 0 && getOwner (lastUsed) == dialog;
+    if (ownsLastUsed)                                    // it is about to belong to that window itself
+        setOwner (lastUsed, getOwner (dialog));
     willOpen (peer);
 }
 
@@ -113,51 +127,70 @@ static void moveAbove (Window dialog, Window owner)
     setOwner (dialog, owner);
 }
 
+static bool isOpenDialog (juce::ComponentPeer& peer)
+{
+    const auto* window = dynamic_cast<juce::TopLevelWindow*> (&peer.getComponent());
+    return window != nullptr && window->isVisible() && isManaged (peer) && isDialog (peer);
+}
+
+// Whether a dialog stays with its owner. It needs another one when the owner has closed, or when the user has minimised the owner alone and the
+// dialog went with it. An owner that is a dialog itself gets another owner, too, and then brings this dialog back.
+static bool keepsOwner (juce::ComponentPeer& dialog)
+{
+    const auto window = getWindow (dialog), owner = getOwner (window);
+    if (isHelperInSight (owner))
+        return true;
+    auto* ownerPeer = findPeer (owner);
+    if (ownerPeer == nullptr || ! ownerPeer->getComponent().isVisible())
+        return false;
+    const bool wentWithOwner = ! isDialog (*ownerPeer) && isMinimised (owner) && isMinimised (window);           // it follows a moment later
+    return ! wentWithOwner;
+}
+
+// Also shows the dialog again if it was minimised.
+void DialogOwners::findOtherOwner (juce::ComponentPeer& dialog)
+{
+    const auto owner = findOwner (dialog);
+    if (owner == 0)
+        return;
+    const auto window = getWindow (dialog);
+    moveAbove (window, owner);
+    if (isMinimised (window))                            // along with its owner: some window managers only bring it back when it was minimised itself
+        XIconifyWindow (getDisplay(), window, DefaultScreen (getDisplay()));
+    activate (window);
+}
+
 // An owner can be minimised alone, close first, or come back after its dialog has opened.
 void DialogOwners::update()
 {
     if (MinimisedWindows::isMainWindowMinimised())
         return;                                          // the other windows are minimised with it
-    uncover();
+    liftUncoveredWindow();
     for (int i = juce::ComponentPeer::getNumPeers(); --i >= 0;)
-    {
-        auto* peer = juce::ComponentPeer::getPeer (i);
-        const auto* dialog = dynamic_cast<juce::TopLevelWindow*> (&peer->getComponent());
-        if (dialog == nullptr || ! dialog->isVisible() || ! isManaged (*peer) || ! isDialog (*peer) || isHelperInSight (getOwner (getWindow (*peer))))
-            continue;
-        const auto window = getWindow (*peer), owner = getOwner (window);
-        auto* ownerPeer = findPeer (owner);
-        const bool keepsOwner = ownerPeer != nullptr && ownerPeer->getComponent().isVisible()
-                                && (isDialog (*ownerPeer) || ! (isMinimised (owner) && isMinimised (window)));
-        if (keepsOwner)
-            continue;                                    // when only the owner is minimised, the dialog is about to follow
-        if (const auto other = findOwner (*peer); other != 0)
-        {
-            moveAbove (window, other);
-            if (isMinimised (window))                    // along with its owner: some window managers only bring it back when it was minimised itself
-                XIconifyWindow (getDisplay(), window, DefaultScreen (getDisplay()));
-            activate (window);
-        }
-    }
+        if (auto* peer = juce::ComponentPeer::getPeer (i); isOpenDialog (*peer) && ! keepsOwner (*peer))
+            findOtherOwner (*peer);
 }
 
 // A window of the program, or the desktop's file dialog, which belongs to one.
 static bool isOurs (Window window) { return findPeer (window) != nullptr || findPeer (getOwner (window)) != nullptr; }
 
 // Its user was there last, or it waits for him, as the login and the desktop's file dialog always do.
-bool DialogOwners::getsKeys (Window window)
+bool DialogOwners::mayGetKeyboard (Window window)
 {
     auto* peer = findPeer (window);
-    return peer == nullptr || window == getLastUsed() || isWaiting (*peer) || &peer->getComponent() == uncovered;
+    return peer == nullptr || window == getLastUsed() || waitsForAnswer (*peer) || &peer->getComponent() == uncoveredWindow;
 }
 
-Window DialogOwners::findNext (Window closing)
+// Which window gets the keyboard of one that closes: the foremost of the program's others that may have it. 0: a window of another program lies
+// above these, or there are none, so the window manager decides.
+Window DialogOwners::findKeyboardHeir (Window closing)
 {
     for (const auto window : getWindowOrder())
     {
-        if (window == closing || getMapState (window) != IsViewable || isMinimised (window))
+        const bool isInSight = window != closing && getMapState (window) == IsViewable && ! isMinimised (window);
+        if (! isInSight)
             continue;
-        if (isOurs (window) && getsKeys (window))
+        if (isOurs (window) && mayGetKeyboard (window))
             return window;
         if (! isOurs (window) && ! staysOnTop (window))
             return 0;
@@ -165,11 +198,12 @@ Window DialogOwners::findNext (Window closing)
     return 0;
 }
 
-void DialogOwners::uncover() const
+// Where another window of the program has come to lie above the uncovered one, that becomes its owner: so it is on top again.
+void DialogOwners::liftUncoveredWindow() const
 {
-    const auto* peer = uncovered != nullptr && uncovered->isVisible() ? uncovered->getPeer() : nullptr;
-    if (peer == nullptr || uncovered->isCurrentlyBlockedByAnotherModalComponent())
-        return;                                          // the dialog it waits for may lie over it
+    const auto* peer = uncoveredWindow != nullptr && uncoveredWindow->isVisible() ? uncoveredWindow->getPeer() : nullptr;
+    if (peer == nullptr || uncoveredWindow->isCurrentlyBlockedByAnotherModalComponent())
+        return;                                          // the dialog that it waits for may lie over it
     const auto window = getWindow (*peer);
     const auto order = getWindowOrder();
     const auto place = std::find (order.begin(), order.end(), window);           // none: it is only about to open

@@ -16,19 +16,21 @@ public:
     void willShowAgain (juce::ComponentPeer& peer);
     void update();                                       // after windows have changed their order, gone or come back
     void windowUsed (Window window);                     // with mouse or keyboard, or opened
-    Window getLastUsed();                                // the last one of those that are still open and take keys
+    Window getLastUsed();                                // the last one of those that are still open and take keys; 0: there is none
 
     static bool isMinimisedWithOwner (Window window);
-    bool getsKeys (Window window);                       // the foremost of the windows for which this is true gets them
-    Window findNext (Window closing);                    // the window that gets the keyboard next; 0: the window manager decides
+    bool mayGetKeyboard (Window window);                 // the foremost of the windows for which this is true gets it
+    Window findKeyboardHeir (Window closing);            // the window that gets the keyboard next; 0: the window manager decides
 
-    juce::Component::SafePointer<juce::Component> uncovered;                     // a window that comes to lie over this one becomes its owner
+    juce::Component::SafePointer<juce::Component> uncoveredWindow;               // a window that comes to lie over this one becomes its owner
 
 private:
+    bool canOwn (juce::ComponentPeer& owner, juce::ComponentPeer& dialog);
     Window findOwner (juce::ComponentPeer& dialog);
-    void uncover() const;
+    void findOtherOwner (juce::ComponentPeer& dialog);
+    void liftUncoveredWindow() const;
 
-    std::vector<Window> used;                            // the latest one last
+    std::vector<Window> usedWindows;                     // the latest one last
 };
 
 }

@@ -10,7 +10,7 @@ namespace platform
 class DoubleClicks
 {
 public:
-    // A slow hand has chosen a longer time in the desktop's settings. The toolkit has one of its own.
+    // Takes over the time for a double click that the user has set for his desktop: slow hands need a longer one than the toolkit's own.
     static void followDesktop()
     {
         const auto* settings = juce::XWindowSystem::getInstance()->getXSettings();
@@ -19,51 +19,59 @@ public:
             juce::MouseEvent::setDoubleClickTimeout (milliseconds);
     }
 
-    void ignoreRest() { ignoresRest = first.button <= Button3; }                 // of the double click that the last click may begin
+    void ignoreRest() { ignoresRest = ! isWheel (firstPress); }                  // of the double click that the last click may begin
 
-    // The toolkit gets the second click of a double click only when the first one has brought something else in the page's place.
+    // A web page was clicked, which hears its clicks itself. Should the second half of a double click come here nevertheless, the first half has
+    // brought something else under the mouse, which isn't meant: so that half is ignored.
     void pageClicked (Time time)
     {
         Window root, child;
-        int x, y;
+        int xInRoot, yInRoot;
         unsigned buttons;
-        first = {};
-        first.button = Button1;
-        first.time = time;
-        XQueryPointer (getDisplay(), DefaultRootWindow (getDisplay()), &root, &child, &first.x_root, &first.y_root, &x, &y, &buttons);
+        firstPress = {};
+        firstPress.button = Button1;
+        firstPress.time = time;
+        XQueryPointer (getDisplay(), DefaultRootWindow (getDisplay()), &root, &child, &firstPress.x_root, &firstPress.y_root,
+                       &xInRoot, &yInRoot, &buttons);
         ignoresRest = true;
     }
 
-    bool isIgnored (const XEvent& event)                 // only presses are ignored: the toolkit takes a release without a press for a move
+    // Whether this event is the rest of a double click whose first click has done all, or has brought something else under the mouse. Only presses
+    // are ignored: the toolkit takes a release without a press for a move.
+    bool isIgnored (const XEvent& event)
     {
         if (event.type != ButtonPress)
             return false;
-        const auto& next = event.xbutton;
-        const bool hasOtherTarget = next.window != first.window && next.button <= Button3;       // a window has opened there, or closed
-        const bool isSamePlace = isNear (next.x_root, first.x_root) && isNear (next.y_root, first.y_root);
-        const bool isSoon = static_cast<uint32_t> (next.time - first.time) < static_cast<uint32_t> (juce::MouseEvent::getDoubleClickTimeout());
-        ignoresRest = (ignoresRest || hasOtherTarget) && next.button == first.button && isSamePlace && isSoon;
+        const auto& press = event.xbutton;
+        const bool hasWindowChanged = press.window != firstPress.window && ! isWheel (press);    // one has opened under the mouse, or closed
+        const bool isSamePlace = isNear (press.x_root, firstPress.x_root) && isNear (press.y_root, firstPress.y_root);
+        const auto timeBetween = static_cast<uint32_t> (press.time - firstPress.time);
+        const bool isSoon = timeBetween < static_cast<uint32_t> (juce::MouseEvent::getDoubleClickTimeout());
+        const bool isRest = press.button == firstPress.button && isSamePlace && isSoon;
+        ignoresRest = isRest && (ignoresRest || hasWindowChanged);
         if (! ignoresRest)
         {
-            first = next;
-            tellPages();
+            firstPress = press;
+            writePressForPages();
         }
         return ignoresRest;
     }
 
 private:
-    // The click may close a menu or dialog above a web page, which would get the rest of the double click. A message could come later than that.
-    void tellPages() const
+    static bool isWheel (const XButtonEvent& press) { return press.button > Button3; }
+
+    // The click may close a menu or dialog above a web page, which would get the rest of the double click. So the page, which belongs to another
+    // process, reads here when and where the first click was. A message to it could come too late.
+    void writePressForPages() const
     {
-        const long press[] { static_cast<long> (first.time), first.x_root, first.y_root };
-        XChangeProperty (getDisplay(), DefaultRootWindow (getDisplay()), XInternAtom (getDisplay(), pressProperty, False), XA_CARDINAL, 32,
-                         PropModeReplace, reinterpret_cast<const unsigned char*> (press), 3);
+        const auto x = static_cast<unsigned long> (firstPress.x_root), y = static_cast<unsigned long> (firstPress.y_root);
+        setNumbers (DefaultRootWindow (getDisplay()), pressProperty, XA_CARDINAL, { firstPress.time, x, y });
     }
 
     static bool isNear (int one, int other) { return std::abs (one - other) < 8; }           // as the toolkit counts
 
-    XButtonEvent first {};
-    bool ignoresRest = false;
+    XButtonEvent firstPress {};                          // the click that may begin a double click
+    bool ignoresRest = false;                            // of that double click
 };
 
 }

@@ -8,27 +8,33 @@
 namespace platform
 {
 
+// Whether a window belongs to a process that this one has started.
 static bool isOfHelper (Window window)
 {
     const auto process = getNumbers (window, "_NET_WM_PID", XA_CARDINAL);
     if (process.empty())
         return false;
-    const auto status = juce::File ("/proc/" + juce::String (process.front()) + "/stat").loadFileAsString();             // number (name) state parent
-    return status.fromLastOccurrenceOf (") ", false, false).substring (2).getIntValue() == getpid();
+    const auto status = juce::File ("/proc/" + juce::String (process.front()) + "/stat").loadFileAsString();
+    const auto stateAndParent = status.fromLastOccurrenceOf (") ", false, false);        // after its number and name: "S 1234 ..."
+    return stateAndParent.substring (2).getIntValue() == getpid();
 }
 
-// As window managers do with dialogs: one of GTK 4 doesn't say that it is one, and comes up in a corner.
+// Puts a helper's window over the middle of its owner, as window managers do with dialogs: one of GTK 4 doesn't say that it is a dialog, and comes
+// up in a corner.
 static void moveToMiddle (Window window, Window owner)
 {
-    XWindowAttributes inner {}, outer {};                // x and y of the inner one: the frame around it
+    XWindowAttributes inner {}, outer {};
     int x = 0, y = 0;
     Window child {};
     if (XGetWindowAttributes (getDisplay(), window, &inner) == 0 || XGetWindowAttributes (getDisplay(), owner, &outer) == 0
         || ! XTranslateCoordinates (getDisplay(), owner, outer.root,
                                     (outer.width - inner.width) / 2, (outer.height - inner.height) / 2, &x, &y, &child))
         return;
-    const int right = WidthOfScreen (outer.screen) - inner.width - inner.x, bottom = HeightOfScreen (outer.screen) - inner.height - inner.y;
-    XMoveWindow (getDisplay(), window, std::max (0, std::min (x, right)), std::max (0, std::min (y, bottom)));
+
+    // The window manager has put a frame around the window, whose left and upper edges are as wide as the window's place in it tells.
+    const int frameEdge = inner.x, titleBar = inner.y;
+    const int largestX = WidthOfScreen (outer.screen) - inner.width - frameEdge, largestY = HeightOfScreen (outer.screen) - inner.height - titleBar;
+    XMoveWindow (getDisplay(), window, std::max (0, std::min (x, largestX)), std::max (0, std::min (y, largestY)));
 }
 
 bool putHelperAbove (const juce::Component& owner)

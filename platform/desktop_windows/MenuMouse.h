@@ -13,32 +13,39 @@ namespace platform
 class MenuMouse
 {
 public:
-    // In place of XQueryPointer: beside an open submenu, a menu hears of no moves, but asks where the mouse is.
+    // Takes the place of XQueryPointer, by which a menu with an open submenu asks where the mouse is. If the answers were only a pixel or two apart,
+    // the toolkit couldn't see that the mouse is on its way to the submenu, and would close that: so a tiny step isn't told for a while.
     static Bool find (::Display* display, Window window, Window* root, Window* child, int* x, int* y, int* xInside, int* yInside, unsigned* buttons)
     {
+        constexpr float tinyStep = 4;                    // pixels, before the desktop's scale
+        constexpr juce::uint32 restingTime = 200;        // milliseconds, after which the exact place counts
         const auto result = XQueryPointer (display, window, root, child, x, y, xInside, yInside, buttons);
         const juce::Point place (*x, *y);
         const auto now = juce::Time::getMillisecondCounter();
         const auto* menu = findMenu (*child);
         const bool hasSubmenu = menu != nullptr && ! menu->isCurrentlyModal();   // the submenu is
-        const bool isTinyStep = place != known && place.getDistanceFrom (known) < 4 * juce::Desktop::getInstance().getGlobalScaleFactor();
-        if (! (hasSubmenu && isTinyStep && now < lastKnown + 200))
+        const bool isTinyStep = place != toldPlace
+                                && place.getDistanceFrom (toldPlace) < tinyStep * juce::Desktop::getInstance().getGlobalScaleFactor();
+        const bool isKeptBack = hasSubmenu && isTinyStep && now < timeAtToldPlace + restingTime;
+        if (! isKeptBack)
         {
-            known = place;
-            lastKnown = now;
+            toldPlace = place;
+            timeAtToldPlace = now;
         }
-        *x = known.x;
-        *y = known.y;
+        *x = toldPlace.x;
+        *y = toldPlace.y;
         return result;
     }
 
+    // A button was pressed or released over a window, perhaps a menu. The toolkit ignores clicks on a menu while it believes that the mouse is on its
+    // way to the submenu. So the menu is told of a move that can't be on that way: from far above, with the button held.
     static void buttonChanged (Window window)
     {
         auto* menu = findMenu (window);
         if (menu == nullptr)
             return;
-        lastKnown = 0;                                   // from now on the exact place counts
-        const juce::Point farAbove (-1.0f, -100000.0f);  // a mouse that comes from there, its button held, isn't on its way to a submenu
+        timeAtToldPlace = 0;                             // from now on the exact place counts
+        const juce::Point farAbove (-1.0f, -100000.0f);
         const juce::ScopedValueSetter<juce::ModifierKeys> held (juce::ModifierKeys::currentModifiers, juce::ModifierKeys::leftButtonModifier);
         const auto now = juce::Time::getCurrentTime();
         menu->mouseMove ({ juce::Desktop::getInstance().getMainMouseSource(), farAbove, {}, 0, 0, 0, 0, 0, menu, menu, now, {}, now, 0, false });
@@ -51,8 +58,8 @@ private:
         return peer != nullptr && peer->getComponent().getName() == "menu" ? &peer->getComponent() : nullptr;
     }
 
-    static inline juce::Point<int> known;                // to the toolkit
-    static inline juce::uint32 lastKnown = 0;            // when the mouse was there
+    static inline juce::Point<int> toldPlace;            // where the toolkit believes that the mouse is
+    static inline juce::uint32 timeAtToldPlace = 0;      // when the mouse was there last
 };
 
 }

@@ -7,16 +7,17 @@
 namespace platform
 {
 
-// Of those minimised with the main window, the one to have the keyboard again.
-static juce::Component* findForemost (DialogOwners& owners)
+// Of the windows that were minimised with the main window, the one that is to have the keyboard again when they come back.
+static juce::Component* findFrontWindow (DialogOwners& owners)
 {
     for (const auto window : getWindowOrder())
-        if (auto* peer = findPeer (window); peer != nullptr && owners.getsKeys (window))
+        if (auto* peer = findPeer (window); peer != nullptr && owners.mayGetKeyboard (window))
             return &peer->getComponent();
     return nullptr;
 }
 
-// Some window managers tell that a window comes back a moment before they open it. The toolkit would then open it itself, as a new one.
+// Called when a window may have been minimised or brought back; true if so. Some window managers tell that a window comes back a moment before
+// they open it. That doesn't count yet: the toolkit would open the window itself, as a new one.
 bool MinimisedWindows::stateChanged (Window window)
 {
     if (isMinimised (window))
@@ -32,20 +33,22 @@ bool MinimisedWindows::isMainWindowMinimised()
 
 void MinimisedWindows::windowOpened (juce::Component& window)
 {
-    if (front != nullptr)
-        front = &window;
+    if (areComingBack())
+        frontWindow = &window;
 }
 
-void MinimisedWindows::bringBackFront (DialogOwners& owners)
+// The main window takes all others with it when it is minimised. They come back one after the other, and the one that was in front is brought
+// to the front again after each, until its user does something (forgetFrontWindow).
+void MinimisedWindows::bringBackFrontWindow (DialogOwners& owners)
 {
     if (isMainWindowMinimised())
     {
-        if (front == nullptr)
-            front = findForemost (owners);
+        if (frontWindow == nullptr)
+            frontWindow = findFrontWindow (owners);
     }
-    else if (front != nullptr && front->isVisible())
+    else if (frontWindow != nullptr && frontWindow->isVisible())
     {
-        front->toFront (true);
+        frontWindow->toFront (true);
     }
 }
 

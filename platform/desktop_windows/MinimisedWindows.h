@@ -18,14 +18,14 @@ public:
     bool contains (Window window) const { return windows.contains (window); }
     static bool isMainWindowMinimised();                 // and with it all that belong to it
 
+    void bringBackFrontWindow (DialogOwners& owners);    // to be called after each window that goes or comes back
+    bool areComingBack() const { return frontWindow != nullptr; }
     void windowOpened (juce::Component& window);         // if others are minimised, it will be in front when they are back
-    void windowUsed() { front = nullptr; }               // with mouse or keyboard: all windows are back
-    bool areComingBack() const { return front != nullptr; }
-    void bringBackFront (DialogOwners& owners);          // to be called after each window that goes or comes back
+    void forgetFrontWindow() { frontWindow = nullptr; }  // all are back, and their user has chosen another one; or none is to come forward
 
 private:
     std::set<Window> windows;                            // as the window manager told it last
-    juce::Component::SafePointer<juce::Component> front;
+    juce::Component::SafePointer<juce::Component> frontWindow;                   // while the main window is minimised, and until all are back
 };
 
 }

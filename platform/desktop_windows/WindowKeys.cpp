@@ -14,76 +14,113 @@ unsigned long juce_getCurrentFocusWindow (ComponentPeer* peer);                 
 namespace platform
 {
 
-// When a window opens, the window manager gives it the keyboard with the time of the click, and the server drops what is older than the
-// last change. So in place of CurrentTime, which means now, this uses the time that was given last. Only call-outs and menus, which the
-// manager leaves alone, take the keyboard at once.
+// The toolkit gives a window the keyboard. Each such request has a time, and the server drops one that is older than the last change. CurrentTime,
+// which means now, would take the keyboard from a window that is just opening: the window manager gives that one the keyboard with the time of
+// the click that has opened it. So the time that was given last takes its place. Only call-outs and menus, which the window manager leaves alone,
+// take the keyboard at once.
 void WindowKeys::give (Window window, int revert, Time time)
 {
     auto* peer = findPeer (window);
     if (peer != nullptr && ! takesKeys (*peer))
         return;                                          // the toolkit gives the keys to each clicked window, even to one that ignores them
-    const auto partForKeys = peer != nullptr ? juce::juce_getCurrentFocusWindow (peer) : 0;
+
+    const bool isCallOut = peer != nullptr && ! isManaged (*peer);
     if (time != CurrentTime)
         lastGiven = time;
-    else if (peer == nullptr || isManaged (*peer))
+    else if (! isCallOut)
         time = lastGiven;
+    const auto partForKeys = peer != nullptr ? juce::juce_getCurrentFocusWindow (peer) : 0;
     XSetInputFocus (getDisplay(), partForKeys != 0 ? partForKeys : window, revert, time);
 }
 
-// The window manager doesn't know that the call-out has the keyboard, and some leave it to nobody afterwards. With the time of the key or
-// click that closes the call-out, this takes it from no window that is opening.
-void WindowKeys::giveBack (Window callOut, Window window)
+// A call-out that has the keyboard is about to close. The window manager doesn't know that the call-out has it, and some would leave it to nobody
+// afterwards. With the time of the key or click that closes the call-out, this takes it from no window that is opening.
+void WindowKeys::giveBack (Window callOut, Window opener)
 {
     if (juce::XWindowSystem::getInstance()->isFocused (callOut))
-        give (window, RevertToParent, lastPress);
+        give (opener, RevertToParent, lastPress);
 }
 
 // On Wayland, the desktop passes keys on only while it knows which window has them. It often overlooks that a call-out takes the keyboard
-// while it opens, and then names no window as the active one.
+// while it opens, and then names no window as the active one. It hears of changes alone: so the keyboard goes back to the opener, and to the
+// call-out again.
 void WindowKeys::giveToOverlookedCallOut (Window opener)
 {
     if (std::getenv ("WAYLAND_DISPLAY") == nullptr || opener == 0)
         return;
-    if (const auto active = getNumbers (DefaultRootWindow (getDisplay()), "_NET_ACTIVE_WINDOW", XA_WINDOW); active.empty() || active[0] != 0)
+    const auto active = getNumbers (DefaultRootWindow (getDisplay()), "_NET_ACTIVE_WINDOW", XA_WINDOW);
+    const bool isNoneActive = ! active.empty() && active[0] == 0;
+    if (! isNoneActive)
         return;
+
     Window callOut = 0;
     int revert = 0;
     XGetInputFocus (getDisplay(), &callOut, &revert);
     const auto* peer = findPeer (callOut);
-    if (peer == nullptr || isManaged (*peer) || std::exchange (givenAnew, callOut) == callOut)
+    if (peer == nullptr || isManaged (*peer) || callOut == helpedCallOut)
         return;
-    for (const auto next : { opener, callOut })          // the desktop hears of changes alone
-        XSetInputFocus (getDisplay(), next, revert, CurrentTime);
+    helpedCallOut = callOut;
+    XSetInputFocus (getDisplay(), opener, revert, CurrentTime);
+    XSetInputFocus (getDisplay(), callOut, revert, CurrentTime);
 }
 
 // A window remembers which of its components had the keyboard when it is told of the loss. That is too late once the next window has
 // given the keyboard to a component of its own, so the former one is told here.
-void WindowKeys::tellFormer (Window window)
+void WindowKeys::tellFormerWindow (Window window)
 {
     const auto* peer = findPeer (window);
     const auto* focused = juce::Component::getCurrentlyFocusedComponent();
-    if (auto* former = focused != nullptr ? focused->getPeer() : nullptr; former != nullptr && peer != nullptr && former != peer)
+    auto* former = focused != nullptr ? focused->getPeer() : nullptr;
+    if (former != nullptr && peer != nullptr && former != peer)
         former->handleFocusLoss();
 }
 
-void WindowKeys::arrived (Window window, Window lastUsed)
+// A window has got the keyboard while a dialog waits for an answer and blocks it: a busy window manager may do so only after the dialog that a
+// click opens is there. So the dialog gets the keyboard; or the window that was used last, if that belongs to the dialog: when all windows were
+// minimised and come back, their user goes on where he was. False: nothing blocks the window.
+static bool passToWaitingDialog (juce::ComponentPeer& window, Window lastUsed)
 {
-    keepFromPages (window);
+    if (! window.getComponent().isCurrentlyBlockedByAnotherModalComponent() || ! window.isFocused())
+        return false;
+    auto* dialog = juce::Component::getCurrentlyModalComponent()->getPeer();
+    if (dialog == nullptr || ! isManaged (*dialog))
+        return false;
+    auto* lastUsedPeer = findPeer (lastUsed);
+    const bool wasInDialog = lastUsedPeer != nullptr && belongsTo (lastUsed, getWindow (*dialog));
+    (wasInDialog ? lastUsedPeer : dialog)->grabFocus();
+    return true;
+}
+
+void WindowKeys::keyboardArrived (Window window, Window lastUsed)
+{
+    moveToPartForKeys (window);
     juce::MessageManager::callAsync ([window, lastUsed]
     {
-        auto* peer = findPeer (window);
-        if (peer == nullptr)
-            return;
-        // A busy window manager may give the clicked window the keyboard only after the dialog that the click opens is there. And when all windows
-        // were minimised and came back in a busy moment, their user goes on where he was: perhaps in one that belongs to the dialog.
-        if (peer->getComponent().isCurrentlyBlockedByAnotherModalComponent() && peer->isFocused())
-            if (auto* waiting = juce::Component::getCurrentlyModalComponent()->getPeer(); waiting != nullptr && isManaged (*waiting))
-            {
-                auto* used = findPeer (lastUsed);
-                return (used != nullptr && belongsTo (lastUsed, getWindow (*waiting)) ? used : waiting)->grabFocus();
-            }
-        passToComponent (*peer);
+        if (auto* peer = findPeer (window); peer != nullptr && ! passToWaitingDialog (*peer, lastUsed))
+            passToComponent (*peer);
     });
+}
+
+// The server tells its time only with an event. So this changes a property of a window of its own, and waits for the event that reports it.
+static Time getServerTime()
+{
+    static const Window clock = XCreateSimpleWindow (getDisplay(), DefaultRootWindow (getDisplay()), 0, 0, 1, 1, 0, 0, 0);
+    XSelectInput (getDisplay(), clock, PropertyChangeMask);
+    XChangeProperty (getDisplay(), clock, XA_WM_NAME, XA_STRING, 8, PropModeAppend, nullptr, 0);
+    XEvent change;
+    XWindowEvent (getDisplay(), clock, PropertyChangeMask, &change);
+    return change.xproperty.time;
+}
+
+// A web page has appeared in this window and is to get its keys. KWin gives a window that opens or comes back the keyboard a second time, later
+// than it tells: the server then drops the first request as older than that. The second one has the server's present time, and counts. By now the
+// window is there, so it takes the keyboard from no other.
+void WindowKeys::pageShown (Window window)
+{
+    if (moveToPartForKeys (window))
+        return;
+    lastGiven = getServerTime();
+    moveToPartForKeys (window);
 }
 
 static Window getFocused()
@@ -94,28 +131,9 @@ static Window getFocused()
     return focused;
 }
 
-static Time getServerTime()                              // the server tells it with an event only
-{
-    static const Window clock = XCreateSimpleWindow (getDisplay(), DefaultRootWindow (getDisplay()), 0, 0, 1, 1, 0, 0, 0);
-    XSelectInput (getDisplay(), clock, PropertyChangeMask);
-    XChangeProperty (getDisplay(), clock, XA_WM_NAME, XA_STRING, 8, PropModeAppend, nullptr, 0);
-    XEvent change;
-    XWindowEvent (getDisplay(), clock, PropertyChangeMask, &change);
-    return change.xproperty.time;
-}
-
-// KWin gives a window that opens or comes back the keyboard once more, later than it tells, so the server drops what the page has asked
-// for until then. By now the window is there, and its page takes the keyboard from no other.
-void WindowKeys::pageShown (Window window)
-{
-    if (keepFromPages (window))
-        return;
-    lastGiven = getServerTime();
-    keepFromPages (window);
-}
-
-// False: the server has dropped it.
-bool WindowKeys::keepFromPages (Window window)
+// X passes the keys of a window on to the web page under the mouse. So in a window with pages, the keyboard goes to a part that the toolkit has for
+// keys alone. False: it is still with the window itself, because the server has dropped the request.
+bool WindowKeys::moveToPartForKeys (Window window)
 {
     auto* peer = findPeer (window);
     const auto partForKeys = peer != nullptr ? juce::juce_getCurrentFocusWindow (peer) : 0;
@@ -141,46 +159,63 @@ void WindowKeys::readModifiers (const XKeyEvent& press)
     Keys::currentModifiers = Keys::currentModifiers.withOnlyMouseButtons().withFlags (endsText ? 0 : held);
 }
 
-// Return and Space press buttons, where they aren't text. They do so once, however long they are held, and Escape closes one thing:
-// otherwise they would answer the question, too, that the first press brings. Delete takes one thing away, not the whole list.
-bool WindowKeys::isPressedAlready (const XEvent& event)
+// An input method gives back the keys that it doesn't need: they come a second time, perhaps after later ones.
+static bool isGivenBack (const XKeyEvent& event, const XKeyEvent& latest)
 {
-    if ((event.type != keyPress && event.type != keyRelease) || event.xkey.keycode == 0)        // 0: text of the input method
-        return false;
-
-    // An input method gives back the keys that it doesn't need: they come here a second time, perhaps after later ones.
     constexpr uint32_t longestWait = 5000;               // milliseconds
-    auto& last = event.type == keyPress ? latestPress : latestRelease;
-    const bool isGivenBack = static_cast<uint32_t> (last.time - event.xkey.time) < longestWait;
-    if (! isGivenBack)
-        last = event.xkey;
-    if (event.type == keyRelease)
-        return false;
+    return static_cast<uint32_t> (latest.time - event.time) < longestWait;       // a newer key gives less than 0, which is a huge number here
+}
 
-    auto key = event.xkey;
-    const auto symbol = XLookupKeysym (&key, 0);
+// Return, Space and Delete press buttons or do something to a list, where they aren't text.
+static bool pressesButton (KeySym symbol)
+{
     const auto* focused = juce::Component::getCurrentlyFocusedComponent();
     const auto* editor = dynamic_cast<const juce::TextEditor*> (focused);
     const bool isText = dynamic_cast<const juce::TextInputTarget*> (focused) != nullptr;
-    const bool hasOneLine = editor != nullptr && ! editor->getReturnKeyStartsNewLine();
-    const bool isReturn = symbol == XK_Return || symbol == XK_KP_Enter;
-    const bool isSpaceOrDelete = symbol == XK_space || symbol == XK_Delete || symbol == XK_KP_Delete;
-    const bool presses = (isSpaceOrDelete && ! isText) || (isReturn && (! isText || hasOneLine));
-    if (! presses && symbol != XK_Escape)
+    const bool hasOneLine = editor != nullptr && ! editor->getReturnKeyStartsNewLine();          // Return then ends the text
+    if (symbol == XK_Return || symbol == XK_KP_Enter)
+        return ! isText || hasOneLine;
+    return ! isText && (symbol == XK_space || symbol == XK_Delete || symbol == XK_KP_Delete);
+}
+
+static bool typesCharacter (XKeyEvent press)
+{
+    char character = 0;
+    return XLookupString (&press, &character, 1, nullptr, nullptr) == 1 && character > ' ';
+}
+
+// True for a press that mustn't count, because the same key has done its work: Return and Space press a button once, however long they are held,
+// and Escape closes one thing. Otherwise they would also answer the question that the first press brings. Delete takes one thing away, not the
+// whole list.
+bool WindowKeys::isPressedAlready (const XEvent& event)
+{
+    const bool isKey = (event.type == keyPress || event.type == keyRelease) && event.xkey.keycode != 0;          // 0: text of the input method
+    if (! isKey)
+        return false;
+    auto& latest = event.type == keyPress ? latestPress : latestRelease;
+    const bool isSecondTime = isGivenBack (event.xkey, latest);
+    if (! isSecondTime)
+        latest = event.xkey;
+    if (event.type == keyRelease)
+        return false;
+
+    auto press = event.xkey;
+    const auto symbol = XLookupKeysym (&press, 0);
+    const bool isForButton = pressesButton (symbol);
+    if (! isForButton && symbol != XK_Escape)
     {
-        char character = 0;
-        if (XLookupString (&key, &character, 1, nullptr, nullptr) == 1 && character > ' ')
-            isPressing = false;                          // the next Return is for what is typed now
+        if (typesCharacter (press))
+            isButtonPressed = false;                     // the next Return is for what is typed now
         return false;
     }
 
     // The server repeats a held key by releasing and pressing it at the same time. And the toolkit presses its buttons only after all
     // keys that have come: two keys would press the same button.
-    const bool isHeld = ! isGivenBack && key.keycode == latestRelease.keycode && key.time == latestRelease.time;
-    if (isHeld || (presses && isPressing))
+    const bool isHeld = ! isSecondTime && press.keycode == latestRelease.keycode && press.time == latestRelease.time;
+    if (isHeld || (isForButton && isButtonPressed))
         return true;
-    isPressing = presses;
-    juce::MessageManager::callAsync ([] { isPressing = false; });
+    isButtonPressed = isForButton;
+    juce::MessageManager::callAsync ([] { isButtonPressed = false; });
     return false;
 }
 

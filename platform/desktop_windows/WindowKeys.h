@@ -11,26 +11,26 @@ class WindowKeys
 {
 public:
     void give (Window window, int revert, Time time);
-    void giveBack (Window callOut, Window window);       // before it closes, to the one that it was opened from
+    void giveBack (Window callOut, Window opener);       // before it closes, to the window that it was opened from
     void giveToOverlookedCallOut (Window opener);        // when the desktop has overlooked the call-out that was opened from this window
-    void arrived (Window window, Window lastUsed);       // the window manager tells that this window has the keyboard
+    void keyboardArrived (Window window, Window lastUsed);       // the window manager tells that this window has the keyboard
     void pageShown (Window window);                      // which may have asked for the keyboard in vain
-    static void tellFormer (Window window);              // the window that had the keyboard until this one got it
+    static void tellFormerWindow (Window window);        // that it has lost the keyboard to this one
     static void passToComponent (juce::ComponentPeer& peer);                     // when the toolkit has overlooked that its window has the keyboard
     void pressed (Time time) { lastPress = time; }       // a key or a button
     static void readModifiers (const XKeyEvent& press);  // Ctrl, Shift and Alt, as the display counts them
     Time getLastPress() const { return lastPress; }
     bool isPressedAlready (const XEvent& event);         // true: this press has already done its work
-    static void taken() { isPressing = false; }          // by the input method: that key presses nothing unless it comes back
+    static void takenByInputMethod() { isButtonPressed = false; }                // the key that came last presses nothing unless it comes back
 
 private:
-    bool keepFromPages (Window window);
+    bool moveToPartForKeys (Window window);
 
     Time lastGiven = CurrentTime;                        // the last time stamp with which the keyboard was given
     Time lastPress = CurrentTime;
-    Window givenAnew = 0;                                // the call-out that got the keyboard anew: only once, or it might never end
+    Window helpedCallOut = 0;                            // the one that giveToOverlookedCallOut has helped: only once, or it might never end
     XKeyEvent latestPress {}, latestRelease {};
-    static inline bool isPressing = false;
+    static inline bool isButtonPressed = false;          // by Return or Space: the toolkit does that only once all keys that have come are handled
 };
 
 }

@@ -13,13 +13,9 @@ namespace platform
 
 namespace
 {
-Atom getAtom (const char* name) { return XInternAtom (getDisplay(), name, False); }
+constexpr auto lastUseProperty = "_NET_WM_USER_TIME";
 
-void setAtoms (Window window, const char* property, const std::vector<Atom>& atoms)
-{
-    XChangeProperty (getDisplay(), window, getAtom (property), XA_ATOM, 32, PropModeReplace,
-                     reinterpret_cast<const unsigned char*> (atoms.data()), static_cast<int> (atoms.size()));
-}
+Atom getAtom (const char* name) { return XInternAtom (getDisplay(), name, False); }
 
 bool hasAtom (Window window, const char* property, const char* atom)
 {
@@ -27,7 +23,7 @@ bool hasAtom (Window window, const char* property, const char* atom)
     return std::find (atoms.begin(), atoms.end(), getAtom (atom)) != atoms.end();
 }
 
-void ask (Window window, const char* message, std::initializer_list<unsigned long> data)
+void askWindowManager (Window window, const char* message, std::initializer_list<unsigned long> data)
 {
     XEvent request {};
     request.xclient.type = ClientMessage;
@@ -38,38 +34,69 @@ void ask (Window window, const char* message, std::initializer_list<unsigned lon
     XSendEvent (getDisplay(), DefaultRootWindow (getDisplay()), False, SubstructureRedirectMask | SubstructureNotifyMask, &request);
 }
 
-// The window manager reads _NET_WM_STATE at some moment while the window opens, and wants to be asked from then on. So until the window
-// is open, this asks and also writes the property.
+// Adds or ends a state of the window, "always on top" for instance. The window manager reads the property _NET_WM_STATE once while the window
+// opens, and only wants to be asked from then on. Nobody knows when that is: so until the window is open, this asks and writes the property.
 void changeState (Window window, bool add, const char* state, const char* otherState = nullptr)
 {
     constexpr unsigned long fromProgram = 1;
     const Atom atom = getAtom (state), other = otherState != nullptr ? getAtom (otherState) : 0;
-    ask (window, "_NET_WM_STATE", { add, atom, other, fromProgram });
-    if (getMapState (window) != IsUnmapped || isMinimised (window))
+    askWindowManager (window, "_NET_WM_STATE", { add, atom, other, fromProgram });
+    const bool isOpen = getMapState (window) != IsUnmapped || isMinimised (window);
+    if (isOpen)
         return;
+
     auto atoms = getNumbers (window, "_NET_WM_STATE", XA_ATOM);
     std::erase_if (atoms, [&] (Atom former) { return former == atom || former == other; });
     if (add)
         atoms.push_back (atom);
     if (add && other != 0)
         atoms.push_back (other);
-    setAtoms (window, "_NET_WM_STATE", atoms);
+    setNumbers (window, "_NET_WM_STATE", XA_ATOM, atoms);
+}
+
+// Some window managers keep only what calls itself a dialog above a maximised owner. GNOME, though, refuses to maximise dialogs.
+void setWindowType (Window window, bool hasOwner)
+{
+    const auto* peer = findPeer (window);
+    const bool canBeMaximised = peer != nullptr && (peer->getStyleFlags() & juce::ComponentPeer::windowHasMaximiseButton) != 0;
+    const bool isDialog = hasOwner && ! canBeMaximised;
+    setNumbers (window, "_NET_WM_WINDOW_TYPE", XA_ATOM, { getAtom (isDialog ? "_NET_WM_WINDOW_TYPE_DIALOG" : "_NET_WM_WINDOW_TYPE_NORMAL") });
+}
+
+// A dialog is kept above other programs only together with the window that it belongs to, directly or by way of other dialogs. One without
+// an owner isn't, even if it asks for that: it stands alone because all other windows are minimised, and would cover the program in use.
+bool shouldStayOnTop (Window window)
+{
+    auto outermost = window;
+    while (const auto owner = getOwner (outermost))
+        outermost = owner;
+    auto* peer = findPeer (outermost);
+    const bool canBeMinimised = peer != nullptr && (peer->getStyleFlags() & juce::ComponentPeer::windowHasMinimiseButton) != 0;          // unlike a dialog
+    return canBeMinimised && peer->getComponent().isAlwaysOnTop();
 }
 }
 
+// Asks the server itself. The toolkit, which asks by its own table of X functions, gets some other answers from DesktopWindows.
 std::vector<unsigned long> getNumbers (Window window, const char* property, Atom type)
 {
+    constexpr long mostNumbers = 1000;
     Atom foundType = 0;
     int format = 0;
     unsigned long count = 0, left = 0;
     unsigned char* data = nullptr;
-    // The toolkit gets other answers.
-    XGetWindowProperty (getDisplay(), window, getAtom (property), 0, 1000, False, type, &foundType, &format, &count, &left, &data);
+    XGetWindowProperty (getDisplay(), window, getAtom (property), 0, mostNumbers, False, type, &foundType, &format, &count, &left, &data);
     const auto* first = reinterpret_cast<const unsigned long*> (data);
     std::vector<unsigned long> numbers (first, first + (data != nullptr ? count : 0));
     if (data != nullptr)
         XFree (data);
     return numbers;
+}
+
+void setNumbers (Window window, const char* property, Atom type, const std::vector<unsigned long>& numbers)
+{
+    constexpr int bitsPerNumber = 32;                    // that reach the server, although Xlib takes each as a long
+    XChangeProperty (getDisplay(), window, getAtom (property), type, bitsPerNumber, PropModeReplace,
+                     reinterpret_cast<const unsigned char*> (numbers.data()), static_cast<int> (numbers.size()));
 }
 
 ::Display* getDisplay() { return juce::XWindowSystem::getInstance()->getDisplay(); }
@@ -99,20 +126,8 @@ void setOwner (Window window, Window owner)
     else
         XDeleteProperty (getDisplay(), window, XA_WM_TRANSIENT_FOR);
 
-    // Some window managers keep only what calls itself a dialog above a maximised owner. GNOME refuses to maximise dialogs.
-    const auto* own = findPeer (window);
-    const bool canBeMaximised = own != nullptr && (own->getStyleFlags() & juce::ComponentPeer::windowHasMaximiseButton) != 0;
-    setAtoms (window, "_NET_WM_WINDOW_TYPE",
-              { getAtom (owner != 0 && ! canBeMaximised ? "_NET_WM_WINDOW_TYPE_DIALOG" : "_NET_WM_WINDOW_TYPE_NORMAL") });
-
-    // What has an owner is above that one by itself. It is always on top only together with a main window, else it would cover other
-    // programs, too. So would a dialog that has no owner because all others are minimised.
-    auto outermost = window;
-    while (const auto next = getOwner (outermost))
-        outermost = next;
-    auto* peer = findPeer (outermost);
-    const bool canBeMinimised = peer != nullptr && (peer->getStyleFlags() & juce::ComponentPeer::windowHasMinimiseButton) != 0;
-    const bool isOnTop = canBeMinimised && peer->getComponent().isAlwaysOnTop();
+    setWindowType (window, owner != 0);
+    const bool isOnTop = shouldStayOnTop (window);
     if (isOnTop != hasAtom (window, "_NET_WM_STATE", "_NET_WM_STATE_ABOVE"))     // some window managers bring the window forward with each request
         keepOnTop (window, isOnTop);
 }
@@ -151,22 +166,24 @@ void maximise (Window window, bool maximised) { changeState (window, maximised, 
 void activate (Window window)
 {
     constexpr unsigned long fromPanel = 2;               // a panel's request is never refused
-    ask (window, "_NET_ACTIVE_WINDOW", { fromPanel });
+    askWindowManager (window, "_NET_ACTIVE_WINDOW", { fromPanel });
 }
 
-// Says so only while another program is in use: the desktop doesn't count clicks into web pages as a use of this one, and could leave its
-// new windows without the keyboard. A dialog that has just closed may still be named as the active window.
+// Tells the window manager when this program was used last, so that an opening window doesn't take the keyboard from another program that has
+// been used since. Nothing is told while this program is in use: the time would be too old after a click into a web page, which the desktop
+// doesn't count as a use of this program, and new windows could stay without the keyboard.
 void setLastUse (Window window, Time time)
 {
-    const auto property = getAtom ("_NET_WM_USER_TIME");
     const auto active = getNumbers (DefaultRootWindow (getDisplay()), "_NET_ACTIVE_WINDOW", XA_WINDOW);
-    const bool isElsewhere = ! active.empty() && getMapState (active[0]) == IsViewable
-                             && findPeer (active[0]) == nullptr && findPeer (getOwner (active[0])) == nullptr;
-    if (isElsewhere && time != CurrentTime)
-        XChangeProperty (getDisplay(), window, property, XA_CARDINAL, 32, PropModeReplace, reinterpret_cast<const unsigned char*> (&time), 1);
+    const bool isStillOpen = ! active.empty() && getMapState (active[0]) == IsViewable;          // it may be a dialog that has just closed
+    const bool isOtherProgramInUse = isStillOpen && findPeer (active[0]) == nullptr && findPeer (getOwner (active[0])) == nullptr;
+    if (isOtherProgramInUse && time != CurrentTime)
+        setNumbers (window, lastUseProperty, XA_CARDINAL, { time });
     else
-        XDeleteProperty (getDisplay(), window, property);
+        forgetLastUse (window);
 }
+
+void forgetLastUse (Window window) { XDeleteProperty (getDisplay(), window, getAtom (lastUseProperty)); }
 
 void bringForward (Window window)
 {

@@ -14,6 +14,7 @@ Window getWindow (const juce::ComponentPeer& peer);
 bool isManaged (const juce::ComponentPeer& peer);        // menus, tips and the like are left alone
 bool takesKeys (const juce::ComponentPeer& peer);        // it wasn't made with windowIgnoresKeyPresses
 std::vector<unsigned long> getNumbers (Window window, const char* property, Atom type);         // windows and atoms are numbers, too
+void setNumbers (Window window, const char* property, Atom type, const std::vector<unsigned long>& numbers);
 std::vector<Window> getWindowOrder();                    // of all programs, the foremost one first
 
 // A dialog lies above its owner, and is minimised with it.
@@ -30,6 +31,7 @@ bool canMaximise();
 void maximise (Window window, bool maximised);
 void activate (Window window);                           // it comes forward with the keyboard, also when it was minimised
 void setLastUse (Window window, Time time);              // of this program: who uses another program while the window opens keeps the keyboard there
+void forgetLastUse (Window window);                      // once it is open: its user decides who has the keyboard
 void bringForward (Window window);                       // some window managers give it the keyboard, too
 void putAbove (Window window, Window other);             // which leaves the keyboard where it is
 

@@ -18,47 +18,59 @@ static bool fillsScreen (juce::Rectangle<int> bounds)
     });
 }
 
-// What is to fill the screen is maximised instead: a plain window of the screen's size would pass for a film or a game, and cover
-// the panels of the desktop and all dialogs.
+// The toolkit moves a window. What is to fill the screen is maximised instead: a plain window of the screen's size would pass for a film or a game,
+// and cover the panels of the desktop and all dialogs. False: X isn't to move it, because it's maximised, or is there already.
 bool WindowPlaces::willMove (Window window, juce::Rectangle<int> bounds)
 {
     const auto* peer = findPeer (window);
     if (peer == nullptr || ! isManaged (*peer))
         return true;
     auto& place = places[window];
-    if (std::exchange (place.ignoresNextMove, false) || isFollowing)
+    const bool isIgnored = place.ignoresNextMove || isTellingToolkit;
+    place.ignoresNextMove = false;
+    if (isIgnored)
         return false;
-    const bool isMaximised = fillsScreen (bounds) && canMaximise();
-    if (place.isMaximised != isMaximised && (isMaximised || ! peer->isFullScreen()))
-        maximise (window, place.isMaximised = isMaximised);
-    if (place.isMaximised)
-        return false;
-    place.position = bounds.getPosition();
-    return true;
+
+    const bool isToFillScreen = fillsScreen (bounds) && canMaximise();
+    const bool staysMaximised = place.shouldBeMaximised && peer->isFullScreen();             // the toolkit leaves out the desktop's panels
+    const bool shouldBeMaximised = isToFillScreen || staysMaximised;
+    if (shouldBeMaximised != place.shouldBeMaximised)
+    {
+        place.shouldBeMaximised = shouldBeMaximised;
+        maximise (window, shouldBeMaximised);
+    }
+    if (! shouldBeMaximised)
+        place.position = bounds.getPosition();
+    return ! shouldBeMaximised;
 }
 
-void WindowPlaces::willMaximise (Window window, bool maximised)
+// The toolkit maximises a window, or gives it its former size back.
+void WindowPlaces::willMaximise (Window window, bool shouldBeMaximised)
 {
     auto& place = places[window];
-    place.ignoresNextMove = maximised;                   // the toolkit gives the window the size that it still has
-    if (std::exchange (place.isMaximised, maximised) != maximised)
-        maximise (window, maximised);
+    place.ignoresNextMove = shouldBeMaximised;           // right after this, the toolkit moves it to where it still is
+    if (place.shouldBeMaximised == shouldBeMaximised)
+        return;
+    place.shouldBeMaximised = shouldBeMaximised;
+    maximise (window, shouldBeMaximised);
 }
 
 void WindowPlaces::willOpen (Window window)
 {
     auto& place = places[window];
     place.isOpening = true;
-    place.wasMaximised = place.isAwaited = place.isMaximised;
-    if (place.isMaximised != platform::isMaximised (window))
-        maximise (window, place.isMaximised);
+    place.wasMaximised = place.shouldBeMaximised;
+    place.isStillToBeMaximised = place.shouldBeMaximised;
+    if (place.shouldBeMaximised != isMaximised (window))
+        maximise (window, place.shouldBeMaximised);
 }
 
+// The window manager has opened the window.
 void WindowPlaces::opened (Window window)
 {
     auto& place = places[window];
     place.isOpening = false;
-    if (place.isMaximised && ! platform::isMaximised (window))
+    if (place.shouldBeMaximised && ! isMaximised (window))
         maximise (window, true);                         // GNOME 48 overlooks what is asked while it makes the frame of the window
     stateChanged (window);
 }
@@ -66,7 +78,7 @@ void WindowPlaces::opened (Window window)
 const juce::Point<int>* WindowPlaces::findWanted (Window window) const
 {
     const auto place = places.find (window);
-    return place != places.end() && place->second.isOpening && ! place->second.isMaximised ? &place->second.position : nullptr;
+    return place != places.end() && place->second.isOpening && ! place->second.shouldBeMaximised ? &place->second.position : nullptr;
 }
 
 // Where the smallest size leaves no room on a screen, some window managers would refuse to maximise the window there.
@@ -80,29 +92,29 @@ static bool leavesRoom (const juce::ComponentBoundsConstrainer& limits)
     });
 }
 
-// The toolkit takes each window whose title bar it paints for one of fixed size. A maximised one has no limits: some window managers would leave
-// it larger than a smaller screen that comes.
-void WindowPlaces::addLimits (juce::ComponentPeer& peer, XSizeHints& place)
+// Adds the sizes between which the user may resize the window: the toolkit would tell the window manager that each window whose title bar it
+// paints has a fixed size. A maximised one has no limits: some window managers would leave it larger than a smaller screen that comes.
+void WindowPlaces::addLimits (juce::ComponentPeer& peer, XSizeHints& hints)
 {
     const auto* window = dynamic_cast<const juce::ResizableWindow*> (&peer.getComponent());
     if (window != nullptr && window->isResizable())
     {
         const auto* limits = peer.getConstrainer();
-        const auto& known = places[getWindow (peer)];
-        const bool mayHaveFormerSize = isFollowing || known.ignoresNextMove || peer.isFullScreen();              // in `place`
-        const bool isMaximised = mayHaveFormerSize ? known.isMaximised : fillsScreen ({ place.x, place.y, place.width, place.height });
+        const auto& place = places[getWindow (peer)];
+        const bool mayHoldFormerSize = isTellingToolkit || place.ignoresNextMove || peer.isFullScreen();         // the hints, while that changes
+        const bool isMaximised = mayHoldFormerSize ? place.shouldBeMaximised : fillsScreen ({ hints.x, hints.y, hints.width, hints.height });
         if (limits == nullptr || isMaximised || ! leavesRoom (*limits))
             return;
         const auto scale = peer.getComponent().getDesktopScaleFactor();
-        place.flags |= PMinSize;
-        place.min_width = static_cast<int> (limits->getMinimumWidth() * scale);
-        place.min_height = static_cast<int> (limits->getMinimumHeight() * scale);
+        hints.flags |= PMinSize;
+        hints.min_width = static_cast<int> (limits->getMinimumWidth() * scale);
+        hints.min_height = static_cast<int> (limits->getMinimumHeight() * scale);
     }
     else if ((peer.getStyleFlags() & juce::ComponentPeer::windowHasMaximiseButton) == 0)
     {
-        place.flags |= PMinSize | PMaxSize;
-        place.min_width = place.max_width = place.width;
-        place.min_height = place.max_height = place.height;
+        hints.flags |= PMinSize | PMaxSize;
+        hints.min_width = hints.max_width = hints.width;
+        hints.min_height = hints.max_height = hints.height;
     }
 }
 
@@ -114,19 +126,19 @@ void WindowPlaces::stateChanged (Window window)
     if (found == places.end() || getMapState (window) != IsViewable)
         return;                                          // while it opens, its state isn't settled
     auto& place = found->second;
-    const bool isMaximised = platform::isMaximised (window);
-    place.isAwaited = place.isAwaited && place.isMaximised && ! isMaximised;
-    if (place.isAwaited)
+    const bool isNowMaximised = isMaximised (window);
+    if (isNowMaximised || ! place.shouldBeMaximised)
+        place.isStillToBeMaximised = false;
+    if (place.isStillToBeMaximised || isNowMaximised == place.wasMaximised)
         return;                                          // some window managers maximise a window only after they have opened it
-    if (std::exchange (place.wasMaximised, isMaximised) == isMaximised)
-        return;
-    place.isMaximised = isMaximised;
+    place.wasMaximised = isNowMaximised;
+    place.shouldBeMaximised = isNowMaximised;
 
     auto* peer = findPeer (window);
-    if (peer == nullptr || peer->isFullScreen() == isMaximised)
+    if (peer == nullptr || peer->isFullScreen() == isNowMaximised)
         return;
-    const juce::ScopedValueSetter following (isFollowing, true);
-    peer->setBounds (peer->getBounds(), isMaximised);
+    const juce::ScopedValueSetter telling (isTellingToolkit, true);
+    peer->setBounds (peer->getBounds(), isNowMaximised);
     peer->getComponent().resized();
 }
 
@@ -139,18 +151,22 @@ void WindowPlaces::forEachOnScreen (Action action)
                 action (*component, place);
 }
 
-// The windows of a screen that goes move to another one, and back when it is there again, apart from those that were moved meanwhile. Few
-// window managers see to that. All of them move windows about for a moment after such a change.
+// When a screen goes, its windows move to another one, and back when it is there again, apart from those that were moved meanwhile. Few window
+// managers see to that, and all of them move windows about for a moment after such a change. So the windows return to where they stood at once,
+// and again when that moment is over.
 void WindowPlaces::screensChanged()
 {
-    if (! isTimerRunning())
+    const bool isSettled = ! isTimerRunning();           // otherwise the windows are still on the move after the last change
+    if (isSettled)
         forEachOnScreen ([] (auto& window, Place& place)
         {
-            if (! place.home.has_value() || place.refuge != window.getPosition())
-                place.home = window.getPosition();
+            const bool wasMovedSince = place.refugePosition != window.getPosition();
+            if (! place.homePosition.has_value() || wasMovedSince)
+                place.homePosition = window.getPosition();
         });
+
     constexpr int settlingTime = 500;
-    haveReturnedTwice = false;
+    isSecondReturnDone = false;
     startTimer (settlingTime);
     juce::MessageManager::callAsync ([alive = juce::WeakReference<WindowPlaces> (this)]
     {
@@ -159,20 +175,27 @@ void WindowPlaces::screensChanged()
     });
 }
 
+// Some time after a change of the screens, the windows return to their places once more. After the same time again, the window manager has told
+// where it has really put them.
 void WindowPlaces::timerCallback()
 {
-    if (! std::exchange (haveReturnedTwice, true))
-        return returnToScreens();
-    stopTimer();                                         // by now the window manager has told where it has really put them
-    forEachOnScreen ([] (auto& window, Place& place) { place.refuge = window.getPosition(); });
+    if (! isSecondReturnDone)
+    {
+        isSecondReturnDone = true;
+        returnToScreens();
+        return;
+    }
+    stopTimer();
+    forEachOnScreen ([] (auto& window, Place& place) { place.refugePosition = window.getPosition(); });
 }
 
+// Puts each window where it stood before the screens changed, or as near as the screens that are there now allow.
 void WindowPlaces::returnToScreens()
 {
     findScreens();
     forEachOnScreen ([] (auto& window, const Place& place)
     {
-        const auto bounds = window.getBounds().withPosition (place.home.value_or (window.getPosition()));
+        const auto bounds = window.getBounds().withPosition (place.homePosition.value_or (window.getPosition()));
         if (const auto* screen = juce::Desktop::getInstance().getDisplays().getDisplayForRect (bounds))
             window.setTopLeftPosition (bounds.constrainedWithin (screen->userArea).getPosition());
     });

@@ -27,12 +27,13 @@ public:
 private:
     struct Place
     {
-        juce::Point<int> position;
+        juce::Point<int> position;                       // as the program wants it
         bool isOpening = false, ignoresNextMove = false;
-        bool isMaximised = false, wasMaximised = false;  // as the program wants it; as the window manager told it last
-        bool isAwaited = false;                          // it opens maximised, and hasn't been seen so yet
-        std::optional<juce::Point<int>> home;            // where it stood before the screens changed
-        juce::Point<int> refuge;                         // where it has stood since then
+        bool shouldBeMaximised = false;                  // as the program wants it
+        bool wasMaximised = false;                       // as the window manager told it last
+        bool isStillToBeMaximised = false;               // it opens maximised, and the window manager hasn't told so yet
+        std::optional<juce::Point<int>> homePosition;    // where it stood before the screens changed
+        juce::Point<int> refugePosition;                 // where the window manager has put it since then
     };
 
     template <typename Action> void forEachOnScreen (Action action);             // without maximised ones
@@ -40,8 +41,8 @@ private:
     void timerCallback() override;
 
     std::map<Window, Place> places;
-    bool isFollowing = false;                            // the toolkit is just hearing what the window manager has done
-    bool haveReturnedTwice = false;                      // at once after a change of the screens, and when the window manager has done its part
+    bool isTellingToolkit = false;                       // what the window manager has done
+    bool isSecondReturnDone = false;                     // the first comes at once after a change of the screens, this one when all has settled
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (WindowPlaces)
 };

@@ -149,7 +149,7 @@ struct InputMethod::Bridge : private juce::Timer
             taken = XFilterEvent (&event, source) != 0 || (isFirst && XFilterEvent (&event, source) != 0);
         });
         if (taken && event.type == keyPress)
-            WindowKeys::taken();
+            WindowKeys::takenByInputMethod();
         if (event.type == keyRelease)                    // the toolkit may have seen it go down: Shift would stay pressed
             return;
         if (taken || (event.type == keyPress && event.xkey.keycode == 0 && insertText (event.xkey)))
@@ -165,7 +165,7 @@ struct InputMethod::Bridge : private juce::Timer
         const auto sign = deadKeys.take (event);
         if (! sign.has_value())
             return;
-        WindowKeys::taken();
+        WindowKeys::takenByInputMethod();
         event = {};
         if (sign->isNotEmpty())
             target->insertTextAtCaret (*sign);

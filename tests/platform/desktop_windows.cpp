@@ -22,10 +22,8 @@ TEST (DesktopWindows, OpensNoWindowThatIsStillHidden)
 TEST (DesktopWindows, AMaximisedWindowHasNoSmallestSizeAlsoWhenTheManagerWasSlow)
 {
     auto* display = platform::getDisplay();
-    const auto supported = XInternAtom (display, "_NET_SUPPORTED", False);
     const auto maximised = XInternAtom (display, "_NET_WM_STATE_MAXIMIZED_HORZ", False);
-    XChangeProperty (display, DefaultRootWindow (display), supported, XA_ATOM, 32, PropModeReplace,
-                     reinterpret_cast<const unsigned char*> (&maximised), 1);
+    platform::setNumbers (DefaultRootWindow (display), "_NET_SUPPORTED", XA_ATOM, { maximised });
     {
         const platform::DesktopWindows windows;
         juce::DocumentWindow window ("window", juce::Colours::white, 0, true);
@@ -40,7 +38,7 @@ TEST (DesktopWindows, AMaximisedWindowHasNoSmallestSizeAlsoWhenTheManagerWasSlow
         XGetWMNormalHints (display, platform::getWindow (*window.getPeer()), &hints, &given);
         EXPECT_EQ (hints.flags & PMinSize, 0) << "it would stay larger than a smaller screen that comes";
     }
-    XDeleteProperty (display, DefaultRootWindow (display), supported);
+    XDeleteProperty (display, DefaultRootWindow (display), XInternAtom (display, "_NET_SUPPORTED", False));
 }
 
 TEST (DesktopWindows, TheMouseEntersWhereItIsOnTheScreen)

@@ -10,10 +10,7 @@ using namespace platform;
 
 void tell (const char* property, const std::vector<unsigned long>& numbers)
 {
-    const auto root = DefaultRootWindow (getDisplay());
-    const auto atom = XInternAtom (getDisplay(), property, False);
-    XChangeProperty (getDisplay(), root, atom, XA_CARDINAL, 32, PropModeReplace,
-                     reinterpret_cast<const unsigned char*> (numbers.data()), static_cast<int> (numbers.size()));
+    setNumbers (DefaultRootWindow (getDisplay()), property, XA_CARDINAL, numbers);
 }
 
 TEST (WorkArea, IsTheSameInWhateverUnitsTheDesktopTellsIt)
