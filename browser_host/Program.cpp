@@ -33,11 +33,16 @@ void Program::tell (const std::string& text)
 
 void Program::flush()
 {
-    if (flushing || ! channel.flush())
+    if (flushing || ! channel.hasUnsent())
         return;
     flushing = true;
     g_unix_fd_add (channel.getDescriptor(), G_IO_OUT, [] (int, GIOCondition, gpointer self) -> gboolean
-                   { return static_cast<Program*> (self)->flushing = static_cast<Program*> (self)->channel.flush(); }, this);
+    {
+        auto& program = *static_cast<Program*> (self);
+        program.channel.flush();
+        program.flushing = program.channel.hasUnsent();
+        return program.flushing;
+    }, this);
 }
 
 void Program::setBrowserId (uint32_t newId)

@@ -135,7 +135,7 @@ void CCefBrowser::send (const juce::String& text)
     if (host == nullptr)
         return;
     host->process->channel.send ({ id, window, text.toStdString() });
-    if (host->process->channel.flush())
+    if (host->process->channel.hasUnsent())
         startTimer (flushInterval);
 }
 
@@ -284,7 +284,7 @@ void CCefBrowser::fetch (const juce::String& request)
         else
             self.missing.insert (url);
         self.host->process->channel.send ({ self.id, self.window, "qzFetched=" + number + (good ? ";1;" + body : ";0;") });
-        if (self.host->process->channel.flush())
+        if (self.host->process->channel.hasUnsent())
             self.startTimer (flushInterval);
     }));
 }
@@ -400,7 +400,9 @@ void CCefBrowser::placePage()
 
 void CCefBrowser::timerCallback()
 {
-    const bool waiting = host != nullptr && host->process->channel.flush();
+    if (host != nullptr)
+        host->process->channel.flush();
+    const bool waiting = host != nullptr && host->process->channel.hasUnsent();
     const bool shown = page != nullptr && page->getParentComponent() == this;
     if (shown)
     {

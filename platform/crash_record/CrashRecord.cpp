@@ -1,5 +1,6 @@
 #include "platform/crash_record/CrashRecord.h"
 
+#include <chrono>
 #include <climits>
 #include <csignal>
 #include <cstring>
@@ -34,34 +35,36 @@ struct Writer
             *at++ = *text++;
         *at = 0;
     }
-    void add (long value, int digits = 1)
+    // With zeros in front of a number that has fewer digits.
+    void add (long value, int fewestDigits = 1)
     {
-        char buffer[24];
+        char reversed[24];
         int length = 0;
-        for (; value > 0 || length < digits; value /= 10)
-            buffer[length++] = (char) ('0' + value % 10);
+        for (; value > 0 || length < fewestDigits; value /= 10)
+            reversed[length++] = (char) ('0' + value % 10);
         while (length > 0 && at < end)
-            *at++ = buffer[--length];
+            *at++ = reversed[--length];
         *at = 0;
     }
 };
 
-// Beijing date and time; the C library's conversion is not allowed here. Years are counted from March, so that a leap day ends one.
+// The date and time in Beijing, as in 20260102-093000. The C library can't tell it here: its functions take a lock, which the crashed thread may
+// hold. Those of std::chrono only compute.
 void addTime (Writer& writer)
 {
-    const long seconds = (long) time (nullptr) + 8 * 3600;
-    const long days = seconds / 86400 + 719468, era = days / 146097, dayOfEra = days % 146097;
-    const long yearOfEra = (dayOfEra - dayOfEra / 1460 + dayOfEra / 36524 - dayOfEra / 146096) / 365;
-    const long dayOfYear = dayOfEra - (365 * yearOfEra + yearOfEra / 4 - yearOfEra / 100);
-    const long monthsSinceMarch = (5 * dayOfYear + 2) / 153, month = monthsSinceMarch < 10 ? monthsSinceMarch + 3 : monthsSinceMarch - 9;
+    using namespace std::chrono;
+    const auto now = sys_seconds (seconds (time (nullptr))) + hours (8);
+    const auto midnight = floor<days> (now);
+    const year_month_day date (midnight);
+    const hh_mm_ss timeOfDay (now - midnight);
 
-    writer.add (yearOfEra + era * 400 + (month <= 2 ? 1 : 0), 4);
-    writer.add (month, 2);
-    writer.add (dayOfYear - (153 * monthsSinceMarch + 2) / 5 + 1, 2);
+    writer.add ((int) date.year(), 4);
+    writer.add ((unsigned) date.month(), 2);
+    writer.add ((unsigned) date.day(), 2);
     writer.add ("-");
-    writer.add (seconds / 3600 % 24, 2);
-    writer.add (seconds / 60 % 60, 2);
-    writer.add (seconds % 60, 2);
+    writer.add (timeOfDay.hours().count(), 2);
+    writer.add (timeOfDay.minutes().count(), 2);
+    writer.add (timeOfDay.seconds().count(), 2);
 }
 
 void writeText (int file, const char* text)

@@ -244,8 +244,8 @@ struct DesktopWindows::Watch
         }
     }
 
-    // A move of the mouse that drags the edge of a window, when the next move is there already. If each one counted, the window would follow the mouse
-    // for seconds, since it takes a while to get its new size. Elsewhere each one counts: a line drawn by hand goes through all of them.
+    // A move of the mouse that drags the edge of a window, when the next move is there already. If each one counted, the window would follow the
+    // mouse for seconds, since it takes a while to get its new size. Elsewhere each one counts: a line drawn by hand goes through all of them.
     static bool isOutdatedMove (::Display* display, const XEvent& event)
     {
         if (event.type != MotionNotify)

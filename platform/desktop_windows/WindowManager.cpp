@@ -71,7 +71,8 @@ bool shouldStayOnTop (Window window)
     while (const auto owner = getOwner (outermost))
         outermost = owner;
     auto* peer = findPeer (outermost);
-    const bool canBeMinimised = peer != nullptr && (peer->getStyleFlags() & juce::ComponentPeer::windowHasMinimiseButton) != 0;          // unlike a dialog
+    const bool canBeMinimised = peer != nullptr                                  // unlike a dialog
+                                && (peer->getStyleFlags() & juce::ComponentPeer::windowHasMinimiseButton) != 0;
     return canBeMinimised && peer->getComponent().isAlwaysOnTop();
 }
 }

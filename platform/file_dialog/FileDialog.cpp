@@ -15,7 +15,7 @@ bool isInstalled (const char* program)
     });
 }
 
-// A folder with a slash at the end, and in it the file that is proposed.
+// Where the dialog begins: a folder with a slash at the end, followed by the proposed name if a file is to be saved.
 juce::String getStart (const FileQuestion& question)
 {
     const bool isFolder = question.start.isDirectory();
@@ -27,7 +27,7 @@ juce::String getStart (const FileQuestion& question)
 
 juce::String describe (const FileKind& kind) { return kind.name + " (" + kind.patterns.replaceCharacter (';', ' ') + ")"; }
 
-// Empty: the desktop has no such dialog.
+// The command that opens the file dialog of KDE (kdialog) or of other desktops (zenity); empty: neither is installed.
 juce::StringArray makeCommand (const juce::Component& opener, const FileQuestion& question)
 {
     const bool hasZenity = isInstalled ("zenity"), isKde = juce::SystemStats::getEnvironmentVariable ("KDE_FULL_SESSION", {}) == "true";
@@ -56,12 +56,13 @@ FileDialog::FileDialog (const juce::Component& itsOpener, const FileQuestion& qu
     : opener (itsOpener), onChosen (std::move (whenChosen))
 {
     const auto command = makeCommand (opener, question);
-    if (! command.isEmpty() && dialog.start (command, juce::ChildProcess::wantStdOut))
+    if (! command.isEmpty() && dialogProcess.start (command, juce::ChildProcess::wantStdOut))
         startTimer (100);
     else
         openToolkitDialog (question);
 }
 
+// On a desktop without a file dialog of its own.
 void FileDialog::openToolkitDialog (const FileQuestion& question)
 {
     juce::StringArray patterns;
@@ -88,21 +89,23 @@ void FileDialog::openToolkitDialog (const FileQuestion& question)
 
 FileDialog::~FileDialog()
 {
-    if (! dialog.isRunning())
+    if (! dialogProcess.isRunning())
         return;
-    dialog.kill();
-    dialog.waitForProcessToFinish (1000);
+    dialogProcess.kill();
+    dialogProcess.waitForProcessToFinish (1000);
 }
 
+// Looks ten times a second whether the user has closed the desktop's dialog, which then prints the path of the chosen file, or nothing.
 void FileDialog::timerCallback()
 {
-    if (dialog.isRunning())
+    if (dialogProcess.isRunning())
     {
-        isAbove = isAbove || putHelperAbove (opener);            // zenity itself doesn't tell the window manager whose dialog it is
+        if (! isAboveOpener)
+            isAboveOpener = putHelperAbove (opener);     // zenity itself doesn't tell the window manager whose dialog it is
         return;
     }
     stopTimer();
-    if (const auto path = dialog.readAllProcessOutput().trimCharactersAtEnd ("\n"); path.startsWithChar ('/'))
+    if (const auto path = dialogProcess.readAllProcessOutput().trimCharactersAtEnd ("\n"); path.startsWithChar ('/'))
         std::exchange (onChosen, {}) (juce::File (path));
 }
 }

@@ -33,8 +33,8 @@ private:
 
     const juce::Component& opener;
     std::function<void (const juce::File&)> onChosen;
-    juce::ChildProcess dialog;
-    bool isAbove = false;
+    juce::ChildProcess dialogProcess;                    // zenity or kdialog
+    bool isAboveOpener = false;
     std::unique_ptr<juce::FileChooser> toolkitDialog;    // on a desktop without a file dialog of its own
 };
 

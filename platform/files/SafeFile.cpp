@@ -25,13 +25,24 @@ bool writeAll (int handle, std::string_view content)
 }
 
 // Unreadable files that couldn't be set aside. `replace` tries that again first, so that they aren't lost once it may write there.
-std::mutex heldMutex;
-std::set<std::string> heldFiles;
+std::mutex unreadableMutex;
+std::set<std::string> unreadableFiles;
 
-bool isHeld (const std::string& path)
+bool isStillToBeSetAside (const std::string& path)
 {
-    const std::lock_guard lock (heldMutex);
-    return heldFiles.contains (path);
+    const std::lock_guard lock (unreadableMutex);
+    return unreadableFiles.contains (path);
+}
+
+// As errno: 0 for a plain file. Others, a folder or a device, can't be read to their end.
+int checkIsFile (int handle)
+{
+    struct stat file {};
+    if (::fstat (handle, &file) != 0)
+        return errno;
+    if (S_ISDIR (file.st_mode))
+        return EISDIR;
+    return S_ISREG (file.st_mode) ? 0 : EINVAL;
 }
 }
 
@@ -42,8 +53,7 @@ safe_file::Reading safe_file::read (const std::string& path, std::string& conten
     if (handle < 0)
         return errno == ENOENT || errno == ENOTDIR ? Reading::missing : Reading::failed;
 
-    struct stat file {};
-    int reason = ::fstat (handle, &file) != 0 ? errno : S_ISDIR (file.st_mode) ? EISDIR : ! S_ISREG (file.st_mode) ? EINVAL : 0;
+    int reason = checkIsFile (handle);
     char buffer[65536];
     while (reason == 0)
     {
@@ -62,6 +72,8 @@ safe_file::Reading safe_file::read (const std::string& path, std::string& conten
     return reason == 0 ? Reading::done : Reading::failed;
 }
 
+// Writes a new file beside the old one and puts it in its place once it is on the disk: so a crash or a full disk never costs what was there.
+// keepFormer: the old file is unreadable, and is set aside instead of overwritten. False, with errno: the old file is still there.
 bool safe_file::replace (const std::string& path, std::string_view content, int mode, bool keepFormer)
 {
     std::error_code ignored;
@@ -75,8 +87,8 @@ bool safe_file::replace (const std::string& path, std::string_view content, int 
     bool ok = handle >= 0 && writeAll (handle, content) && ::fsync (handle) == 0;
     if (handle >= 0)
         ok = ::close (handle) == 0 && ok;
-    if (ok && (keepFormer || isHeld (path)))
-        ok = setAside (path) || errno == ENOENT;
+    if (ok && (keepFormer || isStillToBeSetAside (path)))
+        ok = setAside (path) || errno == ENOENT;         // there is none
     ok = ok && ::rename (temporary.c_str(), path.c_str()) == 0;
 
     if (! ok)
@@ -88,6 +100,7 @@ bool safe_file::replace (const std::string& path, std::string_view content, int 
     return ok;
 }
 
+// Renames an unreadable file to <name>.bad, .bad2 and so on. If that fails, the path is remembered, so that `replace` doesn't overwrite the file.
 bool safe_file::setAside (const std::string& path)
 {
     auto kept = path + ".bad";
@@ -96,11 +109,11 @@ bool safe_file::setAside (const std::string& path)
     const bool ok = ::rename (path.c_str(), kept.c_str()) == 0;
 
     const int reason = errno;
-    const std::lock_guard lock (heldMutex);
+    const std::lock_guard lock (unreadableMutex);
     if (ok || reason == ENOENT)
-        heldFiles.erase (path);
+        unreadableFiles.erase (path);
     else
-        heldFiles.insert (path);
+        unreadableFiles.insert (path);
     errno = reason;
     return ok;
 }

@@ -12,7 +12,7 @@ namespace platform
 namespace
 {
 struct Head { uint32_t length, browserId; uint64_t window; };
-constexpr uint32_t longest = 64'000'000;
+constexpr uint32_t longestText = 64'000'000;
 }
 
 HostChannel::HostChannel (int itsDescriptor) : descriptor (itsDescriptor)
@@ -25,14 +25,15 @@ HostChannel::~HostChannel() { close (descriptor); }
 
 void HostChannel::send (const ChannelMessage& message)
 {
-    if (message.text.size() > longest)
+    if (message.text.size() > longestText)
         return;
     const Head head { static_cast<uint32_t> (message.text.size()), message.browserId, message.window };
     outgoing.append (reinterpret_cast<const char*> (&head), sizeof head).append (message.text);
     flush();
 }
 
-bool HostChannel::flush()
+// Sends as much as the other side takes without waiting. The rest stays for the next call (hasUnsent).
+void HostChannel::flush()
 {
     while (sent < outgoing.size())
     {
@@ -40,16 +41,16 @@ bool HostChannel::flush()
         if (count < 0 && errno == EINTR)
             continue;
         if (count < 0 && errno == EAGAIN)
-            return true;
+            return;                                      // the other side has to read first
         if (count < 0)
-            break;                                       // the other side has gone, which receive() reports
+            break;                                       // the other side has gone, which receive() reports: nothing can be sent any more
         sent += static_cast<size_t> (count);
     }
     outgoing.clear();
     sent = 0;
-    return false;
 }
 
+// Adds the messages that are here in full. False: the other side has gone or talks nonsense.
 bool HostChannel::receive (std::vector<ChannelMessage>& arrived)
 {
     bool open = true;
@@ -64,12 +65,12 @@ bool HostChannel::receive (std::vector<ChannelMessage>& arrived)
             open = false;
     }
 
-    size_t at = 0;
+    size_t at = 0;                                       // each message: a Head, and a text of the length that it names
     Head head {};
     while (incoming.size() - at >= sizeof head)
     {
         std::memcpy (&head, incoming.data() + at, sizeof head);
-        if (head.length > longest)
+        if (head.length > longestText)
             return false;
         if (incoming.size() - at < sizeof head + head.length)
             break;

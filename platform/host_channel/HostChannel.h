@@ -26,7 +26,8 @@ public:
 
     int  getDescriptor() const { return descriptor; }
     void send (const ChannelMessage& message);
-    bool flush();                                        // true: something still waits
+    void flush();
+    bool hasUnsent() const { return ! outgoing.empty(); }
     bool receive (std::vector<ChannelMessage>& arrived); // false: the other side has gone or talks nonsense
 
 private:

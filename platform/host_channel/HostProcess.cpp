@@ -15,17 +15,34 @@ namespace platform
 {
 struct HostProcess::Child
 {
+    // Waits on a thread of its own until the process has ended. Nobody else gets its number before waitpid has been called, which happens under the
+    // lock: otherwise ~HostProcess could kill another process that has this number by then.
+    static void followUntilEnd (std::shared_ptr<Child> child)
+    {
+        std::thread ([child]
+        {
+            siginfo_t info;
+            while (waitid (P_PID, static_cast<id_t> (child->id), &info, WEXITED | WNOWAIT) != 0 && errno == EINTR) {}
+            const std::lock_guard lock (child->mutex);
+            waitpid (child->id, nullptr, 0);
+            child->ended = true;
+            child->change.notify_all();
+        }).detach();
+    }
+
     pid_t id = 0;
     std::mutex mutex;
     std::condition_variable change;
     bool ended = false;
 };
 
+// Starts a program that talks with this one over a line of its own; null: it couldn't be started.
 std::unique_ptr<HostProcess> HostProcess::start (const std::string& program, const std::vector<std::string>& arguments)
 {
     int ends[2];
     if (socketpair (AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0)
         return nullptr;
+    const auto [ownEnd, hostEnd] = ends;
 
     std::vector<char*> words { const_cast<char*> (program.c_str()) };
     for (const auto& argument : arguments)
@@ -34,29 +51,21 @@ std::unique_ptr<HostProcess> HostProcess::start (const std::string& program, con
 
     posix_spawn_file_actions_t actions;
     posix_spawn_file_actions_init (&actions);
-    posix_spawn_file_actions_adddup2 (&actions, ends[1], hostDescriptor);
+    posix_spawn_file_actions_adddup2 (&actions, hostEnd, hostDescriptor);
     posix_spawn_file_actions_addclosefrom_np (&actions, hostDescriptor + 1);
 
     auto child = std::make_shared<Child>();
     const int error = posix_spawn (&child->id, program.c_str(), &actions, nullptr, words.data(), environ);
     posix_spawn_file_actions_destroy (&actions);
-    close (ends[1]);
+    close (hostEnd);
     if (error != 0)
     {
-        close (ends[0]);
+        close (ownEnd);
         return nullptr;
     }
 
-    std::thread ([child]
-    {
-        siginfo_t info;
-        while (waitid (P_PID, static_cast<id_t> (child->id), &info, WEXITED | WNOWAIT) != 0 && errno == EINTR) {}
-        const std::lock_guard lock (child->mutex);       // else ~HostProcess could kill another process that has got the same number
-        waitpid (child->id, nullptr, 0);
-        child->ended = true;
-        child->change.notify_all();
-    }).detach();
-    return std::unique_ptr<HostProcess> (new HostProcess (ends[0], std::move (child)));
+    Child::followUntilEnd (child);
+    return std::unique_ptr<HostProcess> (new HostProcess (ownEnd, std::move (child)));
 }
 
 HostProcess::HostProcess (int descriptor, std::shared_ptr<Child> itsChild) : channel (descriptor), child (std::move (itsChild)) {}

@@ -48,6 +48,9 @@ public:
     JUCE_DECLARE_SINGLETON (Watches, false)
 
 private:
+    // In each round, the toolkit's event loop lists the callbacks whose descriptors can be read. That list must never grow during a round, because it
+    // would move in memory while the loop goes through it. So there is one round here with more descriptors than ever come later: the list keeps the
+    // room that it got then.
     static void reserveRoundOfToolkit()
     {
         std::array<int, 16> ready {};                    // more than the toolkit and the program ever register
@@ -64,7 +67,7 @@ private:
         }
     }
 
-    // One callback per round: it may end the other watches.
+    // Calls back for one descriptor that can be read. The others have to wait for the next round, since this callback may end their watches.
     void readNext()
     {
         epoll_event event {};

@@ -62,7 +62,7 @@ private:
     const int doorSocket;
     std::unique_ptr<ScreenSource> source;
     std::atomic<bool> closing { false };
-    std::atomic<int> visitor { -1 };                     // a copy of the visitor's descriptor, to cut the line from any thread
+    std::atomic<int> visitorLineCopy { -1 };             // a copy of the visitor's descriptor, to cut the line from any thread; -1: nobody is there
     std::thread thread;
 };
 

@@ -21,7 +21,8 @@ namespace
 using Clock = std::chrono::steady_clock;
 constexpr int bitsPerColour = 8, coloursPerPixel = 3, bytesPerPixel = 4;
 
-// A socket that nobody else can open, not even for the moment before its rights are set.
+// Makes the socket at which visitors arrive; -1: it can't be made. No other user can open it at any moment: bind makes its file with the rights
+// that the socket itself has by then.
 int makeDoor (const std::string& path)
 {
     sockaddr_un place { AF_UNIX, {} };
@@ -29,15 +30,18 @@ int makeDoor (const std::string& path)
         return -1;
     std::memcpy (place.sun_path, path.c_str(), path.size() + 1);
     const int door = socket (AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
+    constexpr mode_t onlyThisUser = 0600;
     unlink (path.c_str());
-    fchmod (door, 0600);                                 // what bind gives the file, in place of a mask for the whole process
-    if (door >= 0 && bind (door, reinterpret_cast<sockaddr*> (&place), sizeof place) == 0 && chmod (path.c_str(), 0600) == 0 && listen (door, 2) == 0)
+    fchmod (door, onlyThisUser);
+    if (door >= 0 && bind (door, reinterpret_cast<sockaddr*> (&place), sizeof place) == 0
+        && chmod (path.c_str(), onlyThisUser) == 0 && listen (door, 2) == 0)
         return door;
     if (door >= 0)
         close (door);
     return -1;
 }
 
+// Lets in who knocks if that is a process of the same user; -1: it isn't.
 int acceptOwnUser (int door)
 {
     const int line = accept4 (door, nullptr, nullptr, SOCK_CLOEXEC);
@@ -52,20 +56,23 @@ int acceptOwnUser (int door)
 
 ScreenSource& sourceOf (rfbClientPtr client) { return *static_cast<ScreenSource*> (client->screen->screenData); }
 
+// Gives the visitor the shape of the mouse pointer, and a mask of one bit per point, which says where something is to be painted.
 void setPointerShape (rfbScreenInfoPtr screen, const PointerShape& shape)
 {
-    const auto points = static_cast<size_t> (shape.width) * static_cast<size_t> (shape.height);
-    const auto rowBytes = static_cast<size_t> ((shape.width + 7) / 8);
+    const auto width = static_cast<size_t> (shape.width), height = static_cast<size_t> (shape.height);
+    const auto points = width * height, maskBytesPerRow = (width + 7) / 8;
     // The library frees all three.
     auto* cursor = static_cast<rfbCursorPtr> (std::calloc (1, sizeof (rfbCursor)));
-    auto* pixels = static_cast<uint32_t*> (std::malloc (std::max<size_t> (points, 1) * 4));
-    auto* mask = static_cast<unsigned char*> (std::calloc (std::max<size_t> (rowBytes, 1), static_cast<size_t> (std::max (shape.height, 1))));
+    auto* pixels = static_cast<uint32_t*> (std::malloc (std::max<size_t> (points, 1) * bytesPerPixel));
+    auto* mask = static_cast<unsigned char*> (std::calloc (std::max<size_t> (maskBytesPerRow, 1), std::max<size_t> (height, 1)));
     for (size_t i = 0; i < points; ++i)
     {
-        const auto x = i % static_cast<size_t> (shape.width), y = i / static_cast<size_t> (shape.width);
+        const auto x = i % width, y = i / width;
         pixels[i] = shape.pixels[i];
-        if (const auto opacity = pixels[i] >> 24; opacity > 1)
-            mask[y * rowBytes + x / 8] |= static_cast<unsigned char> (0x80 >> (x % 8));
+        const auto opacity = pixels[i] >> 24;            // of 255
+        const bool canBeSeen = opacity > 1;
+        if (canBeSeen)
+            mask[y * maskBytesPerRow + x / 8] |= static_cast<unsigned char> (0x80 >> (x % 8));
     }
     cursor->width = static_cast<unsigned short> (shape.width), cursor->height = static_cast<unsigned short> (shape.height);
     cursor->xhot = static_cast<unsigned short> (shape.hotX), cursor->yhot = static_cast<unsigned short> (shape.hotY);
@@ -107,14 +114,15 @@ rfbScreenInfoPtr makeScreen (ScreenSource& source, char** passwords)
     return screen;
 }
 
-void closeLine (std::atomic<int>& visitor)
+void closeCopy (std::atomic<int>& lineCopy)
 {
-    if (const int line = visitor.exchange (-1); line >= 0)
+    if (const int line = lineCopy.exchange (-1); line >= 0)
         close (line);
 }
 
-// Waits a moment for somebody at the door. False: nobody came in.
-bool admitVisitor (rfbScreenInfoPtr screen, int door, std::atomic<int>& visitor)
+// Waits a moment for somebody at the door. False: nobody came in. The library closes the line itself once the visitor has gone, so other threads
+// that want to end it need a copy.
+bool admitVisitor (rfbScreenInfoPtr screen, int door, std::atomic<int>& lineCopy)
 {
     pollfd knock { door, POLLIN, 0 };
     if (poll (&knock, 1, 50) <= 0)
@@ -122,21 +130,21 @@ bool admitVisitor (rfbScreenInfoPtr screen, int door, std::atomic<int>& visitor)
     const int line = acceptOwnUser (door);
     if (line < 0)
         return false;
-    visitor = dup (line);
+    lineCopy = dup (line);
     if (rfbNewClient (screen, line) != nullptr)
         return true;
-    closeLine (visitor);
+    closeCopy (lineCopy);
     return false;
 }
 
 // Takes over what has changed at the source. False: it has ended.
 bool refreshScreen (rfbScreenInfoPtr screen, ScreenSource& source)
 {
-    const int width = source.getWidth(), height = source.getHeight();
+    const int formerWidth = source.getWidth(), formerHeight = source.getHeight();
     const auto changed = source.refresh();
     if (source.getWidth() == 0)
         return false;
-    if (width != source.getWidth() || height != source.getHeight())
+    if (formerWidth != source.getWidth() || formerHeight != source.getHeight())
     {
         rfbNewFramebuffer (screen, pixelsOf (source), source.getWidth(), source.getHeight(), bitsPerColour, coloursPerPixel, bytesPerPixel);
         screen->paddedWidthInBytes = source.getRowLength() * bytesPerPixel;
@@ -171,7 +179,7 @@ ScreenServer::~ScreenServer()
 {
     closing = true;
     unlink (door.path.c_str());                          // first: whoever loses the line then knows that it is over
-    if (const int line = visitor.exchange (-1); line >= 0)
+    if (const int line = visitorLineCopy.exchange (-1); line >= 0)
     {
         shutdown (line, SHUT_RDWR);                      // wakes the thread, whatever it waits for
         close (line);
@@ -179,33 +187,37 @@ ScreenServer::~ScreenServer()
     thread.join();
 }
 
+// Shows the screen to one visitor after the other, on a thread of its own, until the owner or the visitor ends it, or nobody comes.
 void ScreenServer::run()
 {
     auto password = door.password;
     char* passwords[] { password.data(), nullptr };
     auto* screen = makeScreen (*source, passwords);
 
-    bool present = false, hadVisitor = false;            // somebody is on the line; somebody has known the password
+    bool isSomebodyThere = false;                        // on the line, perhaps without the right password
+    bool hadVisitor = false;                             // who knew the password
     const auto opened = Clock::now();
     while (! closing)
     {
-        if (present && screen->clientHead == nullptr)
+        const bool hasJustLeft = isSomebodyThere && screen->clientHead == nullptr;
+        if (hasJustLeft)
         {
-            present = false;
-            closeLine (visitor);
+            isSomebodyThere = false;
+            closeCopy (visitorLineCopy);
             if (hadVisitor && door.endsWithVisitor)
                 break;
         }
         if (! hadVisitor && door.patience > 0 && Clock::now() - opened > std::chrono::seconds (door.patience))
             break;
 
-        if (! present)
-            present = admitVisitor (screen, doorSocket, visitor);
-        if (! present)
+        if (! isSomebodyThere)
+            isSomebodyThere = admitVisitor (screen, doorSocket, visitorLineCopy);
+        if (! isSomebodyThere)
             continue;
         if (! refreshScreen (screen, *source))
             break;
-        rfbProcessEvents (screen, 16000);
+        constexpr long longestWait = 16000;              // microseconds, for mouse and keys of the visitor
+        rfbProcessEvents (screen, longestWait);
 
         if (! hadVisitor && screen->clientHead != nullptr && screen->clientHead->state == rfbClientRec::RFB_NORMAL)
         {
@@ -219,7 +231,7 @@ void ScreenServer::run()
     rfbShutdownServer (screen, TRUE);
     rfbScreenCleanup (screen);
     source = nullptr;
-    closeLine (visitor);
+    closeCopy (visitorLineCopy);
     close (doorSocket);
     unlink (door.path.c_str());
     if (! closing && door.onEnd)

@@ -16,6 +16,7 @@ namespace
 {
 constexpr unsigned longestSilence = 10;                  // seconds, in the middle of a message
 
+// Connects with the server at this socket, if that is a process of the same user; -1: it isn't, or there is none.
 int connectTo (const std::string& path)
 {
     sockaddr_un place { AF_UNIX, {} };
@@ -49,6 +50,13 @@ struct ScreenViewer::Line
         tasks.push_back (std::move (task));
     }
 
+    std::vector<Task> takeTasks()
+    {
+        const std::lock_guard lock (mutex);
+        return std::exchange (tasks, {});
+    }
+
+    // All that the viewer's thread does. Its owner cuts the line by a copy of the connection, which stays valid until it is closed here.
     void run()
     {
         const int connection = connectTo (path);
@@ -60,7 +68,7 @@ struct ScreenViewer::Line
                 if (closing)
                     shutdown (connection, SHUT_RDWR);
             }
-            speak (connection);
+            talkAndClose (connection);
             const std::lock_guard lock (mutex);
             close (std::exchange (connectionCopy, -1));
         }
@@ -68,9 +76,28 @@ struct ScreenViewer::Line
             events.onEnd (hadPicture);
     }
 
-    void speak (int connection)
+    void talkAndClose (int connection)
     {
-        auto* client = rfbGetClient (8, 3, 4);           // as the server: 8 bits for each of 3 colours, in 4 bytes
+        auto* client = makeClient (connection);
+        if (! rfbInitClient (client, nullptr, nullptr))  // frees the client when it fails
+            return;
+        constexpr unsigned longestWait = 10000;          // microseconds, until tasks get their turn
+        while (! closing)
+        {
+            const int waiting = WaitForMessage (client, longestWait);
+            if (waiting < 0 || (waiting > 0 && ! HandleRFBServerMessage (client)))
+                break;
+            for (const auto& task : takeTasks())
+                task (client);
+        }
+        client->frameBuffer = nullptr;                   // ours
+        rfbClientCleanup (client);                       // closes the connection, too
+    }
+
+    rfbClient* makeClient (int connection)
+    {
+        constexpr int bitsPerColour = 8, coloursPerPixel = 3, bytesPerPixel = 4;             // as the server has them
+        auto* client = rfbGetClient (bitsPerColour, coloursPerPixel, bytesPerPixel);
         rfbClientSetClientData (client, nullptr, this);
         client->sock = connection;
         client->listenSpecified = TRUE;                  // is connected already
@@ -81,51 +108,44 @@ struct ScreenViewer::Line
         client->GetPassword = [] (rfbClient* c) { return strdup (of (c).password.c_str()); };
         client->MallocFrameBuffer = [] (rfbClient* c) -> rfbBool
         {
-            of (c).picture.assign (static_cast<size_t> (c->width) * static_cast<size_t> (c->height), 0);
-            c->frameBuffer = reinterpret_cast<uint8_t*> (of (c).picture.data());
-            of (c).changed = { 0, 0, c->width, c->height };
+            c->frameBuffer = reinterpret_cast<uint8_t*> (of (c).makePicture (c->width, c->height));
             return TRUE;
         };
-        client->GotFrameBufferUpdate = [] (rfbClient* c, int x, int y, int w, int h)
-        {
-            auto& area = of (c).changed;
-            if (area.width == 0)
-                area = { x, y, w, h };
-            else
-            {
-                const int right = std::max (area.x + area.width, x + w), bottom = std::max (area.y + area.height, y + h);
-                area.x = std::min (area.x, x), area.y = std::min (area.y, y);
-                area.width = right - area.x, area.height = bottom - area.y;
-            }
-        };
-        client->FinishedFrameBufferUpdate = [] (rfbClient* c)
-        {
-            auto& self = of (c);
-            const auto area = std::exchange (self.changed, {});
-            if (area.width > 0 && ! self.closing)
-            {
-                self.hadPicture = true;
-                self.events.onPicture (self.picture.data(), c->width, c->height, area);
-            }
-        };
+        client->GotFrameBufferUpdate = [] (rfbClient* c, int x, int y, int w, int h) { of (c).addChange ({ x, y, w, h }); };
+        client->FinishedFrameBufferUpdate = [] (rfbClient* c) { of (c).showChange (c->width, c->height); };
+        return client;
+    }
 
-        if (! rfbInitClient (client, nullptr, nullptr))  // frees the client when it fails
-            return;
-        while (! closing)
+    uint32_t* makePicture (int width, int height)
+    {
+        picture.assign (static_cast<size_t> (width) * static_cast<size_t> (height), 0);
+        changed = { 0, 0, width, height };
+        return picture.data();
+    }
+
+    // The server sends a change in several parts: what is shown in the end is the smallest area that holds them all.
+    void addChange (ScreenArea part)
+    {
+        if (changed.width == 0)
         {
-            const int waiting = WaitForMessage (client, 10000);
-            if (waiting < 0 || (waiting > 0 && ! HandleRFBServerMessage (client)))
-                break;
-            std::vector<Task> now;
-            {
-                const std::lock_guard lock (mutex);
-                now.swap (tasks);
-            }
-            for (const auto& task : now)
-                task (client);
+            changed = part;
+            return;
         }
-        client->frameBuffer = nullptr;                   // ours
-        rfbClientCleanup (client);
+        const int right = std::max (changed.x + changed.width, part.x + part.width);
+        const int bottom = std::max (changed.y + changed.height, part.y + part.height);
+        changed.x = std::min (changed.x, part.x);
+        changed.y = std::min (changed.y, part.y);
+        changed.width = right - changed.x;
+        changed.height = bottom - changed.y;
+    }
+
+    void showChange (int width, int height)
+    {
+        const auto area = std::exchange (changed, {});
+        if (area.width == 0 || closing)
+            return;
+        hadPicture = true;
+        events.onPicture (picture.data(), width, height, area);
     }
 
     const std::string path, password;

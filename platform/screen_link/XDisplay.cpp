@@ -9,6 +9,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <map>
+#include <mutex>
 #include <utility>
 
 #include "platform/screen_link/ScreenLink.h"
@@ -29,20 +30,20 @@ namespace
 {
 constexpr int buttonCount = 7;                           // with those of the wheel
 
-// Another display may end at any moment. Its connection is then lost, not the program.
 std::atomic<Display*> otherDisplay { nullptr };
 XIOErrorHandler formerHandler = nullptr;
 
-void surviveEndOf (Display* display, std::atomic<bool>& lost)
+// Another display than the program's own may end at any moment. Xlib would then end the program: instead, only the connection is lost, and the flag
+// says so.
+void surviveEndOf (Display* display, std::atomic<bool>& isLost)
 {
     otherDisplay = display;
-    static const bool installed = []
+    static std::once_flag installed;
+    std::call_once (installed, []
     {
         formerHandler = XSetIOErrorHandler ([] (Display* broken) { return broken == otherDisplay ? 0 : formerHandler (broken); });
-        return true;
-    }();
-    (void) installed;
-    XSetIOErrorExitHandler (display, [] (Display*, void* flag) { *static_cast<std::atomic<bool>*> (flag) = true; }, &lost);
+    });
+    XSetIOErrorExitHandler (display, [] (Display*, void* flag) { *static_cast<std::atomic<bool>*> (flag) = true; }, &isLost);
 }
 
 // In a Wayland session the screen of X stays black: each window has a picture of its own, and these are put together here. Windows of
@@ -67,6 +68,7 @@ public:
     WindowPictures (const WindowPictures&) = delete;
     WindowPictures& operator= (const WindowPictures&) = delete;
 
+    // Paints all windows, one over the other.
     Pixmap paint()
     {
         clear();
@@ -87,17 +89,18 @@ private:
         XRenderFillRectangle (display, PictOpSrc, picture, &black, 0, 0, static_cast<unsigned> (width), static_cast<unsigned> (height));
     }
 
+    // Over what has been painted so far.
     void paint (Window window)
     {
         XWindowAttributes place;
         if (XGetWindowAttributes (display, window, &place) == 0 || place.map_state != IsViewable)
             return;
-        if (place.c_class == InputOnly)
-        {
-            if (place.width >= width && place.height >= height)
-                clear();                                 // GNOME keeps minimised windows open below a window like this
+        const bool isInvisible = place.c_class == InputOnly;
+        const bool coversScreen = place.width >= width && place.height >= height;
+        if (isInvisible && coversScreen)
+            clear();                                     // GNOME puts minimised windows below such a one: all painted so far are minimised
+        if (isInvisible)
             return;
-        }
         const auto* format = XRenderFindVisualFormat (display, place.visual);
         if (format == nullptr)
             return;
@@ -122,7 +125,7 @@ public:
         isWayland (! isOther && std::getenv ("WAYLAND_DISPLAY") != nullptr)
     {
         if (isOther)
-            surviveEndOf (display, lost);
+            surviveEndOf (display, isLost);
     }
 
     ~XScreen() override
@@ -150,29 +153,11 @@ public:
     int getRowLength() const override { return image->bytes_per_line / 4; }
     const uint32_t* getPixels() const override { return reinterpret_cast<const uint32_t*> (memory.shmaddr); }
 
+    // Brings the picture up to date. The X server tells what has changed on the screen since the last call.
     ScreenArea refresh() override
     {
-        int left = width, right = 0, top = height, bottom = 0;                   // a later event needn't contain an earlier one
-        int newWidth = width, newHeight = height;
-        while (XPending (display) > 0)
-        {
-            XEvent event;
-            XNextEvent (display, &event);
-            if (event.type == damageEvent + XDamageNotify)
-            {
-                const auto area = reinterpret_cast<XDamageNotifyEvent&> (event).area;
-                left = std::min<int> (left, area.x), right = std::max<int> (right, area.x + area.width);
-                top = std::min<int> (top, area.y), bottom = std::max<int> (bottom, area.y + area.height);
-            }
-            else if (event.type == fixesEvent + XFixesCursorNotify)
-                newShape = true;
-            else if (event.type == ConfigureNotify && event.xconfigure.window == root)
-                newWidth = event.xconfigure.width, newHeight = event.xconfigure.height;
-            else if (event.type == MappingNotify)
-                XRefreshKeyboardMapping (&event.xmapping);
-        }
-
-        if (lost)
+        const auto [damaged, newWidth, newHeight] = readEvents();
+        if (isLost)
         {
             width = height = 0;
             return {};
@@ -186,11 +171,11 @@ public:
         }
         if (windows != nullptr)
             return refreshWindows();
-        right = std::min (right, width), bottom = std::min (bottom, height);
-        left = std::max (left, 0), top = std::max (top, 0);
+
+        const int left = std::max (damaged.left, 0), right = std::min (damaged.right, width);
+        const int top = std::max (damaged.top, 0), bottom = std::min (damaged.bottom, height);
         if (top >= bottom || left >= right)
             return {};
-
         XDamageSubtract (display, damage, None, None);
         image->data = memory.shmaddr + top * image->bytes_per_line;              // only the rows that changed
         image->height = bottom - top;
@@ -200,8 +185,9 @@ public:
 
     std::optional<PointerShape> takePointerShape() override
     {
-        if (! std::exchange (newShape, false))
+        if (! hasNewPointerShape)
             return {};
+        hasNewPointerShape = false;
         auto* shape = XFixesGetCursorImage (display);
         if (shape == nullptr)
             return {};
@@ -224,35 +210,70 @@ public:
         if (! control)
             return;
         XTestFakeMotionEvent (display, -1, x, y, 0);
+        const int changedButtons = buttons ^ heldButtons;        // one bit for each button
         for (int i = 0; i < buttonCount; ++i)
-            if (((buttons ^ heldButtons) >> i) & 1)
+            if ((changedButtons >> i) & 1)
                 XTestFakeButtonEvent (display, static_cast<unsigned> (i + 1), (buttons >> i) & 1, 0);
         heldButtons = buttons;
         XFlush (display);
     }
 
+    // The visitor has pressed or released a key, which is named by what it means to him: his keyboard may have it elsewhere.
     void pressKey (uint32_t symbol, bool down) override
     {
         if (! control)
             return;
-        if (! down)
+        const auto held = heldKeys.find (symbol);
+        if (held == heldKeys.end())
         {
-            const auto held = heldKeys.find (symbol);
-            if (held != heldKeys.end())
-            {
-                release (held->second);
-                heldKeys.erase (held);
-            }
-            return;
+            if (down)
+                press (symbol);
         }
-
-        if (const auto held = heldKeys.find (symbol); held != heldKeys.end())    // the key is held, and repeats
+        else if (down)
         {
-            XTestFakeKeyEvent (display, held->second.code, True, 0);
+            XTestFakeKeyEvent (display, held->second.code, True, 0);             // a held key repeats
             XFlush (display);
-            return;
         }
+        else
+        {
+            release (held->second);
+            heldKeys.erase (held);
+        }
+    }
 
+private:
+    struct Held { KeyCode code; bool withShift; };
+    struct Edges { int left, right, top, bottom; };
+    struct ScreenNews { Edges damaged; int width, height; };
+
+    // Reads what the X server has told since the last call. `damaged` is the smallest area that holds all changes: a later one needn't contain an
+    // earlier one.
+    ScreenNews readEvents()
+    {
+        ScreenNews news { { width, 0, height, 0 }, width, height };
+        while (XPending (display) > 0)
+        {
+            XEvent event;
+            XNextEvent (display, &event);
+            if (event.type == damageEvent + XDamageNotify)
+            {
+                const auto area = reinterpret_cast<XDamageNotifyEvent&> (event).area;
+                auto& [left, right, top, bottom] = news.damaged;
+                left = std::min<int> (left, area.x), right = std::max<int> (right, area.x + area.width);
+                top = std::min<int> (top, area.y), bottom = std::max<int> (bottom, area.y + area.height);
+            }
+            else if (event.type == fixesEvent + XFixesCursorNotify)
+                hasNewPointerShape = true;
+            else if (event.type == ConfigureNotify && event.xconfigure.window == root)
+                news.width = event.xconfigure.width, news.height = event.xconfigure.height;
+            else if (event.type == MappingNotify)
+                XRefreshKeyboardMapping (&event.xmapping);
+        }
+        return news;
+    }
+
+    void press (uint32_t symbol)
+    {
         Held key { XKeysymToKeycode (display, symbol), false };
         if (key.code == 0)
             key.code = lendKey (symbol);
@@ -270,9 +291,6 @@ public:
         heldKeys.emplace (symbol, key);
     }
 
-private:
-    struct Held { KeyCode code; bool withShift; };
-
     void release (const Held& key)
     {
         XTestFakeKeyEvent (display, key.code, False, 0);
@@ -281,34 +299,45 @@ private:
         XFlush (display);
     }
 
-    // Characters that the keyboard doesn't have (Chinese ones) get a free key. Several take turns, because a program may
-    // look up what a key means only after the next character has come.
+    // Gives a character that the keyboard doesn't have (a Chinese one) to a key that has no meaning; 0: there is no such key. Several take turns,
+    // because a program may look up what a key means only after the next character has come.
     KeyCode lendKey (uint32_t symbol)
     {
-        if (lent.empty())
-        {
-            int first = 0, last = 0, perKey = 0;
-            XDisplayKeycodes (display, &first, &last);
-            auto* map = XGetKeyboardMapping (display, static_cast<KeyCode> (first), last - first + 1, &perKey);
-            for (int key = last; key >= first && lent.size() < 12; --key)
-                if (std::all_of (map + (key - first) * perKey, map + (key - first + 1) * perKey, [] (KeySym known) { return known == NoSymbol; }))
-                    lent.push_back (static_cast<KeyCode> (key));
-            XFree (map);
-        }
-        if (lent.empty())
+        if (spareKeys.empty())
+            spareKeys = findSpareKeys();
+        if (spareKeys.empty())
             return 0;
-        const auto key = lent[nextLent++ % lent.size()];
+        const auto key = spareKeys[timesLent % spareKeys.size()];
+        ++timesLent;
         setKey (key, symbol);
         XSync (display, False);
         return key;
     }
 
+    std::vector<KeyCode> findSpareKeys() const
+    {
+        constexpr size_t mostKeys = 12;
+        std::vector<KeyCode> found;
+        int first = 0, last = 0, meaningsPerKey = 0;
+        XDisplayKeycodes (display, &first, &last);
+        auto* meanings = XGetKeyboardMapping (display, static_cast<KeyCode> (first), last - first + 1, &meaningsPerKey);
+        for (int key = last; key >= first && found.size() < mostKeys; --key)
+        {
+            const auto* ofKey = meanings + (key - first) * meaningsPerKey;
+            if (std::all_of (ofKey, ofKey + meaningsPerKey, [] (KeySym meaning) { return meaning == NoSymbol; }))
+                found.push_back (static_cast<KeyCode> (key));
+        }
+        XFree (meanings);
+        return found;
+    }
+
     void setKey (KeyCode key, KeySym symbol)
     {
-        std::array both { symbol, symbol };
+        std::array both { symbol, symbol };              // without Shift and with it
         XChangeKeyboardMapping (display, key, 2, both.data(), 1);
     }
 
+    // Leaves mouse and keyboard as if the visitor had never been there.
     void releaseAll()
     {
         for (const auto& [symbol, key] : heldKeys)
@@ -318,11 +347,13 @@ private:
             if ((heldButtons >> i) & 1)
                 XTestFakeButtonEvent (display, static_cast<unsigned> (i + 1), False, 0);
         heldButtons = 0;
-        for (size_t i = 0; i < std::min (nextLent, lent.size()); ++i)
-            setKey (lent[i], NoSymbol);
+        const auto lentKeys = std::min (timesLent, spareKeys.size());            // the first ones, and all once they have taken turns
+        for (size_t i = 0; i < lentKeys; ++i)
+            setKey (spareKeys[i], NoSymbol);
         XSync (display, False);
     }
 
+    // Takes the first picture of a screen of this size, into memory that the X server shares with the program. False: that isn't possible.
     bool takePicture (int newWidth, int newHeight)
     {
         width = newWidth, height = newHeight;
@@ -347,7 +378,8 @@ private:
         return true;
     }
 
-    // Nothing tells which windows changed.
+    // In a Wayland session, nothing tells which windows have changed. So all are painted anew, ten times a second at most, and compared with the last
+    // picture row by row.
     ScreenArea refreshWindows()
     {
         constexpr auto pause = std::chrono::milliseconds (100);
@@ -359,15 +391,15 @@ private:
         const auto rowSize = static_cast<size_t> (image->bytes_per_line);
         const std::vector<char> former (memory.shmaddr, memory.shmaddr + rowSize * static_cast<size_t> (height));
         XShmGetImage (display, windows->paint(), image, 0, 0, AllPlanes);
-        const auto isSame = [&] (int row)
+        const auto isSameRow = [&] (int row)
         {
             return std::memcmp (&former[rowSize * static_cast<size_t> (row)],
                                 memory.shmaddr + rowSize * static_cast<size_t> (row), rowSize) == 0;
         };
         int top = 0, bottom = height;
-        while (top < bottom && isSame (top))
+        while (top < bottom && isSameRow (top))
             ++top;
-        while (top < bottom && isSame (bottom - 1))
+        while (top < bottom && isSameRow (bottom - 1))
             --bottom;
         return { 0, top, top < bottom ? width : 0, bottom - top };
     }
@@ -394,17 +426,17 @@ private:
     const bool control, isWayland;
     std::unique_ptr<WindowPictures> windows;
     std::chrono::steady_clock::time_point lastPainted;
-    std::atomic<bool> lost { false };
+    std::atomic<bool> isLost { false };
     int width = 0, height = 0, damageEvent = 0, fixesEvent = 0;
     Damage damage = 0;
     XShmSegmentInfo memory {};
     XImage* image = nullptr;
-    bool newShape = true;
+    bool hasNewPointerShape = true;
 
     int heldButtons = 0;
     std::map<uint32_t, Held> heldKeys;                   // by symbol
-    std::vector<KeyCode> lent;
-    size_t nextLent = 0;
+    std::vector<KeyCode> spareKeys;                      // which lendKey gives to characters
+    size_t timesLent = 0;
 };
 }
 

@@ -15,15 +15,16 @@ namespace platform
 {
 namespace
 {
+// A process that has ended but was not yet collected by its parent does not count: its state is Z.
 bool isAlive (int process)
 {
-    // A process that has ended but was not yet collected by its parent does not count.
     const auto status = juce::File ("/proc/" + juce::String (process) + "/stat").loadFileAsString();
     return status.isNotEmpty() && ! status.fromLastOccurrenceOf (")", false, false).trimStart().startsWithChar ('Z');
 }
 
 int pipeEnds[2] = { -1, -1 };
 
+// A signal handler may do next to nothing. So a byte goes through a pipe to the message thread, which does the rest (QuitRequests).
 void onSignal (int)
 {
     const auto savedError = errno;

@@ -23,10 +23,12 @@ SleepWatch::SleepWatch (std::function<void()> onSuspended, std::function<void()>
     startTimer (2000);
 }
 
+// Looks every two seconds whether the computer has slept since it looked last.
 void SleepWatch::timerCallback()
 {
-    const double now = readSecondsAsleep();
-    if (now - std::exchange (secondsAsleep, now) < 1)
+    const double formerSecondsAsleep = secondsAsleep;
+    secondsAsleep = readSecondsAsleep();
+    if (secondsAsleep - formerSecondsAsleep < 1)
         return;
     suspended();
     resumed();

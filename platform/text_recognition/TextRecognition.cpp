@@ -8,7 +8,8 @@
 
 namespace platform
 {
-// The library lies beside the program, whose own search path finds it, and stays loaded.
+// The function that reads texts in pictures; null: its library isn't installed. The library lies beside the program, whose own search path finds
+// it, and stays loaded.
 static auto findEngine()
 {
     static const auto function = []
@@ -26,10 +27,10 @@ RecognitionResult recognizeText (const juce::File& picture, const juce::File& la
     if (recognize == nullptr)
         return RecognitionResult::unavailable;
 
-    const auto ask = [] (void* context) { return (*static_cast<const std::function<bool()>*> (context))(); };
+    const auto askWhetherCancelled = [] (void* context) { return (*static_cast<const std::function<bool()>*> (context))(); };
     int failure = recognitionOk;
-    char* const found = recognize (picture.getFullPathName().toRawUTF8(), languageFolder.getFullPathName().toRawUTF8(), ask,
-                                   const_cast<std::function<bool()>*> (&isCancelled), &failure);
+    char* const found = recognize (picture.getFullPathName().toRawUTF8(), languageFolder.getFullPathName().toRawUTF8(),
+                                   askWhetherCancelled, const_cast<std::function<bool()>*> (&isCancelled), &failure);
     text = juce::String::fromUTF8 (found != nullptr ? found : "");
     std::free (found);
     switch (failure)

@@ -7,6 +7,7 @@
 
 namespace platform
 {
+// A process of its own reads the workbook, because a damaged one may end whoever reads it, and sends the text of all cells.
 WorkbookResult readWorkbook (const juce::File& file, juce::String& text)
 {
     constexpr int patience = 20000;                      // milliseconds without a word
@@ -19,10 +20,10 @@ WorkbookResult readWorkbook (const juce::File& file, juce::String& text)
         return WorkbookResult::damaged;
 
     std::vector<ChannelMessage> arrived;
-    for (bool open = true; open && arrived.empty();)
+    for (bool isReading = true; isReading && arrived.empty();)
     {
         pollfd waiting { reader->channel.getDescriptor(), POLLIN, 0 };
-        open = poll (&waiting, 1, patience) > 0 && reader->channel.receive (arrived);
+        isReading = poll (&waiting, 1, patience) > 0 && reader->channel.receive (arrived);
     }
     if (arrived.empty())
         return WorkbookResult::damaged;

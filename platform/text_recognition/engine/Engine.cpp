@@ -21,17 +21,22 @@ Picture prepare (Picture picture)
     Picture grey (pixConvertTo8 (picture.get(), 0));
     if (grey == nullptr)
         return picture;
-    l_float32 average = 255;
-    pixGetAverageMasked (grey.get(), nullptr, 0, 0, 4, L_MEAN_ABSVAL, &average);
-    if (average < 110)
+    constexpr int everyFourthPixel = 4;
+    l_float32 brightness = 255;
+    pixGetAverageMasked (grey.get(), nullptr, 0, 0, everyFourthPixel, L_MEAN_ABSVAL, &brightness);
+    const bool isDark = brightness < 110;
+    if (isDark)
         pixInvert (grey.get(), grey.get());
-    if (pixGetWidth (grey.get()) < 1600 && pixGetHeight (grey.get()) < 2400)
+    const bool isSmall = pixGetWidth (grey.get()) < 1600 && pixGetHeight (grey.get()) < 2400;
+    if (isSmall)
         if (Picture larger (pixScale (grey.get(), 2.0f, 2.0f)); larger != nullptr)
             return larger;
     return grey;
 }
 }
 
+// Returns the text in a picture, to be freed with free(); null: there is none to be had, and `failure` says why. It is set before each step to what
+// it means if that step fails.
 char* recognizePicture (const char* path, const char* languageFolder, bool (*isCancelled) (void*), void* context, int* failure)
 {
     // The engine's threads wait for each other by spinning: on a busy machine, a single one is many times faster.

@@ -13,6 +13,7 @@ namespace
 {
 constexpr rlim_t mostMemory = 1ull << 30, mostSeconds = 15;
 
+// Each cell on a line of its own. Numbers are written without their decimals: what the program looks for are the codes of shares.
 void append (std::string& out, const FreeXL_CellValue& cell)
 {
     switch (cell.type)
@@ -29,6 +30,7 @@ void append (std::string& out, const FreeXL_CellValue& cell)
     out += '\n';
 }
 
+// All cells of all sheets, row by row. False: it isn't a workbook that the library can read.
 bool read (const char* file, std::string& text)
 {
     const void* workbook = nullptr;
@@ -64,7 +66,11 @@ int main (int argc, char* argv[])
         return 1;
     platform::HostChannel channel (platform::hostDescriptor);
     channel.send ({ .text = std::move (text) });
-    for (pollfd waiting { platform::hostDescriptor, POLLOUT, 0 }; channel.flush();)
+    while (channel.hasUnsent())
+    {
+        pollfd waiting { platform::hostDescriptor, POLLOUT, 0 };
         poll (&waiting, 1, -1);
+        channel.flush();
+    }
     return 0;
 }
