@@ -128,12 +128,12 @@ struct DesktopWindows::Watch
     // keyboard, or the window manager decides.
     Window chooseKeyboardHeir (Window closing)
     {
-        const bool hasKeyboard = closing == keyboardHeir                         // it was to get it from the last one that has closed
+        const bool hasKeyboard = closing == keyboardHeir                         // it is about to get that of the one that has closed before
                                  || juce::XWindowSystem::getInstance()->isFocused (closing);
         if (! hasKeyboard)
             return 0;
-        const auto* around = findPeer (getParent (closing));                     // when only a web page inside it goes
-        keyboardHeir = around != nullptr ? getWindow (*around) : dialogOwners.findKeyboardHeir (closing);
+        const auto* outerPeer = findPeer (getParent (closing));                  // there is one when only a web page inside a window goes
+        keyboardHeir = outerPeer != nullptr ? getWindow (*outerPeer) : dialogOwners.findKeyboardHeir (closing);
         return keyboardHeir;
     }
 
@@ -167,7 +167,7 @@ struct DesktopWindows::Watch
     bool mayComeForward (const XClientMessageEvent& request)
     {
         const auto window = request.window;
-        if (auto* peer = findPeer (window); peer != nullptr && ! isManaged (*peer))
+        if (auto* peer = findPeer (window); peer != nullptr && ! isManaged (*peer))          // the window manager leaves call-outs and menus alone
         {
             if (! peer->getComponent().isCurrentlyBlockedByAnotherModalComponent())
                 bringForward (window);
@@ -260,6 +260,7 @@ struct DesktopWindows::Watch
         return next.type == MotionNotify && next.xmotion.window == event.xmotion.window && next.xmotion.state == event.xmotion.state;
     }
 
+    // The window manager has opened a window.
     void windowOpened (Window window)
     {
         auto* peer = findPeer (window);
@@ -268,7 +269,7 @@ struct DesktopWindows::Watch
         if (! peer->getComponent().isVisible())
             return unmap (window);                       // the program closed it while it was opening, and X ignored that
         windowPlaces.opened (window);
-        forgetLastUse (window);
+        forgetLastUse (window);                          // from now on its user decides who has the keyboard
         if (peer->getComponent().isCurrentlyModal())
             putAboveMenus (window);
         checkMinimised (window);
@@ -550,6 +551,7 @@ void DesktopWindows::keepUncovered (juce::Component& window)
         Watch::instance->dialogOwners.uncoveredWindow = &window;
 }
 
+// A web page in one of the program's windows was clicked. The page belongs to another process, so the toolkit doesn't notice that.
 void DesktopWindows::pageClicked (const juce::Component& page, juce::uint32 time)
 {
     auto* peer = page.getPeer();

@@ -14,8 +14,8 @@ static bool isHelperInSight (Window window)
     return findPeer (window) == nullptr && std::ranges::count (getWindowOrder(), window) != 0 && ! isMinimised (window);
 }
 
-// The file dialog that the desktop shows for this window, if there is one, otherwise the window itself: a new dialog is to lie above both.
-static Window findHelperOr (Window owner)
+// The file dialog that the desktop shows for this window; the window itself if there is none.
+static Window getHelperOrItself (Window owner)
 {
     for (const auto window : getWindowOrder())
         if (getOwner (window) == owner && isHelperInSight (window))
@@ -29,6 +29,7 @@ void DialogOwners::windowUsed (Window window)
     usedWindows.push_back (window);
 }
 
+// The window that the user was in last, of those that are still open and take keys; 0: there is none.
 Window DialogOwners::getLastUsed()
 {
     std::erase_if (usedWindows, [] (Window window)
@@ -65,8 +66,9 @@ static bool wouldHide (juce::ComponentPeer& uncovered, juce::ComponentPeer& dial
     return uncovered.getComponent().getScreenBounds().contains (dialog.getComponent().getScreenBounds());
 }
 
-// A dialog that waits for an answer can belong to any window, and every dialog to a window that isn't one itself. Otherwise, the owner could
-// close before the dialog: so it has to be a waiting or uncovered window that the dialog was opened from, or one that would hide the dialog.
+// Whether a dialog can belong to this window. Every dialog can belong to a window that is no dialog, and one that waits for an answer to any window.
+// Other dialogs don't belong to each other, since the user may close either first. Exceptions are those that were opened from a waiting dialog or
+// from the window that is never covered (the login), and those that would lie hidden below the latter.
 bool DialogOwners::canOwn (juce::ComponentPeer& owner, juce::ComponentPeer& dialog)
 {
     if (waitsForAnswer (dialog) || ! isDialog (owner))
@@ -83,7 +85,7 @@ Window DialogOwners::findOwner (juce::ComponentPeer& dialog)
     std::vector<juce::Component*> windows;
     for (int i = desktop.getNumComponents(); --i >= 0;)
         windows.push_back (desktop.getComponent (i));
-    std::ranges::stable_partition (windows, &juce::Component::isAlwaysOnTop);    // the toolkit takes each new window for the foremost
+    std::ranges::stable_partition (windows, &juce::Component::isAlwaysOnTop);    // these are in front, but the toolkit lists each new window first
 
     for (auto* component : windows)
     {
@@ -92,7 +94,7 @@ Window DialogOwners::findOwner (juce::ComponentPeer& dialog)
         if (peer == nullptr || ! isManaged (*peer) || isMinimised (getWindow (*peer)))
             continue;
         if (canOwn (*peer, dialog) && ! belongsTo (getWindow (*peer), getWindow (dialog)))       // two windows can't own each other
-            return findHelperOr (getWindow (*peer));
+            return getHelperOrItself (getWindow (*peer));                        // the dialog is to lie above both
     }
     return 0;
 }
@@ -100,7 +102,7 @@ Window DialogOwners::findOwner (juce::ComponentPeer& dialog)
 void DialogOwners::willOpen (juce::ComponentPeer& peer)
 {
     const auto window = getWindow (peer);
-    std::erase (usedWindows, window);                    // it may be there already: the toolkit opens each window twice
+    std::erase (usedWindows, window);                    // the toolkit opens each window twice: it mustn't look as if it was opened from itself
     setOwner (window, isDialog (peer) ? findOwner (peer) : 0);
     windowUsed (window);
 }
@@ -143,24 +145,25 @@ static bool keepsOwner (juce::ComponentPeer& dialog)
     auto* ownerPeer = findPeer (owner);
     if (ownerPeer == nullptr || ! ownerPeer->getComponent().isVisible())
         return false;
-    const bool wentWithOwner = ! isDialog (*ownerPeer) && isMinimised (owner) && isMinimised (window);           // it follows a moment later
+    const bool wentWithOwner = ! isDialog (*ownerPeer) && isMinimised (owner) && isMinimised (window);           // the dialog goes a moment later
     return ! wentWithOwner;
 }
 
-// Also shows the dialog again if it was minimised.
-void DialogOwners::findOtherOwner (juce::ComponentPeer& dialog)
+// Gives a dialog whose owner has gone another one, and shows it again if it was minimised together with the former.
+void DialogOwners::giveOtherOwner (juce::ComponentPeer& dialog)
 {
     const auto owner = findOwner (dialog);
     if (owner == 0)
         return;
     const auto window = getWindow (dialog);
     moveAbove (window, owner);
-    if (isMinimised (window))                            // along with its owner: some window managers only bring it back when it was minimised itself
+    if (isMinimised (window))                            // some window managers only bring back what was minimised itself, not with its owner
         XIconifyWindow (getDisplay(), window, DefaultScreen (getDisplay()));
     activate (window);
 }
 
-// An owner can be minimised alone, close first, or come back after its dialog has opened.
+// Called after windows have changed their order, gone or come back. An owner can be minimised alone, close first, or come back after its dialog has
+// opened: such a dialog gets another owner.
 void DialogOwners::update()
 {
     if (MinimisedWindows::isMainWindowMinimised())
@@ -168,7 +171,7 @@ void DialogOwners::update()
     liftUncoveredWindow();
     for (int i = juce::ComponentPeer::getNumPeers(); --i >= 0;)
         if (auto* peer = juce::ComponentPeer::getPeer (i); isOpenDialog (*peer) && ! keepsOwner (*peer))
-            findOtherOwner (*peer);
+            giveOtherOwner (*peer);
 }
 
 // A window of the program, or the desktop's file dialog, which belongs to one.
@@ -198,7 +201,8 @@ Window DialogOwners::findKeyboardHeir (Window closing)
     return 0;
 }
 
-// Where another window of the program has come to lie above the uncovered one, that becomes its owner: so it is on top again.
+// Keeps the login above the program's other windows. If one of them has come to lie above it, that one becomes its owner, since the window manager
+// keeps owners below.
 void DialogOwners::liftUncoveredWindow() const
 {
     const auto* peer = uncoveredWindow != nullptr && uncoveredWindow->isVisible() ? uncoveredWindow->getPeer() : nullptr;
@@ -206,7 +210,7 @@ void DialogOwners::liftUncoveredWindow() const
         return;                                          // the dialog that it waits for may lie over it
     const auto window = getWindow (*peer);
     const auto order = getWindowOrder();
-    const auto place = std::find (order.begin(), order.end(), window);           // none: it is only about to open
+    const auto place = std::find (order.begin(), order.end(), window);           // the end: it is only about to open
     const auto above = std::find_if (order.begin(), place, [window] (Window other)
     {
         return isOurs (other) && ! isMinimised (other) && ! belongsTo (other, window);

@@ -27,7 +27,7 @@ public:
 private:
     bool canOwn (juce::ComponentPeer& owner, juce::ComponentPeer& dialog);
     Window findOwner (juce::ComponentPeer& dialog);
-    void findOtherOwner (juce::ComponentPeer& dialog);
+    void giveOtherOwner (juce::ComponentPeer& dialog);
     void liftUncoveredWindow() const;
 
     std::vector<Window> usedWindows;                     // the latest one last

@@ -21,8 +21,8 @@ public:
 
     void ignoreRest() { ignoresRest = ! isWheel (firstPress); }                  // of the double click that the last click may begin
 
-    // A web page was clicked, which hears its clicks itself. Should the second half of a double click come here nevertheless, the first half has
-    // brought something else under the mouse, which isn't meant: so that half is ignored.
+    // A web page was clicked, which hears both halves of a double click itself. If the second half comes here instead, the first one has brought
+    // something else under the mouse, which isn't meant: so the second half is ignored.
     void pageClicked (Time time)
     {
         Window root, child;
@@ -47,8 +47,8 @@ public:
         const bool isSamePlace = isNear (press.x_root, firstPress.x_root) && isNear (press.y_root, firstPress.y_root);
         const auto timeBetween = static_cast<uint32_t> (press.time - firstPress.time);
         const bool isSoon = timeBetween < static_cast<uint32_t> (juce::MouseEvent::getDoubleClickTimeout());
-        const bool isRest = press.button == firstPress.button && isSamePlace && isSoon;
-        ignoresRest = isRest && (ignoresRest || hasWindowChanged);
+        const bool isSameDoubleClick = press.button == firstPress.button && isSamePlace && isSoon;
+        ignoresRest = isSameDoubleClick && (ignoresRest || hasWindowChanged);
         if (! ignoresRest)
         {
             firstPress = press;

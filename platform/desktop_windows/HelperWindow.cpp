@@ -31,12 +31,13 @@ static void moveToMiddle (Window window, Window owner)
                                     (outer.width - inner.width) / 2, (outer.height - inner.height) / 2, &x, &y, &child))
         return;
 
-    // The window manager has put a frame around the window, whose left and upper edges are as wide as the window's place in it tells.
+    // The window manager has put a frame around the window. The place of the window inside it tells how wide the frame is at the left and above.
     const int frameEdge = inner.x, titleBar = inner.y;
     const int largestX = WidthOfScreen (outer.screen) - inner.width - frameEdge, largestY = HeightOfScreen (outer.screen) - inner.height - titleBar;
     XMoveWindow (getDisplay(), window, std::max (0, std::min (x, largestX)), std::max (0, std::min (y, largestY)));
 }
 
+// Looks for the window of a program that this one has started, and tells the window manager that it stays above its owner. False: it isn't there yet.
 bool putHelperAbove (const juce::Component& owner)
 {
     const auto* peer = owner.getPeer();
@@ -47,9 +48,9 @@ bool putHelperAbove (const juce::Component& owner)
     });
     if (peer == nullptr || helper == windows.end())
         return false;
-    const auto window = getWindow (*peer);
-    setOwner (*helper, window);
-    moveToMiddle (*helper, window);
+    const auto ownerWindow = getWindow (*peer);
+    setOwner (*helper, ownerWindow);
+    moveToMiddle (*helper, ownerWindow);
     XFlush (getDisplay());
     return true;
 }

@@ -23,7 +23,7 @@ public:
         const juce::Point place (*x, *y);
         const auto now = juce::Time::getMillisecondCounter();
         const auto* menu = findMenu (*child);
-        const bool hasSubmenu = menu != nullptr && ! menu->isCurrentlyModal();   // the submenu is
+        const bool hasSubmenu = menu != nullptr && ! menu->isCurrentlyModal();   // the submenu is modal
         const bool isTinyStep = place != toldPlace
                                 && place.getDistanceFrom (toldPlace) < tinyStep * juce::Desktop::getInstance().getGlobalScaleFactor();
         const bool isKeptBack = hasSubmenu && isTinyStep && now < timeAtToldPlace + restingTime;

@@ -14,23 +14,20 @@ unsigned long juce_getCurrentFocusWindow (ComponentPeer* peer);                 
 namespace platform
 {
 
-// The toolkit gives a window the keyboard. Each such request has a time, and the server drops one that is older than the last change. CurrentTime,
-// which means now, would take the keyboard from a window that is just opening: the window manager gives that one the keyboard with the time of
-// the click that has opened it. So the time that was given last takes its place. Only call-outs and menus, which the window manager leaves alone,
-// take the keyboard at once.
+// The toolkit gives a window the keyboard, mostly with the time "now" (CurrentTime). That would take the keyboard from a window that is just
+// opening, which gets it from the window manager with the earlier time of the click. The server drops what is older than its last change: so in
+// place of "now", this sends the last time that was given. Only call-outs and menus, which the window manager leaves alone, get it at once.
 void WindowKeys::give (Window window, int revert, Time time)
 {
     auto* peer = findPeer (window);
     if (peer != nullptr && ! takesKeys (*peer))
         return;                                          // the toolkit gives the keys to each clicked window, even to one that ignores them
 
-    const bool isCallOut = peer != nullptr && ! isManaged (*peer);
     if (time != CurrentTime)
         lastGiven = time;
-    else if (! isCallOut)
-        time = lastGiven;
+    const bool isCallOut = peer != nullptr && ! isManaged (*peer);
     const auto partForKeys = peer != nullptr ? juce::juce_getCurrentFocusWindow (peer) : 0;
-    XSetInputFocus (getDisplay(), partForKeys != 0 ? partForKeys : window, revert, time);
+    XSetInputFocus (getDisplay(), partForKeys != 0 ? partForKeys : window, revert, isCallOut ? time : lastGiven);
 }
 
 // A call-out that has the keyboard is about to close. The window manager doesn't know that the call-out has it, and some would leave it to nobody
@@ -59,7 +56,7 @@ void WindowKeys::giveToOverlookedCallOut (Window opener)
     const auto* peer = findPeer (callOut);
     if (peer == nullptr || isManaged (*peer) || callOut == helpedCallOut)
         return;
-    helpedCallOut = callOut;
+    helpedCallOut = callOut;                             // only once, or it might never end
     XSetInputFocus (getDisplay(), opener, revert, CurrentTime);
     XSetInputFocus (getDisplay(), callOut, revert, CurrentTime);
 }
@@ -91,6 +88,8 @@ static bool passToWaitingDialog (juce::ComponentPeer& window, Window lastUsed)
     return true;
 }
 
+// The window manager has given this window the keyboard. Once the toolkit knows it, too, one of the window's components gets the keys, or the dialog
+// that the window waits for.
 void WindowKeys::keyboardArrived (Window window, Window lastUsed)
 {
     moveToPartForKeys (window);

@@ -77,7 +77,8 @@ bool shouldStayOnTop (Window window)
 }
 }
 
-// Asks the server itself. The toolkit, which asks by its own table of X functions, gets some other answers from DesktopWindows.
+// What a property of the window holds; nothing if there is none. This asks the server itself: to the same question of the toolkit, DesktopWindows
+// sometimes gives another answer.
 std::vector<unsigned long> getNumbers (Window window, const char* property, Atom type)
 {
     constexpr long mostNumbers = 1000;

@@ -32,7 +32,7 @@ bool WindowPlaces::willMove (Window window, juce::Rectangle<int> bounds)
         return false;
 
     const bool isToFillScreen = fillsScreen (bounds) && canMaximise();
-    const bool staysMaximised = place.shouldBeMaximised && peer->isFullScreen();             // the toolkit leaves out the desktop's panels
+    const bool staysMaximised = place.shouldBeMaximised && peer->isFullScreen();             // its size leaves out the desktop's panels
     const bool shouldBeMaximised = isToFillScreen || staysMaximised;
     if (shouldBeMaximised != place.shouldBeMaximised)
     {
@@ -55,6 +55,7 @@ void WindowPlaces::willMaximise (Window window, bool shouldBeMaximised)
     maximise (window, shouldBeMaximised);
 }
 
+// The window manager is to open the window maximised, if the program wants it so.
 void WindowPlaces::willOpen (Window window)
 {
     auto& place = places[window];
@@ -84,11 +85,11 @@ const juce::Point<int>* WindowPlaces::findWanted (Window window) const
 // Where the smallest size leaves no room on a screen, some window managers would refuse to maximise the window there.
 static bool leavesRoom (const juce::ComponentBoundsConstrainer& limits)
 {
-    constexpr double room = 0.9;                         // without the panels of the desktop
+    constexpr double usable = 0.9;                       // the desktop's panels take the rest
     const auto& displays = juce::Desktop::getInstance().getDisplays().displays;
     return std::all_of (displays.begin(), displays.end(), [&] (const auto& display)
     {
-        return limits.getMinimumWidth() < room * display.totalArea.getWidth() && limits.getMinimumHeight() < room * display.totalArea.getHeight();
+        return limits.getMinimumWidth() < usable * display.totalArea.getWidth() && limits.getMinimumHeight() < usable * display.totalArea.getHeight();
     });
 }
 
@@ -101,8 +102,9 @@ void WindowPlaces::addLimits (juce::ComponentPeer& peer, XSizeHints& hints)
     {
         const auto* limits = peer.getConstrainer();
         const auto& place = places[getWindow (peer)];
-        const bool mayHoldFormerSize = isTellingToolkit || place.ignoresNextMove || peer.isFullScreen();         // the hints, while that changes
-        const bool isMaximised = mayHoldFormerSize ? place.shouldBeMaximised : fillsScreen ({ hints.x, hints.y, hints.width, hints.height });
+        // While a window is being maximised or gets its former size back, the hints may still hold the size from before.
+        const bool isSizeOutdated = isTellingToolkit || place.ignoresNextMove || peer.isFullScreen();
+        const bool isMaximised = isSizeOutdated ? place.shouldBeMaximised : fillsScreen ({ hints.x, hints.y, hints.width, hints.height });
         if (limits == nullptr || isMaximised || ! leavesRoom (*limits))
             return;
         const auto scale = peer.getComponent().getDesktopScaleFactor();
@@ -118,8 +120,8 @@ void WindowPlaces::addLimits (juce::ComponentPeer& peer, XSizeHints& hints)
     }
 }
 
-// A window can be maximised by the desktop's own means, too, and that can end. The toolkit doesn't look, and must hear of it before the new
-// size, which it would take for the one to go back to.
+// Called when the window manager may have maximised a window or given it its former size back, which the user can also ask for by the desktop's own
+// means. The toolkit doesn't look, and must hear of it before the new size, which it would take for the one to go back to.
 void WindowPlaces::stateChanged (Window window)
 {
     const auto found = places.find (window);
@@ -129,8 +131,10 @@ void WindowPlaces::stateChanged (Window window)
     const bool isNowMaximised = isMaximised (window);
     if (isNowMaximised || ! place.shouldBeMaximised)
         place.isStillToBeMaximised = false;
-    if (place.isStillToBeMaximised || isNowMaximised == place.wasMaximised)
+    if (place.isStillToBeMaximised)
         return;                                          // some window managers maximise a window only after they have opened it
+    if (isNowMaximised == place.wasMaximised)
+        return;
     place.wasMaximised = isNowMaximised;
     place.shouldBeMaximised = isNowMaximised;
 
@@ -142,6 +146,7 @@ void WindowPlaces::stateChanged (Window window)
     peer->getComponent().resized();
 }
 
+// Each window that stands somewhere on a screen: those that are open and not maximised.
 template <typename Action>
 void WindowPlaces::forEachOnScreen (Action action)
 {

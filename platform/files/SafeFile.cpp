@@ -34,8 +34,8 @@ bool isStillToBeSetAside (const std::string& path)
     return unreadableFiles.contains (path);
 }
 
-// As errno: 0 for a plain file. Others, a folder or a device, can't be read to their end.
-int checkIsFile (int handle)
+// Why this can't be read to its end, as errno: it is a folder or a device. 0: it is a plain file.
+int findReasonNotToRead (int handle)
 {
     struct stat file {};
     if (::fstat (handle, &file) != 0)
@@ -53,7 +53,7 @@ safe_file::Reading safe_file::read (const std::string& path, std::string& conten
     if (handle < 0)
         return errno == ENOENT || errno == ENOTDIR ? Reading::missing : Reading::failed;
 
-    int reason = checkIsFile (handle);
+    int reason = findReasonNotToRead (handle);
     char buffer[65536];
     while (reason == 0)
     {
@@ -88,7 +88,7 @@ bool safe_file::replace (const std::string& path, std::string_view content, int 
     if (handle >= 0)
         ok = ::close (handle) == 0 && ok;
     if (ok && (keepFormer || isStillToBeSetAside (path)))
-        ok = setAside (path) || errno == ENOENT;         // there is none
+        ok = setAside (path) || errno == ENOENT;         // or there was no file
     ok = ok && ::rename (temporary.c_str(), path.c_str()) == 0;
 
     if (! ok)

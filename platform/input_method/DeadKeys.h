@@ -1,8 +1,6 @@
 // Signs that take two keys or more: on some keyboards " is a dead key and the space bar, é the same key and e. The toolkit ignores dead keys.
 #pragma once
 
-#include <optional>
-
 #include "platform/desktop_windows/ToolkitWindows.h"
 
 namespace platform
@@ -13,7 +11,12 @@ class DeadKeys
 public:
     explicit DeadKeys (Window anyWindow) : window (anyWindow) {}
 
-    std::optional<juce::String> take (const XEvent& press);      // the sign that is complete now, "" before that; none: the key counts by itself
+    struct Result
+    {
+        bool isTaken = false;                            // false: the key counts by itself
+        juce::String sign;                               // empty: more keys have to follow
+    };
+    Result take (const XEvent& press);
 
 private:
     const Window window;

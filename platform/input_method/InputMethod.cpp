@@ -23,40 +23,51 @@ public:
     explicit AnswerLimit (Window windowOfWaiting) : mailbox (windowOfWaiting) {}
     ~AnswerLimit() override { stopTimer(); }
 
+    // Calls a function of Xlib that waits for the input method. False: no answer has come within some seconds.
     template <typename Question> bool isAnswered (Question question)
     {
-        begin();
+        beginWait();
         question();
-        return end();
+        return endWait();
     }
 
 private:
-    void begin()
+    void beginWait()
     {
         const std::scoped_lock lock (mutex);
-        asking = true;
-        seconds = 0;
+        isWaiting = true;
+        secondsWaited = 0;
         if (! isTimerRunning())
-            startTimer (1000);                           // for good: a thread for each key would cost more than the keys
+            startTimer (1000);                           // it never stops: there is a wait for each key, and a new thread each time would cost more
     }
 
-    bool end()
+    // False: there was no answer in time.
+    bool endWait()
     {
         const std::scoped_lock lock (mutex);
-        asking = false;
-        return seconds <= longestWait;
+        isWaiting = false;
+        return secondsWaited <= longestWait;
     }
 
+    // Each second, on the timer's own thread: the message thread may be waiting inside Xlib.
     void hiResTimerCallback() override
     {
         const std::scoped_lock lock (mutex);
-        if (! asking || ++seconds <= longestWait)
+        if (! isWaiting)
             return;
-        auto* display = XOpenDisplay (nullptr);
+        ++secondsWaited;
+        if (secondsWaited > longestWait)
+            sendFalseAnswers();
+    }
+
+    // Frees the message thread, which waits inside Xlib for an input method that doesn't answer. Xlib waits either while it connects with the input
+    // method or later: each of these two messages looks like the answer to one of both.
+    void sendFalseAnswers() const
+    {
+        auto* display = XOpenDisplay (nullptr);          // the program's own connection is busy
         if (display == nullptr)
             return;
-
-        auto tell = [&] (const char* type, unsigned long first, unsigned long second)
+        const auto send = [&] (const char* type, unsigned long first, unsigned long second)
         {
             XEvent event {};
             event.xclient.type = ClientMessage;
@@ -67,16 +78,16 @@ private:
             event.xclient.data.l[1] = (long) second;
             XSendEvent (display, mailbox, False, NoEventMask, &event);
         };
-        tell ("_XIM_XCONNECT", DefaultRootWindow (display), 0);              // connected with nobody
-        tell ("_XIM_PROTOCOL", 4, XInternAtom (display, "_XIM_NO_ANSWER", False));       // four bytes in a property that isn't there
+        send ("_XIM_XCONNECT", DefaultRootWindow (display), 0);              // connected with nobody
+        send ("_XIM_PROTOCOL", 4, XInternAtom (display, "_XIM_NO_ANSWER", False));       // four bytes in a property that isn't there
         XCloseDisplay (display);
     }
 
-    static constexpr int longestWait = 3;
-    const Window mailbox;
+    static constexpr int longestWait = 3;                // seconds
+    const Window mailbox;                                // any window of the connection that waits
     std::mutex mutex;
-    bool asking = false;
-    int seconds = 0;
+    bool isWaiting = false;
+    int secondsWaited = 0;
 };
 
 // The editor that would take typed text now. Passwords, and fields for numbers and codes, are typed without an input method.
@@ -106,11 +117,13 @@ struct InputMethod::Bridge : private juce::Timer
                                                          // wait for the input method, which may have ended as well
     }
 
+    // The toolkit asks for its next event. Keys that make text are taken out, and the events of the input method itself are handled here.
     int nextEvent (::Display* connection, XEvent* event)
     {
         const int result = toolkitNextEvent.original (connection, event);
-        latest = *event;
-        if (event->type >= keyPress && event->type <= FocusOut)                  // of keys, mouse and focus
+        latestEvent = *event;
+        const bool isFromUser = event->type >= keyPress && event->type <= FocusOut;          // keys, mouse and focus
+        if (isFromUser)
         {
             lastUse = juce::Time::getMillisecondCounter();
             checkQueueEvery (queueCheckInterval);
@@ -118,69 +131,86 @@ struct InputMethod::Bridge : private juce::Timer
 
         if (event->type == DestroyNotify && event->xdestroywindow.window == askedMethod)
             askedMethod = noWindow;                      // the window of the next input method may get the same number
-        if (event->type == SelectionNotify && event->xselection.requestor == mailbox && event->xselection.property != noWindow && method == nullptr)
+        const bool isAnswerOfMethod = event->type == SelectionNotify && event->xselection.requestor == mailbox
+                                      && event->xselection.property != noWindow;
+        if (isAnswerOfMethod && method == nullptr)
             connect();
-        if (method != nullptr && event->type != 0)       // 0: a key that doesn't count
+
+        const bool isIgnored = event->type == 0;         // DesktopWindows has taken a key or click that mustn't count
+        if (method != nullptr && ! isIgnored)
             offer (*event);
         if (event->type == keyPress && event->xkey.keycode != 0)
             offerToDeadKeys (*event);
         return result;
     }
 
+    // Offers an event to the input method. What that takes, the toolkit mustn't see: the event is emptied.
     void offer (XEvent& event)
     {
-        // Where no text is typed, keys are commands and do not concern the input method.
         const bool isKey = event.type == keyPress || event.type == keyRelease;
         if (isKey)
         {
             tellFocus();
             if (toldWindow == noWindow)
-                return;
+                return;                                  // where no text is typed, keys are commands and don't concern the input method
             lastKey = juce::Time::getMillisecondCounter();
         }
 
-        const bool isFirst = isKey && event.xkey.keycode != 0 && std::exchange (isNewField, false);
-        bool taken = false;
-        ask ([&]
-        {
-            // Xlib may still wait for a key that the input method gave back after the former field had closed, and take this one for it. So the
-            // first key of a field is offered twice.
-            const auto source = isKey ? contextWindow : noWindow;                // beside web pages, keys come to a part of the window
-            taken = XFilterEvent (&event, source) != 0 || (isFirst && XFilterEvent (&event, source) != 0);
-        });
-        if (taken && event.type == keyPress)
+        const bool isTaken = isTakenByMethod (event);
+        if (isTaken && event.type == keyPress)
             WindowKeys::takenByInputMethod();
-        if (event.type == keyRelease)                    // the toolkit may have seen it go down: Shift would stay pressed
-            return;
-        if (taken || (event.type == keyPress && event.xkey.keycode == 0 && insertText (event.xkey)))
+        if (event.type == keyRelease)
+            return;                                      // the toolkit needs each release: it may have seen Shift go down, which would stay pressed
+        const bool isText = event.type == keyPress && event.xkey.keycode == 0;   // that the input method has made of several keys
+        if (isTaken || (isText && insertText (event.xkey)))
             event = {};
     }
 
-    // In passwords and fields for numbers and codes, too.
+    // The first key of a text field is offered twice. Xlib may still wait for a key that the input method gave back when the former field had closed
+    // already. It would take this one for that, and not pass it on.
+    bool isTakenByMethod (XEvent& event)
+    {
+        const bool isKey = event.type == keyPress || event.type == keyRelease;
+        const bool isFirstKey = isKey && event.xkey.keycode != 0 && isNewField;
+        if (isFirstKey)
+            isNewField = false;
+        const auto window = isKey ? contextWindow : noWindow;                    // beside web pages, the event names only a part of the window
+        bool isTaken = false;
+        ask ([&]
+        {
+            isTaken = XFilterEvent (&event, window) != 0;
+            if (isFirstKey && ! isTaken)
+                isTaken = XFilterEvent (&event, window) != 0;
+        });
+        return isTaken;
+    }
+
+    // Puts signs that take several keys into the focused text: in passwords and fields for numbers and codes, too.
     void offerToDeadKeys (XEvent& event)
     {
         auto* target = dynamic_cast<juce::TextInputTarget*> (juce::Component::getCurrentlyFocusedComponent());
         if (target == nullptr || ! target->isTextInputActive())
             return;
-        const auto sign = deadKeys.take (event);
-        if (! sign.has_value())
+        const auto [isTaken, sign] = deadKeys.take (event);
+        if (! isTaken)
             return;
         WindowKeys::takenByInputMethod();
         event = {};
-        if (sign->isNotEmpty())
-            target->insertTextAtCaret (*sign);
+        if (sign.isNotEmpty())
+            target->insertTextAtCaret (sign);
     }
 
-    // Ahead of all that has been typed since.
+    // A key has opened a text field, and is to be the first one that is typed there. So it comes once more, ahead of all that has been typed since,
+    // and the input method sees it, too. False: no input method is there, or the field hasn't got the focus.
     bool repeatKey()
     {
-        if (method == nullptr || latest.type != keyPress || findTarget (juce::Component::getCurrentlyFocusedComponent()) == nullptr)
+        if (method == nullptr || latestEvent.type != keyPress || findTarget (juce::Component::getCurrentlyFocusedComponent()) == nullptr)
             return false;
-        XPutBackEvent (display, &latest);
+        XPutBackEvent (display, &latestEvent);
         return true;
     }
 
-    // Does something that may wait for the input method. One that doesn't answer is left alone for a while; method and context stay
+    // Calls a function of Xlib that waits for the input method. If that doesn't answer, it is left alone for a while; method and context stay
     // open, because closing them would wait as well.
     template <typename Question>
     void ask (Question question)
@@ -195,6 +225,7 @@ struct InputMethod::Bridge : private juce::Timer
         });
     }
 
+    // The input method has ended or doesn't answer.
     void forget()
     {
         method = nullptr;
@@ -203,12 +234,12 @@ struct InputMethod::Bridge : private juce::Timer
         contextWindow = toldWindow = noWindow;
     }
 
+    // The input method gives the text that it has made of several keys as a press of a key that doesn't exist. This puts the text into the focused
+    // editor. False: it is no text.
     bool insertText (XKeyEvent& event)
     {
         if (context == nullptr)
             return false;
-
-        // Committed text comes as a key without a code.
         std::string text (256, 0);
         KeySym symbol = 0;
         Status status = 0;
@@ -235,12 +266,13 @@ struct InputMethod::Bridge : private juce::Timer
             checkQueueEvery (restingCheckInterval);
 
         if (method == nullptr && juce::Component::getCurrentlyFocusedComponent() != nullptr)
-            look();                                      // before there is a field: the first letters for it would pass the input method by
+            lookForMethod();                             // before there is a field: the first letters for it would pass the input method by
         tellFocus();
 
-        // Not between two keys: those that the input method returns while Xlib waits for something else come in reverse order.
-        if (context != nullptr && juce::Time::getMillisecondCounter() - lastKey > typingPause)
-            moveToCaret();
+        // Not between two keys: if the input method gives several back while Xlib waits for the answer to this, they come in reverse order.
+        const bool isTyping = juce::Time::getMillisecondCounter() - lastKey <= typingPause;
+        if (context != nullptr && ! isTyping)
+            tellPlaceOfCaret();
     }
 
     void checkQueueEvery (int interval)
@@ -257,29 +289,22 @@ struct InputMethod::Bridge : private juce::Timer
         if (fromEnvironment.contains ("@im="))
             return fromEnvironment;
 
-        const Atom servers = XInternAtom (display, "XIM_SERVERS", False);
-        Atom type = 0;
-        int format = 0;
-        unsigned long count = 0, left = 0;
-        unsigned char* data = nullptr;
-        juce::String name;
-        if (XGetWindowProperty (display, DefaultRootWindow (display), servers, 0, 64, False, XA_ATOM, &type, &format, &count, &left, &data) == Success
-            && type == XA_ATOM && format == 32)
-            for (unsigned long i = 0; i < count && name.isEmpty(); ++i)
-                if (const Atom server = reinterpret_cast<Atom*> (data)[i]; XGetSelectionOwner (display, server) != noWindow)
-                    if (char* text = XGetAtomName (display, server))
-                    {
-                        if (juce::String (text).startsWith ("@server="))
-                            name = "@im=" + juce::String (text).fromFirstOccurrenceOf ("=", false, false);
-                        XFree (text);
-                    }
-        if (data != nullptr)
-            XFree (data);
-        return name;
+        for (const Atom server : getNumbers (DefaultRootWindow (display), "XIM_SERVERS", XA_ATOM))
+        {
+            const bool isRunning = XGetSelectionOwner (display, server) != noWindow;
+            char* const text = isRunning ? XGetAtomName (display, server) : nullptr;
+            if (text == nullptr)
+                continue;
+            const juce::String name (text);              // "@server=fcitx"
+            XFree (text);
+            if (name.startsWith ("@server="))
+                return "@im=" + name.fromFirstOccurrenceOf ("=", false, false);
+        }
+        return {};
     }
 
     // Asks an input method whether it is there: to connect with one that hangs would never end. It answers by an event.
-    void look()
+    void lookForMethod()
     {
         const auto now = juce::Time::getMillisecondCounter();
         if (now - lastLook < lookInterval)
@@ -289,13 +314,15 @@ struct InputMethod::Bridge : private juce::Timer
         const auto name = findMethodName();
         const Atom server = XInternAtom (display, ("@server=" + name.fromFirstOccurrenceOf ("@im=", false, false)).toRawUTF8(), False);
         const auto owner = XGetSelectionOwner (display, server);
-        if (owner == noWindow || std::exchange (askedMethod, owner) == owner)
+        if (owner == noWindow || owner == askedMethod)
             return;
+        askedMethod = owner;
         XSelectInput (display, owner, StructureNotifyMask);                      // to hear when it ends
         const Atom languages = XInternAtom (display, "LOCALES", False);
         XConvertSelection (display, server, languages, languages, mailbox, CurrentTime);
     }
 
+    // The input method has answered that it is there.
     void connect()
     {
         const Utf8Locale locale;
@@ -330,7 +357,7 @@ struct InputMethod::Bridge : private juce::Timer
         });
         contextWindow = focusedWindow;
         context = contexts[contextWindow];
-        caret = {};
+        toldPlaceOfCaret = {};
         if (context != nullptr)
             return;
         const Utf8Locale locale;
@@ -338,27 +365,33 @@ struct InputMethod::Bridge : private juce::Timer
                                                        XNClientWindow, contextWindow, XNFocusWindow, contextWindow, nullptr);
     }
 
-    // Called before each key, too: the timer waits until all events that have come are handled.
+    // Tells the input method whether a text field has the focus, and in which window. The timer sees to that; but since it waits until all events
+    // that have come are handled, this is called before each key, too.
     void tellFocus()
     {
         auto* focused = juce::Component::getCurrentlyFocusedComponent();
         const auto* peer = findTarget (focused) != nullptr ? focused->getPeer() : nullptr;
-        const Window field = peer != nullptr ? getWindow (*peer) : noWindow;
-        if (method == nullptr || std::exchange (toldWindow, field) == field)
+        const Window windowOfField = peer != nullptr ? getWindow (*peer) : noWindow;
+        if (method == nullptr || windowOfField == toldWindow)
             return;
-        isNewField = true;
+        toldWindow = windowOfField;
+        isNewField = true;                               // for isTakenByMethod
         ask ([&]
         {
-            if (field != noWindow)
-                openContext (field);
-            if (context != nullptr)
-                (field != noWindow ? XSetICFocus : XUnsetICFocus) (context);
+            if (windowOfField != noWindow)
+                openContext (windowOfField);
+            if (context == nullptr)
+                return;
+            if (windowOfField != noWindow)
+                XSetICFocus (context);
+            else
+                XUnsetICFocus (context);
         });
-        moveToCaret();
+        tellPlaceOfCaret();
     }
 
-    // The list of candidates stands below the caret.
-    void moveToCaret()
+    // The input method shows its list of candidates below the caret.
+    void tellPlaceOfCaret()
     {
         auto* focused = juce::Component::getCurrentlyFocusedComponent();
         auto* target = findTarget (focused);
@@ -368,9 +401,9 @@ struct InputMethod::Bridge : private juce::Timer
 
         const auto area = peer->getComponent().getLocalArea (focused, target->getCaretRectangleForCharIndex (target->getCaretPosition()));
         const auto place = (area.getBottomLeft().toFloat() * focused->getDesktopScaleFactor()).roundToInt();
-        if (place == caret)
+        if (place == toldPlaceOfCaret)
             return;
-        caret = place;
+        toldPlaceOfCaret = place;
 
         XPoint spot { (short) place.x, (short) place.y };
         if (auto* attributes = XVaCreateNestedList (0, XNSpotLocation, &spot, nullptr))
@@ -397,8 +430,8 @@ struct InputMethod::Bridge : private juce::Timer
     Window askedMethod = noWindow;                       // the input method's own window, which was asked whether it is there
     Window toldWindow = noWindow;                        // the input method was told that a field in this window has the focus
     bool isNewField = false;                             // no key has come since
-    XEvent latest {};
-    juce::Point<int> caret;
+    XEvent latestEvent {};
+    juce::Point<int> toldPlaceOfCaret;
     juce::uint32 lastLook = 0, lastKey = 0, lastUse = 0;
 
     Replaced<juce::X11Symbols::XNextEvent> toolkitNextEvent { juce::X11Symbols::getInstance()->xNextEvent, [] (::Display* connection, XEvent* event)

@@ -79,7 +79,7 @@ struct ScreenViewer::Line
     void talkAndClose (int connection)
     {
         auto* client = makeClient (connection);
-        if (! rfbInitClient (client, nullptr, nullptr))  // frees the client when it fails
+        if (! rfbInitClient (client, nullptr, nullptr))  // closes the connection when it fails
             return;
         constexpr unsigned longestWait = 10000;          // microseconds, until tasks get their turn
         while (! closing)

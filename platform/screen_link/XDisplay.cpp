@@ -121,6 +121,7 @@ private:
 class XScreen final : public ScreenSource
 {
 public:
+    // isOther: it isn't the program's own display.
     XScreen (Display* itsDisplay, bool mayControl, bool isOther) : display (itsDisplay), root (DefaultRootWindow (itsDisplay)), control (mayControl),
         isWayland (! isOther && std::getenv ("WAYLAND_DISPLAY") != nullptr)
     {
@@ -415,7 +416,7 @@ private:
             XSync (display, False);
             shmdt (memory.shmaddr);
         }
-        image->data = nullptr;                           // not the toolkit's to free
+        image->data = nullptr;                           // or XDestroyImage would free the shared memory
         XDestroyImage (image);
         image = nullptr;
         memory = {};

@@ -75,7 +75,7 @@ static FolderLock lockRunFolder()
                                 : FolderLock::impossible;        // the folder can't be written, or its file system has no locks
 }
 
-// A copy that was killed counts as ended a moment before its last thread has gone, and the lock with it.
+// Waits for the lock of a copy that has just ended: a process counts as ended a moment before its last thread has gone, and the lock with it.
 static FolderLock waitForFolderLock()
 {
     constexpr int longestWait = 1000, pause = 20;        // milliseconds
@@ -88,6 +88,7 @@ static FolderLock waitForFolderLock()
     return lock;
 }
 
+// Answers at once if a copy of this user runs.
 bool isAnotherInstanceRunning()
 {
     if (lockRunFolder() == FolderLock::ours)
