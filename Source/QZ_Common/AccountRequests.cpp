@@ -18,24 +18,24 @@ using OnAnswer = std::function<void (const AccountAnswer&)>;
 // What the program adds to a request by itself.
 struct RequestRule
 {
-    int id;
-    ConstantText productField {};
-    bool login = false, jsonBody = false;
+    int id = 0;
+    ConstantText productField {};                        // the field that takes the product id
+    bool isLogin = false, isSentAsJson = false;
 };
 
 constexpr RequestRule requestRules[] =
 {
-    { .id = 10001, .login = true },
-    { .id = 10002, .login = true },
-    { .id = 10003, .login = true },
-    { .id = 10004, .login = true },
+    { .id = 10001, .isLogin = true },
+    { .id = 10002, .isLogin = true },
+    { .id = 10003, .isLogin = true },
+    { .id = 10004, .isLogin = true },
     { .id = 10013, .productField = "catid" },
     { .id = 10014, .productField = "catid" },
     { .id = 10015, .productField = "catid" },
     { .id = 10021, .productField = "pid" },
     { .id = 10022, .productField = "catid" },
     { .id = 10023, .productField = "catid" },
-    { .id = 10024, .productField = "catid", .jsonBody = true },
+    { .id = 10024, .productField = "catid", .isSentAsJson = true },
 };
 
 AccountAnswer readAnswer (const std::string& json, dvex::getter_indicator status)
@@ -54,6 +54,7 @@ AccountAnswer readAnswer (const std::string& json, dvex::getter_indicator status
     return answer;
 }
 
+// Answers a request that can't be sent: later, as a server would.
 void refuse (OnAnswer onAnswer, const juce::String& message)
 {
     juce::MessageManager::callAsync ([onAnswer = std::move (onAnswer), message] { onAnswer ({ .message = message }); });
@@ -75,29 +76,35 @@ juce::String makeJson (const RequestFields& fields)
     return juce::JSON::toString (makeObject (members), true);
 }
 
-void send (const ServerEndpoint& endpoint, const juce::String& path, RequestFields fields, OnAnswer onAnswer)
+void addOwnFields (RequestFields& fields, const RequestRule& rule)
 {
-    if (! onAnswer)
-        onAnswer = [] (auto&) {};
-
-    const auto base = endpoint.base.toString();
-    if (base.isEmpty())
-        return refuse (std::move (onAnswer), "未配置服务器地址"_s);
-
-    const auto* rule = findRow (requestRules, &RequestRule::id, endpoint.id);
-    if (rule != nullptr && rule->productField.isNotEmpty())
-        fields.emplace_back (rule->productField, ProductId);
-    if (rule != nullptr && rule->login)
+    if (rule.productField.isNotEmpty())
+        fields.emplace_back (rule.productField, ProductId);
+    if (rule.isLogin)
     {
         fields.emplace_back ("deviceid", CUserMgr::getInstance()->getDeviceId());
         fields.emplace_back ("version", ProgramVersion);
         fields.emplace_back ("channel", juce::String (readChannel().id));
     }
-    const auto body = rule != nullptr && rule->jsonBody ? makeJson (fields) : makeForm (fields);
+}
+
+void send (const ServerEndpoint& endpoint, const juce::String& path, RequestFields fields, OnAnswer onAnswer)
+{
+    if (! onAnswer)
+        onAnswer = [] (auto&) {};
+
+    const auto server = endpoint.base.toString();
+    if (server.isEmpty())
+        return refuse (std::move (onAnswer), "未配置服务器地址"_s);
+
+    const auto* found = findRow (requestRules, &RequestRule::id, endpoint.id);
+    const auto rule = found != nullptr ? *found : RequestRule();
+    addOwnFields (fields, rule);
+    const auto body = rule.isSentAsJson ? makeJson (fields) : makeForm (fields);
 
     getLogger().info ("account request {}", path.toStdString());
-    const auto post = rule != nullptr && rule->login ? &dvex::QZdata_postLogin : &dvex::QZdata_post;
-    post (base.toStdString(), endpoint.port, path.toStdString(), body.toStdString(),
+    const auto post = rule.isLogin ? &dvex::QZdata_postLogin : &dvex::QZdata_post;
+    post (server.toStdString(), endpoint.port, path.toStdString(), body.toStdString(),
           toMessageThread (getProgramReceiver(), [onAnswer = std::move (onAnswer)]
               (auto&, const std::string& json, const std::string&, dvex::getter_indicator status)
           {
@@ -118,5 +125,6 @@ void sendAccountRequest (int id, const RequestFields& fields, OnAnswer onAnswer)
 
 void sendAccountRequest (const juce::String& path, const RequestFields& fields, OnAnswer onAnswer)
 {
-    send ({ 0, AccountApiBaseUrl, 443 }, path, fields, std::move (onAnswer));
+    constexpr int noNumber = 0;
+    send ({ noNumber, AccountApiBaseUrl, 443 }, path, fields, std::move (onAnswer));
 }

@@ -17,18 +17,18 @@ constexpr size_t queueLimit = 1000, batchSize = 50;
 constexpr int flushInterval = 5000;
 }
 
-// The queue, and the thread that empties it.
+// The events that wait to be sent, and the thread that sends them.
 class Analytics::Sender final : private juce::Thread
 {
 public:
     explicit Sender (const Start& settings)
-        : Thread ("analytics"), address (settings.address), queue (settings.queue), distinctId (settings.distinctId)
+        : Thread ("analytics"), address (settings.address), queueFile (settings.queue), distinctId (settings.distinctId)
     {
-        juce::StringArray lines;
-        queue.readLines (lines);
-        for (auto& line : lines)
-            if (line.isNotEmpty())
-                events.push_back (line);
+        juce::StringArray unsentEvents;
+        queueFile.readLines (unsentEvents);
+        for (auto& event : unsentEvents)
+            if (event.isNotEmpty())
+                events.push_back (event);
         startThread();
     }
 
@@ -52,11 +52,11 @@ public:
 
         const std::lock_guard lock (mutex);
         events.push_back (juce::JSON::toString (makeObject (event), true));
-        changed = true;
+        isChangedSinceSaving = true;
         while (events.size() > queueLimit)
         {
             events.pop_front();
-            ++dropped;
+            ++droppedDuringSending;
         }
     }
 
@@ -77,62 +77,74 @@ private:
         while (! threadShouldExit())
         {
             wait (flushInterval);
-            while (! threadShouldExit() && sendBatch()) {}
+            bool mayHaveMore = true;
+            while (mayHaveMore && ! threadShouldExit())
+                mayHaveMore = sendOldestEvents();
             save();
         }
     }
 
-    bool sendBatch()                                     // true when there may be more to send
+    // False: there were none, or the server didn't take them, and they stay in the queue.
+    bool sendOldestEvents()
     {
         juce::StringArray batch;
         {
             const std::lock_guard lock (mutex);
             for (size_t i = 0; i < std::min (batchSize, events.size()); ++i)
                 batch.add (events[i]);
-            dropped = 0;
-            if (batch.isEmpty())
-                return false;
-            // The toolkit sends an empty line ahead of this, without counting it: the server misses the last two letters, the "&&".
-            const auto body = "&data_list=" + urlEncode (juce::Base64::toBase64 ("[" + batch.joinIntoString (",") + "]")) + "&&";
+            droppedDuringSending = 0;
+        }
+        if (batch.isEmpty() || ! post (batch))
+            return false;
+
+        const std::lock_guard lock (mutex);
+        const auto numSent = (size_t) batch.size();
+        const auto stillQueued = numSent - std::min (numSent, droppedDuringSending);     // a full queue drops its oldest events
+        events.erase (events.begin(), events.begin() + (std::ptrdiff_t) stillQueued);
+        isChangedSinceSaving = true;
+        return true;
+    }
+
+    // False: the server didn't take them.
+    bool post (const juce::StringArray& batch)
+    {
+        // The toolkit sends an empty line ahead of the body, without counting it: the server misses the last two letters, the "&&".
+        const auto body = "&data_list=" + urlEncode (juce::Base64::toBase64 ("[" + batch.joinIntoString (",") + "]")) + "&&";
+        {
+            const std::lock_guard lock (mutex);
             request = std::make_unique<juce::WebInputStream> (juce::URL (address).withPOSTData (body), false);
             request->withConnectionTimeout (5000);
         }
-
-        const bool sent = request->connect (nullptr) && request->getStatusCode() == 200;
+        const bool isAccepted = request->connect (nullptr) && request->getStatusCode() == 200;
 
         const std::lock_guard lock (mutex);
         request.reset();
-        if (! sent)
-            return false;
-        // Some of the batch may have been dropped from a full queue meanwhile.
-        const auto left = (size_t) batch.size() - std::min ((size_t) batch.size(), dropped);
-        events.erase (events.begin(), events.begin() + (std::ptrdiff_t) left);
-        changed = true;
-        return true;
+        return isAccepted;
     }
 
     void save()
     {
-        juce::StringArray lines;
+        juce::StringArray unsentEvents;
         {
             const std::lock_guard lock (mutex);
-            if (! std::exchange (changed, false))
+            if (! isChangedSinceSaving)
                 return;
+            isChangedSinceSaving = false;
             for (auto& event : events)
-                lines.add (event);
+                unsentEvents.add (event);
         }
-        replaceFile (queue, lines.joinIntoString ("\n"), { .ownerOnly = true });
+        replaceFile (queueFile, unsentEvents.joinIntoString ("\n"), { .ownerOnly = true });
     }
 
     const juce::String address;
-    const juce::File queue;
+    const juce::File queueFile;
     juce::String distinctId;                             // message thread only
 
     std::mutex mutex;                                    // for what follows
-    std::deque<juce::String> events;
-    size_t dropped = 0;                                  // since the last batch was taken
-    bool changed = false;
-    std::unique_ptr<juce::WebInputStream> request;
+    std::deque<juce::String> events;                     // each as JSON
+    size_t droppedDuringSending = 0;                     // by a full queue
+    bool isChangedSinceSaving = false;
+    std::unique_ptr<juce::WebInputStream> request;       // the running one, which the destructor cancels
 };
 
 Analytics::Analytics() = default;
@@ -154,14 +166,14 @@ void Analytics::stop() { sender.reset(); }
 void Analytics::registerProperties (const Properties& properties)
 {
     for (auto& property : properties)
-        common.set (property.name, property.value);
+        commonProperties.set (property.name, property.value);
 }
 
 void Analytics::track (const juce::String& event, const Properties& properties)
 {
     if (sender == nullptr)
         return;
-    auto all = common;
+    auto all = commonProperties;
     for (auto& property : properties)
         all.set (property.name, property.value);
 
@@ -174,7 +186,7 @@ void Analytics::login (const juce::String& userId)
         return;
     const auto former = sender->getDistinctId();
     sender->setDistinctId (userId);
-    sender->add ({ { "type", "track_signup" }, { "event", "$SignUp" }, { "original_id", former }, { "properties", makeObject (common) } });
+    sender->add ({ { "type", "track_signup" }, { "event", "$SignUp" }, { "original_id", former }, { "properties", makeObject (commonProperties) } });
 }
 
 void Analytics::clearLogin (const juce::String& distinctId)

@@ -28,7 +28,7 @@ public:
 private:
     class Sender;
     std::unique_ptr<Sender> sender;                      // null: nothing is collected
-    Properties common;
+    Properties commonProperties;                         // of every event
 
     JUCE_DECLARE_NON_COPYABLE (Analytics)
 };

@@ -63,18 +63,17 @@ public:
         });
     }
 
-    void call (Arguments... arguments)                   // in the order of the ids; callbacks added meanwhile aren't called
+    // In the order in which they were added. Callbacks that others add meanwhile aren't called yet.
+    void call (Arguments... arguments)
     {
-        const auto called = entries;                     // a callback may destroy the list
-        const int newest = called->lastId;
-        for (int id = 0;;)
+        const auto keptEntries = entries;                // a callback may destroy the list
+        const int newestId = keptEntries->lastId;
+        auto next = keptEntries->callbacks.begin();
+        while (next != keptEntries->callbacks.end() && next->first <= newestId)
         {
-            auto next = called->callbacks.upper_bound (id);
-            if (next == called->callbacks.end() || next->first > newest)
-                return;
-            id = next->first;
-            auto callback = next->second;                // it may remove itself
+            const auto [id, callback] = *next;           // copies: the callback may remove itself
             callback (arguments...);
+            next = keptEntries->callbacks.upper_bound (id);
         }
     }
 

@@ -20,51 +20,58 @@ std::optional<int64_t> toInt64 (const juce::var& value)
         return (juce::int64) value;
 
     // Whole numbers written as texts may be too long for a double.
-    if (const auto text = value.isString() ? value.toString().trim() : juce::String(); text.isNotEmpty() && text.length() < 20
-                                                                                       && text.containsOnly ("-0123456789"))
+    const auto text = value.isString() ? value.toString().trim() : juce::String();
+    const bool isWholeNumber = text.isNotEmpty() && text.length() < 20 && text.containsOnly ("-0123456789");
+    if (isWholeNumber)
         return text.getLargeIntValue();
 
+    constexpr double largestInt64 = 9.2e18;
     const auto number = toDouble (value);
-    if (! number || ! std::isfinite (*number) || std::abs (*number) >= 9.2e18)
+    if (! number || ! std::isfinite (*number) || std::abs (*number) >= largestInt64)
         return {};
     return (int64_t) *number;
 }
 }
 
-// The parser calls itself for every bracket inside another, until the program has no room left.
+// The parser calls itself for every bracket inside another, until the program has no room left. Brackets in texts don't count.
 static bool isTooDeep (const juce::String& json)
 {
     constexpr int deepest = 200;
+    constexpr juce::juce_wchar none = 0;
     int depth = 0;
-    juce::juce_wchar quote = 0;                          // of the text that the letter is in
-    for (auto c = json.getCharPointer(); ! c.isEmpty() && depth <= deepest;)
+    auto openQuote = none;                               // the mark that will end the present text
+    for (auto next = json.getCharPointer(); ! next.isEmpty() && depth <= deepest;)
     {
-        const auto letter = c.getAndAdvance();
-        if (quote != 0 && letter == '\\' && ! c.isEmpty())
-            ++c;
-        else if (letter == quote)
-            quote = 0;
-        else if (quote == 0 && (letter == '"' || letter == '\''))
-            quote = letter;
-        else if (quote == 0 && (letter == '[' || letter == '{'))
+        const auto letter = next.getAndAdvance();
+        if (openQuote != none)
+        {
+            if (letter == '\\' && ! next.isEmpty())
+                ++next;                                  // whatever follows belongs to the text
+            else if (letter == openQuote)
+                openQuote = none;
+        }
+        else if (letter == '"' || letter == '\'')
+            openQuote = letter;
+        else if (letter == '[' || letter == '{')
             ++depth;
-        else if (quote == 0 && (letter == ']' || letter == '}'))
+        else if (letter == ']' || letter == '}')
             --depth;
     }
     return depth > deepest;
 }
 
-// A letter beyond \uffff is written as two halves, which the parser takes for two letters.
-static void joinHalves (juce::var& value)
+// JSON escapes a character beyond U+FFFF, such as an emoji, as a pair of UTF-16 units: \ud83d\ude00. The parser takes them for two
+// characters. A text that is made from UTF-16 has them joined.
+static void joinEscapedPairs (juce::var& value)
 {
     if (value.isString())
         value = juce::String (value.toString().toUTF16());
     else if (auto* elements = value.getArray())
         for (auto& element : *elements)
-            joinHalves (element);
+            joinEscapedPairs (element);
     else if (auto* object = value.getDynamicObject())
         for (int i = 0; i < object->getProperties().size(); ++i)
-            joinHalves (*object->getProperties().getVarPointerAt (i));
+            joinEscapedPairs (*object->getProperties().getVarPointerAt (i));
 }
 
 juce::var parseJson (const juce::String& json)
@@ -72,8 +79,9 @@ juce::var parseJson (const juce::String& json)
     juce::var result;
     if (isTooDeep (json) || juce::JSON::parse (json, result).failed())
         return {};
-    if (json.containsIgnoreCase ("\\ud"))
-        joinHalves (result);
+    const bool mayHavePairs = json.containsIgnoreCase ("\\ud");
+    if (mayHavePairs)
+        joinEscapedPairs (result);
     return result;
 }
 
@@ -107,6 +115,7 @@ int readInt (const juce::var& object, const juce::Identifier& key, int missing)
     return (int) std::clamp (readInt64 (object, key, missing), lowest, highest);
 }
 
+// "true", "false" and numbers, also as texts: any number but 0 is true.
 bool readBool (const juce::var& object, const juce::Identifier& key, bool missing)
 {
     const auto value = object.getProperty (key, {});
@@ -118,6 +127,7 @@ bool readBool (const juce::var& object, const juce::Identifier& key, bool missin
     return number ? *number != 0 : missing;
 }
 
+// An object or array that the server may have sent as a JSON text.
 juce::var readNested (const juce::var& object, const juce::Identifier& key)
 {
     const auto value = object.getProperty (key, {});
@@ -149,27 +159,31 @@ juce::var makeObject (const juce::NamedValueSet& members)
     return object;
 }
 
+// Whether the value has objects and arrays wherever the example has some. Members may be missing. The first element of an example's
+// array stands for all elements.
 bool isBuiltLike (const juce::var& value, const juce::var& example)
 {
-    if (const auto* elements = example.getArray())
-        return value.isArray() && (elements->isEmpty() || std::ranges::all_of (*value.getArray(), [&] (const auto& entry)
+    if (const auto* exampleElements = example.getArray())
+        return value.isArray() && (exampleElements->isEmpty() || std::ranges::all_of (*value.getArray(), [&] (const auto& element)
         {
-            return isBuiltLike (entry, elements->getFirst());
+            return isBuiltLike (element, exampleElements->getFirst());
         }));
-    if (auto* object = example.getDynamicObject())
-        return value.getDynamicObject() != nullptr && std::ranges::all_of (object->getProperties(), [&] (const auto& member)
+    if (auto* exampleObject = example.getDynamicObject())
+        return value.getDynamicObject() != nullptr && std::ranges::all_of (exampleObject->getProperties(), [&] (const auto& member)
         {
             return ! value.hasProperty (member.name) || isBuiltLike (value[member.name], member.value);
         });
     return true;
 }
 
+// Most pushes of the library tell that something at a path was made, changed or deleted.
 NodePush parseNode (const std::string& json)
 {
     const auto push = parseJson (json);
     const int code = readInt (push, "code");
     const auto data = readNested (push, "data");
-    if (code < NodePush::changed || code > NodePush::set || ! data.isObject())
+    const bool isNodePush = code >= NodePush::changed && code <= NodePush::set && data.isObject();
+    if (! isNodePush)
         return {};
     return { (NodePush::Kind) code, readText (data, "nodePath"), readText (data, "nodeContent"), readNested (data, "nodeContent") };
 }

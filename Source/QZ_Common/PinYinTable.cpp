@@ -4,7 +4,8 @@
 
 namespace
 {
-bool isKept (juce::juce_wchar character)
+// Latin letters, digits and the star of "*ST" stand for themselves.
+bool isItsOwnInitial (juce::juce_wchar character)
 {
     const bool isFullWidthCapital = character >= 0xff21 && character <= 0xff3a;
     return character == '*' || isFullWidthCapital || (character < 0x80 && juce::CharacterFunctions::isLetterOrDigit (character));
@@ -13,24 +14,29 @@ bool isKept (juce::juce_wchar character)
 
 JUCE_IMPLEMENT_SINGLETON (PinYinTable)
 
+// Each line of the file has a character, a blank and its syllable. Some characters have no syllable.
 PinYinTable::PinYinTable()
 {
-    // A line: the character, a blank, its syllable. Another blank there: it has no initial.
     juce::StringArray lines;
     lines.addLines (platform::fileInRunFolder ("system/PinYin.txt").loadFileAsString());
     for (const auto& line : lines)
-        if (const auto start = line.getCharPointer(); line.isNotEmpty() && start[1] == ' ' && start[2] > ' ')
-            initials[start[0]] = start[2];
+    {
+        const auto letters = line.getCharPointer();
+        const bool hasSyllable = line.isNotEmpty() && letters[1] == ' ' && letters[2] > ' ';
+        if (hasSyllable)
+            initials[letters[0]] = letters[2];
+    }
 }
 
 PinYinTable::~PinYinTable() { clearSingletonInstance(); }
 
+// "浦发银行" gives "PFYH".
 juce::String PinYinTable::getInitials (const juce::String& text) const
 {
     juce::String result;
     for (auto character = text.getCharPointer(); ! character.isEmpty(); ++character)
     {
-        if (isKept (*character))
+        if (isItsOwnInitial (*character))
             result += *character;
         else if (const auto letter = initials.find (*character); letter != initials.end())
             result += letter->second;

@@ -25,12 +25,12 @@ bool openInBrowser (const juce::String& address)
     if (! address.startsWithIgnoreCase ("http://") && ! address.startsWithIgnoreCase ("https://"))
         return false;
 
-    // No shell is involved: the address may come from a server.
+    // The address may come from a server, so it isn't given to a shell, which would carry out commands in it.
     auto program = std::string ("xdg-open"), argument = address.toStdString();
     char* arguments[] = { program.data(), argument.data(), nullptr };
     pid_t process = 0;
-    if (::posix_spawnp (&process, program.c_str(), nullptr, nullptr, arguments, environ) != 0)
-        return false;
-    std::thread ([process] { ::waitpid (process, nullptr, 0); }).detach();
-    return true;
+    const bool isStarted = ::posix_spawnp (&process, program.c_str(), nullptr, nullptr, arguments, environ) == 0;
+    if (isStarted)
+        std::thread ([process] { ::waitpid (process, nullptr, 0); }).detach();           // else it would stay as a zombie
+    return isStarted;
 }

@@ -42,38 +42,41 @@ public:
         find (library, "secret_password_clear_sync", clearFunction);
         find (library, "secret_password_free", freeFunction);
         find (library, "g_clear_error", clearErrorFunction);
-        complete = storeFunction && lookupFunction && clearFunction && freeFunction && clearErrorFunction;
+        hasAllFunctions = storeFunction && lookupFunction && clearFunction && freeFunction && clearErrorFunction;
     }
 
     // Looks for a name without a secret: a store answers that without being unlocked. Where no store runs, it is an error.
-    bool isServed()
+    bool isStoreRunning()
     {
-        if (! complete)
+        if (! hasAllFunctions)
             return false;
         void* error = nullptr;
         freeFunction (lookupFunction (&schema, nullptr, &error, "user", "", nullptr));
-        const bool served = error == nullptr;
+        const bool hasAnswered = error == nullptr;
         clearErrorFunction (&error);
-        return served;
+        return hasAnswered;
     }
 
     void store (const juce::String& name, const juce::String& secret)
     {
         const auto label = "塔恩维克 "_s + name;
-        if (complete && ! storeFunction (&schema, nullptr, label.toRawUTF8(), secret.toRawUTF8(), nullptr, nullptr,
-                                         "user", name.toRawUTF8(), nullptr))
+        if (! hasAllFunctions)
+            return;
+        const bool isStored = storeFunction (&schema, nullptr, label.toRawUTF8(), secret.toRawUTF8(), nullptr, nullptr,
+                                             "user", name.toRawUTF8(), nullptr);
+        if (! isStored)
             getLogger().warn ("the secret store took nothing: the user has to sign in again next time");
     }
 
     void clear (const juce::String& name)
     {
-        if (complete)
+        if (hasAllFunctions)
             clearFunction (&schema, nullptr, nullptr, "user", name.toRawUTF8(), nullptr);
     }
 
     juce::String lookup (const juce::String& name)
     {
-        auto* found = complete ? lookupFunction (&schema, nullptr, nullptr, "user", name.toRawUTF8(), nullptr) : nullptr;
+        auto* found = hasAllFunctions ? lookupFunction (&schema, nullptr, nullptr, "user", name.toRawUTF8(), nullptr) : nullptr;
         if (found == nullptr)
             return {};
         auto secret = juce::String::fromUTF8 (found);
@@ -93,7 +96,7 @@ private:
     int (*clearFunction) (const Schema*, void*, void*, ...) = nullptr;
     void (*freeFunction) (char*) = nullptr;
     void (*clearErrorFunction) (void**) = nullptr;
-    bool complete = false;
+    bool hasAllFunctions = false;
 };
 
 // The store may ask the user to unlock it, so it never runs on the message thread. The thread and what it uses last as
@@ -104,17 +107,17 @@ public:
     void add (std::function<void (SecretLibrary&)> job)
     {
         const std::lock_guard lock (mutex);
-        if (! running)
+        if (! isThreadRunning)
             std::thread ([this] { run(); }).detach();
-        running = true;
+        isThreadRunning = true;
         jobs.push_back (std::move (job));
-        changed.notify_all();
+        jobsHaveChanged.notify_all();
     }
 
-    void finish (std::chrono::milliseconds limit)
+    void waitUntilDone (std::chrono::milliseconds limit)
     {
         std::unique_lock lock (mutex);
-        changed.wait_for (lock, limit, [this] { return jobs.empty(); });
+        jobsHaveChanged.wait_for (lock, limit, [this] { return jobs.empty(); });
     }
 
 private:
@@ -124,20 +127,20 @@ private:
         for (;;)
         {
             std::unique_lock lock (mutex);
-            changed.wait (lock, [this] { return ! jobs.empty(); });
+            jobsHaveChanged.wait (lock, [this] { return ! jobs.empty(); });
             const auto job = jobs.front();
             lock.unlock();
             job (library);
             lock.lock();
-            jobs.pop_front();                            // only now: finish waits for the work, not for its start
-            changed.notify_all();
+            jobs.pop_front();                            // only now: waitUntilDone waits for the end of the work, not for its start
+            jobsHaveChanged.notify_all();
         }
     }
 
     std::mutex mutex;
-    std::condition_variable changed;
+    std::condition_variable jobsHaveChanged;
     std::deque<std::function<void (SecretLibrary&)>> jobs;
-    bool running = false;
+    bool isThreadRunning = false;
 };
 
 Worker& getWorker()
@@ -160,7 +163,7 @@ void removeSecret (const juce::String& name)
 void findSecretStore (std::function<void (bool)> onAnswer)
 {
     auto answer = toMessageThread (getProgramReceiver(), [onAnswer = std::move (onAnswer)] (auto&, bool found) { onAnswer (found); });
-    getWorker().add ([answer] (SecretLibrary& library) { answer (library.isServed()); });
+    getWorker().add ([answer] (SecretLibrary& library) { answer (library.isStoreRunning()); });
 }
 
 void readSecret (const juce::String& name, std::function<void (const juce::String&)> onRead)
@@ -169,4 +172,4 @@ void readSecret (const juce::String& name, std::function<void (const juce::Strin
     getWorker().add ([name, answer] (SecretLibrary& library) { answer (library.lookup (name)); });
 }
 
-void finishSecrets() { getWorker().finish (std::chrono::seconds (1)); }
+void finishSecrets() { getWorker().waitUntilDone (std::chrono::seconds (1)); }

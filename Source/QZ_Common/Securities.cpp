@@ -1,5 +1,6 @@
 #include "QZ_Common/Securities.h"
 
+#include "constants/Blocks.h"
 #include "constants/Literals.h"
 
 v1::ObjInfo findSecurity (const juce::String& code)
@@ -27,5 +28,11 @@ juce::String findSectorKind (const std::string& code)
 {
     v1::stBlock sector;
     v1::QZdata_GetBlockInfo (code, sector);
-    return sector.kind == 2 ? "概念"_s : sector.kind == 3 ? "地域"_s : sector.kind == 4 ? "行业"_s : juce::String();
+    switch (sector.kind)
+    {
+        case conceptSector:  return "概念"_s;
+        case regionSector:   return "地域"_s;
+        case industrySector: return "行业"_s;
+        default:             return {};
+    }
 }

@@ -6,8 +6,12 @@ namespace
 {
 constexpr char hexDigits[] = "0123456789ABCDEF";
 
+// UTF-8 writes a character beyond ASCII as several bytes. All but the first begin with the bits 10.
+bool isContinuationOfUtf8 (char byte) { return (byte & 0xc0) == 0x80; }
+
 int hexValue (char digit) { return juce::CharacterFunctions::getHexDigitValue ((juce::juce_wchar) (unsigned char) digit); }
 
+// From one character encoding to another. Characters that can't be converted are left out.
 std::string convert (std::string bytes, const char* from, const char* to)
 {
     const auto converter = iconv_open (to, from);
@@ -22,18 +26,18 @@ std::string convert (std::string bytes, const char* from, const char* to)
         char buffer[1024];
         char* end = buffer;
         size_t room = sizeof (buffer);
-        const auto converted = iconv (converter, &next, &left, &end, &room);
+        const bool isStopped = iconv (converter, &next, &left, &end, &room) == size_t (-1);
+        const bool isBufferFull = isStopped && errno == E2BIG;
         result.append (buffer, sizeof (buffer) - room);
 
-        if (converted == size_t (-1) && errno != E2BIG)
+        if (isStopped && ! isBufferFull)                 // by a character that can't be converted: on to the next
         {
-            // One character cannot be converted: on to the next. Continuation bytes of UTF-8 belong to it.
-            const bool utf8 = juce::String (from) == "UTF-8";
+            const bool isFromUtf8 = juce::String (from) == "UTF-8";
             do
             {
                 ++next;
                 --left;
-            } while (utf8 && left > 0 && (*next & 0xc0) == 0x80);
+            } while (isFromUtf8 && left > 0 && isContinuationOfUtf8 (*next));
         }
     }
     iconv_close (converter);
@@ -64,7 +68,8 @@ juce::String urlDecode (const juce::String& text)
     {
         const bool isEscape = encoded[i] == '%' && i + 2 < encoded.size();
         const int high = isEscape ? hexValue (encoded[i + 1]) : -1, low = isEscape ? hexValue (encoded[i + 2]) : -1;
-        if (high >= 0 && low >= 0 && high + low > 0)     // "%00" would end the text
+        const bool isValid = high >= 0 && low >= 0, isEndOfText = high == 0 && low == 0;
+        if (isValid && ! isEndOfText)
         {
             result += (char) (high * 16 + low);
             i += 2;
@@ -74,17 +79,22 @@ juce::String urlDecode (const juce::String& text)
             result += encoded[i] == '+' ? ' ' : encoded[i];
         }
     }
-    return juce::CharPointer_UTF8::isValidString (result.data(), (int) result.size()) ? juce::String::fromUTF8 (result.data(), (int) result.size())
-                                                                                      : text;
+    const bool isReadable = juce::CharPointer_UTF8::isValidString (result.data(), (int) result.size());
+    return isReadable ? juce::String::fromUTF8 (result.data(), (int) result.size()) : text;
 }
 
+// Removes blanks, also those of web pages, and the marks that input methods put between syllables. Full-width letters and digits
+// become plain ones.
 juce::String toSearchText (const juce::String& typed)
 {
-    constexpr juce::juce_wchar firstFullWidth = 0xff01, lastFullWidth = 0xff5e, distance = 0xfee0;
+    constexpr juce::juce_wchar firstFullWidth = 0xff01, lastFullWidth = 0xff5e, distanceToPlain = 0xfee0;
     const auto text = typed.removeCharacters ("' \t\r\n\u00a0\u3000\u200b\ufeff"_s);
     juce::String result;
     for (auto character = text.getCharPointer(); ! character.isEmpty(); ++character)
-        result += juce::juce_wchar (*character >= firstFullWidth && *character <= lastFullWidth ? *character - distance : *character);
+    {
+        const bool isFullWidth = *character >= firstFullWidth && *character <= lastFullWidth;
+        result += juce::juce_wchar (isFullWidth ? *character - distanceToPlain : *character);
+    }
     return result;
 }
 
@@ -116,16 +126,18 @@ std::vector<std::string> toStdStrings (const juce::StringArray& texts)
 
 double roundQuoteValue (double value) { return formatFixed (value, 2).getDoubleValue(); }
 
+// Halves are rounded away from 0: 2.675 becomes "2.68", though the computer holds it as a little less.
 juce::String formatFixed (double value, int decimals)
 {
     decimals = juce::jlimit (0, 20, decimals);
-    const double tolerance = std::pow (10.0, -decimals - 8);     // most halves can't be held exactly: 2.675 is a little less
+    const double tolerance = std::pow (10.0, -decimals - 8);
     char text[400];                                      // the largest double has 309 digits
     std::snprintf (text, sizeof (text), "%.*f", decimals, value + std::copysign (tolerance, value));
-    const bool negativeZero = text[0] == '-' && std::string_view (text).find_first_of ("123456789infa") == std::string_view::npos;
-    return juce::String (negativeZero ? text + 1 : text);
+    const bool isNegativeZero = text[0] == '-' && std::string_view (text).find_first_not_of ("-0.") == std::string_view::npos;
+    return juce::String (isNegativeZero ? text + 1 : text);
 }
 
+// Large amounts get the unit 万 (10,000), 亿 (100 million) or 万亿. Smaller ones have decimals only if these are to be kept.
 juce::String formatAmount (double value, int decimals, bool keepDecimals)
 {
     // Missing values are NaN, -DBL_MAX, or the smallest 64-bit integer when they went through a whole number.

@@ -7,11 +7,13 @@
 
 JUCE_IMPLEMENT_SINGLETON (TradeCalendar_Mgr)
 
+// Another trading day has begun when the Shanghai index, SH000001, has its first quote of it.
 TradeCalendar_Mgr::TradeCalendar_Mgr()
-    : feed (calendar::subscribe, calendar::unsubscribe), market ("SH000001", [this] (const norvek::GluedQuote& quote)
+    : feed (calendar::subscribe, calendar::unsubscribe), indexQuotes ("SH000001", [this] (const norvek::GluedQuote& quote)
       {
-          const auto today = getBeijingDay (IFullQuoteStock::to_dyna (quote).time);
-          if (const auto former = std::exchange (marketDay, today); former != 0 && former < today)
+          const auto formerDay = std::exchange (dayOfLatestQuote, getBeijingDay (IFullQuoteStock::to_dyna (quote).time));
+          const bool isFirstQuote = formerDay == 0;
+          if (! isFirstQuote && dayOfLatestQuote > formerDay)
               dayBegan.call();
       })
 {
@@ -21,8 +23,10 @@ TradeCalendar_Mgr::~TradeCalendar_Mgr() { clearSingletonInstance(); }
 
 void TradeCalendar_Mgr::subscribe()
 {
-    if (! std::exchange (isSubscribed, true))
-        feed.addCallback ([this] (const std::string& json, const std::string&) { readDays (json); });
+    if (isSubscribed)
+        return;
+    isSubscribed = true;
+    feed.addCallback ([this] (const std::string& json, const std::string&) { readDays (json); });
 }
 
 void TradeCalendar_Mgr::readDays (const std::string& json)
@@ -37,6 +41,7 @@ void TradeCalendar_Mgr::readDays (const std::string& json)
     std::sort (days.begin(), days.end());
 }
 
+// Both days are included, whatever the time of day that is given for them.
 std::vector<int64_t> TradeCalendar_Mgr::getTradingDays (int64_t from, int64_t to) const
 {
     std::vector<int64_t> result;

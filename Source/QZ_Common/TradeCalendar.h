@@ -31,8 +31,8 @@ private:
     std::vector<int64_t> days;                           // ascending
     bool isSubscribed = false;
     JsonFeed feed;
-    int64_t marketDay = 0;                               // of the latest quote
-    LiveObject<IFullQuoteStock> market;
+    int64_t dayOfLatestQuote = 0;                        // 0: there was none yet
+    LiveObject<IFullQuoteStock> indexQuotes;
 
     JUCE_DECLARE_NON_COPYABLE (TradeCalendar_Mgr)
 };

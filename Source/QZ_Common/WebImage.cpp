@@ -11,10 +11,10 @@
 
 namespace
 {
-constexpr juce::int64 mostPoints = 10'000'000;           // a 4K screen has 8 million
+constexpr juce::int64 mostPixels = 10'000'000;           // a 4K screen has 8 million
 constexpr juce::uint32 longestReading = 2000;            // milliseconds
 
-bool isTooLarge (juce::int64 width, juce::int64 height) { return width * height > mostPoints; }
+bool isTooLarge (juce::int64 width, juce::int64 height) { return width * height > mostPixels; }
 
 // Rows of red, green, blue and, with four channels, alpha.
 juce::Image makeImage (const juce::uint8* rows, int width, int height, int rowLength, int numChannels)
@@ -34,20 +34,27 @@ juce::Image makeImage (const juce::uint8* rows, int width, int height, int rowLe
     return image;
 }
 
-// In pieces, until time is up: some pictures keep their loader busy for minutes. Their size must be known to be harmless: newer
-// loaders can't be stopped by it.
-juce::Image readInPieces (const char* format, std::string_view content, size_t piece)
+// Some pictures keep their loader busy for minutes. So it gets the file in pieces, and no more of them once the time is up. Callers
+// have looked at the width and height before: not every version of the loader refuses a picture that is too large.
+juce::Image readInPieces (const char* format, std::string_view content, size_t pieceLength)
 {
     const std::unique_ptr<GdkPixbufLoader, void (*) (void*)> loader (gdk_pixbuf_loader_new_with_type (format, nullptr), g_object_unref);
     if (loader == nullptr)
         return {};
+
     const auto start = juce::Time::getMillisecondCounter();
-    bool isWhole = true;
-    for (; isWhole && ! content.empty(); content.remove_prefix (std::min (piece, content.size())))
-        isWhole = juce::Time::getMillisecondCounter() - start < longestReading
-               && gdk_pixbuf_loader_write (loader.get(), reinterpret_cast<const guchar*> (content.data()), std::min (piece, content.size()), nullptr);
-    if (! gdk_pixbuf_loader_close (loader.get(), nullptr) || ! isWhole)
+    bool isTaken = true;
+    while (isTaken && ! content.empty())
+    {
+        const auto piece = content.substr (0, pieceLength);
+        const bool isInTime = juce::Time::getMillisecondCounter() - start < longestReading;
+        isTaken = isInTime && gdk_pixbuf_loader_write (loader.get(), reinterpret_cast<const guchar*> (piece.data()), piece.size(), nullptr);
+        content.remove_prefix (piece.size());
+    }
+    const bool isComplete = gdk_pixbuf_loader_close (loader.get(), nullptr);
+    if (! isTaken || ! isComplete)
         return {};
+
     const auto* source = gdk_pixbuf_loader_get_pixbuf (loader.get());
     if (source == nullptr)
         return {};
@@ -55,15 +62,18 @@ juce::Image readInPieces (const char* format, std::string_view content, size_t p
                       gdk_pixbuf_get_rowstride (source), gdk_pixbuf_get_n_channels (source));
 }
 
-// Without texts and the like, which libpng would make room for: a short one can take gigabytes.
-std::string getPictureOnly (std::string_view png)
+// A PNG consists of chunks: length, name, data and checksum. Some hold texts and the like, and libpng makes room for them: a short
+// file can take gigabytes. So only those chunks are left in which the picture is.
+std::string removeTextsFromPng (std::string_view png)
 {
-    constexpr size_t signature = 8, frame = 12;          // frame: length, name and checksum of each chunk
-    std::string picture (png.substr (0, signature));
-    for (size_t place = signature; place + frame <= png.size();)
+    constexpr std::string_view pictureChunks = "IHDR gAMA PLTE tRNS IDAT IEND";
+    constexpr size_t signatureLength = 8, lengthWithoutData = 12;
+    std::string picture (png.substr (0, signatureLength));
+    for (size_t place = signatureLength; place + lengthWithoutData <= png.size();)
     {
-        const auto chunk = png.substr (place, frame + juce::ByteOrder::bigEndianInt (&png[place]));
-        if (std::string_view ("IHDR gAMA PLTE tRNS IDAT IEND").find (chunk.substr (4, 4)) != std::string_view::npos)
+        const auto dataLength = juce::ByteOrder::bigEndianInt (&png[place]);
+        const auto chunk = png.substr (place, lengthWithoutData + dataLength), name = chunk.substr (4, 4);
+        if (pictureChunks.find (name) != pictureChunks.npos)
             picture += chunk;
         place += chunk.size();
     }
@@ -72,13 +82,14 @@ std::string getPictureOnly (std::string_view png)
 
 juce::Image readPng (std::string_view content)
 {
-    const auto picture = getPictureOnly (content);
+    const auto picture = removeTextsFromPng (content);
     png_image png {};
     png.version = PNG_IMAGE_VERSION;
     const std::unique_ptr<png_image, void (*) (png_image*)> end (&png, png_image_free);
     if (! png_image_begin_read_from_memory (&png, picture.data(), picture.size()) || isTooLarge (png.width, png.height))
         return {};
-    if ((png.format & PNG_FORMAT_FLAG_LINEAR) != 0)      // 16 bits for each colour: libpng makes them lighter, and mixes up interlaced ones
+    const bool has16BitsPerColour = (png.format & PNG_FORMAT_FLAG_LINEAR) != 0;
+    if (has16BitsPerColour)                              // libpng makes such pictures lighter, and mixes up interlaced ones
         return readInPieces ("png", picture, 65536);
     png.format = PNG_FORMAT_RGBA;
     std::vector<juce::uint8> rows (PNG_IMAGE_SIZE (png));
@@ -87,32 +98,48 @@ juce::Image readPng (std::string_view content)
     return makeImage (rows.data(), (int) png.width, (int) png.height, (int) PNG_IMAGE_ROW_STRIDE (png), 4);
 }
 
+// A JPEG consists of segments. Each begins with 0xff and the marker that tells its kind. Those from 0xd0 to 0xd9 are the marker alone,
+// all others go on with their length.
+bool hasLength (juce::uint8 jpegMarker) { return jpegMarker >= 0xc0 && jpegMarker != 0xff && (jpegMarker < 0xd0 || jpegMarker > 0xd9); }
+
+// The segment with the picture's height and width has one of the markers from 0xc0 to 0xcf, by the kind of compression. The three
+// others among them belong to tables.
+bool hasPictureSize (juce::uint8 jpegMarker)
+{
+    return jpegMarker >= 0xc0 && jpegMarker < 0xd0 && jpegMarker != 0xc4 && jpegMarker != 0xc8 && jpegMarker != 0xcc;
+}
+
 juce::Image readJpeg (std::string_view content)
 {
-    const auto number = [content] (size_t place) { return juce::ByteOrder::bigEndianShort (&content[place]); };
+    const auto numberAt = [content] (size_t place) { return juce::ByteOrder::bigEndianShort (&content[place]); };
     for (size_t place = 2; place + 9 <= content.size();)
     {
-        const auto mark = static_cast<juce::uint8> (content[place + 1]);
-        const bool isSegment = content[place] == '\xff' && mark >= 0xc0 && mark != 0xff && (mark < 0xd0 || mark > 0xd9);
-        const bool hasSize = isSegment && mark < 0xd0 && mark != 0xc4 && mark != 0xc8 && mark != 0xcc;
-        if (hasSize)
-            return isTooLarge (number (place + 5), number (place + 7)) ? juce::Image()
-                 : readInPieces ("jpeg", content, 1024);                                                    // a few bytes can take long
-        place += isSegment ? 2u + number (place + 2) : 1u;
+        const auto marker = static_cast<juce::uint8> (content[place + 1]);
+        const bool isSegment = content[place] == '\xff' && hasLength (marker);
+        if (isSegment && hasPictureSize (marker))
+        {
+            constexpr size_t pieceLength = 1024;         // a few bytes can take long
+            const auto height = numberAt (place + 5), width = numberAt (place + 7);
+            return isTooLarge (width, height) ? juce::Image() : readInPieces ("jpeg", content, pieceLength);
+        }
+        place += isSegment ? 2u + numberAt (place + 2) : 1u;
     }
     return {};
 }
 
 juce::Image readGif (std::string_view content)
 {
-    const auto number = [content] (size_t place) { return juce::ByteOrder::littleEndianShort (&content[place]); };
-    return content.size() < 10 || isTooLarge (number (6), number (8)) ? juce::Image() : readInPieces ("gif", content, 65536);
+    if (content.size() < 10)
+        return {};
+    const auto width = juce::ByteOrder::littleEndianShort (&content[6]), height = juce::ByteOrder::littleEndianShort (&content[8]);
+    return isTooLarge (width, height) ? juce::Image() : readInPieces ("gif", content, 65536);
 }
 
 // A PNG or JPEG that was cut off is no error to its reader, so their end is looked for.
 constexpr struct { std::string_view start, end; juce::Image (*read) (std::string_view content); } formats[] {
     { "\x89PNG", "IEND", readPng }, { "\xff\xd8\xff", "\xff\xd9", readJpeg }, { "GIF8", {}, readGif } };
 
+// A file that can't be read is deleted, so that the picture is fetched anew.
 juce::Image readKept (const juce::File& file)
 {
     auto image = readWebImage (file);
@@ -157,11 +184,13 @@ juce::Image WebImageCache::find (const juce::String& address) const
     return address.isNotEmpty() && file.existsAsFile() ? readKept (file) : juce::Image();
 }
 
+// The picture that was kept last.
 juce::Image WebImageCache::findLatest() const
 {
-    auto files = listPictures (folder);
-    std::sort (files.begin(), files.end(), [] (const auto& a, const auto& b) { return a.getLastModificationTime() > b.getLastModificationTime(); });
-    for (const auto& file : files)
+    auto newestFirst = listPictures (folder);
+    std::sort (newestFirst.begin(), newestFirst.end(),
+               [] (const auto& a, const auto& b) { return a.getLastModificationTime() > b.getLastModificationTime(); });
+    for (const auto& file : newestFirst)
         if (const auto image = readKept (file); image.isValid())
             return image;
     return {};
@@ -172,9 +201,12 @@ void WebImageCache::fetch (const juce::String& address, std::function<void (cons
     const juce::URL url (address);
     const auto scheme = url.getScheme();
     const auto path = address.fromFirstOccurrenceOf ("://", false, false).fromFirstOccurrenceOf ("/", true, false);
-    if (path.isEmpty() || address.retainCharacters (":").length() > 2)           // no server would know it
+    const int numColons = address.retainCharacters (":").length();               // one follows the scheme, another may precede the port
+    const bool isUsable = path.isNotEmpty() && numColons <= 2;
+    if (! isUsable)
         return callLater (getProgramReceiver(), [onFetched = std::move (onFetched)] { onFetched ({}); });
-    const int port = url.getPort() != 0 ? url.getPort() : scheme == "http" ? 80 : 443;
+
+    const int usualPort = scheme == "http" ? 80 : 443, port = url.getPort() != 0 ? url.getPort() : usualPort;
     dvex::QZdata_get ((scheme + "://" + url.getDomain()).toStdString(), static_cast<unsigned> (port), path.toStdString(),
                       toMessageThread (getProgramReceiver(), [file = getFile (address), onFetched = std::move (onFetched)]
                           (auto&, const std::string& body, const std::string&, dvex::getter_indicator status)
@@ -182,7 +214,7 @@ void WebImageCache::fetch (const juce::String& address, std::function<void (cons
         const auto image = status == dvex::getter_indicator::failed ? juce::Image() : readWebImage (body.data(), body.size());
         if (image.isValid())
             replaceFile (file, body.data(), body.size());
-        onFetched (image);
+        onFetched (image);                               // an invalid one: there is none to be had
     }));
 }
 

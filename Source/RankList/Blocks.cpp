@@ -36,6 +36,6 @@ juce::String sectorListOfBlock (const juce::String& blockCode)
     v1::stBlock record;
     if (blockCode.isEmpty() || ! v1::QZdata_GetBlockInfo (blockCode.toStdString(), record))
         return {};
-    const auto* list = findRow (SectorListIds, &stSectorList::blockType, record.kind);
+    const auto* list = findRow (SectorListIds, &stSectorList::sectorKind, record.kind);
     return list != nullptr ? juce::String (list->blockId) : juce::String();
 }

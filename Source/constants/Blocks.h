@@ -34,11 +34,14 @@ inline constexpr stMarketList MarketListBlockCodes[] =   // in the order of the 
     { "quanbu", "qz_1_sec_1" },
 };
 
-// The lists whose rows are sectors, by the type that the library gives their members.
+// The lists whose rows are sectors, by the kind that the library gives these sectors (v1::stBlock::kind).
+enum SectorKind { conceptSector = 2, regionSector = 3, industrySector = 4 };
+
 struct stSectorList
 {
-    int blockType;
+    int sectorKind;
     ConstantText blockId;
 };
 
-inline constexpr stSectorList SectorListIds[] = { { 2, ConceptsBlock }, { 3, RegionsBlock }, { 4, IndustriesBlock } };
+inline constexpr stSectorList SectorListIds[] = { { conceptSector, ConceptsBlock }, { regionSector, RegionsBlock },
+                                                  { industrySector, IndustriesBlock } };
