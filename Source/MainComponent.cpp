@@ -120,7 +120,7 @@ void MainContentComponent::readTierLinks (const juce::var& answer)
             if (const auto link = readText (tier, "link"); link.isNotEmpty())
                 tierPageLinks.emplace (name.toString(), link);
     if (tierPageLinks.empty())
-        tierQuestion.reject();
+        tierQuestion.askAgainLater();
 }
 
 void MainContentComponent::handleAsyncUpdate()
@@ -149,8 +149,8 @@ void MainContentComponent::handleAsyncUpdate()
         const auto* user = CUserMgr::getInstance()->getCurrentUser();
         mainMenu.setMessageState (user != nullptr && user->hasUnread);
     };
-    rightsCallback = Function_Mgr::getInstance()->keepCallback ([this] { whenNothingWaits (*this, [this] { closeForbiddenPages(); }); });
-    levelCallback = CUserMgr::getInstance()->keepCallback ([this] (int, int) { whenNothingWaits (*this, [this] { onLevelChanged(); }); });
+    rightsCallback = Function_Mgr::getInstance()->keepCallback ([this] { whenNoDialogIsOpen (*this, [this] { closeForbiddenPages(); }); });
+    levelCallback = CUserMgr::getInstance()->keepCallback ([this] (int, int) { whenNoDialogIsOpen (*this, [this] { onLevelChanged(); }); });
     activityCallback = QZEvent_Mgr::getInstance()->keepCallback ([this] (const juce::String&, int)
     {
         mainMenu.updateUserState();
@@ -211,7 +211,7 @@ void MainContentComponent::minimisationStateChanged (bool isNowMinimised)
 //======================================================================================================================
 void MainContentComponent::waitForConnection()
 {
-    waitForMarketConnection ([self = SafePointer (this)] (bool connected)
+    connectMarketForCurrentUser ([self = SafePointer (this)] (bool connected)
     {
         if (self != nullptr && connected)
             self->startTimer (reconnectPause);
@@ -221,7 +221,7 @@ void MainContentComponent::waitForConnection()
 void MainContentComponent::timerCallback()
 {
     stopTimer();
-    Renewal::connectionIsBack();
+    Renewal::runAllScheduled();
     pages.getContent().reloadData();
 }
 
@@ -231,8 +231,7 @@ void MainContentComponent::onMinuteTick (int minute)
     if (users.getCurrentUser() == nullptr)
         return;
     users.onMinuteTick (minute);
-    if (Function_Mgr::getInstance()->countMinute())
-        Function_Mgr::getInstance()->requestPermission();
+    Function_Mgr::getInstance()->onMinuteTick();
     if (minute == 0)
         pushedNotices.checkAgreement();
     if (minute % 5 == 0)
@@ -276,7 +275,7 @@ void MainContentComponent::signedIn (bool backToHome)
     loginsBeforeVisitor = 0;
     restoreWindow();
     followSignIns();
-    whenNothingWaits (*this, [this, backToHome]          // dialogs stay open when the same user signs in again
+    whenNoDialogIsOpen (*this, [this, backToHome]        // dialogs stay open when the same user signs in again
     {
         updateAccountWindows (backToHome);
         refreshAfterLogin (backToHome);

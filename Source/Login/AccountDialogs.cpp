@@ -231,7 +231,7 @@ int showRegisterDialog (bool backToHome)
 {
     RegisterForm form (backToHome);
     const int result = runForm (form, "账号注册"_s, 600, 460);
-    if (result == dialogOk && UserStays::isAny())
+    if (result == dialogOk && UserChangeHold::isActive())
         showWarningTip ("请先关闭公式窗口"_s);           // until then the new user isn't signed in
     return result;
 }

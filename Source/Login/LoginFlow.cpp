@@ -14,17 +14,17 @@ static bool usesCode (const RequestFields& fields)
 LoginFlow::~LoginFlow()
 {
     if (isConnecting)
-        waitForMarketConnection ({});                    // connects for the current user again
+        connectMarketForCurrentUser();                   // connects for the current user again
 }
 
 void LoginFlow::cancel()
 {
-    attempt.next();
+    attempt.ignoreAnswers();
     const bool wasDone = std::exchange (isDone, false);
     if (wasDone)
         cancelUserChange();
     if (std::exchange (isConnecting, false) || wasDone)
-        waitForMarketConnection ({});
+        connectMarketForCurrentUser();
 }
 
 void LoginFlow::signIn (int request, const RequestFields& fields, LoginType type, bool autoLogin, std::function<void (const Result&)> onResult)
@@ -36,7 +36,7 @@ void LoginFlow::signIn (int request, const RequestFields& fields, LoginType type
         return connect (std::move (onResult));
     }
 
-    const int latest = attempt.next();
+    const int latest = attempt.startNew();
     sendAccountRequest (request, fields, [self = juce::WeakReference (this), latest, type, autoLogin, wanted, onResult] (const AccountAnswer& answer)
     {
         if (self == nullptr || ! self->attempt.isLatest (latest))
@@ -66,14 +66,14 @@ void LoginFlow::enter (const UserRecord& user, std::function<void (const Result&
 void LoginFlow::connect (std::function<void (const Result&)> onResult)
 {
     isConnecting = true;
-    connectMarket (accepted->userId, [self = juce::WeakReference (this), latest = attempt.next(), onResult] (bool connected)
+    connectMarket (accepted->userId, [self = juce::WeakReference (this), latest = attempt.startNew(), onResult] (bool connected)
     {
         if (self == nullptr || ! self->attempt.isLatest (latest))
             return;
         self->isConnecting = false;
         if (! connected)
         {
-            waitForMarketConnection ({});
+            connectMarketForCurrentUser();
             return onResult ({ .message = "行情服务器连接异常！"_s });
         }
         self->isDone = true;

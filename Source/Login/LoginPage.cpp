@@ -280,7 +280,7 @@ void LoginPage::finish (const LoginFlow::Result& result)
     auto& form = **std::ranges::find_if (forms, &AccountForm::isVisible);        // a visitor may come from any of them
     if (result.ok)                                       // the user changes soon, and with him this page goes
     {
-        if (UserStays::isAny())
+        if (UserChangeHold::isActive())
             form.showError ("请先关闭公式窗口"_s);
         return;
     }

@@ -37,7 +37,7 @@ void CPremarketComponent::reload()
         component->setVisible (false);
     loading.startLoading();
     startTimer (longestWait);
-    dvex::QZdata_initStex (toMessageThread (*this, [number = request.next()] (CPremarketComponent& self, bool done)
+    dvex::QZdata_initStex (toMessageThread (*this, [number = request.startNew()] (CPremarketComponent& self, bool done)
     {
         if (self.request.isLatest (number))
             self.finish (done);
@@ -47,7 +47,7 @@ void CPremarketComponent::reload()
 void CPremarketComponent::finish (bool done)
 {
     stopTimer();
-    request.next();
+    request.ignoreAnswers();
     loading.stopLoading();
     if (! done)
     {

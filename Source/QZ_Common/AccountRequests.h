@@ -22,5 +22,5 @@ struct AccountAnswer
 // not configured, is an answer without ok.
 void sendAccountRequest (int id, const RequestFields& fields, std::function<void (const AccountAnswer&)> onAnswer);
 
-// The same for a path of the account server that has no number (LoginInfoPath, PowerPath).
+// The same for a path of the account server that has no number (LoginInfoPath, TokenAndLevelPath).
 void sendAccountRequest (const juce::String& path, const RequestFields& fields, std::function<void (const AccountAnswer&)> onAnswer);

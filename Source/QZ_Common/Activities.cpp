@@ -24,12 +24,14 @@ QZEvent_Mgr::QZEvent_Mgr() : feed (userActivities::subscribe, userActivities::un
 
 QZEvent_Mgr::~QZEvent_Mgr() { clearSingletonInstance(); }
 
+// Asks the library for the activities that are meant for the current user.
 void QZEvent_Mgr::reload()
 {
     question.ask ([] (JsonCallback callback)
     {
         const auto* user = CUserMgr::getInstance()->getCurrentUser();
-        userActivities::get (user != nullptr ? user->userId.toStdString() : std::string(), std::move (callback));
+        const auto userId = user != nullptr ? user->userId.toStdString() : std::string();
+        userActivities::get (userId, std::move (callback));
     });
 }
 
@@ -37,16 +39,17 @@ void QZEvent_Mgr::readActivities (const juce::var& answer)
 {
     const auto entries = readElements (readNested (answer, "data"));
     if (readInt (answer, "code") != 200 || entries.isEmpty())                    // the list is never empty: activities that are over are in it, too
-        return question.reject();
+        return question.askAgainLater();
 
-    const auto former = std::exchange (activities, {});
+    const auto formerActivities = std::exchange (activities, {});
     for (auto& entry : entries)
         activities.push_back ({ readText (entry, "eventId"), readText (entry, "link"), readInt (entry, "number"), readInt (entry, "status") });
 
-    for (auto& activity : std::vector (activities))
+    const auto newActivities = activities;               // a copy: whoever hears of one may have the list loaded again
+    for (auto& activity : newActivities)
     {
-        const auto old = std::find_if (former.begin(), former.end(), [&] (auto& other) { return other.id == activity.id; });
-        if (old == former.end() || old->state != activity.state)
+        const auto former = std::find_if (formerActivities.begin(), formerActivities.end(), [&] (auto& other) { return other.id == activity.id; });
+        if (former == formerActivities.end() || former->state != activity.state)
             callbacks.call (activity.id, activity.state);
     }
 }
@@ -54,8 +57,11 @@ void QZEvent_Mgr::readActivities (const juce::var& answer)
 void QZEvent_Mgr::setState (const juce::String& id, int state)
 {
     for (auto& activity : activities)
-        if (activity.id == id && std::exchange (activity.state, state) != state)
+        if (activity.id == id && activity.state != state)
+        {
+            activity.state = state;
             return callbacks.call (id, state);
+        }
 }
 
 const QZEvent_Mgr::Activity* QZEvent_Mgr::find (const juce::String& id) const

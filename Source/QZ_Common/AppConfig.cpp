@@ -15,7 +15,7 @@ AppConfig::AppConfig() : file (platform::fileInRunFolder ("UserCustom/config"))
 
 AppConfig::~AppConfig()
 {
-    if (changed)
+    if (hasUnsavedValues)
         save();
     clearSingletonInstance();
 }
@@ -25,19 +25,21 @@ juce::var AppConfig::getValue (const juce::String& key) const
     return key.isEmpty() ? juce::var() : values[juce::Identifier (key)].clone();
 }
 
+// The file is written a second later, so that settings that change together cost one write.
 void AppConfig::setValue (const juce::String& key, const juce::var& value)
 {
-    if (key.isEmpty() || ! values.set (juce::Identifier (key), value.clone()))
+    const bool hasChanged = key.isNotEmpty() && values.set (juce::Identifier (key), value.clone());
+    if (! hasChanged)
         return;
-    changed = true;
+    hasUnsavedValues = true;
     startTimer (1000);
 }
 
 bool AppConfig::save()
 {
     stopTimer();
-    changed = false;
-    return writeJsonFile (file, makeObject (values), { .name = "程序设置"_s });
+    hasUnsavedValues = false;
+    return writeJsonFile (file, makeObject (values), { .nameForUser = "程序设置"_s });
 }
 
 void AppConfig::timerCallback() { save(); }

@@ -21,5 +21,5 @@ private:
 
     juce::File file;                                     // where it was loaded from
     juce::NamedValueSet values;
-    bool changed = false;
+    bool hasUnsavedValues = false;
 };

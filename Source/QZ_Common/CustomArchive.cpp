@@ -25,7 +25,7 @@ bool CustomMgr::load()
 
 bool CustomMgr::save()
 {
-    return file != juce::File() && writeJsonFile (file, makeObject (values), { .name = "自选股的改动和页面设置"_s });
+    return file != juce::File() && writeJsonFile (file, makeObject (values), { .nameForUser = "自选股的改动和页面设置"_s });
 }
 
 juce::var CustomMgr::getValue (const juce::String& key)
@@ -44,7 +44,7 @@ void CustomMgr::setValue (const juce::String& key, const juce::var& value)
 
     // Panels store their state often without a change.
     const auto old = values[juce::Identifier (key)];
-    if (juce::JSON::toString (old, true) == juce::JSON::toString (value, true) && old.isVoid() == value.isVoid())
+    if (juce::JSON::toString (old, true) == juce::JSON::toString (value, true))
         return;
     values.set (juce::Identifier (key), value.clone());
     save();

@@ -27,8 +27,8 @@ public:
     int addCallback (std::function<void (const Answer&...)> callback)                  // called on the message thread
     {
         const int id = listeners.add (std::move (callback));
-        if (id >= 0 && ! subscribed && ! renewal.isWaiting())
-            start();
+        if (id >= 0 && ! subscribed && ! renewal.isScheduled())
+            startSubscription();
         return id;
     }
 
@@ -36,7 +36,7 @@ public:
     {
         listeners.remove (id);
         if (listeners.isEmpty())
-            stop();
+            stopSubscription();
     }
 
     [[nodiscard]] CallbackHandle keepCallback (std::function<void (const Answer&...)> callback)     // ends with its handle
@@ -51,34 +51,37 @@ public:
     CallbackList<> renewed;                              // a subscription that had ended began anew: ask for what was missed
 
 private:
-    void start()
+    void startSubscription()
     {
         subscribed = true;
-        subscribe (toMessageThread (*this, [number = subscription.next()] (DataFeed& self, const Answer&... answer, dvex::getter_indicator status)
+        subscribe (toMessageThread (*this, [number = subscription.startNew()] (DataFeed& self, const Answer&... answer, dvex::getter_indicator status)
         {
             if (self.subscription.isLatest (number))
-                self.arrived (answer..., status);
+                self.answerArrived (answer..., status);
         }));
     }
 
-    void stop()
+    void stopSubscription()
     {
         renewal.cancel();
-        subscription.next();                             // what is still on its way is void
-        if (std::exchange (subscribed, false))
+        subscription.ignoreAnswers();
+        if (subscribed)
+        {
+            subscribed = false;
             unsubscribe();
+        }
     }
 
-    void arrived (const Answer&... answer, dvex::getter_indicator status)
+    void answerArrived (const Answer&... answer, dvex::getter_indicator status)
     {
-        if (status == dvex::getter_indicator::ended)
+        if (status == dvex::getter_indicator::ended)     // by the library: the subscription begins anew after a pause
         {
-            stop();
-            renewal.ended();
+            stopSubscription();
+            renewal.schedule();
         }
         else if (status != dvex::getter_indicator::failed)
         {
-            renewal.dataArrived();
+            renewal.resetPause();
             listeners.call (answer...);
         }
     }
@@ -90,7 +93,7 @@ private:
     bool subscribed = false;
     Renewal renewal { [this]
     {
-        start();
+        startSubscription();
         renewed.call();                                  // may destroy this object
     } };
 

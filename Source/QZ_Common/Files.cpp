@@ -10,18 +10,18 @@
 #include "QZ_Common/MessageThread.h"
 #include "platform/files/SafeFile.h"
 
-bool replaceFile (const juce::File& file, const void* data, size_t bytes, const FileWriting& how)
+bool replaceFile (const juce::File& file, const void* data, size_t bytes, const FileWriting& options)
 {
     const auto path = file.getFullPathName().toStdString();
-    const bool ok = safe_file::replace (path, { static_cast<const char*> (data), bytes }, how.ownerOnly ? 0600 : 0644);
+    const bool ok = safe_file::replace (path, { static_cast<const char*> (data), bytes }, options.ownerOnly ? 0600 : 0644);
     if (! ok)
         getLogger().error ("cannot write {}: {}", path, std::strerror (errno));
     return ok;
 }
 
-bool replaceFile (const juce::File& file, const juce::String& text, const FileWriting& how)
+bool replaceFile (const juce::File& file, const juce::String& text, const FileWriting& options)
 {
-    return replaceFile (file, text.toRawUTF8(), text.getNumBytesAsUTF8(), how);
+    return replaceFile (file, text.toRawUTF8(), text.getNumBytesAsUTF8(), options);
 }
 
 static juce::ThreadPool& backgroundWriter()
@@ -34,9 +34,9 @@ void writeInBackground (std::function<void()> job) { backgroundWriter().addJob (
 
 void finishBackgroundWriting()
 {
-    juce::WaitableEvent done;                            // the jobs run in order
-    writeInBackground ([&done] { done.signal(); });
-    done.wait();
+    juce::WaitableEvent earlierJobsAreDone;              // they run in their order
+    writeInBackground ([&earlierJobsAreDone] { earlierJobsAreDone.signal(); });
+    earlierJobsAreDone.wait();
 }
 
 namespace
@@ -51,6 +51,7 @@ void tellUnreadable()
 }
 }
 
+// An unreadable file is kept as <name>.bad. The user is told its name.
 void setFileAside (const juce::File& file)
 {
     const auto path = file.getFullPathName().toStdString();
@@ -73,8 +74,10 @@ namespace
 struct UnsavedFile
 {
     std::string content;
-    FileWriting how;
-    bool isTold = false;                                 // to the user
+    FileWriting options;
+    bool isUserTold = false;
+
+    bool isToBeDeleted() const { return content.empty(); }
 };
 std::mutex ownFiles;
 std::map<juce::String, UnsavedFile> unsavedFiles;        // by path
@@ -82,9 +85,10 @@ std::function<void (const juce::String&)> unsavedSettingsCallback;
 
 bool writeOrDelete (const juce::File& file, const UnsavedFile& wanted)
 {
-    return wanted.content.empty() ? file.deleteFile() : replaceFile (file, wanted.content.data(), wanted.content.size(), wanted.how);
+    return wanted.isToBeDeleted() ? file.deleteFile() : replaceFile (file, wanted.content.data(), wanted.content.size(), wanted.options);
 }
 
+// Tells the user which of his settings can't be written, each once.
 void tellUnsaved()
 {
     if (unsavedSettingsCallback == nullptr)
@@ -93,8 +97,11 @@ void tellUnsaved()
     {
         const std::lock_guard lock (ownFiles);
         for (auto& [path, file] : unsavedFiles)
-            if (! std::exchange (file.isTold, true) && file.how.name.isNotEmpty())
-                names.addIfNotAlreadyThere (file.how.name);
+        {
+            if (! file.isUserTold && file.options.nameForUser.isNotEmpty())
+                names.addIfNotAlreadyThere (file.options.nameForUser);
+            file.isUserTold = true;
+        }
     }
     if (! names.isEmpty())
         unsavedSettingsCallback (names.joinIntoString ("、"_s));
@@ -103,25 +110,29 @@ void tellUnsaved()
 void retryLater()
 {
     tellUnsaved();
-    static bool waits = false;
-    if (! std::exchange (waits, true))
-        callAfterDelay (5000, []
-        {
-            waits = false;
-            if (! saveUnsavedFiles())
-                retryLater();
-            else if (unsavedSettingsCallback != nullptr)
-                unsavedSettingsCallback ({});
-        });
+    static bool isRetryPlanned = false;
+    if (isRetryPlanned)
+        return;
+
+    isRetryPlanned = true;
+    callAfterDelay (5000, []
+    {
+        isRetryPlanned = false;
+        if (! saveUnsavedFiles())
+            retryLater();
+        else if (unsavedSettingsCallback != nullptr)
+            unsavedSettingsCallback ({});                // all is saved
+    });
 }
 }
 
+// What the program wanted to write counts, even if the disk hasn't taken it yet.
 std::optional<std::string> readOwnFile (const juce::File& file)
 {
     {
         const std::lock_guard lock (ownFiles);
         if (const auto unsaved = unsavedFiles.find (file.getFullPathName()); unsaved != unsavedFiles.end())
-            return unsaved->second.content.empty() ? std::nullopt : std::optional (unsaved->second.content);
+            return unsaved->second.isToBeDeleted() ? std::nullopt : std::optional (unsaved->second.content);
     }
     std::string content;
     const auto reading = safe_file::read (file.getFullPathName().toStdString(), content);
@@ -130,6 +141,7 @@ std::optional<std::string> readOwnFile (const juce::File& file)
     return reading == safe_file::Reading::done ? std::optional (std::move (content)) : std::nullopt;
 }
 
+// A file that isn't built like the example counts as damaged.
 juce::var readJsonFile (const juce::File& file, const juce::String& example)
 {
     const auto content = readOwnFile (file);
@@ -145,9 +157,10 @@ juce::var readJsonFile (const juce::File& file, const juce::String& example)
 
 void setUnsavedSettingsCallback (std::function<void (const juce::String&)> callback) { unsavedSettingsCallback = std::move (callback); }
 
-bool writeOwnFile (const juce::File& file, const std::string& content, const FileWriting& how)
+// An empty content deletes the file. What the disk doesn't take is kept and tried again.
+bool writeOwnFile (const juce::File& file, const std::string& content, const FileWriting& options)
 {
-    const UnsavedFile wanted { content, how };
+    const UnsavedFile wanted { content, options };
     const std::lock_guard lock (ownFiles);
     if (writeOrDelete (file, wanted))
     {
@@ -155,14 +168,14 @@ bool writeOwnFile (const juce::File& file, const std::string& content, const Fil
         return true;
     }
     auto& unsaved = unsavedFiles[file.getFullPathName()];
-    unsaved = { content, how, unsaved.isTold };
+    unsaved = { content, options, unsaved.isUserTold };
     juce::MessageManager::callAsync (&retryLater);
     return false;
 }
 
-bool writeJsonFile (const juce::File& file, const juce::var& json, const FileWriting& how)
+bool writeJsonFile (const juce::File& file, const juce::var& json, const FileWriting& options)
 {
-    return writeOwnFile (file, json.isVoid() ? std::string() : juce::JSON::toString (json).toStdString(), how);
+    return writeOwnFile (file, json.isVoid() ? std::string() : juce::JSON::toString (json).toStdString(), options);
 }
 
 bool saveUnsavedFiles()

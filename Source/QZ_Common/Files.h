@@ -10,12 +10,12 @@
 struct FileWriting
 {
     bool ownerOnly = false;                              // readable by nobody else
-    juce::String name {};                                // for the user, when his own file can't be written; empty: he isn't told
+    juce::String nameForUser {};                         // what he reads when his own file can't be written; empty: he isn't told
 };
 
 // Writes beside the file, flushes, checks, and renames over it. False: the old content is still there.
-bool replaceFile (const juce::File& file, const void* data, size_t bytes, const FileWriting& how = {});
-bool replaceFile (const juce::File& file, const juce::String& text, const FileWriting& how = {});      // UTF-8
+bool replaceFile (const juce::File& file, const void* data, size_t bytes, const FileWriting& options = {});
+bool replaceFile (const juce::File& file, const juce::String& text, const FileWriting& options = {});    // UTF-8
 
 // For records that may be lost: the jobs run in their order on a thread of their own, so that nobody waits for the disk.
 void writeInBackground (std::function<void()> job);
@@ -32,13 +32,13 @@ std::optional<std::string> readOwnFile (const juce::File& file);
 
 // Nothing as content deletes the file. False: the disk took nothing. It is tried again every few seconds, and readOwnFile gives the
 // new content already.
-bool writeOwnFile (const juce::File& file, const std::string& content, const FileWriting& how = {});
+bool writeOwnFile (const juce::File& file, const std::string& content, const FileWriting& options = {});
 
 // The JSON in a file of the user. Void: no such file or an empty one, or it wasn't built like the example and has been set aside.
 juce::var readJsonFile (const juce::File& file, const juce::String& example = "{}");
 
 // As writeOwnFile; void deletes the file.
-bool writeJsonFile (const juce::File& file, const juce::var& json, const FileWriting& how = {});
+bool writeJsonFile (const juce::File& file, const juce::var& json, const FileWriting& options = {});
 bool saveUnsavedFiles();                                 // the last try, at the end of the program; false: something is lost
 
 // Called on the message thread with the names of what could not be written, and with none once all of it is saved.

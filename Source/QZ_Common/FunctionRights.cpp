@@ -12,8 +12,16 @@ JUCE_IMPLEMENT_SINGLETON (Function_Mgr)
 
 namespace
 {
-// The server numbers the ways to get a function ("pfrom" 1 to 7). The program has a bit for each of the first three; the others are sums.
-constexpr int sourcesByOrigin[] = { 1, 4, 2, 5, 3, 6, 7 };
+constexpr int indicatorType = 0;
+
+// The server numbers the ways to get a function, and their combinations, from 1 to 7.
+int sourcesOfOrigin (int origin)
+{
+    constexpr int sources[] { accountSource, giftSource, otherSource, accountSource | giftSource, accountSource | otherSource,
+                              giftSource | otherSource, accountSource | giftSource | otherSource };
+    const bool isKnown = origin >= 1 && origin <= (int) std::size (sources);
+    return isKnown ? sources[origin - 1] : accountSource;
+}
 
 FunctionRecord readFunction (const juce::var& entry)
 {
@@ -21,8 +29,7 @@ FunctionRecord readFunction (const juce::var& entry)
     function.code = readText (entry, "code");
     function.name = readText (entry, "name");
     function.type = readInt (entry, "ptype");
-    const int origin = readInt (entry, "pfrom");
-    function.source = origin >= 1 && origin <= 7 ? sourcesByOrigin[origin - 1] : 1;
+    function.sources = sourcesOfOrigin (readInt (entry, "pfrom"));
     function.usable = ! readBool (entry, "disabled");
     function.clickAction = readInt (entry, "clickType") == 2 ? ClickAction::phone : ClickAction::address;
     function.clickText = readText (entry, function.clickAction == ClickAction::phone ? "phone" : "link");
@@ -34,7 +41,8 @@ Function_Mgr::~Function_Mgr() { clearSingletonInstance(); }
 
 FunctionRight Function_Mgr::checkPermission (const juce::String& code) const
 {
-    if (code == "0" || code.contains ("qzp"))
+    const bool isOpenToEverybody = code == "0" || code.contains ("qzp");         // "qzp": entries such as the user's own combinations
+    if (isOpenToEverybody)
         return FunctionRight::usable;
     const auto function = getFunction (code);
     if (function.code.isEmpty())
@@ -48,11 +56,12 @@ FunctionRecord Function_Mgr::getFunction (const juce::String& code) const
     return found != functions.end() ? *found : FunctionRecord();
 }
 
+// The indicators that the user was given as a gift: the charts list them first.
 std::vector<FunctionRecord> Function_Mgr::collectFunctions() const
 {
     std::vector<FunctionRecord> result;
     std::copy_if (functions.begin(), functions.end(), std::back_inserter (result),
-                  [] (auto& function) { return function.type == 0 && (function.source & 4) != 0; });
+                  [] (auto& function) { return function.type == indicatorType && (function.sources & giftSource) != 0; });
     return result;
 }
 
@@ -64,7 +73,7 @@ void Function_Mgr::reloadRights()
 
 void Function_Mgr::requestPermission()
 {
-    followChanges();
+    followChangesOfRights();
     question.ask ([] (JsonCallback callback)
     {
         auto& users = *CUserMgr::getInstance();          // looked up at each repetition: the token may be another
@@ -78,20 +87,23 @@ void Function_Mgr::readRights (const juce::var& answer)
     if (readInt (answer, "code") != 200 || entries.isEmpty())                    // everybody has some rights, visitors too
     {
         getLogger().warn ("the rights could not be read, the former ones stay");
-        return question.reject();
+        return question.askAgainLater();
     }
 
     functions.clear();
     for (auto& entry : entries)
         if (auto function = readFunction (entry); function.code.isNotEmpty())
             functions.push_back (std::move (function));
-    if (std::exchange (isLevelDue, false))
-        CUserMgr::getInstance()->requestPower();
+    if (mustRenewLevel)
+    {
+        mustRenewLevel = false;
+        CUserMgr::getInstance()->renewTokenAndLevel();
+    }
     callbacks.call();
 }
 
 // The server tells when rights or level of the present user change.
-void Function_Mgr::followChanges()
+void Function_Mgr::followChangesOfRights()
 {
     const auto* user = CUserMgr::getInstance()->getCurrentUser();
     const auto userId = user != nullptr ? user->userId : juce::String();
@@ -105,21 +117,26 @@ void Function_Mgr::followChanges()
 
     changes = std::make_unique<JsonFeed> ([id = userId.toStdString()] (auto callback) { userRights::subscribe (id, callback); },
                                           [id = userId.toStdString()] { userRights::unsubscribe (id); });
-    const auto askForBoth = [this]
+    // The level comes with a new token each time. So it is asked for only once, when the answer with the rights is here.
+    const auto askForRightsAndLevel = [this]
     {
-        isLevelDue = true;                               // without a connection, each attempt would bring another token
+        mustRenewLevel = true;
         requestPermission();
     };
-    changes->addCallback ([askForBoth] (auto&...) { askForBoth(); });
-    changes->renewed.add (askForBoth);
+    changes->addCallback ([askForRightsAndLevel] (auto&...) { askForRightsAndLevel(); });
+    changes->renewed.add (askForRightsAndLevel);
 }
 
-bool Function_Mgr::countMinute()
+// Once a day the rights are asked for again: some may have ended.
+void Function_Mgr::onMinuteTick()
 {
-    if (++minutes <= 1440)
-        return false;
-    minutes = 0;
-    return true;
+    constexpr int minutesPerDay = 1440;
+    ++minutesSinceDailyRequest;
+    if (minutesSinceDailyRequest > minutesPerDay)
+    {
+        minutesSinceDailyRequest = 0;
+        requestPermission();
+    }
 }
 
 int Function_Mgr::addCallback (std::function<void()> onRightsRead) { return callbacks.add (std::move (onRightsRead)); }

@@ -14,14 +14,16 @@
 enum class FunctionRight { notListed = 0, notUsable = 1, usable = 2 };
 enum class ClickAction   { none = 0, address = 1, phone = 2 };
 
+enum FunctionSource      { accountSource = 1, otherSource = 2, giftSource = 4 }; // a user may have got a function in several ways
+
 struct FunctionRecord
 {
     juce::String code {}, name {}, clickText {};         // clickText: address or telephone number
-    int  type = 0, source = 0;                           // source: how the user got it, in bits
+    int  type = 0, sources = 0;                          // sources: how the user got it, bits of FunctionSource
     bool usable = false;
     ClickAction clickAction = ClickAction::none;
 
-    bool isGift() const { return source == 4; }
+    bool isGift() const { return sources == giftSource; }
 };
 
 class Function_Mgr
@@ -33,11 +35,11 @@ public:
     FunctionRight checkPermission (const juce::String& code) const;              // usable for "0" and "qzp..."
     FunctionRecord getFunction (const juce::String& code) const;                 // an empty record when absent
     std::vector<FunctionRecord> getFunctions() const { return functions; }       // in the server's order
-    std::vector<FunctionRecord> collectFunctions() const;                        // those that are indicators of the main chart
+    std::vector<FunctionRecord> collectFunctions() const;                        // the indicators among those given as a gift
 
     void requestPermission();                            // the old list stays until the answer, and after a failed one
     void reloadRights();                                 // another user: empties the list, then asks
-    bool countMinute();                                  // true about once a day, when requestPermission is due
+    void onMinuteTick();                                 // asks for the rights about once a day
 
     int addCallback (std::function<void()> onRightsRead);
     void removeCallback (int id);
@@ -46,14 +48,14 @@ public:
     JUCE_DECLARE_SINGLETON (Function_Mgr, true)
 
 private:
-    void followChanges();
+    void followChangesOfRights();
     void readRights (const juce::var& answer);
 
     std::vector<FunctionRecord> functions;
     CallbackList<> callbacks;
     LibraryQuestion question { [this] (const juce::var& answer) { readRights (answer); } };
-    int minutes = 0;
-    bool isLevelDue = false;                             // asked for once the rights are here
+    int minutesSinceDailyRequest = 0;
+    bool mustRenewLevel = false;                         // as soon as the rights are here
 
     juce::String followedUser;                           // whose changes are pushed
     std::unique_ptr<JsonFeed> changes;

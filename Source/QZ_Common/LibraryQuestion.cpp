@@ -4,13 +4,13 @@
 #include "QZ_Common/Log.h"
 
 LibraryQuestion::LibraryQuestion (Take take, std::function<void()> onFailure)
-    : receive (std::make_shared<Take> (std::move (take))), tellFailure (std::move (onFailure))
+    : takeAnswer (std::make_shared<Take> (std::move (take))), tellFailure (std::move (onFailure))
 {
 }
 
 void LibraryQuestion::ask (Call newCall)
 {
-    call = std::move (newCall);
+    callLibrary = std::move (newCall);
     answered = false;
     askAgain();
 }
@@ -18,50 +18,54 @@ void LibraryQuestion::ask (Call newCall)
 void LibraryQuestion::askAgain()
 {
     setFailing (false);
-    retry.dataArrived();                                 // pauses begin with the shortest again
+    retry.resetPause();
     send();
 }
 
 void LibraryQuestion::send()
 {
-    if (! call)
+    if (! callLibrary)
         return;
     retry.cancel();
     waiting = ! answered;
-    auto deliver = toMessageThread (*this, [number = request.next()]
+    auto deliver = toMessageThread (*this, [number = request.startNew()]
         (LibraryQuestion& self, const juce::var& answer, bool isReadable, dvex::getter_indicator status)
     {
         if (self.request.isLatest (number))
-            self.arrived (answer, isReadable, status);
+            self.answerArrived (answer, isReadable, status);
     });
-    // Read on the library's thread: a long answer would hold up everything on the screen.
-    call ([deliver = std::move (deliver)] (const std::string& json, const std::string&, dvex::getter_indicator status)
+    // The JSON is parsed on the library's thread: a long answer would hold up everything on the screen.
+    callLibrary ([deliver = std::move (deliver)] (const std::string& json, const std::string&, dvex::getter_indicator status)
     {
         const auto answer = parseJson (json);
-        deliver (answer, ! answer.isVoid() || json.empty(), status);
+        const bool isReadable = ! answer.isVoid() || json.empty();
+        deliver (answer, isReadable, status);
     });
 }
 
-void LibraryQuestion::forget()
+void LibraryQuestion::cancel()
 {
-    request.next();
+    request.ignoreAnswers();
     retry.cancel();
-    call = {};
+    callLibrary = {};
     answered = waiting = false;
     setFailing (false);
 }
 
 void LibraryQuestion::setFailing (bool shouldFail)
 {
-    if (std::exchange (isFailing, shouldFail) != shouldFail && failedOrRecovered)
+    const bool hasChanged = isFailing != shouldFail;
+    isFailing = shouldFail;
+    if (hasChanged && failedOrRecovered)
         failedOrRecovered();
 }
 
-void LibraryQuestion::reject()
+// The question has failed: it is repeated after a pause that grows each time. The owner is told of the first failure only.
+void LibraryQuestion::askAgainLater()
 {
     answered = false;
     waiting = true;
-    retry.ended();
+    retry.schedule();
     if (isFailing)
         return;
     setFailing (true);
@@ -69,22 +73,23 @@ void LibraryQuestion::reject()
         tell();                                          // may destroy this object
 }
 
-void LibraryQuestion::arrived (const juce::var& answer, bool isReadable, dvex::getter_indicator status)
+void LibraryQuestion::answerArrived (const juce::var& answer, bool isReadable, dvex::getter_indicator status)
 {
     if (status == dvex::getter_indicator::failed || ! isReadable)
     {
         getLogger().error ("An answer of the market data library could not be {}", status == dvex::getter_indicator::failed ? "fetched" : "read");
-        return reject();
+        return askAgainLater();
     }
 
     answered = true;
     waiting = false;
-    const auto function = receive;                       // outlives this object if the function destroys it
+    const auto keptFunction = takeAnswer;                // its call may destroy this object
     const juce::WeakReference<LibraryQuestion> self (this);
-    (*function) (answer);
-    if (self != nullptr && answered)                     // else the function has rejected the answer, or asked anew
+    (*keptFunction) (answer);
+    const bool isAccepted = self != nullptr && answered; // else the function called askAgainLater, or asked something new
+    if (isAccepted)
     {
         setFailing (false);
-        retry.dataArrived();
+        retry.resetPause();
     }
 }

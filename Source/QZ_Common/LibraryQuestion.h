@@ -26,9 +26,9 @@ public:
     explicit LibraryQuestion (Take take, std::function<void()> onFailure = {});
 
     void ask (Call newCall);
-    void askAgain();                                     // the same question: the connection is back, or there is news
-    void forget();                                       // an answer on its way is void
-    void reject();                                       // called by take: the answer reports an error, which counts as a failure
+    void askAgain();                                     // the same question, now: the connection is back, or there is news
+    void askAgainLater();                                // called by take: the answer reports an error, which counts as a failure
+    void cancel();                                       // an answer on its way is ignored
 
     bool isAnswered() const { return answered; }         // by data or by an empty answer
     bool isWaiting() const { return waiting; }           // for the first answer since ask(), a repetition included
@@ -38,11 +38,11 @@ public:
 private:
     void send();
     void setFailing (bool shouldFail);
-    void arrived (const juce::var& answer, bool isReadable, dvex::getter_indicator status);
+    void answerArrived (const juce::var& answer, bool isReadable, dvex::getter_indicator status);
 
-    std::shared_ptr<Take> receive;
+    std::shared_ptr<Take> takeAnswer;
     std::function<void()> tellFailure;
-    Call call;
+    Call callLibrary;
     RequestNumber request;
     Renewal retry { [this] { send(); } };
     bool answered = false, waiting = false, isFailing = false;

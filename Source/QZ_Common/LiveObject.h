@@ -24,14 +24,14 @@ public:
     using Function = std::function<void (const Message&)>;
 
     template <typename Label> LiveObject (const Label& label, Function function, std::function<void()> onFailure = {})
-        : object (Interface::get (label)), received (std::make_shared<Function> (std::move (function))), tellFailure (std::move (onFailure))
+        : object (Interface::get (label)), onMessage (std::make_shared<Function> (std::move (function))), tellFailure (std::move (onFailure))
     {
         subscribe();
     }
 
     ~LiveObject() { unsubscribe(); }
 
-    bool isKnown() const { return object != nullptr; }   // false: the library has nothing under this label
+    bool isKnownToLibrary() const { return object != nullptr; }  // false: there is nothing under this label
 
 private:
     void subscribe()
@@ -39,42 +39,44 @@ private:
         if (object == nullptr)
             return;
 
-        key = object->addCallback (toMessageThread (*this, [number = subscription.next()]
+        callbackKey = object->addCallback (toMessageThread (*this, [number = subscription.startNew()]
             (LiveObject& self, const Message& message, dvex::getter_indicator status)
         {
             if (self.subscription.isLatest (number))
-                self.arrived (message, status);
+                self.messageArrived (message, status);
         }));
     }
 
     void unsubscribe()
     {
-        subscription.next();
-        if (! key.empty())
-            object->removeCallback (std::exchange (key, {}));
+        subscription.ignoreAnswers();
+        if (! callbackKey.empty())
+            object->removeCallback (std::exchange (callbackKey, {}));
     }
 
-    void arrived (const Message& message, dvex::getter_indicator status)
+    // A subscription that failed or was ended by the library brings nothing more: another one is made after a pause.
+    void messageArrived (const Message& message, dvex::getter_indicator status)
     {
-        if (status == dvex::getter_indicator::ended || status == dvex::getter_indicator::failed)
+        const bool hasFailed = status == dvex::getter_indicator::failed;
+        if (hasFailed || status == dvex::getter_indicator::ended)
         {
-            unsubscribe();                               // after a failed snapshot no changes would come either
-            renewal.ended();
-            if (const auto tell = tellFailure; tell && status == dvex::getter_indicator::failed)
+            unsubscribe();
+            renewal.schedule();
+            if (const auto tell = tellFailure; tell && hasFailed)
                 tell();                                  // may destroy this object
         }
         else
         {
-            renewal.dataArrived();
-            const auto function = received;              // outlives this object if the function destroys it
-            (*function) (message);
+            renewal.resetPause();
+            const auto keptFunction = onMessage;         // its call may destroy this object
+            (*keptFunction) (message);
         }
     }
 
     std::shared_ptr<Interface> object;
-    std::shared_ptr<Function> received;
+    std::shared_ptr<Function> onMessage;
     std::function<void()> tellFailure;
-    std::string key;
+    std::string callbackKey;                             // empty: not subscribed
     RequestNumber subscription;
     Renewal renewal { [this] { subscribe(); } };
 

@@ -4,10 +4,14 @@
 
 #include "QZ_Common/Channel.h"
 #include "QZ_Common/UserManager.h"
+#include "constants/AccountLevels.h"
 
 void CMarketingDataBase::request()
 {
-    question.ask ([ask = call, channel = std::to_string (readChannel().id)] (JsonCallback callback) { ask (channel, std::move (callback)); });
+    question.ask ([askLibrary = libraryFunction, channel = std::to_string (readChannel().id)] (JsonCallback callback)
+    {
+        askLibrary (channel, std::move (callback));
+    });
 }
 
 void CMarketingDataBase::arrived (const juce::var& answer)
@@ -17,11 +21,15 @@ void CMarketingDataBase::arrived (const juce::var& answer)
         listener->dataArrived();
 }
 
-// The answers name their members by edition. 1 is for visitors, and for levels without a part of their own.
+// The answer has a part for each edition of the paid levels, one for registered users, and one for everybody else.
 juce::var CMarketingDataBase::getUserPart() const
 {
-    const int level = CUserMgr::getInstance()->getUserLevel(), edition = editionOfLevel (level);
-    return result[juce::Identifier (juce::String (edition > 0 ? edition : level == 2 ? 2 : 1))];
+    constexpr int registeredPart = 2, generalPart = 1;
+    const int level = CUserMgr::getInstance()->getUserLevel();
+    int part = editionOfLevel (level);
+    if (part == 0)
+        part = level == account_levels::registered ? registeredPart : generalPart;
+    return result[juce::Identifier (juce::String (part))];
 }
 
 CMarketingDataNews::CMarketingDataNews() : CMarketingDataBase (marketing::getMenuBarLink) {}

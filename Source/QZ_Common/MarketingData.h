@@ -22,12 +22,12 @@ public:
 
 protected:
     using Call = void (*) (const std::string& channel, JsonCallback);
-    explicit CMarketingDataBase (Call libraryCall) : call (libraryCall) {}
+    explicit CMarketingDataBase (Call functionToAsk) : libraryFunction (functionToAsk) {}
 
 private:
     void arrived (const juce::var& answer);
 
-    const Call call;
+    const Call libraryFunction;
     juce::var result;
     LibraryQuestion question { [this] (const juce::var& answer) { arrived (answer); } };
 };

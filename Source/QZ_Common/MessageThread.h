@@ -65,7 +65,8 @@ template <typename Owned> void destroyLater (Owned owned)
 class RequestNumber
 {
 public:
-    int  next() { return ++latest; }                     // for a new request; earlier ones are void
+    int  startNew() { return ++latest; }                 // the number of a new request
+    void ignoreAnswers() { ++latest; }                   // of all requests up to now
     bool isLatest (int number) const { return number == latest; }
 
 private:

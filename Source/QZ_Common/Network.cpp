@@ -8,7 +8,7 @@
 
 static constexpr auto networkKey = "net_type_name";
 
-static juce::String latestUser;
+static juce::String marketUser;                          // for whom the latest connection was asked for
 
 static bool usesBackupNetwork() { return (int) AppConfig::getInstance()->getValue (networkKey) == 1; }
 
@@ -19,7 +19,7 @@ void changeNetwork()
     ClearGrpc();
 }
 
-void waitForMarketConnection (std::function<void (bool)> onAnswer)
+void connectMarketForCurrentUser (std::function<void (bool)> onAnswer)
 {
     const auto* user = CUserMgr::getInstance()->getCurrentUser();
     connectMarket (user != nullptr ? user->userId : juce::String(), std::move (onAnswer));
@@ -27,13 +27,14 @@ void waitForMarketConnection (std::function<void (bool)> onAnswer)
 
 void connectMarket (const juce::String& userId, std::function<void (bool)> onAnswer)
 {
-    latestUser = userId;
+    constexpr int timeoutSeconds = 20, repetitions = 1;
+    marketUser = userId;
     WaitForConnected (userId.toStdString(),
                       toMessageThread (getProgramReceiver(), [onAnswer = std::move (onAnswer)] (auto&, bool connected)
                       {
                           if (onAnswer)
                               onAnswer (connected);
-                      }), 20, 1, usesBackupNetwork());           // seconds, tries
+                      }), timeoutSeconds, repetitions, usesBackupNetwork());
 }
 
-bool isMarketToldOf (const juce::String& userId) { return latestUser == userId; }
+bool isMarketUser (const juce::String& userId) { return marketUser == userId; }

@@ -15,7 +15,7 @@ public:
     void addSeparator() { menu.addSeparator(); }
     void addSubMenu (const juce::String& text, const CBuryPopupMenu& subMenu, const juce::String& shortcut = {});
     void clear();
-    bool isEmpty() const { return texts.empty(); }
+    bool isEmpty() const { return recordedTexts.empty(); }
 
     int show();                                          // at the mouse; 0 nothing chosen
 
@@ -34,6 +34,6 @@ private:
     void record (int id) const;
 
     juce::PopupMenu menu;
-    std::map<int, juce::String> texts;                   // what is recorded for each id
-    juce::String entrance;
+    std::map<int, juce::String> recordedTexts;           // by the ids of the items
+    juce::String ownerName;
 };

@@ -1,6 +1,6 @@
-// When a subscription that the library ended is made anew: after 1, 2, 4 ... 15 seconds, as somebody may be waiting, and
-// after 1 again once data came or it held for a minute: some subscriptions are silent for days. When the connection is
-// back, all that wait do it at once.
+// Tries again what the library ended or refused, such as a subscription: after 1, 2, 4 ... 15 seconds, as somebody may be waiting,
+// and after 1 again once data came or the try held for a minute: some subscriptions are silent for days. When the connection is
+// back, everything that waits for its next try has it at once.
 #pragma once
 
 #include <algorithm>
@@ -12,47 +12,56 @@
 class Renewal final : private juce::Timer
 {
 public:
-    explicit Renewal (std::function<void()> subscribeAgain) : subscribe (std::move (subscribeAgain)) {}
+    explicit Renewal (std::function<void()> functionToRepeat) : tryAgain (std::move (functionToRepeat)) {}
     ~Renewal() override { cancel(); }
 
-    void ended()
+    // Plans the next try. Each pause is twice as long as the one before.
+    void schedule()
     {
-        if (juce::Time::getMillisecondCounter() - subscribedAt > 60'000)
-            pause = 1;
-        startTimer (pause * 1000);
-        if (std::find (waiting.begin(), waiting.end(), this) == waiting.end())
-            waiting.push_back (this);
-        pause = std::min (pause * 2, 15);
+        const bool hasHeldForLong = juce::Time::getMillisecondCounter() - latestTry > 60'000;
+        if (hasHeldForLong)
+            resetPause();
+        startTimer (pauseInSeconds * 1000);
+        pauseInSeconds = std::min (pauseInSeconds * 2, longestPause);
+        if (! isScheduled (this))
+            scheduled.push_back (this);
     }
-    void dataArrived() { pause = 1; }
+
+    void resetPause() { pauseInSeconds = shortestPause; }
+    bool isScheduled() const { return isTimerRunning(); }
     void cancel()
     {
         stopTimer();
-        std::erase (waiting, this);
+        std::erase (scheduled, this);
     }
-    bool isWaiting() const { return isTimerRunning(); }
 
-    static void connectionIsBack()
+    // For a connection that is back: nobody has to wait for the end of his pause.
+    static void runAllScheduled()
     {
-        for (const auto all = waiting; auto* renewal : all)
-            if (std::find (waiting.begin(), waiting.end(), renewal) != waiting.end())    // an earlier renewal may have ended this one
+        const auto all = scheduled;
+        for (auto* renewal : all)
+            if (isScheduled (renewal))                   // an earlier one may have cancelled or destroyed it
             {
-                renewal->pause = 1;
+                renewal->resetPause();
                 renewal->timerCallback();
             }
     }
 
 private:
+    static constexpr int shortestPause = 1, longestPause = 15;   // seconds
+
+    static bool isScheduled (const Renewal* renewal) { return std::find (scheduled.begin(), scheduled.end(), renewal) != scheduled.end(); }
+
     void timerCallback() override
     {
         cancel();
-        subscribedAt = juce::Time::getMillisecondCounter();
-        subscribe();
+        latestTry = juce::Time::getMillisecondCounter();
+        tryAgain();
     }
 
-    static inline std::vector<Renewal*> waiting;         // of the message thread
+    static inline std::vector<Renewal*> scheduled;       // of the message thread
 
-    std::function<void()> subscribe;
-    int pause = 1;                                       // seconds
-    juce::uint32 subscribedAt = juce::Time::getMillisecondCounter();
+    std::function<void()> tryAgain;
+    int pauseInSeconds = shortestPause;
+    juce::uint32 latestTry = juce::Time::getMillisecondCounter();
 };

@@ -17,7 +17,7 @@ enum RecordKind { pageRecord = 1, stockRecord = 2 };
 constexpr int sendInterval = 60000, recordLimit = 1000, recordTextLimit = 16 * 1024;
 
 // Page views that don't count as an access.
-constexpr ConstantText silentPageViews[] = { "活动-退出营销页", "注册引导-弹框浏览量" };
+constexpr ConstantText viewsWithoutAccess[] = { "活动-退出营销页", "注册引导-弹框浏览量" };
 
 int64_t getNow() { return juce::Time::currentTimeMillis() / 1000; }
 
@@ -30,11 +30,12 @@ juce::String getUserId()
 
 juce::File getQueueFile() { return platform::fileInRunFolder ("UserCustom/qz.temp"); }
 
+// Adds the members of a JSON object.
 void setFields (juce::NamedValueSet& record, const juce::String& json)
 {
     const auto content = parseJson (json);
-    if (const auto* fields = content.getDynamicObject())
-        for (auto& field : const_cast<juce::DynamicObject*> (fields)->getProperties())
+    if (auto* fields = content.getDynamicObject())
+        for (auto& field : fields->getProperties())
             record.set (field.name, field.value);
 }
 
@@ -62,14 +63,15 @@ void CBuriedPoint::changePage (const juce::StringArray& path)
     startPageView (path);
 }
 
+// The page view is recorded when it ends, by submitPageView. The access to the page is recorded now.
 void CBuriedPoint::startPageView (const juce::StringArray& path)
 {
     page = path.joinIntoString ("-");
     startTime = getNow();
 
-    const bool silent = std::any_of (std::begin (silentPageViews), std::end (silentPageViews), [&] (auto name) { return name == page; });
-    if (auto* records = CBuriedPointMgr::getInstance(); records != nullptr && ! silent)
-        records->addRecord (page);
+    const bool isAccess = std::none_of (std::begin (viewsWithoutAccess), std::end (viewsWithoutAccess), [&] (auto name) { return name == page; });
+    if (auto* accesses = CBuriedPointMgr::getInstance(); accesses != nullptr && isAccess)
+        accesses->addRecord (page);
 }
 
 void CBuriedPoint::submitPageView()
@@ -97,7 +99,7 @@ void CBuriedPointMgr::timerCallback()
 //======================================================================================================================
 QZBuriedMgr::~QZBuriedMgr()
 {
-    leavePage (true);
+    leaveAllPages();
     finishBackgroundWriting();
     clearSingletonInstance();
 }
@@ -108,19 +110,23 @@ void QZBuriedMgr::start()
         startTimer (sendInterval);
 }
 
+// The one that was entered last, if the page is open several times.
 QZBuriedMgr::OpenPage* QZBuriedMgr::find (const juce::String& page)
 {
     const auto found = std::find_if (pages.rbegin(), pages.rend(), [&] (auto& open) { return open.name == page; });
     return found != pages.rend() ? &*found : nullptr;
 }
 
+// Begins to measure the time that the user spends on a page.
 void QZBuriedMgr::enterPage (const juce::String& page)
 {
-    if (page.isEmpty() || (! pages.empty() && pages.back().name == page))
+    const bool isOnTop = ! pages.empty() && pages.back().name == page;
+    if (page.isEmpty() || isOnTop)
         return;
     pages.push_back ({ page, { { "kind", pageRecord }, { "page", page }, { "start", (juce::int64) getNow() } } });
 }
 
+// Its record is finished with the present time.
 void QZBuriedMgr::closePage (const juce::String& page)
 {
     auto* open = find (page);
@@ -132,13 +138,16 @@ void QZBuriedMgr::closePage (const juce::String& page)
     store (std::move (record));
 }
 
-void QZBuriedMgr::leavePage (bool all)
+void QZBuriedMgr::leavePage()
 {
-    do
-    {
-        if (! pages.empty())
-            closePage (juce::String (pages.back().name));
-    } while (all && ! pages.empty());
+    if (! pages.empty())
+        closePage (juce::String (pages.back().name));
+}
+
+void QZBuriedMgr::leaveAllPages()
+{
+    while (! pages.empty())
+        leavePage();
 }
 
 void QZBuriedMgr::updatePage (const juce::String& page, const juce::String& json)
@@ -153,6 +162,7 @@ void QZBuriedMgr::endPage (const juce::String& page, const juce::String& json)
     closePage (page);
 }
 
+// In the records of all open pages.
 void QZBuriedMgr::setStockInfo (const StockText& stock)
 {
     for (auto& open : pages)
@@ -171,6 +181,7 @@ void QZBuriedMgr::setPageStockInfo (const juce::String& page, const StockText& s
     }
 }
 
+// The user has opened a share from a list or watch-list group.
 void QZBuriedMgr::recordStockOpened (const juce::String& group, const StockText& stock)
 {
     if (group.isNotEmpty())
@@ -182,6 +193,7 @@ void QZBuriedMgr::recordPageView (const juce::String& page, int64_t startTime)
     store ({ { "kind", pageRecord }, { "page", page }, { "start", (juce::int64) startTime }, { "end", (juce::int64) getNow() } });
 }
 
+// A whole record that a web page has written. A longer text than is reasonable is dropped.
 void QZBuriedMgr::writeRecordText (const juce::String& json)
 {
     juce::NamedValueSet record;
@@ -204,45 +216,54 @@ void QZBuriedMgr::store (juce::NamedValueSet record)
     });
 }
 
-// Drops the oldest records; newer ones may have come meanwhile.
+// Removes the oldest records from the file; newer ones may have come meanwhile.
 static void dropRecords (int count)
 {
     writeInBackground ([file = getQueueFile(), count]
     {
-        juce::StringArray left;
-        file.readLines (left);
-        left.removeEmptyStrings();
-        left.removeRange (0, count);
-        replaceFile (file, left.isEmpty() ? juce::String() : left.joinIntoString ("\n") + "\n");
+        juce::StringArray records;
+        file.readLines (records);
+        records.removeEmptyStrings();
+        records.removeRange (0, count);
+        replaceFile (file, records.isEmpty() ? juce::String() : records.joinIntoString ("\n") + "\n");
     });
 }
 
-void QZBuriedMgr::timerCallback()
+// Where the server hasn't taken any for long, only the newest are kept.
+static juce::StringArray readRecords()
 {
-    if (sending)
-        return;
     finishBackgroundWriting();                           // else a half-written line might be read, or records that are about to be dropped
-    juce::StringArray lines;
-    getQueueFile().readLines (lines);
-    lines.removeEmptyStrings();
-    if (lines.isEmpty())
-        return;
-    if (lines.size() > recordLimit)                      // the server hasn't taken any for long
+    juce::StringArray records;
+    getQueueFile().readLines (records);
+    records.removeEmptyStrings();
+
+    const int tooMany = records.size() - recordLimit;
+    if (tooMany > 0)
     {
-        const int tooMany = lines.size() - recordLimit;
-        lines.removeRange (0, tooMany);
+        records.removeRange (0, tooMany);
         dropRecords (tooMany);
     }
+    return records;
+}
 
-    sending = true;
-    dvex::QZdata_postUsage (("[" + lines.joinIntoString (",") + "]").toStdString(),
-                            toMessageThread (*this, [sent = lines.size()]
+// Sends the finished records. They stay in their file until the server has taken them.
+void QZBuriedMgr::timerCallback()
+{
+    if (isSending)
+        return;
+    const auto records = readRecords();
+    if (records.isEmpty())
+        return;
+
+    isSending = true;
+    dvex::QZdata_postUsage (("[" + records.joinIntoString (",") + "]").toStdString(),
+                            toMessageThread (*this, [numSent = records.size()]
                                 (QZBuriedMgr& self, const std::string& json, const std::string&, dvex::getter_indicator status)
                             {
-                                self.sending = false;
-                                if (status == dvex::getter_indicator::failed || readInt (parseJson (json), "code") != 200)
-                                    return;
-                                dropRecords (sent);
+                                self.isSending = false;
+                                const bool isTaken = status != dvex::getter_indicator::failed && readInt (parseJson (json), "code") == 200;
+                                if (isTaken)
+                                    dropRecords (numSent);
                             }));
 }
 

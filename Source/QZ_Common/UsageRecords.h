@@ -55,7 +55,8 @@ public:
     void start();                                        // begins to send
     void enterPage (const juce::String& page);           // nothing for "" or the page on top
     void closePage (const juce::String& page);
-    void leavePage (bool all);                           // the current one, or all
+    void leavePage();                                    // the one that was entered last
+    void leaveAllPages();
     void updatePage (const juce::String& page, const juce::String& json);        // fields of its record
     void endPage (const juce::String& page, const juce::String& json);           // the same, then closes it
     void setStockInfo (const StockText& stock);          // in all open records
@@ -74,7 +75,7 @@ private:
     void timerCallback() override;
 
     std::vector<OpenPage> pages;                         // the last is on top
-    bool sending = false;
+    bool isSending = false;
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (QZBuriedMgr)
     JUCE_DECLARE_NON_COPYABLE (QZBuriedMgr)

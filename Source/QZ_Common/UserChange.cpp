@@ -18,16 +18,16 @@
 
 namespace
 {
-constexpr int endingPause = 10;                          // milliseconds
+constexpr int closingPause = 10;                         // milliseconds
 
 struct Change
 {
-    std::optional<UserRecord> user;                      // none: the visitor 游客
+    std::optional<UserRecord> newUser;                   // none: the visitor 游客
     bool backToHome = true;
 };
 
-std::optional<Change> expected;
-int staying = 0;
+std::optional<Change> pendingChange;
+int numHolds = 0;
 
 CallbackList<>& getCallbacks (UserChangeStep step)
 {
@@ -41,84 +41,104 @@ CallbackList<bool>& getSignInCallbacks()
     return list;
 }
 
-// Goes along with all later usage records.
+// The user's level goes along with all later usage records. It is a single bit, 1, 2, 4 and so on, and its place in the number is
+// the place of its name in the list.
 void recordUserType()
 {
-    const auto index = static_cast<size_t> (std::bit_width (static_cast<unsigned> (CUserMgr::getInstance()->getUserLevel())) - 1);
+    const auto level = static_cast<unsigned> (CUserMgr::getInstance()->getUserLevel());
+    const auto index = static_cast<size_t> (std::bit_width (level) - 1);
     if (index < std::size (UserTypeNames))
         Analytics::getInstance()->registerProperties ({ { "all_user_type", juce::String (UserTypeNames[index]) } });
 }
 
 bool isForAnotherUser (const Change& change)
 {
-    const auto* former = CUserMgr::getInstance()->getCurrentUser();
-    return former == nullptr || former->userName != (change.user ? change.user->userName : juce::String());
+    const auto* currentUser = CUserMgr::getInstance()->getCurrentUser();
+    const auto newName = change.newUser ? change.newUser->userName : juce::String();
+    return currentUser == nullptr || currentUser->userName != newName;
 }
 
+// False also when nobody was there before.
 bool replacesUser (const Change& change) { return CUserMgr::getInstance()->getCurrentUser() != nullptr && isForAnotherUser (change); }
 
 void carryOut (const Change& change)
 {
     auto& users = *CUserMgr::getInstance();
-    const bool another = isForAnotherUser (change);
+    const bool isAnotherUser = isForAnotherUser (change);
     if (replacesUser (change))
         getCallbacks (UserChangeStep::endSubscriptions).call();
 
-    if (change.user)
-        users.signIn (*change.user);
+    if (change.newUser)
+        users.signIn (*change.newUser);
     else
         users.signOut();
     recordUserType();
 
-    if (another)
+    if (isAnotherUser)
         CustomMgr::getInstance()->load();                // after saving what the former user still had to save
     Function_Mgr::getInstance()->reloadRights();
     TradeCalendar_Mgr::getInstance()->subscribe();
     QZEvent_Mgr::getInstance()->reload();
     getCallbacks (UserChangeStep::loadNewUser).call();
 
-    if (! change.user)
-        waitForMarketConnection ({});                    // who signs in has told the market already
+    if (! change.newUser)
+        connectMarketForCurrentUser();                   // for others the login has done that
     if (users.isVisitor())
         Analytics::getInstance()->clearLogin (users.getDeviceId());
     else
-        Analytics::getInstance()->login (change.user->userId);
+        Analytics::getInstance()->login (change.newUser->userId);
     getSignInCallbacks().call (change.backToHome);
 }
 
-// Dialogs, menus, call-outs and lists. True when there was something.
-bool endWhatWaits()
+// Dialogs, menus, call-outs and lists. False: none was open.
+bool closeDialogsAndMenus()
 {
     auto& manager = *juce::ModalComponentManager::getInstance();
-    const bool isAnyOpen = WaitingCode::isAny() || manager.getNumModalComponents() > 0;
-    WaitingCode::cancelAll();
+    const bool isAnyOpen = ModalCall::isAny() || manager.getNumModalComponents() > 0;
+    ModalCall::cancelAll();
     closePopUps();
     manager.cancelAllModalComponents();
     return isAnyOpen;
 }
 
-void goOn (bool hasWaited)
+void continueAfterWaiting();
+
+// False: some are still closing, or a window holds up the change of user. Then continueAfterWaiting goes on with it.
+bool closeDialogsOfFormerUser()
 {
-    if (! expected)
+    if (! replacesUser (*pendingChange))
+        return true;
+    if (numHolds > 0)
+        return false;
+
+    const bool isAnyClosing = closeDialogsAndMenus();
+    if (isAnyClosing)
+        callAfterDelay (closingPause, &continueAfterWaiting);
+    return ! isAnyClosing;
+}
+
+void carryOutPendingChange() { carryOut (*std::exchange (pendingChange, {})); }
+
+void continueAfterWaiting()
+{
+    const bool isCancelled = ! pendingChange;
+    if (isCancelled || ! closeDialogsOfFormerUser())
         return;
-    if (replacesUser (*expected))
-    {
-        if (staying > 0)
-            return;
-        if (endWhatWaits())
-            return callAfterDelay (endingPause, [] { goOn (true); });
-        if (hasWaited && expected->user && ! isMarketToldOf (expected->user->userId))     // another login came in between
-            return connectMarket (expected->user->userId, [] (bool) { goOn (true); });
-    }
-    carryOut (*std::exchange (expected, {}));
+
+    // Somebody else may have tried to sign in meanwhile. Then the market is connected for him.
+    const auto& newUser = pendingChange->newUser;
+    if (newUser && replacesUser (*pendingChange) && ! isMarketUser (newUser->userId))
+        return connectMarket (newUser->userId, [] (bool) { continueAfterWaiting(); });
+    carryOutPendingChange();
 }
 
 void begin (Change change)
 {
     if (isUserLeaving())
         return;
-    expected = std::move (change);
-    goOn (false);
+    pendingChange = std::move (change);
+    if (closeDialogsOfFormerUser())
+        carryOutPendingChange();
 }
 }
 
@@ -132,15 +152,16 @@ CallbackHandle keepSignInCallback (std::function<void (bool)> callback) { return
 void changeUser (const UserRecord& user, bool backToHome) { begin ({ user, backToHome }); }
 void changeToVisitor() { begin ({}); }
 
-bool cancelUserChange() { return std::exchange (expected, {}).has_value(); }
-bool isUserLeaving() { return expected && staying == 0 && replacesUser (*expected); }
+bool cancelUserChange() { return std::exchange (pendingChange, {}).has_value(); }
+bool isUserLeaving() { return pendingChange && numHolds == 0 && replacesUser (*pendingChange); }
 
-UserStays::UserStays() { ++staying; }
+UserChangeHold::UserChangeHold() { ++numHolds; }
 
-UserStays::~UserStays()
+UserChangeHold::~UserChangeHold()
 {
-    if (--staying == 0 && expected)
-        juce::MessageManager::callAsync ([] { goOn (true); });
+    --numHolds;
+    if (numHolds == 0 && pendingChange)
+        juce::MessageManager::callAsync (&continueAfterWaiting);
 }
 
-bool UserStays::isAny() { return staying > 0; }
+bool UserChangeHold::isActive() { return numHolds > 0; }

@@ -26,11 +26,11 @@ void changeToVisitor();                                  // signs out, which lea
 bool cancelUserChange();                                 // false: none was on its way
 bool isUserLeaving();                                    // true: no dialog or menu opens now, it counts as cancelled
 
-// While a UserStays lives, a change of user waits and closes nothing: for windows that ask before they let go of the user's work.
-class UserStays
+// While a UserChangeHold lives, a change of user waits and closes nothing: for windows that ask before they give up the user's work.
+class UserChangeHold
 {
 public:
-    UserStays();
-    ~UserStays();
-    static bool isAny();
+    UserChangeHold();
+    ~UserChangeHold();
+    static bool isActive();
 };

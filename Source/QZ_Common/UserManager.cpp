@@ -14,7 +14,8 @@ JUCE_IMPLEMENT_SINGLETON (CUserMgr)
 
 namespace
 {
-constexpr int extraLevelMark = 0x400;
+constexpr int extraLevelMark = 0x400;                    // some accounts have it beside their level
+constexpr auto messageCategory = "80";                   // of the messages that the program shows
 constexpr size_t rememberedUsers = 10;
 
 juce::File getUserListFile() { return platform::fileInRunFolder ("UserCustom/set.xml"); }
@@ -30,8 +31,15 @@ juce::String findDeviceId()
     }
     return config.getValue ("device_id").toString();
 }
+
+// An answer without a level leaves the user the one that he has.
+int readLevel (const juce::var& answer, const UserRecord& user)
+{
+    return std::max (account_levels::visitor, readInt (answer, "level", user.level));
+}
 }
 
+// From the account server's answer to a login.
 UserRecord readUserRecord (const juce::var& data, LoginType loginType)
 {
     UserRecord user;
@@ -46,7 +54,7 @@ UserRecord readUserRecord (const juce::var& data, LoginType loginType)
     user.serviceText = readText (data, "service");
     user.longPositionEndTime = readText (data, "duotou_endtime");
     user.loginType = loginType;
-    user.level = std::max (1, readInt (data, "level", 1));
+    user.level = readLevel (data, user);
     user.unreadMessages = readInt (data, "unRead_message");
     user.unreadNotices = readInt (data, "unRead_notice");
     user.hasUnread = user.unreadMessages + user.unreadNotices > 0;
@@ -76,6 +84,7 @@ juce::String CUserMgr::getToken() const
     return user != nullptr ? user->token : juce::String();
 }
 
+// For the current user. An empty token is no answer: the former one stays.
 void CUserMgr::setToken (const juce::String& token)
 {
     auto* user = getCurrentUser();
@@ -90,14 +99,21 @@ void CUserMgr::setToken (const juce::String& token)
 int CUserMgr::getUserLevel() const
 {
     const auto* user = findCurrentUser();
-    return user != nullptr ? user->level & ~extraLevelMark : 1;
+    return user != nullptr ? user->level & ~extraLevelMark : account_levels::visitor;
 }
 
+// Web addresses and some answers of the servers number the paid levels in a way of their own. 0: it isn't one of them.
 int editionOfLevel (int level)
 {
-    constexpr std::pair<int, int> editions[] { { 8, 6 }, { 16, 3 }, { 32, 4 }, { 64, 5 }, { 128, 66 } };
-    const auto* row = findRow (editions, &std::pair<int, int>::first, level);
-    return row != nullptr ? row->second : 0;
+    switch (level)
+    {
+        case account_levels::paid8:   return 6;
+        case account_levels::paid16:  return 3;
+        case account_levels::paid32:  return 4;
+        case account_levels::paid64:  return 5;
+        case account_levels::paid128: return 66;
+        default:                      return 0;
+    }
 }
 
 void CUserMgr::setUserLevel (int level)
@@ -110,9 +126,10 @@ void CUserMgr::setUserLevel (int level)
     levelCallbacks.call (oldLevel, getUserLevel());
 }
 
+// The user becomes the first of the remembered ones. A visitor isn't remembered.
 void CUserMgr::signIn (const UserRecord& newUser)
 {
-    auto user = newUser;                                 // it may be an element of the list
+    auto user = newUser;                                 // a copy: newUser may be an element of the list, which changes
     lastLoginType = user.loginType;
     if (user.loginType == LoginType::visitor)
     {
@@ -122,12 +139,12 @@ void CUserMgr::signIn (const UserRecord& newUser)
         return;
     }
 
-    const auto known = std::find_if (users.begin(), users.end(), [&] (auto& other) { return other.userName == user.userName; });
-    if (known != users.end())
+    const auto formerRecord = std::find_if (users.begin(), users.end(), [&] (auto& other) { return other.userName == user.userName; });
+    if (formerRecord != users.end())
     {
         if (user.lastExitTime.isEmpty())
-            user.lastExitTime = known->lastExitTime;
-        users.erase (known);
+            user.lastExitTime = formerRecord->lastExitTime;
+        users.erase (formerRecord);
     }
     users.insert (users.begin(), user);
     while (users.size() > rememberedUsers)
@@ -153,42 +170,60 @@ void CUserMgr::signOut()
     saveUserList();
 }
 
+// The secret store keeps the token only for users who want to be signed in automatically.
 void CUserMgr::keepToken (const UserRecord& user)
 {
     const auto token = user.autoLogin ? user.token : juce::String();
-    const std::pair wanted (user.userName, token);
-    if (user.userName.isEmpty() || std::exchange (keptToken, wanted) == wanted)
+    const std::pair tokenToKeep (user.userName, token);
+    if (user.userName.isEmpty() || tokenToKeep == keptToken)
         return;
+
+    keptToken = tokenToKeep;
     if (token.isNotEmpty())
         storeSecret (user.userName, token);
     else
         removeSecret (user.userName);
 }
 
+// The user of the last session is signed in again if the server still accepts his token, which the secret store has kept.
 void CUserMgr::resumeLogin (std::function<void (bool, const UserRecord&)> onAnswer)
 {
     auto answer = toMessageThread (*this, [onAnswer] (CUserMgr&, bool accepted, const UserRecord& user) { onAnswer (accepted, user); });
-    if (users.empty() || ! users.front().autoLogin || lastLoginType == LoginType::visitor)
-        return answer (false, users.empty() ? UserRecord() : users.front());
+    const auto lastUser = users.empty() ? UserRecord() : users.front();
+    if (! lastUser.autoLogin || lastLoginType == LoginType::visitor)
+        return answer (false, lastUser);
 
-    readSecret (users.front().userName, [answer, user = users.front()] (const juce::String& token) mutable
+    readSecret (lastUser.userName, [answer, lastUser] (const juce::String& token)
     {
         if (token.isEmpty())
-            return answer (false, user);
+            return answer (false, lastUser);
 
-        sendAccountRequest (PowerPath, { { "token", token } }, [answer, user, token] (const AccountAnswer& power) mutable
+        sendAccountRequest (TokenAndLevelPath, { { "token", token } }, [answer, lastUser, token] (const AccountAnswer& reply)
         {
-            if (power.code == 401)
-                removeSecret (user.userName);
-            if (power.ok)
+            const bool isTokenRefused = reply.code == 401;
+            if (isTokenRefused)
+                removeSecret (lastUser.userName);
+
+            auto user = lastUser;
+            if (reply.ok)
             {
-                const auto renewed = readText (power.data, "token");
-                user.token = renewed.isEmpty() ? token : renewed;
-                user.level = std::max (1, readInt (power.data, "level", user.level));
+                const auto newToken = readText (reply.data, "token");
+                user.token = newToken.isEmpty() ? token : newToken;
+                user.level = readLevel (reply.data, user);
             }
-            answer (power.ok, user);
+            answer (reply.ok, user);
         });
     });
+}
+
+// Null: it is damaged. The parser calls itself for every element inside another, until the program has no room left, but the list has
+// no more than a dozen elements.
+static std::unique_ptr<juce::XmlElement> parseUserList (const std::string& content)
+{
+    constexpr auto mostElements = 1000;
+    if (std::ranges::count (content, '<') > mostElements)
+        return nullptr;
+    return juce::parseXML (juce::String::createStringFromData (content.data(), static_cast<int> (content.size())));
 }
 
 void CUserMgr::readUserList()
@@ -198,10 +233,7 @@ void CUserMgr::readUserList()
     if (! content)
         return;
 
-    // The parser calls itself for every element inside another, until the program has no room left. This list has a dozen in all.
-    constexpr auto mostElements = 1000;
-    const auto list = std::ranges::count (*content, '<') > mostElements ? nullptr
-                    : juce::parseXML (juce::String::createStringFromData (content->data(), static_cast<int> (content->size())));
+    const auto list = parseUserList (*content);
     if (list == nullptr || ! list->hasTagName ("users"))
         return setFileAside (file);
 
@@ -275,18 +307,21 @@ void CUserMgr::askServer (const juce::String& path, RequestFields fields, std::f
     sendAccountRequest (path, fields, [weak = juce::WeakReference<CUserMgr> (this), token, name = getCurrentUser()->userName, onData]
         (const AccountAnswer& answer)
     {
-        if (weak == nullptr || ! weak->isSignedIn() || weak->getCurrentUser()->userName != name)
+        const bool isStillThere = weak != nullptr && weak->isSignedIn() && weak->getCurrentUser()->userName == name;
+        if (! isStillThere)
             return;
-        if (answer.code == 401)
+        const bool isTokenRefused = answer.code == 401;
+        if (isTokenRefused)
             weak->refusedToken = token;
         if (answer.ok)
             onData (*weak, *weak->getCurrentUser(), answer.data);
     });
 }
 
+// Reads how many messages the user hasn't seen, and every fifth minute his token and level.
 void CUserMgr::onMinuteTick (int minute)
 {
-    askServer (LoginInfoPath, { { "catid", "80" } }, [] (CUserMgr& self, UserRecord& user, const juce::var& data)
+    askServer (LoginInfoPath, { { "catid", messageCategory } }, [] (CUserMgr& self, UserRecord& user, const juce::var& data)
     {
         user.unreadMessages = readInt (data, "unRead_message");
         user.unreadNotices = readInt (data, "unRead_notice");
@@ -297,15 +332,15 @@ void CUserMgr::onMinuteTick (int minute)
     });
 
     if (minute % 5 == 0)
-        requestPower();
+        renewTokenAndLevel();
 }
 
-void CUserMgr::requestPower()
+void CUserMgr::renewTokenAndLevel()
 {
-    askServer (PowerPath, {}, [] (CUserMgr& self, UserRecord& user, const juce::var& data)
+    askServer (TokenAndLevelPath, {}, [] (CUserMgr& self, UserRecord& user, const juce::var& data)
     {
         self.setToken (readText (data, "token"));
-        self.setUserLevel (std::max (1, readInt (data, "level", user.level)));
+        self.setUserLevel (readLevel (data, user));
     });
 }
 

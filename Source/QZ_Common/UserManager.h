@@ -7,6 +7,7 @@
 
 #include "QZ_Common/AccountRequests.h"
 #include "QZ_Common/CallbackList.h"
+#include "constants/AccountLevels.h"
 
 enum class LoginType { none = 0, password = 1, code = 2, visitor = 3, weChat = 4 };
 enum class LoginState { nobody = 0, signedIn = 1, visitor = 3 };
@@ -16,7 +17,7 @@ struct UserRecord
     juce::String userName {}, userId {}, unionId {}, nickName {}, phone {}, portrait {}, token {};
     juce::String loginDetail {}, serviceText {}, longPositionEndTime {}, lastExitTime {};
     LoginType loginType = LoginType::none;
-    int  level = 1;                                      // a bit: 1 visitor, 2 registered, 4 trial, 8 ... 128 paid; some accounts have 0x400, too
+    int  level = account_levels::visitor;                // some accounts have the mark 0x400, too
     int  unreadMessages = 0, unreadNotices = 0;
     bool hasUnread = false, autoLogin = false;
 
@@ -61,7 +62,7 @@ public:
     void saveLastExitTime();
 
     void onMinuteTick (int minute);                      // message counts every minute, token and level every fifth
-    void requestPower();                                 // token and level, now
+    void renewTokenAndLevel();                           // asks the server
 
     int addCallback (std::function<void (int oldLevel, int newLevel)> onLevelChanged);
     void removeCallback (int id);

@@ -5,6 +5,7 @@ namespace
 std::vector<std::function<void()>> postponed;
 }
 
+// Menus, lists and call-outs: what a click elsewhere closes. Dialogs, which are windows with a title, stay open.
 void closePopUps()
 {
     juce::PopupMenu::dismissAllActiveMenus();
@@ -12,39 +13,41 @@ void closePopUps()
     for (int i = manager.getNumModalComponents(); --i >= 0;)
     {
         const juce::Component::SafePointer component (manager.getModalComponent (i));
-        if (component == nullptr || dynamic_cast<juce::TopLevelWindow*> (component.getComponent()) != nullptr)
+        const bool isDialog = dynamic_cast<juce::TopLevelWindow*> (component.getComponent()) != nullptr;
+        if (component == nullptr || isDialog)
             continue;
-        component->inputAttemptWhenModal();
+        component->inputAttemptWhenModal();              // tells of a click elsewhere, which may delete the component
         if (component != nullptr && component->isCurrentlyModal (false))
             component->exitModalState (0);
     }
 }
 
-WaitingCode::WaitingCode (std::function<void()> cancelFunction) : cancel (std::move (cancelFunction)) { all.push_back (this); }
+ModalCall::ModalCall (std::function<void()> cancelFunction) : cancel (std::move (cancelFunction)) { running.push_back (this); }
 
-WaitingCode::~WaitingCode()
+ModalCall::~ModalCall()
 {
-    std::erase (all, this);
-    if (all.empty() && ! postponed.empty())
+    std::erase (running, this);
+    if (running.empty() && ! postponed.empty())
         juce::MessageManager::callAsync (&runPostponed);
 }
 
-void WaitingCode::cancelAll()
+void ModalCall::cancelAll()
 {
-    for (const auto* waiting : std::vector (all.rbegin(), all.rend()))
-        waiting->cancel();
+    const std::vector innermostFirst (running.rbegin(), running.rend());
+    for (const auto* call : innermostFirst)
+        call->cancel();
 }
 
-void WaitingCode::whenDone (std::function<void()> function)
+void ModalCall::runAfterwards (std::function<void()> function)
 {
     postponed.push_back (std::move (function));
-    if (all.empty())
+    if (running.empty())
         juce::MessageManager::callAsync (&runPostponed);
 }
 
-void WaitingCode::runPostponed()
+void ModalCall::runPostponed()
 {
-    while (all.empty() && ! postponed.empty())           // a postponed function may wait again
+    while (running.empty() && ! postponed.empty())       // a postponed function may open a dialog: the rest waits for its end
     {
         const auto next = std::move (postponed.front());
         postponed.erase (postponed.begin());

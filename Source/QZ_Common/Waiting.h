@@ -6,32 +6,32 @@
 
 void closePopUps();                                      // menus, lists and call-outs: what a click elsewhere closes
 
-class WaitingCode                                        // around each call that runs the message loop
+class ModalCall                                          // lives as long as a call that runs the message loop
 {
 public:
-    explicit WaitingCode (std::function<void()> cancelFunction);                 // ends what waits, with the answer "cancel"
-    ~WaitingCode();
+    explicit ModalCall (std::function<void()> cancelFunction);   // closes the dialog or menu, with the answer "cancel"
+    ~ModalCall();
 
-    static bool isAny() { return ! all.empty(); }
+    static bool isAny() { return ! running.empty(); }
     static void cancelAll();
-    static void whenDone (std::function<void()> function);       // on a turn of the message loop on which nothing waits
+    static void runAfterwards (std::function<void()> function);  // on a turn of the message loop on which no such call runs
 
 private:
     static void runPostponed();
 
     const std::function<void()> cancel;
-    static inline std::vector<WaitingCode*> all;
+    static inline std::vector<ModalCall*> running;       // the innermost is the last
 
-    JUCE_DECLARE_NON_COPYABLE (WaitingCode)
+    JUCE_DECLARE_NON_COPYABLE (ModalCall)
 };
 
-// At once when nothing waits, else afterwards, if the owner still lives then: for what closes pages.
-template <typename Owner, typename Function> void whenNothingWaits (Owner& owner, Function function)
+// At once, or when the last dialog or menu has closed, if the owner still lives then: for what closes pages.
+template <typename Owner, typename Function> void whenNoDialogIsOpen (Owner& owner, Function function)
 {
     using Base = message_thread::WeakBase<Owner>;
-    if (! WaitingCode::isAny())
+    if (! ModalCall::isAny())
         return function();
-    WaitingCode::whenDone ([alive = juce::WeakReference<Base> (&owner), function = std::move (function)]() mutable
+    ModalCall::runAfterwards ([alive = juce::WeakReference<Base> (&owner), function = std::move (function)]() mutable
     {
         if (alive != nullptr)
             function();

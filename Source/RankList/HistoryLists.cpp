@@ -31,12 +31,12 @@ juce::var CQuotationWithHistory::getPageState() const
 void CQuotationWithHistory::setDay (int64_t time)
 {
     if (std::exchange (day, time) != time)
-        question.forget();                               // an answer on its way is of the other day
+        question.cancel();                               // an answer on its way is of the other day
 }
 
 void CQuotationWithHistory::setBlock (const juce::String& blockId, const juce::String& codeToSelect, int rowToSelect)
 {
-    question.forget();
+    question.cancel();
     setEmptyNotice (day == 0 ? noData : juce::String()); // of a past day, only the answer tells whether there is data
     if (day == 0)
         return CQuotationViewBase::setBlock (blockId, codeToSelect, rowToSelect);
@@ -67,7 +67,7 @@ void CQuotationWithHistory::reloadData()
 void CQuotationWithHistory::askForDay()
 {
     if (model->getBlock().blockId.empty())
-        return question.forget();
+        return question.cancel();
     const auto date = toText (toDay (day)).toStdString();
     question.ask ([this, blockId = model->getBlock().blockId, date] (JsonCallback answer) { requestHistory (blockId, date, std::move (answer)); });
 }
@@ -76,7 +76,7 @@ void CQuotationWithHistory::showDay (const juce::var& answer)
 {
     const auto quotes = readPastQuotes (answer);
     if (! quotes.has_value())
-        return question.reject();
+        return question.askAgainLater();
     setEmptyNotice (noData);
     model->showPast (*quotes);
     updateVisibleRows();

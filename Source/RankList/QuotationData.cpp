@@ -218,7 +218,7 @@ void CQuotationData::sortWhenComplete()
     const auto isAwaited = [this] (const v1::Minimal& row)
     {
         const auto subscription = subscriptions.find (row.code);
-        const bool isUnknown = subscription != subscriptions.end() && ! subscription->second->isKnown();
+        const bool isUnknown = subscription != subscriptions.end() && ! subscription->second->isKnownToLibrary();
         return ! isUnknown && ! quotes.contains (row.code);
     };
     if (! awaitsQuotes || std::ranges::any_of (rows, isAwaited))
@@ -268,8 +268,8 @@ void CQuotationData::setActive (bool shouldBeActive)
 void CQuotationData::reload()
 {
     std::erase_if (securities, [] (const auto& entry) { return entry.second.shortCode.empty(); });
-    std::erase_if (subscriptions, [] (const auto& entry) { return ! entry.second->isKnown(); });
-    if (order != nullptr && ! order->isKnown())
+    std::erase_if (subscriptions, [] (const auto& entry) { return ! entry.second->isKnownToLibrary(); });
+    if (order != nullptr && ! order->isKnownToLibrary())
         request (block);
     if (isPast)
         return;

@@ -23,7 +23,7 @@ void CRecentBrowseDataMgr::addRecentBrowse (const v1::ObjInfo& security)
 
     const auto page = "浏览股票"_s;
     auto& usage = *QZBuriedMgr::getInstance();
-    usage.leavePage (true);
+    usage.leaveAllPages();
     usage.enterPage (page);
     usage.setPageStockInfo (page, { juce::String (security.code), juce::String (security.name) });
 

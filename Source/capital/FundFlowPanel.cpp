@@ -279,7 +279,7 @@ void FundFlowComponent::visibilityChanged() { follow(); }
 
 void FundFlowComponent::reloadData()
 {
-    if (quote != nullptr && ! quote->isKnown())
+    if (quote != nullptr && ! quote->isKnownToLibrary())
         follow();
 }
 

@@ -45,7 +45,7 @@ void CFundFlowData::request (const FlowPeriod& period, dvex::SecType type)
 
 void CFundFlowData::clear()
 {
-    question.forget();
+    question.cancel();
     netByCode.clear();
 }
 
@@ -58,7 +58,7 @@ void CFundFlowData::retry()
 void CFundFlowData::read (const juce::var& answer)
 {
     if (! answer["data"].isObject())
-        return question.reject();
+        return question.askAgainLater();
     netByCode.clear();
     for (const auto* key : { "share_huge_net_set", "sector_huge_net_set" })      // an answer has one of the two
         for (const auto& element : readElements (answer["data"], key))

@@ -38,13 +38,13 @@ void CMarginTradingData::forget()
 {
     asked = {};
     figures.clear();
-    question.forget();
+    question.cancel();
 }
 
 void CMarginTradingData::read (const juce::var& answer)
 {
     if (readInt (answer, "code", -1) != 0)
-        return question.reject();
+        return question.askAgainLater();
     figures.clear();
     std::array<juce::Identifier, numFigures> keys;
     std::ranges::transform (MarginSortFieldNames, keys.begin(), [] (const auto& field) { return juce::Identifier (juce::String (field.name)); });

@@ -63,7 +63,7 @@ NorthAmountData::NorthAmountData (const NorthChannel& itsChannel, std::function<
           if (const auto amounts = readNorthAmounts (answer))
               show (*amounts);
           else
-              question.reject();
+              question.askAgainLater();
       })
 {
     // First the changes, then what there is, so that nothing falls between the two.
@@ -90,7 +90,7 @@ NorthChartData::NorthChartData (const NorthChannel& itsChannel)
     : channel (itsChannel), question ([this] (const juce::var& answer)
       {
           if (! answer["data"].isArray())
-              return question.reject();
+              return question.askAgainLater();
           for (const auto& element : readElements (answer, "data"))
               if (auto* object = element.getDynamicObject(); object != nullptr && object->getProperties().size() > 0)
                   add (object->getProperties().getValueAt (0));                  // { "p": the point }

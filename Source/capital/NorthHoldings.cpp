@@ -56,7 +56,7 @@ void CNWardFund_TableView::askAgain()
 void CNWardFund_TableView::holdingsArrived (const juce::var& answer)
 {
     if (! answer["data"].isArray())
-        return question.reject();
+        return question.askAgainLater();
     holdings.clear();
     for (const auto& row : readElements (answer, "data"))
         holdings[readText (row, "stock_code").toStdString()] = row;

@@ -104,7 +104,7 @@ void PositionData::readAdvice (const juce::var& answer)
     for (const auto* name : categories)
         known |= readCategory (name, answer[name]);
     if (! known)
-        return advice.reject();
+        return advice.askAgainLater();
     scoresChanged.call();
     historyChanged.call();
 }

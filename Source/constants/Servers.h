@@ -40,11 +40,11 @@ inline constexpr ServerAddress CompanySiteUrl      { "http://", ServerHost::comp
 inline constexpr ServerAddress AnalyticsCollectUrl { "http://", ServerHost::analytics, "/sa?project=tewkzs" };
 
 // Paths after a base address.
-inline constexpr ConstantText LoginInfoPath  = "/api/twk/pc/v1/login_info";
-inline constexpr ConstantText PowerPath      = "/api/twk/v1/get_power";
-inline constexpr ConstantText UserCenterPath = "/center/0";
-inline constexpr ConstantText GrowthPagePath = "/growth/0?token=#token#";
-inline constexpr ConstantText VideoPagePath  = "/xzbVideo?type=";
+inline constexpr ConstantText LoginInfoPath     = "/api/twk/pc/v1/login_info";
+inline constexpr ConstantText TokenAndLevelPath = "/api/twk/v1/get_power";
+inline constexpr ConstantText UserCenterPath    = "/center/0";
+inline constexpr ConstantText GrowthPagePath    = "/growth/0?token=#token#";
+inline constexpr ConstantText VideoPagePath     = "/xzbVideo?type=";
 
 // Pages whose placeholders are filled in when they are opened.
 inline constexpr ConstantText LawPageTemplate          = "#addr#/declaration_law";

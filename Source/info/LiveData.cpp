@@ -66,7 +66,7 @@ void LiveData::request()
         lesson.askAgain();
         cover.askAgain();
     });
-    recording.forget();
+    recording.cancel();
     lesson.ask ([room = room] (JsonCallback callback) { liveLessons::get (std::move (callback), room); });
     cover.ask (liveLessons::getCover);
 }
@@ -79,7 +79,7 @@ void LiveData::read (const juce::var& entry)
                  .start = readText (entry, "start"), .end = readText (entry, "end"),
                  .status = readInt (entry, "status", LiveInfo::none),
                  .hasvod = readInt (entry, "hasvod"), .rid = readInt (entry, "rid", -1) };
-        recording.forget();
+        recording.cancel();
         if (info.status == LiveInfo::over && info.hasvod == 1)
             recording.ask ([path = "/api/getVideo?rid=" + std::to_string (info.rid)] (JsonCallback callback)
             {

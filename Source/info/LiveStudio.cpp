@@ -60,7 +60,7 @@ void LiveComponent::request()
     const auto folder = userFolder().getChildFile ("zhibokecheng");
     if (std::exchange (coverFolder, folder) != folder)
     {
-        coverRequest.next();
+        coverRequest.ignoreAnswers();
         cover = {};
         overlay.setVisible (false);
         repaint();
@@ -103,7 +103,7 @@ void LiveComponent::onVideoUrl()
 // The former cover stays until the new one is here.
 void LiveComponent::onCover (const juce::String& address)
 {
-    const int number = coverRequest.next();
+    const int number = coverRequest.startNew();
     const WebImageCache cache (coverFolder);
     if (const auto kept = cache.find (address); kept.isValid())
         return showCover (kept);

@@ -54,7 +54,7 @@ void CGongGaoData::read (int number, const juce::var& answer)
     const int total = readInt (content, "total");
     const auto rows = readElements (content, "list");
     if (! readBool (answer, "state") || ! content["list"].isArray() || (rows.isEmpty() && total > (number - 1) * pageSize))
-        return page.question->reject();
+        return page.question->askAgainLater();
 
     page.records.clear();
     for (const auto& row : rows)

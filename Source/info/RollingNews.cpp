@@ -118,7 +118,7 @@ RollingNewsComponent::RollingNewsComponent()
     addAndMakeVisible (*row);
     feed.addCallback ([this] (const std::string& json, const std::string&)
     {
-        question.forget();                               // this news is newer than an answer on its way
+        question.cancel();                               // this news is newer than an answer on its way
         readNews (parseJson (json)["ShangShiGongSiXinWen"]);
     });
     renewed = feed.renewed.keep ([this] { question.ask (companyNews::get); });

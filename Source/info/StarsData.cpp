@@ -22,10 +22,10 @@ void CStarsData::setBlock (const juce::String& newBlock, const juce::String& new
     date = newDate;
     if (isAnother)
         finish ({});
-    request.next();                                      // what is on its way belongs to the former day or list
-    pastDay.forget();
+    request.ignoreAnswers();                             // what is on its way belongs to the former day or list
+    pastDay.cancel();
     retry.cancel();
-    retry.dataArrived();                                 // pauses begin with the shortest again
+    retry.resetPause();                                  // pauses begin with the shortest again
     if (date.isNotEmpty())
         pastDay.ask ([block = blockId.toStdString(), day = date.toStdString()] (JsonCallback callback)
         {
@@ -42,7 +42,7 @@ void CStarsData::refresh()
         return;
 
     retry.cancel();
-    const int number = request.next();
+    const int number = request.startNew();
     lists = {};
     for (size_t part = 0; part < lists.size(); ++part)
         askForList (part, number);
@@ -58,15 +58,15 @@ void CStarsData::askForList (size_t part, int number)
             return;
         if (status == dvex::getter_indicator::failed)
         {
-            self.request.next();                         // one list alone says nothing
-            self.retry.ended();
+            self.request.ignoreAnswers();                // one list alone says nothing
+            self.retry.schedule();
             return self.fail();
         }
         self.lists[part] = IBlockSort::to_entity (response);
         if (! self.lists[0] || ! self.lists[1])
             return;
 
-        self.retry.dataArrived();
+        self.retry.resetPause();
         Values sectors;
         for (size_t i = 0; i < self.lists.size(); ++i)
             for (const auto& row : *self.lists[i])
@@ -78,7 +78,7 @@ void CStarsData::askForList (size_t part, int number)
 void CStarsData::showPastDay (const juce::var& answer)
 {
     if (! answer["object"].isArray())
-        return pastDay.reject();
+        return pastDay.askAgainLater();
 
     Values sectors;
     for (const auto& row : readElements (answer["object"]))

@@ -82,7 +82,7 @@ void Min_Data::setActive (bool isActive)
 
 void Min_Data::forget()
 {
-    requestNumber = requests.next();
+    requestNumber = requests.startNew();
     retry.cancel();
     days.clear();
     calendar.clear();
@@ -100,7 +100,7 @@ void Min_Data::fail()
 
 void Min_Data::reload()
 {
-    if (live != nullptr && ! live->isKnown())
+    if (live != nullptr && ! live->isKnownToLibrary())
         startAgain();
     loadMissing();
 }
@@ -150,7 +150,7 @@ void Min_Data::loadMissing()
                 for (const auto& date : dates)
                     self.calendar.push_back (juce::String (date).getIntValue());
                 if (dates.empty())
-                    self.retry.ended();
+                    self.retry.schedule();
                 else
                     self.loadMissing();
             }));
@@ -177,10 +177,10 @@ void Min_Data::pastArrived (int date, const norvek::GluedMinChart& chart, dvex::
     asked.erase (date);
     if (status == dvex::getter_indicator::failed)
     {
-        retry.ended();
+        retry.schedule();
         return fail();
     }
-    retry.dataArrived();
+    retry.resetPause();
     const auto head = IMinStock::to_minhead (chart);
     const auto& minutes = days[date] = readMinutes (chart);
     if (choice.date != 0)

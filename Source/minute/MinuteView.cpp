@@ -67,7 +67,7 @@ MinuteView::~MinuteView()
 {
     data.listener = nullptr;
     if (auto* usage = QZBuriedMgr::getInstance(); usage != nullptr && ! isLite)
-        usage->leavePage (true);
+        usage->leaveAllPages();
 }
 
 void MinuteView::applyLayoutParams (const juce::var& settings)

@@ -219,7 +219,7 @@ void MinuteView::toggleBreakthrough()
         wantsBreakthrough = false;
         minDataChanged();
         saveArchive();
-        usage->leavePage (true);
+        usage->leaveAllPages();
     }
     else if (showIndicator (breakthrough))
     {

@@ -133,7 +133,7 @@ void CloudGroups::lost()
     sending = 0;
     refusedAgain.cancel();
     cloudWatchLists::unsubscribe (userId.toStdString());
-    renewal.ended();
+    renewal.schedule();
 }
 
 // The server's groups in its order, each with what was changed here and is not there yet; then those only known here.
@@ -305,14 +305,14 @@ void CloudGroups::sendNext()
         return;
     }
 
-    renewal.dataArrived();
+    renewal.resetPause();
     if (std::none_of (known.begin(), known.end(), [] (const Known& entry) { return entry.refused; }))
     {
         refusedAgain.cancel();
-        refusedAgain.dataArrived();
+        refusedAgain.resetPause();
     }
-    else if (! refusedAgain.isWaiting())
-        refusedAgain.ended();
+    else if (! refusedAgain.isScheduled())
+        refusedAgain.schedule();
 }
 
 bool CloudGroups::sendDeletion()

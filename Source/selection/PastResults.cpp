@@ -154,7 +154,7 @@ CFormulaHistoryRecord::CFormulaHistoryRecord (const PastResultsSource& itsSource
     {
         if (answerWith (page) == answerOnShow && ! wantsOthers)
         {
-            question.forget();                           // a page asked for before would turn up later
+            question.cancel();                           // a page asked for before would turn up later
             return showPage (page);
         }
         turnTo (page);
@@ -340,7 +340,7 @@ void CFormulaHistoryRecord::take (const juce::var& answer)
 {
     const auto data = answer["data"];
     if (! data.isObject())
-        return question.reject();
+        return question.askAgainLater();
 
     // The title names the period that the figures belong to.
     struct Keys { ConstantText days, gain, amplitude; };

@@ -148,7 +148,7 @@ void PoolData::takeList (const juce::var& answer)
 {
     const auto data = readNested (answer, "data");
     if (readInt (answer, "code", 200) != 200 || data.isVoid())
-        return listQuestion.reject();
+        return listQuestion.askAgainLater();
 
     codes.clear();
     items.clear();

@@ -22,7 +22,7 @@ TeacherSelector::~TeacherSelector()
     if (auto* records = QZBuriedMgr::getInstance(); records != nullptr && shownEntry.isNotEmpty())
     {
         records->setStockInfo ({ getStockCode(), getStockName() });
-        records->leavePage (true);
+        records->leaveAllPages();
     }
 }
 
@@ -68,7 +68,7 @@ bool TeacherSelector::entryChosen (const juce::String& function, const juce::Str
         if (const auto state = page.getContent().getPageState(); ! state.isVoid())
             states[shownEntry] = state;
         records.setStockInfo ({ getStockCode(), getStockName() });
-        records.leavePage (false);
+        records.leavePage();
     }
     records.enterPage (entryTitle);
     shownEntry = id;

@@ -249,7 +249,7 @@ void MainMenuComponent::openMenu (const stMenuItem& entry)
                                                   .withTargetScreenArea (localAreaToGlobal (button.withY (0).withHeight (getHeight())))
                                                   .withMinimumWidth (button.getWidth())
                                                   .withStandardItemHeight (menuItemHeight),
-                        toMessageThread (*this, [entry, number = menus.next()] (MainMenuComponent& self, int result)
+                        toMessageThread (*this, [entry, number = menus.startNew()] (MainMenuComponent& self, int result)
                         {
                             self.menuClosed (result, entry, number);
                         }));

@@ -198,7 +198,7 @@ void CNavigationData::saveMenus()
     if (file == juce::File() || areSame (stored, current))
         return;
     stored = current;
-    writeJsonFile (file, makeObject ({ { "productid", level }, { "content", toJson (current) } }), { .name = "导航菜单"_s });
+    writeJsonFile (file, makeObject ({ { "productid", level }, { "content", toJson (current) } }), { .nameForUser = "导航菜单"_s });
 }
 
 stMenuItem CNavigationData::findParentById (int id) const

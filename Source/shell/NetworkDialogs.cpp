@@ -77,7 +77,7 @@ public:
         rows.push_back ({ "行情连接"_s, "检测中..."_s });
 
         const auto start = juce::Time::getMillisecondCounterHiRes();
-        waitForMarketConnection ([panel = SafePointer<CNetCheckComponent> (this), start] (bool connected)
+        connectMarketForCurrentUser ([panel = SafePointer<CNetCheckComponent> (this), start] (bool connected)
         {
             if (panel != nullptr)
                 panel->show (panel->rows.size() - 1, connected ? "正常，"_s + millisecondsSince (start) : "无法连接"_s);
@@ -167,5 +167,5 @@ void switchNetwork (juce::Component& owner, bool restart)
 
     if (over != nullptr)
         showBubbleOver (*over, "切换网络成功！"_s, BubbleIcon::success);
-    waitForMarketConnection ({});
+    connectMarketForCurrentUser();
 }

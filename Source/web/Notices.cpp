@@ -200,7 +200,7 @@ void PushedNotices::show (const juce::var& notice)
 void PushedNotices::stop()
 {
     feed = nullptr;
-    agreementQuestion.forget();
+    agreementQuestion.cancel();
 }
 
 void PushedNotices::checkAgreement()

@@ -91,9 +91,9 @@ void PageView::hostMessageArrived (const HostMessage& message)
         showPage();
         failed = message.text == "OnLoadError";          // the host shows a page that says so
         if (failed)
-            retry.ended();
+            retry.schedule();
         else
-            retry.dataArrived();
+            retry.resetPause();
     }
     else if (message.text == "OnHostEnded")
     {
@@ -117,7 +117,7 @@ void PageView::showPage()
 void PageView::showFailure()
 {
     stopTimer();
-    retry.ended();
+    retry.schedule();
     loaded = false;
     failed = true;
     spinner.stopLoading();

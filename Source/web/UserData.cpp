@@ -19,7 +19,7 @@ juce::var permissions()
     for (const auto* code : permissionCodes)
         if (const auto function = Function_Mgr::getInstance()->getFunction (code); function.code.isNotEmpty())
             list.add (makeObject ({ { "id", code }, { "name", function.name }, { "type", function.type },
-                                    { "from", function.source }, { "enable", function.usable },
+                                    { "from", function.sources }, { "enable", function.usable },
                                     { "isService", function.clickAction == ClickAction::phone },
                                     { "urlorphone", function.clickText } }));
     return list;

@@ -69,7 +69,7 @@ int CQZCommonDialog::runModal()
 {
     if (isUserLeaving())
         return dialogCancel;
-    const WaitingCode waiting ([this] { exitModalState (dialogCancel); });
+    const ModalCall waiting ([this] { exitModalState (dialogCancel); });
     juce::PopupMenu::dismissAllActiveMenus();            // open menus would stay beside the dialog, and still take clicks
     modal = true;
     // A dialog that another one opens must not get below it, where nobody could answer it. Set before the desktop has the

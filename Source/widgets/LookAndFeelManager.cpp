@@ -41,7 +41,7 @@ void CLookAndFeelMgr::setStyle (Skin skin)
         return;
 
     style = skin;
-    writeJsonFile (getStyleFile(), makeObject ({ { "style", (int) style } }), { .name = "皮肤"_s });
+    writeJsonFile (getStyleFile(), makeObject ({ { "style", (int) style } }), { .nameForUser = "皮肤"_s });
 
     if (auto* images = Image_Mgr::getInstance())
         images->reload();

@@ -85,7 +85,7 @@ TEST (Files, WhatCouldNotBeWrittenIsReadAndWrittenLater)
     {
         juce::var json (new juce::DynamicObject);
         json.getDynamicObject()->setProperty ("a", value);
-        EXPECT_FALSE (writeJsonFile (file, json, { .name = "settings" }));
+        EXPECT_FALSE (writeJsonFile (file, json, { .nameForUser = "settings" }));
         runMessageLoop (20);
     }
     EXPECT_EQ (told.joinIntoString (","), "settings") << "once";

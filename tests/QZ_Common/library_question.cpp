@@ -47,7 +47,7 @@ TEST (LibraryQuestion, takesOnlyTheAnswerToTheLatestQuestion)
     EXPECT_EQ (asker.answers, std::vector<int> { 2 });
 
     asker.question.askAgain();
-    asker.question.forget();
+    asker.question.cancel();
     asker.calls[2] (R"({"n":3})", "", getter_indicator::data);
     runMessageLoop (20);
     EXPECT_EQ (asker.answers.size(), 1u);
@@ -59,7 +59,7 @@ TEST (LibraryQuestion, tellsAFailureOnceAndRepeatsTheQuestion)
     for (const bool isRejected : { true, false })
     {
         Asker asker;
-        asker.onAnswer = [&] { if (isRejected) asker.question.reject(); };
+        asker.onAnswer = [&] { if (isRejected) asker.question.askAgainLater(); };
         asker.ask();
         for (size_t call = 0; call < 2; ++call)
         {
@@ -68,7 +68,7 @@ TEST (LibraryQuestion, tellsAFailureOnceAndRepeatsTheQuestion)
             runMessageLoop (20);
             EXPECT_EQ (asker.failures, 1);
             EXPECT_TRUE (asker.question.hasFailed() && asker.question.isWaiting() && ! asker.question.isAnswered());
-            Renewal::connectionIsBack();
+            Renewal::runAllScheduled();
         }
         asker.question.askAgain();
         EXPECT_FALSE (asker.question.hasFailed());
@@ -85,7 +85,7 @@ TEST (LibraryQuestion, outlivesAnOwnerThatGoesInItsOwnCallback)
         asker->onAnswer = asker->onFailure = [&] { asker = nullptr; };
         call ("{}", "", fails ? getter_indicator::failed : getter_indicator::data);
         EXPECT_TRUE (waitUntil ([&] { return asker == nullptr; }));
-        Renewal::connectionIsBack();
+        Renewal::runAllScheduled();
     }
 }
 
@@ -101,6 +101,6 @@ TEST (DataFeed, tellsThatItBeganAnew)
     push ("", getter_indicator::ended);
     runMessageLoop (20);
     EXPECT_EQ (renewed, 0);
-    Renewal::connectionIsBack();
+    Renewal::runAllScheduled();
     EXPECT_EQ (renewed, 1);
 }

@@ -123,7 +123,7 @@ TEST_F (Services, RightsAndLevelFollowTheServer)
 {
     changeUser (logIn (64));
     bool connected = false;
-    waitForMarketConnection ([&] (bool answer) { connected = answer; });
+    connectMarketForCurrentUser ([&] (bool answer) { connected = answer; });
     ASSERT_TRUE (waitUntil ([&] { return connected; }));
     ASSERT_TRUE (waitUntil ([&] { return rights().checkPermission ("10116") == FunctionRight::usable; }));
 
@@ -140,12 +140,12 @@ TEST_F (Services, RightsAndLevelFollowTheServer)
     const auto token = users().getToken();
     control ("drop");
     runMessageLoop (50);
-    Renewal::connectionIsBack();                         // so it tries at once
+    Renewal::runAllScheduled();                          // so it tries at once
     runMessageLoop (100);
     EXPECT_EQ (users().getToken(), token) << "a new one can't be used yet";
     control ("user 19900000064 level=64");
     control ("restore");
-    Renewal::connectionIsBack();
+    Renewal::runAllScheduled();
     EXPECT_TRUE (waitUntil ([] { return users().getUserLevel() == 64; })) << "what changed meanwhile";
 
     // Nothing vanishes from the menus because an answer failed.
@@ -275,7 +275,7 @@ TEST_F (Services, OnlyTheLatestMarketingAnswerCounts)
     data->request();
     runMessageLoop (50);
     EXPECT_EQ (counter.arrived, 0);
-    Renewal::connectionIsBack();                         // a failure is repeated
+    Renewal::runAllScheduled();                          // a failure is repeated
     data->request();
     EXPECT_TRUE (waitUntil ([&] { return counter.arrived > 0; }));
     runMessageLoop (50);
@@ -301,7 +301,7 @@ TEST_F (Services, OpenPagesFormAStackAndWaitInAFile)
     records.updatePage ("K线浏览"_s, R"({"from":"list"})");
     records.closePage ("nowhere");
     records.closePage ("K线浏览"_s);
-    records.leavePage (true);
+    records.leaveAllPages();
     records.writeRecordText ("no json");
     records.writeRecordText (R"({"x":")" + juce::String::repeatedString ("x", 20000) + "\"}");
 

@@ -33,7 +33,7 @@ protected:
         });
         ASSERT_TRUE (waitUntil ([&] { return *answered; }));
         const auto connected = std::make_shared<bool> (false);
-        waitForMarketConnection ([connected] (bool isConnected) { *connected = isConnected; });
+        connectMarketForCurrentUser ([connected] (bool isConnected) { *connected = isConnected; });
         ASSERT_TRUE (waitUntil ([&] { return *connected; }));
     }
 

@@ -172,7 +172,7 @@ TEST_F (WatchLists_, AnyOrderOfChangesReachesTheServer)
                     if (const int what = random.nextInt (6); what == 0)
                         control ("drop");
                     else if (what == 1 && control ("restore").exitCode == 0)
-                        Renewal::connectionIsBack();
+                        Renewal::runAllScheduled();
                     else if (what == 2 && seed % 5 == 0)
                         restart();
                     break;
@@ -181,7 +181,7 @@ TEST_F (WatchLists_, AnyOrderOfChangesReachesTheServer)
         const auto wanted = here();
         control ("restore");
         runMessageLoop (20);
-        Renewal::connectionIsBack();
+        Renewal::runAllScheduled();
         ASSERT_TRUE (waitUntil ([] { return onServer ("10004") == here(); })) << "seed " << seed << "\n" << here() << "\n" << onServer ("10004");
         ASSERT_EQ (sorted (here()), sorted (wanted)) << "seed " << seed;
     }

@@ -64,13 +64,13 @@ TEST_F (ShellTest, OfTwoLoginsAtOnceTheMarketKnowsTheOneThatIsShown)
     showQZMessageBox ("a", "b");
     ASSERT_TRUE (waitUntil ([] { return user() != "first"; }));
     EXPECT_EQ (user(), "second");
-    EXPECT_TRUE (isMarketToldOf ("second"));
+    EXPECT_TRUE (isMarketUser ("second"));
 }
 
 TEST_F (ShellTest, AWindowThatAsksBeforeItClosesHoldsTheChangeUp)
 {
     signIn ("first");
-    std::optional<UserStays> editor (std::in_place);
+    std::optional<UserChangeHold> editor (std::in_place);
     signIn ("second");
     juce::MessageManager::callAsync ([] { juce::Component::getCurrentlyModalComponent()->exitModalState (dialogOk); });
     EXPECT_EQ (askOkOrCancel ("a", "Save?"), dialogOk);
@@ -83,11 +83,11 @@ TEST_F (ShellTest, PagesCloseWhenNothingWaitsOnThem)
 {
     juce::Component page;
     int closed = 0;
-    whenNothingWaits (page, [&] { ++closed; });
+    whenNoDialogIsOpen (page, [&] { ++closed; });
     EXPECT_EQ (closed, 1);
     juce::MessageManager::callAsync ([&]
     {
-        whenNothingWaits (page, [&] { ++closed; });
+        whenNoDialogIsOpen (page, [&] { ++closed; });
         juce::Component::getCurrentlyModalComponent()->exitModalState (dialogOk);
     });
     showQZMessageBox ("a", "b");

@@ -67,7 +67,7 @@ QZ_KChart::~QZ_KChart()
 {
     isReady = false;                                     // nothing is saved any more: it isn't the user who takes the panes away
     if (auto* usage = QZBuriedMgr::getInstance(); usage != nullptr && isFull())
-        usage->leavePage (true);
+        usage->leaveAllPages();
 }
 
 void QZ_KChart::applyLayoutParams (const juce::var& settings)

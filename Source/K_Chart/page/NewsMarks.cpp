@@ -81,7 +81,7 @@ InfoLandMine::~InfoLandMine() = default;
 
 void InfoLandMine::reload()
 {
-    const int number = newsRequest.next();
+    const int number = newsRequest.startNew();
     retry.cancel();
     if (code.isEmpty())
         return;
@@ -91,8 +91,8 @@ void InfoLandMine::reload()
         if (! self.newsRequest.isLatest (number))
             return;
         if (answer.empty())                              // the request failed, or there is no news yet
-            return self.retry.ended();
-        self.retry.dataArrived();
+            return self.retry.schedule();
+        self.retry.resetPause();
         self.news.clear();
         for (const auto& [milliseconds, articles] : answer)
             for (const auto& [title, link] : articles)
@@ -108,7 +108,7 @@ void InfoLandMine::refresh()
     {
         code = data.getCode();
         news.clear();
-        retry.dataArrived();                             // retries begin with the shortest pause again
+        retry.resetPause();                              // retries begin with the shortest pause again
         reload();
     }
 

@@ -50,7 +50,7 @@ void CK_Data::setAdjustMode (int mode)
 void CK_Data::reset()
 {
     live.reset();
-    request.next();
+    request.ignoreAnswers();
     requestRuns = isFailing = false;
     earlierExist = true;
     neededFrom = std::numeric_limits<int64_t>::max();
@@ -78,7 +78,7 @@ bool CK_Data::subscribe (int count)
     if (auto* history = CK_HistoryDataMgr::getInstance())
         if (const auto answer = history->takeAhead (label); answer.message != nullptr)
             liveBarsArrived (convert (answer));          // until the subscription's own bars come
-    return live->isKnown();
+    return live->isKnownToLibrary();
 }
 
 HeldBars::Bars CK_Data::convert (const norvek::GluedK& answer) const
@@ -168,7 +168,8 @@ void CK_Data::requestEarlier (int count)
         return;
     requestRuns = true;
     IKStock::GetKline ({ code.toStdString(), period }, static_cast<unsigned> (count), held.get().front().time,
-                       toMessageThread (*this, [number = request.next()] (CK_Data& self, const norvek::GluedK& answer, dvex::getter_indicator status)
+                       toMessageThread (*this, [number = request.startNew()]
+                           (CK_Data& self, const norvek::GluedK& answer, dvex::getter_indicator status)
     {
         if (self.request.isLatest (number))
             self.earlierBarsArrived (self.convert (answer), status);

@@ -241,8 +241,8 @@ void CExtend_Valuation::ask()
 
 void CExtend_Valuation::clear()
 {
-    shareQuestion.forget();
-    industryQuestion.forget();
+    shareQuestion.cancel();
+    industryQuestion.cancel();
     industryQuote = nullptr;
     industryChange = 0;
     industryName.clear();
@@ -346,7 +346,7 @@ void CExtend_Northbound::ask()
     if (findSecurity (code).checkLuGuTong (stockConnect))
         question.ask ([asked = code.toStdString()] (JsonCallback callback) { dvex::getNorthboundHoldings (asked, std::move (callback)); });
     else
-        question.forget();
+        question.cancel();
 }
 
 void CExtend_Northbound::take (const juce::var& answer)

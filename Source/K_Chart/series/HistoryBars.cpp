@@ -53,8 +53,8 @@ struct CK_HistoryDataMgr::History
     {
         requestRuns = false;
         if (status == dvex::getter_indicator::failed)
-            return retry.ended();
-        retry.dataArrived();
+            return retry.schedule();
+        retry.resetPause();
         askedAt = dvex::marketTime();
         bars.clear();
         bars.addNewest (readBars (message, adjustMode), label.period);

@@ -133,7 +133,7 @@ public:
     void mouseDoubleClick (const juce::MouseEvent&) override;
 
 private:
-    const UserStays userStays;
+    const UserChangeHold userChangeHold;
     const juce::String questionTitle;
     CListener& listener;
     bool doubleClickSeen = false;

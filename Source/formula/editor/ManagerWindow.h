@@ -73,7 +73,7 @@ private:
     void selectFormula (const juce::String& name) override { selectFormula (name, formulaLevel); }
     void editCancelled() override;
 
-    const UserStays userStays;
+    const UserChangeHold userChangeHold;
     const Use use;
     juce::WeakReference<FormulaMainComponentListener> listener;
     CHeadLabel head;

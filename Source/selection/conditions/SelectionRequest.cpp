@@ -103,7 +103,7 @@ SelectionRange resolveRange (const std::vector<v1::stBlock>& ranges)
 
 void CBasicSelectStockData::runFilter (SelectionRange range, std::string filterText, bool includeST)
 {
-    const auto answered = [number = request.next(), includeST]
+    const auto answered = [number = request.startNew(), includeST]
         (CBasicSelectStockData& self, const std::string&, const std::vector<std::string>& codes, dvex::getter_indicator status)
     {
         if (! self.request.isLatest (number))

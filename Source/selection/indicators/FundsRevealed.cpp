@@ -78,7 +78,7 @@ CFundsRevealed::~CFundsRevealed()
     {
         records->setPageStockInfo (pageTitle, { lists[upper]->getStockCode(), lists[upper]->getStockName() });
         records->setPageStockInfo (contestedTitle, { lists[lower]->getStockCode(), lists[lower]->getStockName() });
-        records->leavePage (true);
+        records->leaveAllPages();
     }
 }
 

@@ -78,7 +78,7 @@ void CFormulaSelectStock::leaveUsagePage()
     if (auto* records = QZBuriedMgr::getInstance(); records != nullptr && chosen.isNotEmpty())
     {
         records->setStockInfo ({ getStockCode(), getStockName() });
-        records->leavePage (true);
+        records->leaveAllPages();
     }
 }
 

@@ -96,7 +96,7 @@ void SelectStockGroupMgr::followUser()
         return;
     userId = id;
     own.clear();
-    list.forget();
+    list.cancel();
     changes = nullptr;
     if (userId.isNotEmpty())
     {
@@ -156,7 +156,7 @@ void SelectStockGroupMgr::readAll (const juce::var& answer)
 {
     auto* records = answer.getDynamicObject();
     if (records == nullptr || ! std::ranges::all_of (records->getProperties(), [] (const auto& record) { return record.value.isObject(); }))
-        return list.reject();                            // a refusal, which has a code and a text
+        return list.askAgainLater();                     // a refusal, which has a code and a text
     own.clear();
     for (const auto& [key, record] : records->getProperties())
         put (key.toString(), record);

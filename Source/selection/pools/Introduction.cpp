@@ -99,7 +99,7 @@ private:
     {
         const auto entries = readNested (answer, "data");
         if (! readBool (answer, "success", true) || ! entries.isArray())
-            return question.reject();
+            return question.askAgainLater();
         teachers.clear();
         for (const auto& teacher : readElements (entries))
             teachers.emplace (readText (teacher, "title"), readText (teacher, "certification_info"));

@@ -85,7 +85,7 @@ CYIJianSanDiao::~CYIJianSanDiao()
     if (auto* records = QZBuriedMgr::getInstance())
     {
         records->setStockInfo ({ getStockCode(), getStockName() });
-        records->leavePage (true);
+        records->leaveAllPages();
     }
 }
 
