@@ -16,9 +16,10 @@ constexpr float titleHeight = 18.0f, dayHeight = 17.0f, weekdayHeight = 16.0f;
 // White with dark text in both skins.
 const juce::Colour ground (0xffffffff), textColour (0xff333333), weekdayColour (0xff999999), selectionColour (0xffff0000);
 
-Day firstOfMonth (Day day) { return { day.year(), day.month(), 1 }; }
+Day getFirstOfMonth (Day day) { return { day.year(), day.month(), 1 }; }
 }
 
+// The day of a time in seconds since 1970. No day for 0, which stands for an unknown time.
 Day toDay (int64_t seconds)
 {
     if (seconds <= 0)
@@ -32,7 +33,7 @@ Day toDay (const juce::String& text) { return toDay (juce::Time::fromISO8601 (te
 juce::String toText (Day day) { return isSet (day) ? juce::String (boost::gregorian::to_iso_extended_string (day)) : juce::String(); }
 
 //==============================================================================
-// A chevron, or two of them for a year.
+// Leads to the next or previous month, or as a double arrow to another year.
 class CArrowBtn : public juce::Button
 {
 public:
@@ -44,21 +45,22 @@ public:
         setMouseCursor (juce::MouseCursor::PointingHandCursor);
     }
 
+    // A chevron that points to the left or right, or two of them side by side.
     void paintButton (juce::Graphics& g, bool, bool) override
     {
-        const float half = (float) getWidth() * 0.5f, middle = (float) getHeight() * 0.5f;
-        const float towards = direction == left ? 1.0f : -1.0f;      // from the tip to the arms
+        const float centreX = (float) getWidth() * 0.5f, centreY = (float) getHeight() * 0.5f, armLength = centreX;
+        const float fromTipToArms = direction == left ? 1.0f : -1.0f;
 
         juce::Path path;
-        const auto add = [&] (float tip)
+        const auto addChevron = [&] (float tipX)
         {
-            path.startNewSubPath (tip + towards * half, middle - half);
-            path.lineTo (tip, middle);
-            path.lineTo (tip + towards * half, middle + half);
+            path.startNewSubPath (tipX + fromTipToArms * armLength, centreY - armLength);
+            path.lineTo (tipX, centreY);
+            path.lineTo (tipX + fromTipToArms * armLength, centreY + armLength);
         };
-        add (half);
+        addChevron (centreX);
         if (isDouble)
-            add (half - towards * 4.0f);
+            addChevron (centreX - fromTipToArms * 4.0f);
 
         g.setColour (textColour.withAlpha (isEnabled() ? 1.0f : 0.4f));
         g.strokePath (path, juce::PathStrokeType (1.0f));
@@ -75,30 +77,36 @@ class CGregorianCalendar : public juce::Component
 {
 public:
     explicit CGregorianCalendar (Day initialDay)
-        : month (firstOfMonth (! isSet (initialDay) ? boost::gregorian::day_clock::local_day() : initialDay)), selectedDay (initialDay)
+        : firstOfMonth (getFirstOfMonth (isSet (initialDay) ? initialDay : boost::gregorian::day_clock::local_day())), selectedDay (initialDay)
     {
     }
 
-    void setMonth (Day newMonth)
+    void setMonth (Day firstDay)
     {
-        month = newMonth;
+        firstOfMonth = firstDay;
         repaint();
     }
 
-    Day getMonth() const { return month; }
+    Day getMonth() const { return firstOfMonth; }
 
-    Day getDayAt (juce::Point<int> position) const       // no day: an empty place
+    // The day that stands at a place of the calendar. There is none over the names of the weekdays, and beside the first and last day of the month.
+    Day getDayAt (juce::Point<int> position) const
     {
-        const int column = position.x / columnWidth, row = position.y / rowHeight - 1;
-        if (position.x < 0 || column >= numColumns || position.y < rowHeight || row >= numWeeks)
+        const int column = position.x / columnWidth, week = position.y / rowHeight - 1;
+        const bool isOnDays = position.x >= 0 && column < numColumns && position.y >= rowHeight && week < numWeeks;
+        if (! isOnDays)
             return {};
-        const int number = row * numColumns + column - getFirstColumn() + 1;
-        return number >= 1 && number <= month.end_of_month().day() ? month + boost::gregorian::days (number - 1) : Day();
+        const int dayOfMonth = week * numColumns + column - getColumnOfFirstDay() + 1;
+        const bool isInMonth = dayOfMonth >= 1 && dayOfMonth <= getNumDays();
+        return isInMonth ? getDay (dayOfMonth) : Day();
     }
 
+    // The owner names the days that are allowed, or those that are excluded.
     bool canChoose (Day day) const
     {
-        if (! isSet (day) || (isSet (limits.earliest) && day < limits.earliest) || (isSet (limits.latest) && day > limits.latest))
+        const bool isTooEarly = isSet (limits.earliest) && day < limits.earliest;
+        const bool isTooLate = isSet (limits.latest) && day > limits.latest;
+        if (! isSet (day) || isTooEarly || isTooLate)
             return false;
         return allowedDays.empty() ? excludedDays.count (day) == 0 : allowedDays.count (day) > 0;
     }
@@ -113,21 +121,8 @@ public:
                       juce::Justification::centred, false);
 
         g.setFont (dayFont);
-        const int numDays = month.end_of_month().day();
-        for (int number = 1; number <= numDays; ++number)
-        {
-            const int place = getFirstColumn() + number - 1;
-            const juce::Rectangle<int> cell (place % numColumns * columnWidth, (place / numColumns + 1) * rowHeight, columnWidth, rowHeight);
-            const Day day = month + boost::gregorian::days (number - 1);
-            const bool enabled = canChoose (day), selected = enabled && day == selectedDay;
-            if (selected)
-            {
-                g.setColour (selectionColour);
-                g.fillEllipse (cell.withSizeKeepingCentre (selectionSize, selectionSize).toFloat());
-            }
-            g.setColour (selected ? ground : textColour.withAlpha (enabled ? 1.0f : 0.5f));
-            drawText (g, juce::String (number), cell, juce::Justification::centred, false);
-        }
+        for (int dayOfMonth = 1; dayOfMonth <= getNumDays(); ++dayOfMonth)
+            drawDay (g, dayOfMonth);
     }
 
     void mouseMove (const juce::MouseEvent& event) override
@@ -135,11 +130,12 @@ public:
         setMouseCursor (canChoose (getDayAt (event.getPosition())) ? juce::MouseCursor::PointingHandCursor : juce::MouseCursor::NormalCursor);
     }
 
+    // A day is marked when it is pressed, and reported when the mouse button is released.
     void mouseDown (const juce::MouseEvent& event) override
     {
         const auto day = getDayAt (event.getPosition());
-        pressed = canChoose (day);
-        if (pressed)
+        isDayPressed = canChoose (day);
+        if (isDayPressed)
         {
             selectedDay = day;
             repaint();
@@ -148,7 +144,9 @@ public:
 
     void mouseUp (const juce::MouseEvent&) override
     {
-        if (std::exchange (pressed, false) && onChosen)
+        const bool isChoice = isDayPressed;
+        isDayPressed = false;
+        if (isChoice && onChosen)
             onChosen (selectedDay);
     }
 
@@ -157,11 +155,29 @@ public:
     DayRange limits;
 
 private:
-    int getFirstColumn() const { return (month.day_of_week() + 6) % 7; }        // boost counts from Sunday
+    int getNumDays() const { return firstOfMonth.end_of_month().day(); }
+    Day getDay (int dayOfMonth) const { return firstOfMonth + boost::gregorian::days (dayOfMonth - 1); }
+    int getColumnOfFirstDay() const { return (firstOfMonth.day_of_week() + 6) % 7; }             // boost counts from Sunday
 
-    Day month, selectedDay;                              // month: its first day
+    // The chosen day stands on a filled circle. Days that can't be chosen are pale.
+    void drawDay (juce::Graphics& g, int dayOfMonth) const
+    {
+        const int place = getColumnOfFirstDay() + dayOfMonth - 1, column = place % numColumns, week = place / numColumns;
+        const juce::Rectangle<int> cell (column * columnWidth, (week + 1) * rowHeight, columnWidth, rowHeight);
+        const Day day = getDay (dayOfMonth);
+        const bool isEnabledDay = canChoose (day), isSelected = isEnabledDay && day == selectedDay;
+        if (isSelected)
+        {
+            g.setColour (selectionColour);
+            g.fillEllipse (cell.withSizeKeepingCentre (selectionSize, selectionSize).toFloat());
+        }
+        g.setColour (isSelected ? ground : textColour.withAlpha (isEnabledDay ? 1.0f : 0.5f));
+        drawText (g, juce::String (dayOfMonth), cell, juce::Justification::centred, false);
+    }
+
+    Day firstOfMonth, selectedDay;
     juce::Font weekdayFont = makeYaHeiFont (weekdayHeight), dayFont = makeYaHeiFont (dayHeight);
-    bool pressed = false;
+    bool isDayPressed = false;
 };
 
 //==============================================================================
@@ -181,7 +197,7 @@ CCalendar::CCalendar (Day initialDay, const juce::String& clearText)
                                                { previousYear.get(), -12 }, { nextYear.get(), 12 } };
     for (const auto& [button, months] : steps)
     {
-        button->onClick = [this, numMonths = months] { step (numMonths); };
+        button->onClick = [this, numMonths = months] { turnPages (numMonths); };
         addAndMakeVisible (*button);
     }
 
@@ -196,7 +212,7 @@ CCalendar::CCalendar (Day initialDay, const juce::String& clearText)
     {
         clearButton = std::make_unique<CHvButton> (clearText);
         clearButton->setFont (makeYaHeiFont (titleHeight));
-        if (isSet (initialDay))                   // the button is fainter while a day is chosen
+        if (isSet (initialDay))                          // paler while a day is chosen, as the button then isn't the present choice
         {
             clearButton->setColour (skin::button::fill, textColour.withAlpha (0.5f));
             clearButton->setColour (skin::button::fillOver, textColour.withAlpha (0.7f));
@@ -215,9 +231,9 @@ CCalendar::CCalendar (Day initialDay, const juce::String& clearText)
 
 CCalendar::~CCalendar() = default;
 
-void CCalendar::showMonth (Day month)
+void CCalendar::showMonth (Day dayInMonth)
 {
-    month = juce::jlimit (earliestMonth, latestMonth, firstOfMonth (month));
+    const auto month = juce::jlimit (earliestMonth, latestMonth, getFirstOfMonth (dayInMonth));
     grid->setMonth (month);
     title.setText (juce::String ((int) month.year()) + "年"_s + juce::String ((int) month.month()).paddedLeft ('0', 2) + "月"_s,
                    juce::dontSendNotification);
@@ -228,7 +244,7 @@ void CCalendar::showMonth (Day month)
     nextYear->setEnabled (month.year() < latestMonth.year());
 }
 
-void CCalendar::step (int months)
+void CCalendar::turnPages (int months)
 {
     showMonth (grid->getMonth() + boost::gregorian::months (months));
 }
@@ -238,20 +254,22 @@ Day CCalendar::getShownMonth() const
     return grid->getMonth();
 }
 
+// Limits paging to some months before and behind the one on show. A negative number of months is no limit.
 void CCalendar::setMonthRange (MonthRange months)
 {
-    const auto shown = grid->getMonth();
+    const auto shownMonth = grid->getMonth();
     if (months.back >= 0)
-        earliestMonth = juce::jmax (earliestMonth, shown - boost::gregorian::months (months.back));
+        earliestMonth = juce::jmax (earliestMonth, shownMonth - boost::gregorian::months (months.back));
     if (months.forward >= 0)
-        latestMonth = juce::jmin (latestMonth, shown + boost::gregorian::months (months.forward));
+        latestMonth = juce::jmin (latestMonth, shownMonth + boost::gregorian::months (months.forward));
 
-    const bool severalYears = earliestMonth.year() < shown.year() || latestMonth.year() > shown.year();
-    previousYear->setVisible (severalYears);
-    nextYear->setVisible (severalYears);
-    previousMonth->setVisible (earliestMonth < latestMonth);
-    nextMonth->setVisible (earliestMonth < latestMonth);
-    showMonth (shown);
+    const bool hasSeveralMonths = earliestMonth < latestMonth;
+    const bool hasSeveralYears = earliestMonth.year() < shownMonth.year() || latestMonth.year() > shownMonth.year();
+    previousMonth->setVisible (hasSeveralMonths);
+    nextMonth->setVisible (hasSeveralMonths);
+    previousYear->setVisible (hasSeveralYears);
+    nextYear->setVisible (hasSeveralYears);
+    showMonth (shownMonth);                              // disables the arrows that would lead out of the range
 }
 
 void CCalendar::setAllowedDays (const std::set<Day>& days)

@@ -60,7 +60,7 @@ public:
     void visibilityChanged() override;
 
 private:
-    void step (int months);
+    void turnPages (int months);                         // forwards, or backwards if it is negative
 
     Day earliestMonth { 1401, 1, 1 }, latestMonth { 9998, 12, 1 };       // that can be shown
     juce::Label title;
@@ -105,6 +105,7 @@ public:
 
 private:
     void openCalendar();
+    std::unique_ptr<CCalendar> makeCalendar();
     void dateSelected (Day newDay) override;
     void timerCallback() override;
 

@@ -9,13 +9,13 @@
 struct CallOut
 {
     // At the right and left, most of the box lies lower or higher than the target. Below and above, it begins at the left or right edge.
-    enum Placement : int { rightLower, rightHigher, leftLower, leftHigher, belowFromLeft, belowFromRight, aboveFromLeft, aboveFromRight };
+    enum Placement { rightLower, rightHigher, leftLower, leftHigher, belowFromLeft, belowFromRight, aboveFromLeft, aboveFromRight };
 
     juce::Rectangle<int> target {};                      // screen area to point at
-    int placement = belowFromRight;
+    Placement placement = belowFromRight;
     juce::Colour fill {}, outline {};
     juce::Component* parent = nullptr;                   // null: on the desktop
-    int inset = 0;
+    int inset = 0;                                       // of the content within the box
 };
 
 class CFixDockCallOutBox : public juce::Component, private juce::Timer
@@ -45,13 +45,14 @@ private:
     juce::Rectangle<int> getRoom() const;
     void close();
     void timerCallback() override;
+    void takeKeyboardBack();
 
     std::unique_ptr<juce::Component> content;
     CallOut options;
     juce::Rectangle<int> body;                           // without the arrow, in the box
     juce::Path outline;
-    bool hadFocus = false, takesKeyboard = false, closesOnRelease = false;
-    int focusChecks = 9;                                 // still to come
+    bool hadFocus = false, closesOnRelease = false;
+    int keyboardChecksLeft = 0;
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR (CFixDockCallOutBox)
 };

@@ -8,8 +8,10 @@ namespace
 constexpr int iconX = 9, textX = 35, boxOffset = 5, arrowWidth = 11, arrowHeight = 5, arrowMargin = 5;
 constexpr int iconId = 57, activeIconId = 58;
 constexpr float fontHeight = 18.0f;
-constexpr int modalCheckInterval = 100;
+constexpr int calendarCheckInterval = 100;               // milliseconds
 const juce::Colour textUnderMouse (0xff009eff), boxFill (0xffffffff), boxOutline (0xffadd8e6);
+
+int countMonths (Day from, Day to) { return 12 * (to.year() - from.year()) + to.month() - from.month(); }
 }
 
 CDateBar::CDateBar (const juce::String& placeholderText) : placeholder (placeholderText), font (makeYaHeiFont (fontHeight))
@@ -57,19 +59,18 @@ void CDateBar::paint (juce::Graphics& g)
     g.setColour (border);
     g.drawRect (getLocalBounds());
 
-    const bool over = isMouseOver (true);
-    auto picture = over && activeIcon.isValid() ? activeIcon : icon;
-    if (picture.isNull())
-        picture = findPicture (over ? activeIconId : iconId);
+    const bool isLit = isMouseOver (true);
+    auto shownIcon = isLit && activeIcon.isValid() ? activeIcon : icon;
+    if (shownIcon.isNull())
+        shownIcon = findPicture (isLit ? activeIconId : iconId);
     g.setOpacity (1.0f);
-    if (picture.isValid())
-        g.drawImageAt (picture, iconX, (getHeight() - picture.getHeight()) / 2);
+    if (shownIcon.isValid())
+        g.drawImageAt (shownIcon, iconX, (getHeight() - shownIcon.getHeight()) / 2);
 
     const int arrowX = getWidth() - arrowMargin - arrowWidth;
-    g.setColour (over ? textUnderMouse : text);
+    g.setColour (isLit ? textUnderMouse : text);
     g.setFont (font);
-    drawText (g, ! isSet (day) ? placeholder : toText (day),
-              textX, 0, arrowX - textX, getHeight(), juce::Justification::centredLeft, true);
+    drawText (g, isSet (day) ? toText (day) : placeholder, textX, 0, arrowX - textX, getHeight(), juce::Justification::centredLeft);
 
     const float x = (float) arrowX, y = (float) (getHeight() - arrowHeight) * 0.5f;
     juce::Path arrow;
@@ -85,50 +86,56 @@ void CDateBar::mouseUp (const juce::MouseEvent& event)
     if (! getLocalBounds().contains (event.getPosition()) || event.mods.isPopupMenu())
         return;
 
-    startTimer (modalCheckInterval);
+    startTimer (calendarCheckInterval);                  // it notices when the calendar is closed
     if (listener != nullptr)
         listener->dateBarClicked (*this);
     else
         openCalendar();
 }
 
+// The bar is lit while the mouse is over it. As long as its calendar is open, the toolkit doesn't tell the bar that the mouse has left, so it is
+// painted anew once the calendar is closed.
 void CDateBar::timerCallback()
 {
-    // While a box is open the bar is not told that the mouse leaves.
-    if (! isCurrentlyBlockedByAnotherModalComponent())
-    {
-        stopTimer();
-        repaint();
-    }
+    const bool isCalendarOpen = isCurrentlyBlockedByAnotherModalComponent();
+    if (isCalendarOpen)
+        return;
+    stopTimer();
+    repaint();
 }
 
 void CDateBar::openCalendar()
 {
     if (onOpening)
         onOpening();
-    const auto today = boost::gregorian::day_clock::local_day();
-    // The calendar opens where a day can be chosen. While the placeholder is the choice, no day is marked beside it.
-    auto shown = isSet (day) ? day : ! isSet (limits.latest) ? today : limits.latest;
-    const auto marked = clearable ? day : shown;
-    if (isSet (limits.earliest))                  // the other end of the range may have been moved past this one
-        shown = juce::jmax (shown, limits.earliest);
-    const auto monthsUntil = [] (Day from, Day to) { return 12 * (to.year() - from.year()) + to.month() - from.month(); };
-    auto content = std::make_unique<CCalendar> (marked, clearable ? placeholder : juce::String());
-    content->showMonth (shown);
-    if (months)
-        content->setMonthRange (*months);
-    else if (isSet (limits.earliest) && isSet (limits.latest))
-        content->setMonthRange ({ monthsUntil (limits.earliest, shown), monthsUntil (shown, limits.latest) });
-    content->setDayLimits (limits);
-    content->setAllowedDays (allowedDays);
-    content->setExcludedDays (excludedDays);
-    content->listener = this;
+    auto content = makeCalendar();
     calendar = content.get();
-
     box = CFixDockCallOutBox::launch (std::move (content), { .target = getScreenBounds().translated (0, boxOffset),
                                                              .placement = CallOut::belowFromLeft, .fill = boxFill, .outline = boxOutline });
     box->arrowLength = box->targetGap = 0;
     box->updatePosition();
+}
+
+// The calendar opens at the month of the bar's day, or where a day can be chosen.
+std::unique_ptr<CCalendar> CDateBar::makeCalendar()
+{
+    const auto latestDay = isSet (limits.latest) ? limits.latest : boost::gregorian::day_clock::local_day();
+    const auto wantedDay = isSet (day) ? day : latestDay;
+    const auto shownDay = isSet (limits.earliest) ? juce::jmax (wantedDay, limits.earliest) : wantedDay;     // the limit may have moved past the day
+
+    // A bar that can be cleared shows its placeholder, such as "全部", while it has no day. That is a choice, too, so no day is marked then.
+    const auto markedDay = clearable ? day : wantedDay;
+    auto newCalendar = std::make_unique<CCalendar> (markedDay, clearable ? placeholder : juce::String());
+    newCalendar->showMonth (shownDay);
+    if (months)
+        newCalendar->setMonthRange (*months);
+    else if (isSet (limits.earliest) && isSet (limits.latest))
+        newCalendar->setMonthRange ({ countMonths (limits.earliest, shownDay), countMonths (shownDay, limits.latest) });
+    newCalendar->setDayLimits (limits);
+    newCalendar->setAllowedDays (allowedDays);
+    newCalendar->setExcludedDays (excludedDays);
+    newCalendar->listener = this;
+    return newCalendar;
 }
 
 void CDateBar::dateSelected (Day newDay)

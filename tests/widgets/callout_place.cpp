@@ -10,7 +10,7 @@ struct Room : juce::Component                            // the box is its child
 {
     Room() { setSize (1000, 700); }
 
-    juce::Component::SafePointer<CFixDockCallOutBox> open (juce::Rectangle<int> target, int placement, float arrow = 0, float gap = 0)
+    juce::Component::SafePointer<CFixDockCallOutBox> open (juce::Rectangle<int> target, CallOut::Placement placement, float arrow = 0, float gap = 0)
     {
         auto content = std::make_unique<juce::Component>();
         content->setSize (280, 220);
@@ -25,14 +25,14 @@ struct Room : juce::Component                            // the box is its child
 
 TEST (CallOutBox, StandsBesideItsTarget)
 {
-    const struct { juce::Rectangle<int> target; int placement; juce::Point<int> expected; } cases[] {
-        { { 100, 100, 200, 30 }, 4, { 100, 130 } }, { { 400, 100, 200, 30 }, 5, { 320, 130 } },
-        { { 100, 400, 200, 30 }, 6, { 100, 180 } }, { { 400, 400, 200, 30 }, 7, { 320, 180 } },
-        { { 100, 300, 200, 30 }, 0, { 300, 271 } }, { { 100, 300, 200, 30 }, 1, { 300, 139 } },
-        { { 500, 300, 200, 30 }, 2, { 220, 271 } }, { { 500, 300, 200, 30 }, 3, { 220, 139 } },
-        { { 100, 600, 200, 30 }, 4, { 100, 380 } },      // no room below: above
-        { { 900, 100, 90, 30 }, 4, { 720, 130 } },       // pushed back inside
-        { { 900, 300, 90, 30 }, 0, { 620, 271 } } };
+    const struct { juce::Rectangle<int> target; CallOut::Placement placement; juce::Point<int> expected; } cases[] {
+        { { 100, 100, 200, 30 }, CallOut::belowFromLeft, { 100, 130 } }, { { 400, 100, 200, 30 }, CallOut::belowFromRight, { 320, 130 } },
+        { { 100, 400, 200, 30 }, CallOut::aboveFromLeft, { 100, 180 } }, { { 400, 400, 200, 30 }, CallOut::aboveFromRight, { 320, 180 } },
+        { { 100, 300, 200, 30 }, CallOut::rightLower, { 300, 271 } }, { { 100, 300, 200, 30 }, CallOut::rightHigher, { 300, 139 } },
+        { { 500, 300, 200, 30 }, CallOut::leftLower, { 220, 271 } }, { { 500, 300, 200, 30 }, CallOut::leftHigher, { 220, 139 } },
+        { { 100, 600, 200, 30 }, CallOut::belowFromLeft, { 100, 380 } },         // no room below: above
+        { { 900, 100, 90, 30 }, CallOut::belowFromLeft, { 720, 130 } },          // pushed back inside
+        { { 900, 300, 90, 30 }, CallOut::rightLower, { 620, 271 } } };
     for (const auto& [target, placement, expected] : cases)
     {
         Room room;
@@ -47,7 +47,7 @@ TEST (CallOutBox, StandsBesideItsTarget)
 TEST (CallOutBox, ArrowReachesTowardsTheTarget)
 {
     Room room;
-    auto box = room.open ({ 100, 100, 200, 30 }, 4, 9, 5);
+    auto box = room.open ({ 100, 100, 200, 30 }, CallOut::belowFromLeft, 9, 5);
     EXPECT_EQ (box->getBounds(), juce::Rectangle<int> (100, 135, 280, 229));
     EXPECT_EQ (box->getChildComponent (0)->getPosition(), juce::Point<int> (0, 9));
 

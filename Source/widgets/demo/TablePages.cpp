@@ -63,7 +63,9 @@ public:
         auto area = getLocalBounds().reduced (20);
         for (auto& bar : bars)
         {
-            bar->setBounds (area.removeFromTop (24).withWidth (&bar == &bars.back() ? 320 : area.getWidth()));
+            constexpr int tooNarrowForAllTabs = 320;     // so that the last bar shows how its tabs scroll
+            const bool isLast = bar == bars.back();
+            bar->setBounds (area.removeFromTop (24).withWidth (isLast ? tooNarrowForAllTabs : area.getWidth()));
             area.removeFromTop (20);
         }
         report.setBounds (area.removeFromTop (30));
@@ -106,9 +108,10 @@ public:
         pages.setPageCount (27);
         pages.setCurrentPage (12);
 
-        for (int placement = 0; placement < 8; ++placement)
+        for (auto placement : { CallOut::rightLower, CallOut::rightHigher, CallOut::leftLower, CallOut::leftHigher,
+                                CallOut::belowFromLeft, CallOut::belowFromRight, CallOut::aboveFromLeft, CallOut::aboveFromRight })
         {
-            auto& button = *placements.emplace_back (std::make_unique<CHvButton> (juce::String (placement)));
+            auto& button = *callOutButtons.emplace_back (std::make_unique<CHvButton> (juce::String ((int) placement)));
             button.onClick = [&button, placement]
             {
                 CFixDockCallOutBox::launch (std::make_unique<CCalendar>(), { .target = button.getScreenBounds(), .placement = placement,
@@ -130,8 +133,8 @@ public:
         editor.setBounds (340, 70, 360, 30);
         password.setBounds (340, 120, 360, 30);
         pages.setBounds (340, 170, 700, 30);
-        for (size_t i = 0; i < placements.size(); ++i)
-            placements[i]->setBounds (340 + 50 * (int) i, 230, 40, 30);
+        for (size_t i = 0; i < callOutButtons.size(); ++i)
+            callOutButtons[i]->setBounds (340 + 50 * (int) i, 230, 40, 30);
     }
 
 private:
@@ -139,7 +142,7 @@ private:
     CDateBar dateBar, limitedBar;
     CCustomTextEditor editor, password;
     CPageNumberBar pages;
-    std::vector<std::unique_ptr<CHvButton>> placements;
+    std::vector<std::unique_ptr<CHvButton>> callOutButtons;          // one for each placement of a call-out box
 };
 }
 
