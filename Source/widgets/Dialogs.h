@@ -62,10 +62,11 @@ protected:
 
 private:
     void joinDesktop();
+    void takeKeyboardFromFormerWindow();
 
     juce::Component::SafePointer<juce::Component> content;
     juce::ComponentDragger dragger;
-    const bool onDesktop;
+    const bool belongsOnDesktop;                         // in a window of its own
     bool border, modal = true, dragging = false;
 };
 
@@ -95,6 +96,7 @@ public:
     void lookAndFeelChanged() override;
 
 private:
+    void togglePin();
     void showPinState();
 
     juce::ImageButton pin;

@@ -4,20 +4,23 @@
 
 namespace
 {
-// The window has the keyboard itself. Tab leads into its content once nobody types any more.
-class UnaskedDialog final : public CQZCommonDialog
+// Keys may still be meant for what the user did before the dialog opened. So the window keeps the keyboard itself, where keys do nothing, until Tab
+// leads into the content.
+class DialogThatOpensByItself final : public CQZCommonDialog
 {
 public:
-    UnaskedDialog (const juce::String& title, juce::Component& newContent) : CQZCommonDialog (title, &newContent), content (newContent)
+    DialogThatOpensByItself (const juce::String& title, juce::Component& newContent) : CQZCommonDialog (title, &newContent), content (newContent)
     {
         setWantsKeyboardFocus (true);
     }
 
+    // Tab leads to the content's buttons, but only after a pause: otherwise it was typed for another window, as were the keys before it.
     bool keyPressed (const juce::KeyPress& key) override
     {
         const bool isMeantForThisWindow = inputGuard.isInputMeant();
         inputGuard.restartWait();
-        if (! hasKeyboardFocus (false) || key != juce::KeyPress::tabKey)
+        const bool isFirstTab = key == juce::KeyPress::tabKey && hasKeyboardFocus (false);
+        if (! isFirstTab)
             return CQZCommonDialog::keyPressed (key);
         if (isMeantForThisWindow)
             content.grabKeyboardFocus();
@@ -43,23 +46,28 @@ void endDialog (juce::Component& content, int result)
         dialog->exitModalState (result);
 }
 
+// Shows the content in a dialog and waits for the answer. The window has the given size, or the size that the content needs if none is given.
 int runComponentInDialog (juce::Component& content, const juce::String& title, juce::Point<int> windowSize, juce::Component* over)
 {
-    if (content.getLocalBounds().isEmpty())              // the toolkit wants a size before there is a window
-        content.setSize (windowSize.x - 2, windowSize.y - 32);
+    const juce::Point<int> frameSize (2, 32);            // borders and title bar
+    const bool hasOwnSize = ! content.getLocalBounds().isEmpty();
+    if (! hasOwnSize)                                    // the toolkit wants one before there is a window
+        content.setSize (windowSize.x - frameSize.x, windowSize.y - frameSize.y);
+
     CQZCommonDialog dialog (title, &content);
-    if (windowSize.isOrigin())
-        windowSize = { content.getWidth() + 2, content.getHeight() + 32 };
+    const bool fitsContent = windowSize.isOrigin();
+    const auto size = fitsContent ? juce::Point (content.getWidth(), content.getHeight()) + frameSize : windowSize;
     if (over != nullptr)
-        dialog.centreAroundComponent (over, windowSize.x, windowSize.y);
+        dialog.centreAroundComponent (over, size.x, size.y);
     else
-        dialog.centreWithSize (windowSize.x, windowSize.y);
+        dialog.centreWithSize (size.x, size.y);
     return dialog.runModal();
 }
 
+// For a dialog that the user didn't ask for. It ignores keys and clicks that were meant for something else. The caller may arrange its window.
 int runDialogThatOpensByItself (juce::Component& content, const juce::String& title, const std::function<void (CQZCommonDialog&)>& arrange)
 {
-    UnaskedDialog dialog (title, content);
+    DialogThatOpensByItself dialog (title, content);
     if (arrange != nullptr)
         arrange (dialog);
     return dialog.runModal();
@@ -69,7 +77,7 @@ static int showMessageWithButtons (const juce::String& title, const juce::String
 {
     CQZMessageBox panel (message, buttons);
     CQZCommonDialog dialog (title, &panel);
-    dialog.centreAroundComponent (nullptr, 360, 200);    // null: around the active window
+    dialog.centreAroundComponent (nullptr, 360, 200);    // without a component, the toolkit takes the active window
     return dialog.runModal();
 }
 

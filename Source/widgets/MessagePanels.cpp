@@ -9,7 +9,10 @@ namespace
 constexpr uint32_t darkText = 0xff333333, grey = 0xff999999;
 
 // On the narrow buttons two characters stand apart: 确 定.
-juce::String spread (const juce::String& text) { return text.length() == 2 ? text.substring (0, 1) + " " + text.substring (1) : text; }
+juce::String spaceTwoCharacters (const juce::String& text)
+{
+    return text.length() == 2 ? text.substring (0, 1) + " " + text.substring (1) : text;
+}
 
 // A text that is too wide for its line goes on below.
 void drawMessage (juce::Graphics& g, const juce::Font& font, const juce::String& text, juce::Rectangle<int> area)
@@ -36,7 +39,8 @@ juce::Image loadLargeIcon (MessageIcon icon)
 CBaseMessageComponent::CBaseMessageComponent (PanelButtons buttons, bool newCentreSingleOk)
     : ok ("确 定"_s), cancel ("取 消"_s), centreSingleOk (newCentreSingleOk)
 {
-    cancel.styleAsCancel (0.2f);
+    constexpr float darkerUnderMouse = 0.2f;
+    cancel.styleAsCancel (darkerUnderMouse);
     for (auto* button : { &ok, &cancel })
     {
         button->setFont (makeYaHeiFont (18.0f));
@@ -52,12 +56,16 @@ CBaseMessageComponent::CBaseMessageComponent (PanelButtons buttons, bool newCent
 
 void CBaseMessageComponent::paint (juce::Graphics& g) { g.fillAll (juce::Colours::white); }
 
+// The buttons stand at the bottom right. A single OK button may stand in the middle.
 void CBaseMessageComponent::resized()
 {
-    constexpr int width = 70, height = 30;
-    const int right = getWidth() - 80, y = getHeight() - 40;
-    cancel.setBounds (right, y, width, height);
-    ok.setBounds (cancel.isVisible() ? right - 80 : centreSingleOk ? (getWidth() - width) / 2 : right, y, width, height);
+    constexpr int width = 70, height = 30, gap = 10;
+    const int rightPlace = getWidth() - gap - width, y = getHeight() - gap - height;
+    cancel.setBounds (rightPlace, y, width, height);
+    if (cancel.isVisible())
+        ok.setBounds (rightPlace - gap - width, y, width, height);
+    else
+        ok.setBounds (centreSingleOk ? (getWidth() - width) / 2 : rightPlace, y, width, height);
 }
 
 //======================================================================================================================
@@ -92,14 +100,9 @@ void CInputComponent::setLabelColour (juce::Colour colour) { prompt.setColour (j
 void CInputComponent::resized()
 {
     constexpr int margin = 20, buttonWidth = 80, buttonHeight = 30, labelHeight = 18;
-    const int width = getWidth() - 2 * margin;
-    int y = (int) (0.3f * (float) getHeight());
-    if (prompt.isVisible())
-    {
-        prompt.setBounds (margin, 26, getWidth() - margin, labelHeight);
-        y = prompt.getBottom() + 13;
-    }
-    editor.setBounds (margin, y, width, 40);
+    prompt.setBounds (margin, 26, getWidth() - margin, labelHeight);
+    const int editorY = prompt.isVisible() ? prompt.getBottom() + 13 : (int) (0.3f * (float) getHeight());
+    editor.setBounds (margin, editorY, getWidth() - 2 * margin, 40);
     hint.setBounds (margin, editor.getBottom() + 11, getWidth() - margin, labelHeight);
     ok.setBounds (getWidth() - margin - buttonWidth, getHeight() - margin - buttonHeight, buttonWidth, buttonHeight);
     cancel.setBounds (ok.getBounds().translated (-buttonWidth - 30, 0));
@@ -116,9 +119,10 @@ CQZMessageBox::CQZMessageBox (const juce::String& newMessage, PanelButtons butto
 
 void CQZMessageBox::resized()
 {
+    constexpr int width = 70, height = 30, okBesideCancel = 200;         // all boxes of this kind are equally wide
     const int right = getWidth() - 80, y = getHeight() - 35;
-    cancel.setBounds (right, y, 70, 30);
-    ok.setBounds (cancel.isVisible() ? 200 : right, y, 70, 30);
+    cancel.setBounds (right, y, width, height);
+    ok.setBounds (cancel.isVisible() ? okBesideCancel : right, y, width, height);
 }
 
 void CQZMessageBox::paint (juce::Graphics& g)
@@ -138,8 +142,9 @@ CclearMessageBox::CclearMessageBox (const juce::String& newMessage) : CQZMessage
 
 void CclearMessageBox::resized()
 {
-    ok.setBounds (cancel.isVisible() ? 52 : 235, 140, 70, 30);
-    cancel.setBounds (getWidth() - 80, 140, 70, 30);
+    constexpr int y = 140, width = 70, height = 30;
+    ok.setBounds (52, y, width, height);
+    cancel.setBounds (getWidth() - 80, y, width, height);
 }
 
 void CclearMessageBox::paint (juce::Graphics& g)
@@ -159,50 +164,58 @@ CMessageComponent::CMessageComponent (const MessageText& newText)
     if (text.icon != MessageIcon::none)
         icon = loadImageFile (choice.picture);
     headingColour = text.textColour.isTransparent() ? juce::Colour (choice.colour) : text.textColour;
-    if (text.heading.isNotEmpty() && getTextWidth (makeYaHeiFont (text.textHeight), text.heading) + icon.getWidth() + 30 > getWidth())
+
+    // A heading that is too wide for its row becomes the first line of the message, which may have several lines.
+    constexpr int margins = 30;
+    const auto getHeadingWidth = [this] { return getTextWidth (makeYaHeiFont (text.textHeight), text.heading); };
+    if (text.heading.isNotEmpty() && getHeadingWidth() + icon.getWidth() + margins > getWidth())
     {
         text.message = text.message.isEmpty() ? text.heading : text.heading + "\n" + text.message;
         text.heading = {};
     }
-    setOkText (spread (text.okText));
-    setCancelText (spread (text.cancelText));
+    setOkText (spaceTwoCharacters (text.okText));
+    setCancelText (spaceTwoCharacters (text.cancelText));
 }
 
+// Icon and heading side by side, and the message below.
 void CMessageComponent::paint (juce::Graphics& g)
 {
     g.fillAll (juce::Colours::white);
+    const bool hasMessage = text.message.isNotEmpty(), hasFirstRow = icon.isValid() || text.heading.isNotEmpty();
+    const int firstRowY = getHeight() / (hasMessage ? 5 : 3);
+    const int firstRowHeight = icon.isValid() ? icon.getHeight() : (int) text.textHeight;
+    paintIconAndHeading (g, firstRowY, firstRowHeight);
+    if (hasMessage)
+        paintMessage (g, hasFirstRow ? firstRowY + firstRowHeight + 10 : getHeight() / 3);
+}
 
+void CMessageComponent::paintIconAndHeading (juce::Graphics& g, int y, int height)
+{
     const bool hasHeading = text.heading.isNotEmpty();
-    const int headingHeight = (int) text.textHeight;
-    const auto headingFont = makeYaHeiFont ((float) headingHeight);
-    const int headingWidth = hasHeading ? getTextWidth (headingFont, text.heading) : 0;
-    const int y = getHeight() / (text.message.isNotEmpty() ? 5 : 3);
-    int x = (getWidth() - icon.getWidth() - headingWidth) / 2;
-
+    const auto font = makeYaHeiFont (std::floor (text.textHeight));
+    const int headingWidth = hasHeading ? getTextWidth (font, text.heading) : 0;
+    const int iconX = (getWidth() - icon.getWidth() - headingWidth) / 2;
+    const int headingX = icon.isValid() ? iconX + icon.getWidth() + 10 : iconX;
     if (icon.isValid())
-    {
-        g.drawImageAt (icon, x, y);
-        x += icon.getWidth() + 10;
-    }
+        g.drawImageAt (icon, iconX, y);
     if (hasHeading)
     {
         g.setColour (headingColour);
-        g.setFont (headingFont);
-        drawText (g, text.heading, x, y, getWidth() - x, icon.isValid() ? icon.getHeight() : headingHeight, juce::Justification::centredLeft);
-    }
-    if (text.message.isNotEmpty())
-    {
-        const int top = icon.isValid() ? y + 10 + icon.getHeight()
-                        : hasHeading   ? y + 10 + headingHeight
-                                       : getHeight() / 3;
-        const auto font = makeYaHeiFont (18.0f);
-        const auto lines = wrapText (font, text.message, (float) getWidth() - 40.0f);
-        constexpr int boxHeight = 60;                    // three lines, which must end above the buttons
-        const int boxTop = lines.size() > 2 ? std::min (top, ok.getY() - boxHeight) : top;
-        g.setColour (juce::Colours::black);
         g.setFont (font);
-        drawLines (g, lines, { 20, boxTop, getWidth() - 40, boxHeight }, juce::Justification::centredTop);
+        drawText (g, text.heading, headingX, y, getWidth() - headingX, height, juce::Justification::centredLeft);
     }
+}
+
+// Up to three lines, which must end above the buttons.
+void CMessageComponent::paintMessage (juce::Graphics& g, int usualY)
+{
+    constexpr int heightOfThreeLines = 60, margin = 20;
+    const auto font = makeYaHeiFont (18.0f);
+    const auto lines = wrapText (font, text.message, (float) (getWidth() - 2 * margin));
+    const int y = lines.size() > 2 ? std::min (usualY, ok.getY() - heightOfThreeLines) : usualY;
+    g.setColour (juce::Colours::black);
+    g.setFont (font);
+    drawLines (g, lines, { margin, y, getWidth() - 2 * margin, heightOfThreeLines }, juce::Justification::centredTop);
 }
 
 //======================================================================================================================
@@ -271,23 +284,24 @@ bool MsgComponent::keyPressed (const juce::KeyPress& key)
 
 void MsgComponent::resized()
 {
-    const int y = getHeight() - 76, height = 36;
+    constexpr int buttonHeight = 36, widthOfTwo = 200, widthOfSingle = 260, gap = 20, lineHeight = 25;
+    const int buttonY = getHeight() - 76;
     if (cancel.isVisible())
     {
-        const int margin = (getWidth() - 420) / 2;
-        cancel.setBounds (margin, y, 200, height);
-        ok.setBounds (getWidth() - margin - 200, y, 200, height);
+        const int margin = (getWidth() - 2 * widthOfTwo - gap) / 2;
+        cancel.setBounds (margin, buttonY, widthOfTwo, buttonHeight);
+        ok.setBounds (getWidth() - margin - widthOfTwo, buttonY, widthOfTwo, buttonHeight);
     }
     else
-        ok.setBounds ((getWidth() - 260) / 2, y, 260, height);
-    label.setBounds (0, getHeight() / 2 + 10, getWidth(), 25 * juce::StringArray::fromLines (label.getText()).size());
+        ok.setBounds ((getWidth() - widthOfSingle) / 2, buttonY, widthOfSingle, buttonHeight);
+    label.setBounds (0, getHeight() / 2 + 10, getWidth(), lineHeight * juce::StringArray::fromLines (label.getText()).size());
 }
 
 void MsgComponent::paint (juce::Graphics& g)
 {
     g.fillAll (juce::Colours::white);
     if (icon.isValid())
-        g.drawImageWithin (icon, (getWidth() - icon.getWidth()) / 2, 60, 80, 80, juce::RectanglePlacement::centred);
+        g.drawImageAt (icon, (getWidth() - icon.getWidth()) / 2, 60);
 }
 
 //======================================================================================================================
@@ -304,10 +318,14 @@ CResizableMsgComponent::CResizableMsgComponent (const MessageText& text) : MsgCo
 
 void CResizableMsgComponent::resized()
 {
-    const int y = getHeight() - 50, textHeight = (int) (label.getFont().getHeight() * 1.2f) * juce::StringArray::fromLines (label.getText()).size();
-    ok.setBounds (cancel.isVisible() ? getWidth() - 130 : (getWidth() - 80) / 2, y, 80, 30);
-    cancel.setBounds (50, y, 80, 30);
-    label.setBounds (0, y - textHeight - 12, getWidth(), textHeight);
+    constexpr int buttonWidth = 80, buttonHeight = 30, margin = 50;
+    const int buttonY = getHeight() - 50;
+    cancel.setBounds (margin, buttonY, buttonWidth, buttonHeight);
+    ok.setBounds (cancel.isVisible() ? getWidth() - margin - buttonWidth : (getWidth() - buttonWidth) / 2, buttonY, buttonWidth, buttonHeight);
+
+    const int lineHeight = (int) (label.getFont().getHeight() * 1.2f);
+    const int textHeight = lineHeight * juce::StringArray::fromLines (label.getText()).size();
+    label.setBounds (0, buttonY - textHeight - 12, getWidth(), textHeight);
 }
 
 void CResizableMsgComponent::paint (juce::Graphics& g)

@@ -37,6 +37,9 @@ protected:
     MessageText text;
 
 private:
+    void paintIconAndHeading (juce::Graphics&, int y, int height);
+    void paintMessage (juce::Graphics&, int usualY);
+
     juce::Image icon;
     juce::Colour headingColour;
 };
