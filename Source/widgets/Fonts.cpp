@@ -14,31 +14,49 @@ constexpr struct { const char* name; InstalledFace face; } faceNames[] = {
     { "SimSun", monoFace }, { "宋体", songFace }, { "仿宋", songFace }, { "楷体", kaiFace }
 };
 
-constexpr size_t headerSize = 12;                        // of a collection and of each face in it
-
-// The toolkit opens the first face of a collection only, so the wanted one changes places with it.
-void putFaceFirst (juce::MemoryBlock& collection, int index)
+InstalledFace getInstalledFace (const juce::String& fontName)
 {
-    constexpr size_t offsetSize = 4;
-    const auto offset = headerSize + (size_t) index * offsetSize;
-    auto* bytes = static_cast<char*> (collection.getData());
-    if (index > 0 && collection.getSize() > offset + offsetSize && std::equal (bytes, bytes + 4, "ttcf"))
-        std::swap_ranges (bytes + headerSize, bytes + headerSize + offsetSize, bytes + offset);
+    for (auto& [name, face] : faceNames)
+        if (fontName == juce::CharPointer_UTF8 (name))
+            return face;
+    return sansFace;
 }
 
-// Release 8 of the toolkit would move some letters closer together, as "AV". Under another name, it doesn't find the table for that.
-void hideKerning (juce::MemoryBlock& collection)
+constexpr size_t headerSize = 12;                        // of a collection and of each face in it
+
+// A font file holds one face, or a collection of several. Behind the header of a collection stands a list: where in the file each face begins.
+bool isCollection (const juce::MemoryBlock& fontFile)
+{
+    const auto* bytes = static_cast<const char*> (fontFile.getData());
+    return fontFile.getSize() > 2 * headerSize && std::equal (bytes, bytes + 4, "ttcf");
+}
+
+// The toolkit opens only the first face in a collection's list, so the wanted face changes places with it there.
+void putFaceFirst (juce::MemoryBlock& fontFile, int index)
+{
+    constexpr size_t entrySize = 4;
+    const auto wantedEntry = headerSize + (size_t) index * entrySize;
+    if (! isCollection (fontFile) || index == 0 || wantedEntry + entrySize >= fontFile.getSize())
+        return;
+    auto* bytes = static_cast<char*> (fontFile.getData());
+    std::swap_ranges (bytes + headerSize, bytes + headerSize + entrySize, bytes + wantedEntry);
+}
+
+// Release 8 of the toolkit would move letters such as "AV" closer together than release 7. Each face begins with a directory of its tables, and GPOS
+// is the one that says how close letters come. Under another name, the toolkit doesn't find it.
+void hideKerning (juce::MemoryBlock& fontFile)
 {
     constexpr size_t entrySize = 16;
-    auto* bytes = static_cast<char*> (collection.getData());
-    const auto face = collection.getSize() > 2 * headerSize && std::equal (bytes, bytes + 4, "ttcf")
-                    ? (size_t) juce::ByteOrder::bigEndianInt (bytes + headerSize)
-                    : 0;
-    for (auto entry = face + headerSize;
-         entry + entrySize <= collection.getSize() && bytes[entry] <= 'G';       // in the order of their names
-         entry += entrySize)
-        if (std::equal (bytes + entry, bytes + entry + 4, "GPOS"))
-            bytes[entry + 3] = 'T';
+    auto* bytes = static_cast<char*> (fontFile.getData());
+    const auto firstFace = isCollection (fontFile) ? (size_t) juce::ByteOrder::bigEndianInt (bytes + headerSize) : 0;
+    for (auto entry = firstFace + headerSize; entry + entrySize <= fontFile.getSize(); entry += entrySize)
+    {
+        auto* tableName = bytes + entry;
+        if (tableName[0] > 'G')                          // tables are listed in the order of their names
+            return;
+        if (std::equal (tableName, tableName + 4, "GPOS"))
+            tableName[3] = 'T';
+    }
 }
 
 juce::Typeface::Ptr loadFace (const InstalledFace& face)
@@ -64,17 +82,11 @@ public:
     juce::Typeface::Ptr find (const juce::Font& font)
     {
         const juce::ScopedLock lock (access);
-        const auto name = font.getTypefaceName();
-        auto face = sansFace;
-        for (auto& entry : faceNames)
-            if (name == juce::CharPointer_UTF8 (entry.name))
-                face = entry.face;
-
-        auto typeface = load (face);
+        auto typeface = load (getInstalledFace (font.getTypefaceName()));
         if (typeface == nullptr)
             typeface = load (sansFace);
         if (typeface == nullptr)
-            typeface = juce::Font::getDefaultTypefaceForFont (font);     // nothing Chinese is installed
+            typeface = juce::Font::getDefaultTypefaceForFont (font);     // no Chinese font is installed
         return typeface;
     }
 
@@ -84,13 +96,13 @@ private:
     juce::Typeface::Ptr load (const InstalledFace& face)
     {
         const auto key = std::make_pair (juce::String (face.file), face.index);
-        if (auto known = faces.find (key); known != faces.end())
-            return known->second;
-        return faces[key] = loadFace (face);
+        if (auto loaded = loadedFaces.find (key); loaded != loadedFaces.end())
+            return loaded->second;
+        return loadedFaces[key] = loadFace (face);
     }
 
     juce::CriticalSection access;
-    std::map<std::pair<juce::String, int>, juce::Typeface::Ptr> faces;
+    std::map<std::pair<juce::String, int>, juce::Typeface::Ptr> loadedFaces;
 };
 
 JUCE_IMPLEMENT_SINGLETON (FaceCache)
@@ -107,7 +119,7 @@ float getExactTextWidth (const juce::Font& font, const juce::String& text)
     juce::Array<int> glyphs;
     juce::Array<float> places;
     getGlyphs (font, text, glyphs, places);
-    return places.getLast();
+    return places.getLast();                             // where the last letter ends
 }
 
 int getTextWidth (const juce::Font& font, const juce::String& text) { return (int) std::ceil (getExactTextWidth (font, text)); }
@@ -139,28 +151,33 @@ void drawLetters (juce::Graphics& g, const MeasuredText& line, juce::Point<float
             drawGlyph (g, line.glyphs[i], start.translated (line.places[i], 0));
 }
 
-juce::String endWithDots (const MeasuredText& line, int numLetters, float width, float dotsWidth)
+// Three dots take the place of the last letter that fits into the width, and of others before it until there is room for the dots.
+juce::String endWithDots (const MeasuredText& line, int numFittingLetters, float width, float dotsWidth)
 {
-    int numLeft = numLetters - 1;
-    while (numLeft > 0 && line.places[numLeft] + dotsWidth > width)
-        --numLeft;
-    return line.text.substring (0, numLeft) + "...";
+    int numShownLetters = numFittingLetters - 1;
+    while (numShownLetters > 0 && line.places[numShownLetters] + dotsWidth > width)
+        --numShownLetters;
+    return line.text.substring (0, numShownLetters) + "...";
 }
 
+// The text itself if it fits into the width, or else its beginning, perhaps with dots behind it.
 juce::String shorten (const MeasuredText& line, const juce::Font& font, float width, bool hasDots)
 {
-    constexpr float overhang = 1.0f;                     // rather than to lose a letter
+    constexpr float overhang = 1.0f;                     // the last letter may reach so far beyond the width
     constexpr int fewestForDots = 3;                     // of fewer letters, the dots would leave next to nothing
-    int numLetters = line.glyphs.size();
-    while (numLetters > 0 && line.places[numLetters] > width + overhang)
-        --numLetters;
-    if (numLetters == line.glyphs.size())
+    int numFittingLetters = line.glyphs.size();
+    while (numFittingLetters > 0 && line.places[numFittingLetters] > width + overhang)
+        --numFittingLetters;
+
+    if (numFittingLetters == line.glyphs.size())
         return line.text;
-    return hasDots && numLetters >= fewestForDots ? endWithDots (line, numLetters, width, getExactTextWidth (font, "..."))
-                                                  : line.text.substring (0, numLetters);
+    if (hasDots && numFittingLetters >= fewestForDots)
+        return endWithDots (line, numFittingLetters, width, getExactTextWidth (font, "..."));
+    return line.text.substring (0, numFittingLetters);
 }
 
-// The left end of the base line. Where the justification says nothing about the height, the text stands in the middle.
+// Where a text of this width begins in its area: the left end of the line on which its letters stand. If the justification says nothing about the
+// height, the text stands in the middle.
 juce::Point<float> findStart (float width, const juce::Font& font, juce::Rectangle<float> area, juce::Justification justification)
 {
     const auto placement = justification.getOnlyVerticalFlags() != 0
@@ -171,14 +188,15 @@ juce::Point<float> findStart (float width, const juce::Font& font, juce::Rectang
 }
 }
 
-// A text that is too long is shortened, and a centred one loses the blanks at its ends. What is left of it is then drawn in its place.
+// Draws a line of text within the area. A text that is too long is shortened, with dots at its end if hasDots says so. A centred text loses the
+// blanks at its ends.
 void drawText (juce::Graphics& g, const juce::String& text, juce::Rectangle<float> area, juce::Justification justification, bool hasDots)
 {
     if (text.isEmpty() || ! g.clipRegionIntersects (area.getSmallestIntegerContainer()))
         return;
     const auto font = g.getCurrentFont();
     const MeasuredText line (font, text);
-    const bool needsToolkit = font.isUnderlined() || line.lacksLetters();
+    const bool needsToolkit = font.isUnderlined() || line.lacksLetters();        // the toolkit looks for these letters in other fonts
     if (needsToolkit)
         return g.drawText (text, area, justification, hasDots);
 
@@ -186,7 +204,7 @@ void drawText (juce::Graphics& g, const juce::String& text, juce::Rectangle<floa
     const auto fittingText = shorten (line, font, area.getWidth(), hasDots);
     const auto shownText = isCentred ? fittingText.trim() : fittingText;
     if (shownText != text)
-        return drawText (g, shownText, area, justification, false);
+        return drawText (g, shownText, area, justification, false);      // again, with what is left of the text
     drawLetters (g, line, findStart (line.getWidth(), font, area, justification));
 }
 
@@ -226,6 +244,8 @@ bool mayStartLine (juce::juce_wchar character)
     return ! closing.containsChar (character);
 }
 
+// Lines end at blanks, and between any two characters of which one is Chinese. But closing marks, such as a comma, don't begin a line, and opening
+// brackets don't end one.
 bool mayBreakBetween (juce::juce_wchar before, juce::juce_wchar after)
 {
     static const auto opening = "（《【「『“‘([{"_s;
@@ -234,24 +254,29 @@ bool mayBreakBetween (juce::juce_wchar before, juce::juce_wchar after)
     return (before >= firstEastAsian || after >= firstEastAsian) && mayStartLine (after) && ! opening.containsChar (before);
 }
 
+// Adds the lines that a text without line breaks needs. A line ends at the last place where it may be broken before it becomes too wide.
 void wrapParagraph (const juce::Font& font, const juce::String& text, float width, juce::StringArray& lines)
 {
     juce::Array<int> glyphs;
-    juce::Array<float> offsets;                          // where each character starts; the last one: where the text ends
+    juce::Array<float> offsets;                          // where each character begins, and where the last one ends
     getGlyphs (font, text, glyphs, offsets);
 
-    int start = 0, lastBreak = 0;
+    int lineStart = 0, lastBreak = 0;
     for (int i = 1; i < text.length() && i + 1 < offsets.size(); ++i)
     {
         if (mayBreakBetween (text[i - 1], text[i]))
             lastBreak = i;
-        if (offsets[i + 1] - offsets[start] <= width || juce::CharacterFunctions::isWhitespace (text[i]))
+
+        const float widthUpToHere = offsets[i + 1] - offsets[lineStart];
+        const bool isBlank = juce::CharacterFunctions::isWhitespace (text[i]);   // may stand beyond the width, where nobody sees it
+        if (widthUpToHere <= width || isBlank)
             continue;
-        const int end = lastBreak > start ? lastBreak : i;
-        lines.add (text.substring (start, end).trimEnd());
-        start = end;
+
+        const int lineEnd = lastBreak > lineStart ? lastBreak : i;
+        lines.add (text.substring (lineStart, lineEnd).trimEnd());
+        lineStart = lineEnd;
     }
-    lines.add (text.substring (start));
+    lines.add (text.substring (lineStart));
 }
 }
 
@@ -266,12 +291,16 @@ juce::StringArray wrapText (const juce::Font& font, const juce::String& text, fl
 void drawLines (juce::Graphics& g, const juce::StringArray& lines, juce::Rectangle<int> area, juce::Justification justification)
 {
     const int lineHeight = (int) std::ceil (g.getCurrentFont().getHeight() * 1.1f);
-    const int shown = std::min (lines.size(), std::max (1, area.getHeight() / lineHeight));
-    auto rows = justification.appliedToRectangle (juce::Rectangle<int> (area.getWidth(), shown * lineHeight), area);
-    for (int i = 0; i < shown; ++i)
+    const int numShownLines = std::min (lines.size(), std::max (1, area.getHeight() / lineHeight));
+    auto shownLines = lines;
+    if (numShownLines < lines.size())
     {
-        const bool cut = i == shown - 1 && shown < lines.size();
-        drawText (g, cut ? lines.joinIntoString ({}, i) : lines[i], rows.removeFromTop (lineHeight),
-                  justification.getOnlyHorizontalFlags() | juce::Justification::verticallyCentred);
+        // The last line on show gets all the text that is left. It is too wide for that, so drawText ends it with dots.
+        shownLines.removeRange (numShownLines - 1, lines.size());
+        shownLines.add (lines.joinIntoString ({}, numShownLines - 1));
     }
+
+    auto textArea = justification.appliedToRectangle (juce::Rectangle<int> (area.getWidth(), numShownLines * lineHeight), area);
+    for (const auto& line : shownLines)
+        drawText (g, line, textArea.removeFromTop (lineHeight), justification.getOnlyHorizontalFlags() | juce::Justification::verticallyCentred);
 }

@@ -27,6 +27,8 @@ public:
     const bool isBold;
 
 private:
+    Shape measure (int glyph) const;
+
     const juce::Font shownFont;
     const juce::AffineTransform transform;
     std::unordered_map<int, Shape> shapes;

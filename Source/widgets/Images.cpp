@@ -112,7 +112,8 @@ bool isPlainName (const juce::String& name)
     return name.isNotEmpty() && ! name.startsWithChar ('.') && ! name.containsAnyOf ("/\\:");
 }
 
-juce::Image decode (const juce::File& file)
+// Invalid if the file is missing. Screens with a scale show the file of the same name in the folder "large", of twice the size.
+juce::Image readPicture (const juce::File& file)
 {
     auto image = readWebImage (file);
     if (image.isValid())
@@ -128,10 +129,11 @@ Image_Mgr::~Image_Mgr()
 
 void Image_Mgr::reload()
 {
-    files.clear();
-    embedded.clear();
+    decodedFiles.clear();
+    decodedEmbedded.clear();
 }
 
+// The pictures of a control for its three states: normal, under the mouse, pressed. Where one is missing, the one before is repeated.
 std::vector<juce::Image> Image_Mgr::getImages (int id) const
 {
     const auto* found = std::find_if (std::begin (registeredPictures), std::end (registeredPictures),
@@ -149,47 +151,55 @@ std::vector<juce::Image> Image_Mgr::getImages (int id) const
     return images;
 }
 
+// The picture of this name in the current skin. Each is read only once, also if it is missing.
 juce::Image Image_Mgr::getFile (const juce::String& name) const
 {
-    const auto known = files.find (name);
-    if (known != files.end())
+    const auto known = decodedFiles.find (name);
+    if (known != decodedFiles.end())
         return known->second;
 
     juce::Image image;
     if (isPlainName (name))
     {
-        image = decode (juce::File (CLookAndFeelMgr::getInstance()->getSkinPath()).getChildFile (name + ".png"));
+        const juce::File skinFolder (CLookAndFeelMgr::getInstance()->getSkinPath());
+        const auto darkSkinFolder = platform::fileInRunFolder ("res");   // has every picture, the light skin only some of its own
+        image = readPicture (skinFolder.getChildFile (name + ".png"));
         if (! image.isValid())
-            image = decode (platform::fileInRunFolder ("res").getChildFile (name + ".png"));
+            image = readPicture (darkSkinFolder.getChildFile (name + ".png"));
     }
     if (! image.isValid())
         reportMissing (name + ".png");
-    files.emplace (name, image);
+    decodedFiles.emplace (name, image);
     return image;
 }
 
+// A small icon that is compiled into the program. Its copy of twice the size, for screens with a scale, is a file nevertheless: "large/28.png" in
+// the skin's folder for number 28.
 juce::Image Image_Mgr::getEmbedded (int number) const
 {
-    const auto known = embedded.find (number);
-    if (known != embedded.end())
+    const auto known = decodedEmbedded.find (number);
+    if (known != decodedEmbedded.end())
         return known->second;
 
-    const int skin = (int) CLookAndFeelMgr::getInstance()->getStyle();
+    const auto* skins = CLookAndFeelMgr::getInstance();
+    const int skin = (int) skins->getStyle();
     const auto* end = embeddedPictures + embeddedPictureCount;
     const auto* found =
         std::find_if (embeddedPictures, end, [=] (auto& picture) { return picture.skin == skin && picture.number == number; });
     auto image = found != end ? juce::ImageFileFormat::loadFrom (found->bytes, found->size) : juce::Image();
     if (image.isValid())
-        linkDoubleSizeCopy (image, juce::File (CLookAndFeelMgr::getInstance()->getSkinPath()).getChildFile (juce::String (number) + ".png"));
+        linkDoubleSizeCopy (image, juce::File (skins->getSkinPath()).getChildFile (juce::String (number) + ".png"));
     else
         reportMissing ("embedded " + juce::String (number));
-    embedded.emplace (number, image);
+    decodedEmbedded.emplace (number, image);
     return image;
 }
 
+// Writes it to the log, once for each picture.
 void Image_Mgr::reportMissing (const juce::String& picture) const
 {
-    if (! reported.insert (picture).second)
+    const bool isNew = reportedPictures.insert (picture).second;
+    if (! isNew)
         return;
     getLogger().error ("Missing picture: {}", picture.toStdString());
     DBG ("Missing picture: " << picture);

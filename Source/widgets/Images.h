@@ -28,9 +28,9 @@ private:
     juce::Image getEmbedded (int number) const;
     void reportMissing (const juce::String& picture) const;
 
-    mutable std::map<juce::String, juce::Image> files;
-    mutable std::map<int, juce::Image> embedded;
-    mutable std::set<juce::String> reported;
+    mutable std::map<juce::String, juce::Image> decodedFiles;
+    mutable std::map<int, juce::Image> decodedEmbedded;
+    mutable std::set<juce::String> reportedPictures;
 
     JUCE_DECLARE_NON_COPYABLE (Image_Mgr)
 };

@@ -29,6 +29,40 @@ juce::Path makeChevron (juce::Rectangle<float> area)     // points down
 }
 
 constexpr float tooltipHeight = 16.0f, tooltipWidth = 400.0f;
+
+// The toolkit opens a menu right at the mouse. Whoever holds the mouse button for a moment would choose the entry there by letting the button go.
+// So the menu moves a little aside.
+void moveMenuOffMouse (juce::Component& menuWindow)
+{
+    constexpr int distance = 4;                          // more than a hand moves by chance meanwhile
+    const auto area = menuWindow.getBounds();
+    const auto mouse = juce::Desktop::getMousePosition();
+    const bool isUnderMouse = area.expanded (1, 0).contains (mouse);
+    if (isUnderMouse)
+        return menuWindow.setTopLeftPosition (area.getX() + (mouse.x < area.getCentreX() ? distance : -distance), area.getY());
+
+    // On its way to a submenu at the left, the mouse crosses the menu's outermost column of pixels. The toolkit would close a submenu that touches
+    // this column, so a gap of one pixel is left between the two.
+    const bool isLeftSubmenu = mouse.x > area.getRight() && area.getVerticalRange().contains (mouse.y);
+    if (isLeftSubmenu)
+        menuWindow.setTopLeftPosition (area.getX() - 1, area.getY());
+}
+
+struct ReturnKeyOfMenus final : juce::KeyListener
+{
+    // Return chooses the marked entry of a menu. If the entry has a submenu, the toolkit does nothing, so the submenu is opened here.
+    bool keyPressed (const juce::KeyPress& key, juce::Component* window) override
+    {
+        if (! key.isKeyCode (juce::KeyPress::returnKey))
+            return false;
+        const juce::Component::SafePointer<juce::Component> menu (window);
+        menu->keyPressed (key);
+        const bool isStillOpen = menu != nullptr && menu->isVisible();           // so no entry was chosen
+        if (isStillOpen)
+            menu->keyPressed (juce::KeyPress (juce::KeyPress::rightKey));        // opens the submenu
+        return true;
+    }
+};
 }
 
 juce::Colour getSkinColour (int colourId) { return juce::LookAndFeel::getDefaultLookAndFeel().findColour (colourId); }
@@ -75,8 +109,8 @@ void LookAndFeelBase::positionDocumentWindowButtons (juce::DocumentWindow&, int 
                                                      int titleBarHeight, juce::Button* minimise, juce::Button* maximise, juce::Button* close,
                                                      bool buttonsOnLeft)
 {
-    placeTitleBarButtons ({ titleBarX, titleBarY, titleBarWidth, titleBarHeight }, titleBarHeight, { minimise, maximise, close },
-                          buttonsOnLeft);
+    const int buttonSize = titleBarHeight;
+    placeTitleBarButtons ({ titleBarX, titleBarY, titleBarWidth, titleBarHeight }, buttonSize, { minimise, maximise, close }, buttonsOnLeft);
 }
 
 void LookAndFeelBase::drawResizableWindowBorder (juce::Graphics& g, int width, int height, const juce::BorderSize<int>& border,
@@ -84,9 +118,9 @@ void LookAndFeelBase::drawResizableWindowBorder (juce::Graphics& g, int width, i
 {
     if (border.isEmpty())
         return;
-    g.setColour (findColour (skin::window::titleBar));         // inside the border's line: room for the mouse to grab
-    for (int i = 1; i < border.getTop(); ++i)
-        g.drawRect (i, i, width - 2 * i, height - 2 * i);
+    g.setColour (findColour (skin::window::titleBar));   // between the outer line and the content: room for the mouse to grab
+    for (int distance = 1; distance < border.getTop(); ++distance)
+        g.drawRect (distance, distance, width - 2 * distance, height - 2 * distance);
     g.setColour (findColour (skin::window::border));
     g.drawRect (0, 0, width, height);
 }
@@ -131,31 +165,11 @@ void LookAndFeelBase::drawPopupMenuItem (juce::Graphics& g, const juce::Rectangl
     drawMenuItem (g, *this, { area, separator, active, highlighted, ticked, hasSubMenu, text, shortcut, icon, textColour }, getPopupMenuFont());
 }
 
+// Called before a menu or submenu opens.
 void LookAndFeelBase::preparePopupMenuWindow (juce::Component& menuWindow)
 {
-    // The toolkit opens a menu right at the mouse. Whoever holds the button for a moment would choose the entry there by letting it go.
-    constexpr int distance = 4;                          // the hand isn't quite still meanwhile
-    const auto mouse = juce::Desktop::getMousePosition();
-    if (const auto area = menuWindow.getBounds(); area.expanded (1, 0).contains (mouse))
-        menuWindow.setTopLeftPosition (area.getX() + (mouse.x < area.getCentreX() ? distance : -distance), area.getY());
-    else if (mouse.x > area.getRight() && area.getVerticalRange().contains (mouse.y))
-        // A submenu at the left. Over the column that touches it, the toolkit closes it.
-        menuWindow.setTopLeftPosition (area.getX() - 1, area.getY());
-
-    struct ReturnKey final : juce::KeyListener           // chooses an entry, or opens its submenu
-    {
-        bool keyPressed (const juce::KeyPress& key, juce::Component* window) override
-        {
-            if (! key.isKeyCode (juce::KeyPress::returnKey))
-                return false;
-            const juce::Component::SafePointer<juce::Component> menu (window);
-            menu->keyPressed (key);
-            if (menu != nullptr && menu->isVisible())    // nothing was chosen
-                menu->keyPressed (juce::KeyPress (juce::KeyPress::rightKey));
-            return true;
-        }
-    };
-    static ReturnKey returnKey;
+    moveMenuOffMouse (menuWindow);
+    static ReturnKeyOfMenus returnKey;
     menuWindow.addKeyListener (&returnKey);
 }
 
@@ -175,22 +189,24 @@ void LookAndFeelBase::drawTableHeaderBackground (juce::Graphics& g, juce::TableH
     g.fillRect (area.removeFromBottom (1));
 }
 
+// The column by which the table is sorted has an arrow: it points down if the largest value stands first, which the toolkit calls "forwards".
 void LookAndFeelBase::drawTableHeaderColumn (juce::Graphics& g, juce::TableHeaderComponent&, const juce::String& title, int, int width,
                                              int height, bool over, bool down, int columnFlags)
 {
-    constexpr int sorted = juce::TableHeaderComponent::sortedForwards | juce::TableHeaderComponent::sortedBackwards;
+    const bool isSortedDown = (columnFlags & juce::TableHeaderComponent::sortedForwards) != 0;
+    const bool isSortedUp = (columnFlags & juce::TableHeaderComponent::sortedBackwards) != 0;
 
     g.setColour (findColour (over || down ? skin::list::textOver : skin::list::text));
     auto area = juce::Rectangle<int> (width, height).reduced (4, 0);
-    if ((columnFlags & sorted) != 0)
+    if (isSortedDown || isSortedUp)
     {
-        const auto arrow = area.removeFromRight (10).toFloat().withSizeKeepingCentre (7.0f, 5.0f);
-        juce::Path path;
-        if ((columnFlags & juce::TableHeaderComponent::sortedForwards) != 0)     // forwards: the largest value first
-            path.addTriangle (arrow.getTopLeft(), arrow.getTopRight(), { arrow.getCentreX(), arrow.getBottom() });
+        const auto arrowArea = area.removeFromRight (10).toFloat().withSizeKeepingCentre (7.0f, 5.0f);
+        juce::Path arrow;
+        if (isSortedDown)
+            arrow.addTriangle (arrowArea.getTopLeft(), arrowArea.getTopRight(), { arrowArea.getCentreX(), arrowArea.getBottom() });
         else
-            path.addTriangle (arrow.getBottomLeft(), arrow.getBottomRight(), { arrow.getCentreX(), arrow.getY() });
-        g.fillPath (path);
+            arrow.addTriangle (arrowArea.getBottomLeft(), arrowArea.getBottomRight(), { arrowArea.getCentreX(), arrowArea.getY() });
+        g.fillPath (arrow);
     }
     g.setFont (makeYaHeiFont (16.0f));
     drawText (g, title, area, juce::Justification::centredLeft);
@@ -205,9 +221,11 @@ void LookAndFeelBase::drawScrollbar (juce::Graphics& g, juce::ScrollBar& bar, in
     if (thumbSize <= 0)
         return;
 
-    auto thumb = vertical ? juce::Rectangle<int> (x, thumbStart, width, thumbSize) : juce::Rectangle<int> (thumbStart, y, thumbSize, height);
-    const auto inset = std::min (width, height) > 8 ? 2.0f : 0.5f;
-    const auto shape = thumb.toFloat().reduced (vertical ? inset : 1.0f, vertical ? 1.0f : inset);
+    const auto thumb = vertical ? juce::Rectangle<int> (x, thumbStart, width, thumbSize)
+                                : juce::Rectangle<int> (thumbStart, y, thumbSize, height);
+    const bool isThinBar = std::min (width, height) <= 8;
+    const float sideMargin = isThinBar ? 0.5f : 2.0f, endMargin = 1.0f;
+    const auto shape = thumb.toFloat().reduced (vertical ? sideMargin : endMargin, vertical ? endMargin : sideMargin);
     const auto colour = bar.findColour (juce::ScrollBar::thumbColourId);
     g.setColour (over || down ? colour.contrasting (0.15f) : colour);
     g.fillRoundedRectangle (shape, std::min (shape.getWidth(), shape.getHeight()) * 0.5f);
@@ -247,10 +265,12 @@ juce::Label* LookAndFeelBase::createComboBoxTextBox (juce::ComboBox& box)
     return LookAndFeel_V3::createComboBoxTextBox (box);
 }
 
+// The list of a combo box opens below its box. Release 9 of the toolkit would lay it over the box, so that the chosen item is visible.
 juce::PopupMenu::Options LookAndFeelBase::getOptionsForComboBoxPopupMenu (juce::ComboBox& box, juce::Label& label)
 {
+    constexpr int noItem = 0;
     const auto options = LookAndFeel_V3::getOptionsForComboBoxPopupMenu (box, label);
-    return listsCoverTheirBox ? options.withItemThatMustBeVisible (0) : options;         // 0: none
+    return listsCoverTheirBox ? options.withItemThatMustBeVisible (noItem) : options;
 }
 
 juce::Font LookAndFeelBase::getComboBoxFont (juce::ComboBox& box)
@@ -265,18 +285,20 @@ void LookAndFeelBase::positionComboBoxText (juce::ComboBox& box, juce::Label& la
 }
 
 //======================================================================================================================
+// A tooltip lies beside the mouse, towards the middle of the screen.
 juce::Rectangle<int> LookAndFeelBase::getTooltipBounds (const juce::String& text, juce::Point<int> position, juce::Rectangle<int> parentArea)
 {
     const auto font = makeYaHeiFont (tooltipHeight);
     const auto lines = wrapText (font, text, tooltipWidth);
-    int width = 0;
+    int textWidth = 0;
     for (auto& line : lines)
-        width = std::max (width, getTextWidth (font, line));
-    width += 16;
-    const int height = lines.size() * 18 + 8;
-    return juce::Rectangle<int> (position.x > parentArea.getCentreX() ? position.x - (width + 12) : position.x + 24,
-                                 position.y > parentArea.getCentreY() ? position.y - (height + 6) : position.y + 6, width, height)
-        .constrainedWithin (parentArea);
+        textWidth = std::max (textWidth, getTextWidth (font, line));
+    const int width = textWidth + 16, height = lines.size() * 18 + 8;
+
+    const bool isLeftOfMouse = position.x > parentArea.getCentreX(), isAboveMouse = position.y > parentArea.getCentreY();
+    const int x = isLeftOfMouse ? position.x - (width + 12) : position.x + 24;
+    const int y = isAboveMouse ? position.y - (height + 6) : position.y + 6;
+    return juce::Rectangle<int> (x, y, width, height).constrainedWithin (parentArea);
 }
 
 void LookAndFeelBase::drawTooltip (juce::Graphics& g, const juce::String& text, int width, int height)
@@ -290,6 +312,7 @@ void LookAndFeelBase::drawTooltip (juce::Graphics& g, const juce::String& text, 
     drawLines (g, wrapText (font, text, tooltipWidth), juce::Rectangle<int> (width, height).reduced (7, 4), juce::Justification::centredLeft);
 }
 
+// The mark of a group in a tree, which opens and closes it: a chevron that points down while the group is open, and to the right otherwise.
 void LookAndFeelBase::drawTreeviewPlusMinusBox (juce::Graphics& g, const juce::Rectangle<float>& area, juce::Colour, bool open, bool over)
 {
     auto chevron = makeChevron (area.withSizeKeepingCentre (9.0f, 4.5f));
@@ -308,9 +331,9 @@ void LookAndFeelBase::drawProgressBar (juce::Graphics& g, juce::ProgressBar& bar
         g.fillRect (0.0f, 0.0f, (float) (width * progress), (float) height);
     else                                                 // unknown progress: a piece travels along the bar
     {
-        constexpr int duration = 1500;
-        const float done = (float) (juce::Time::getMillisecondCounter() % duration) / duration, piece = (float) width * 0.25f;
-        g.fillRect (done * ((float) width + piece) - piece, 0.0f, piece, (float) height);
+        constexpr int duration = 1500;                   // of one way, in milliseconds
+        const float partOfWay = (float) (juce::Time::getMillisecondCounter() % duration) / duration, pieceWidth = (float) width * 0.25f;
+        g.fillRect (partOfWay * ((float) width + pieceWidth) - pieceWidth, 0.0f, pieceWidth, (float) height);
     }
     if (text.isNotEmpty())
     {

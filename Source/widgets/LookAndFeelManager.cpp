@@ -14,6 +14,7 @@ namespace
 juce::File getStyleFile() { return platform::fileInRunFolder ("UserCustom/systemStyle.json"); }
 
 constexpr const char* styleNames[] = { "black", "white" };
+constexpr uint32_t opaque = 0xff000000;
 }
 
 CLookAndFeelMgr::CLookAndFeelMgr()
@@ -55,20 +56,25 @@ juce::String CLookAndFeelMgr::getSkinPath() const
     return platform::fileInRunFolder (style == Skin::black ? "res" : "res/white").getFullPathName();
 }
 
+// Formulas and drawn lines name their colours as RGB values, whichever skin is on. A skin may show another colour, which is easier to see on its
+// background.
 juce::Colour CLookAndFeelMgr::getFormulaColour (int number) const
 {
-    const auto& colours = formulaColours[(int) style];
+    const auto& replacements = formulaColours[(int) style];
     const auto rgb = (uint32_t) number & 0xffffff;
-    const auto known = colours.find (juce::String::toHexString ((int) rgb).paddedLeft ('0', 6).toUpperCase());
-    return known != colours.end() ? known->second : juce::Colour (0xff000000 | rgb);
+    const auto replacement = replacements.find (juce::String::toHexString ((int) rgb).paddedLeft ('0', 6).toUpperCase());
+    return replacement != replacements.end() ? replacement->second : juce::Colour (opaque | rgb);
 }
 
+// The file lists for each skin the colours that it replaces: { "white": { "FFFF00": "C58A00" } }.
 void CLookAndFeelMgr::loadFormulaColours()
 {
     const auto file = parseJson (platform::fileInRunFolder ("system/FormulaColorSet.json").loadFileAsString());
     for (size_t skin = 0; skin < std::size (styleNames); ++skin)
         if (auto* entries = file[styleNames[skin]].getDynamicObject())
             for (auto& entry : entries->getProperties())
-                formulaColours[skin][entry.name.toString().toUpperCase()] =
-                    juce::Colour (0xff000000 | (uint32_t) entry.value.toString().getHexValue32());
+            {
+                const auto replacement = (uint32_t) entry.value.toString().getHexValue32();
+                formulaColours[skin][entry.name.toString().toUpperCase()] = juce::Colour (opaque | replacement);
+            }
 }

@@ -7,10 +7,9 @@ namespace
 {
 void drawSeparator (juce::Graphics& g, juce::LookAndFeel& colours, juce::Rectangle<int> area)
 {
-    area.reduce (5, 0);
-    area.removeFromTop (area.getHeight() / 2 - 1);
+    const int y = area.getY() + area.getHeight() / 2 - 1;
     g.setColour (colours.findColour (skin::window::border));
-    g.fillRect (area.removeFromTop (1));
+    g.fillRect (area.reduced (5, 0).withY (y).withHeight (1));
 }
 
 // Cuts the room for the icon or tick off the area's left side.
@@ -18,12 +17,11 @@ void drawIconOrTick (juce::Graphics& g, juce::LookAndFeel& look, const MenuItemD
 {
     if (item.icon != nullptr)
     {
-        const auto size = item.icon->getDrawableBounds();
-        const auto indent = 0.15f * (float) area.getWidth();
-        item.icon->drawWithin (g, { indent, (float) area.getY() + ((float) area.getHeight() - size.getHeight()) / 2.0f,
-                                    size.getWidth(), size.getHeight() },
-                               juce::RectanglePlacement::stretchToFit, 1.0f);
-        area.removeFromLeft ((int) (indent + size.getWidth() + 6.0f));
+        constexpr float gap = 6.0f, opacity = 1.0f;
+        const auto icon = item.icon->getDrawableBounds();
+        const float x = 0.15f * (float) area.getWidth(), y = (float) area.getY() + ((float) area.getHeight() - icon.getHeight()) / 2.0f;
+        item.icon->drawWithin (g, { x, y, icon.getWidth(), icon.getHeight() }, juce::RectanglePlacement::stretchToFit, opacity);
+        area.removeFromLeft ((int) (x + icon.getWidth() + gap));
         return;
     }
     const auto box = area.removeFromLeft (area.getHeight()).reduced (6).toFloat();
@@ -32,6 +30,24 @@ void drawIconOrTick (juce::Graphics& g, juce::LookAndFeel& look, const MenuItemD
         const auto tick = look.getTickShape (1.0f);
         g.fillPath (tick, tick.getTransformToScaleToFit (box, true));
     }
+}
+
+juce::Colour getTextColour (const juce::LookAndFeel& colours, const MenuItemDrawing& item)
+{
+    if (! item.active)
+        return colours.findColour (skin::window::menuTextInactive);
+    if (item.highlighted)
+        return colours.findColour (skin::window::menuTextOver);
+    return item.textColour != nullptr ? *item.textColour : colours.findColour (skin::window::menuText);
+}
+
+// Cuts the room for the arrow off the area's right side.
+void drawSubmenuArrow (juce::Graphics& g, float height, juce::Rectangle<int>& area)
+{
+    const auto x = (float) area.removeFromRight ((int) height).getX(), y = (float) area.getCentreY();
+    juce::Path arrow;
+    arrow.addTriangle (x, y - height / 2.0f, x, y + height / 2.0f, x + 0.6f * height, y);
+    g.fillPath (arrow);
 }
 }
 
@@ -48,25 +64,17 @@ void drawMenuItem (juce::Graphics& g, juce::LookAndFeel& colours, const MenuItem
         return drawSeparator (g, colours, item.area);
 
     auto area = item.area.reduced (1);
-    auto colour = item.textColour != nullptr ? *item.textColour : colours.findColour (skin::window::menuText);
     if (item.highlighted)
     {
         g.setColour (colours.findColour (skin::window::menuOver));
         g.fillRect (area);
-        colour = colours.findColour (skin::window::menuTextOver);
     }
-    g.setColour (item.active ? colour : colours.findColour (skin::window::menuTextInactive));
-    g.setFont (font.withHeight (juce::jlimit (0.1f, font.getHeight(), (float) item.area.getHeight() / 1.3f)));
+    g.setColour (getTextColour (colours, item));
+    g.setFont (font.withHeight (juce::jlimit (0.1f, font.getHeight(), (float) item.area.getHeight() / 1.3f)));       // smaller in a low entry
 
     drawIconOrTick (g, colours, item, area);
     if (item.hasSubMenu)
-    {
-        const auto size = 0.6f * font.getAscent();
-        const auto x = (float) area.removeFromRight ((int) size).getX(), y = (float) area.getCentreY();
-        juce::Path arrow;
-        arrow.addTriangle (x, y - size / 2.0f, x, y + size / 2.0f, x + 0.6f * size, y);
-        g.fillPath (arrow);
-    }
+        drawSubmenuArrow (g, 0.6f * font.getAscent(), area);
     area.removeFromRight (3);
     g.drawFittedText (item.text, area, juce::Justification::centredLeft, 1);
     if (item.shortcut.isNotEmpty())
@@ -81,7 +89,7 @@ void measureMenuItem (const juce::String& text, bool separator, const juce::Font
         height = standardHeight > 0 ? standardHeight / 10 : 10;
         return;
     }
-    constexpr int tick = 30, arrowAndMargins = 20;
-    width = std::max (120, tick + getTextWidth (font, text) + arrowAndMargins);
+    constexpr int smallestWidth = 120, tickWidth = 30, arrowAndMargins = 20;
+    width = std::max (smallestWidth, tickWidth + getTextWidth (font, text) + arrowAndMargins);
     height = 28;
 }
