@@ -24,7 +24,7 @@ public:
 
         text = newText;
         icon = newIcon;
-        constexpr int usualWidth = 220, height = 80;     // a longer text reaches further to the right only
+        constexpr int usualWidth = 220, height = 80;     // the usual box stands in the middle, a longer one reaches further to the right
         setBounds (centre.x - usualWidth / 2, centre.y - height / 2, getTextWidth (font, text) + textMargins, height);
         setVisible (true);
         toFront (false);                                 // a click may have raised another window since the last time
@@ -35,13 +35,14 @@ public:
     void paint (juce::Graphics& g) override
     {
         const auto area = getLocalBounds().reduced (1);
-        const float corner = isOpaque() ? 0.0f : 10.0f;
-        if (isOpaque())
+        const bool hasRoundCorners = ! isOpaque();       // they need a window that can be transparent
+        const float corner = hasRoundCorners ? 10.0f : 0.0f;
+        if (! hasRoundCorners)
             g.fillAll (findColour (skin::bubble::fill));
         g.setColour (findColour (skin::bubble::fill));
         g.fillRoundedRectangle (area.toFloat(), corner);
         g.setColour (findColour (skin::bubble::outline));
-        g.drawRoundedRectangle (isOpaque() ? getLocalBounds().toFloat().reduced (0.5f) : area.toFloat(), corner, 1.0f);
+        g.drawRoundedRectangle (hasRoundCorners ? area.toFloat() : getLocalBounds().toFloat().reduced (0.5f), corner, 1.0f);
 
         g.setColour (findColour (skin::bubble::text));
         g.setFont (font);
@@ -50,10 +51,10 @@ public:
 
         const auto picture = findPicture (icon == BubbleIcon::warning ? warningPicture : successPicture);
         const int textWidth = getTextWidth (font, text), gap = 6;
-        const int x = (getWidth() - textWidth - picture.getWidth() - gap) / 2;
+        const int pictureX = (getWidth() - textWidth - picture.getWidth() - gap) / 2, textX = pictureX + picture.getWidth() + gap;
         if (picture.isValid())
-            g.drawImageAt (picture, x, (getHeight() - picture.getHeight()) / 2);
-        drawText (g, text, area.withX (x + picture.getWidth() + gap).withWidth (textWidth), juce::Justification::centred, false);
+            g.drawImageAt (picture, pictureX, (getHeight() - picture.getHeight()) / 2);
+        drawText (g, text, area.withX (textX).withWidth (textWidth), juce::Justification::centred, false);
     }
 
     JUCE_DECLARE_SINGLETON (QZBubble, true)

@@ -7,6 +7,7 @@ CButtonBury::CButtonBury (const juce::String& newEventName, const juce::StringAr
 {
 }
 
+// Reports the click to the usage statistics, with the way that led to the button: page, panel, tab.
 void CButtonBury::buttonClicked (juce::Button*)
 {
     auto* analytics = Analytics::getInstance();

@@ -16,13 +16,14 @@ CHvButton::CHvButton (const juce::String& caption, int newStyle) : juce::TextBut
     if (style == verticalText)
         font.setHeight ((float) lineHeight);
     toggleState.referTo (getToggleStateValue());
-    toggleState.addListener (this);
+    toggleState.addListener (this);                      // valueChanged then reports that the button goes on or off
 }
 
+// Its clicks are counted in the usage statistics, under the way that leads to the button: page, panel, tab.
 CHvButton::CHvButton (const juce::String& caption, const juce::StringArray& entrance) : CHvButton (caption)
 {
-    usage = { caption, entrance };
-    addListener (&usage);
+    clickReporter = { caption, entrance };
+    addListener (&clickReporter);
 }
 
 void CHvButton::setFont (const juce::Font& newFont)
@@ -53,7 +54,11 @@ int CHvButton::getPreferredWidth() const { return getWidth(); }
 
 int CHvButton::getPreferredHeight() const
 {
-    return style == verticalText ? (int) ((float) (getButtonText().length() * lineHeight) + (float) topMargin * 2.5f) : lineHeight;
+    if (style != verticalText)
+        return lineHeight;
+    const int textHeight = getButtonText().length() * lineHeight;                // one character below the other
+    const float margins = (float) topMargin * 2.5f;      // above and below
+    return (int) ((float) textHeight + margins);
 }
 
 void CHvButton::styleAsCancel (float darkerUnderMouse)
@@ -79,14 +84,18 @@ juce::Colour CHvButton::getBackgroundColour (bool over, bool) const
 {
     if (! isEnabled())
         return findColour (isColourSpecified (skin::button::disabledFill) ? skin::button::disabledFill : skin::window::disabledFill);
-    return findColour (getToggleState() ? skin::button::fillOn : over ? skin::button::fillOver : skin::button::fill);
+    if (getToggleState())
+        return findColour (skin::button::fillOn);
+    return findColour (over ? skin::button::fillOver : skin::button::fill);
 }
 
 juce::Colour CHvButton::getTextColour (bool over, bool) const
 {
     if (! isEnabled() && isColourSpecified (skin::button::disabledText))
         return findColour (skin::button::disabledText);
-    return findColour (getToggleState() ? skin::button::textOn : over ? skin::button::textOver : skin::button::text);
+    if (getToggleState())
+        return findColour (skin::button::textOn);
+    return findColour (over ? skin::button::textOver : skin::button::text);
 }
 
 void CHvButton::paintButton (juce::Graphics& g, bool over, bool down)
@@ -114,15 +123,8 @@ void CHvButton::drawText (juce::Graphics& g, bool over, bool down)
     g.setColour (getTextColour (over, down));
     g.setFont (font);
     if (style == verticalText)
-    {
-        auto area = getLocalBounds().withTrimmedTop (topMargin).withX (sideMargin).withWidth (lineHeight);
-        const auto caption = getButtonText();
-        constexpr int overhang = 2;                      // a character may be wider than its line is high
-        for (auto character = caption.getCharPointer(); ! character.isEmpty();)
-            ::drawText (g, juce::String::charToString (character.getAndAdvance()), area.removeFromTop (lineHeight).expanded (overhang, 0),
-                        juce::Justification::centred, false);
-        return;
-    }
+        return drawVerticalText (g);
+
     const auto area = getLocalBounds().reduced (5, 0);
     ::drawText (g, getButtonText(), area, justification);
     if (secondText.isNotEmpty())
@@ -132,26 +134,40 @@ void CHvButton::drawText (juce::Graphics& g, bool over, bool down)
     }
 }
 
+// One character below the other.
+void CHvButton::drawVerticalText (juce::Graphics& g)
+{
+    constexpr int overhang = 2;                          // a character may be wider than its line is high
+    auto column = getLocalBounds().withTrimmedTop (topMargin).withX (sideMargin).withWidth (lineHeight);
+    const auto caption = getButtonText();
+    for (int i = 0; i < caption.length(); ++i)
+        ::drawText (g, caption.substring (i, i + 1), column.removeFromTop (lineHeight).expanded (overhang, 0), juce::Justification::centred, false);
+}
+
 //======================================================================================================================
 juce::Colour CHvButtonEx::getBackgroundColour (bool over, bool down) const
 {
     if (! isEnabled())
         return findColour (skin::window::disabledFill);
-    return findColour (getToggleState() || down ? skin::button::fillOn : over ? skin::button::fillOver : skin::button::fill);
+    if (getToggleState() || down)
+        return findColour (skin::button::fillOn);
+    return findColour (over ? skin::button::fillOver : skin::button::fill);
 }
 
 juce::Colour CHvButtonEx::getTextColour (bool over, bool down) const
 {
-    return findColour (getToggleState() || down ? skin::button::textOn : over ? skin::button::textOver : skin::button::text);
+    if (getToggleState() || down)
+        return findColour (skin::button::textOn);
+    return findColour (over ? skin::button::textOver : skin::button::text);
 }
 
 //======================================================================================================================
+// For what the user is asked to accept: a large button from red at the left to orange at the right, darker under the mouse and when pressed.
 void GradientHvButton::styleAsInvitation()
 {
-    const std::array colours { juce::Colour (0xfffc2b05), juce::Colour (0xfffe733c) };
-    const auto changed = [&] (auto change) { return std::array { change (colours[0]), change (colours[1]) }; };
-    setGradientColours (colours, changed ([] (juce::Colour c) { return c.interpolatedWith (juce::Colours::black, 0.2f); }),
-                        changed ([] (juce::Colour c) { return c.darker (0.4f); }));
+    const juce::Colour left (0xfffc2b05), right (0xfffe733c), black = juce::Colours::black;
+    setGradientColours ({ left, right }, { left.interpolatedWith (black, 0.2f), right.interpolatedWith (black, 0.2f) },
+                        { left.darker (0.4f), right.darker (0.4f) });
     setFont (makeYaHeiFont (22.0f, juce::Font::bold));
     setCornerSize (3.0f);
     setColour (skin::button::disabledFill, juce::Colour (0xff999999));
@@ -195,38 +211,28 @@ void SubHvButton::setImages (const juce::Image& normal, const juce::Image& over,
 
 int SubHvButton::getPreferredWidth() const { return getTextWidth (getFont(), getButtonText()) + 15 + normalImage.getWidth(); }
 
+// The line around a button of this shape. Empty for the shapes that have none.
+static juce::Path makeOutline (int shape, juce::Rectangle<float> buttonArea)
+{
+    const auto area = buttonArea.reduced (0.5f);         // so that the line lies on whole pixels
+    juce::Path outline;
+    if (shape == SubHvButton::rectangle)
+        outline.addRectangle (area);
+    else if (shape == SubHvButton::roundedOutline)
+        outline.addRoundedRectangle (area, area.getHeight() / 2.0f);
+    else if (shape == SubHvButton::tab)
+    {
+        constexpr float corner = 10.0f;
+        constexpr bool isTopRound = false, isBottomRound = true;
+        outline.addRoundedRectangle (area.getX(), area.getY(), area.getWidth(), area.getHeight(), corner, corner,
+                                     isTopRound, isTopRound, isBottomRound, isBottomRound);
+    }
+    return outline;
+}
+
 void SubHvButton::paintButton (juce::Graphics& g, bool over, bool down)
 {
-    const auto area = getLocalBounds().toFloat();
-    const auto outline = area.reduced (0.5f);            // on whole pixels
-    const auto fill = getBackgroundColour (over, down);
-    const auto frameColour = findColour (getToggleState() ? skin::button::frameOn : skin::button::frame);
-
-    if (shape == roundedOutline || shape == tab || shape == rectangle)
-    {
-        juce::Path path;
-        if (shape == rectangle)
-            path.addRectangle (outline);
-        else if (shape == roundedOutline)
-            path.addRoundedRectangle (outline, outline.getHeight() / 2.0f);
-        else
-            path.addRoundedRectangle (outline.getX(), outline.getY(), outline.getWidth(), outline.getHeight(), 10.0f, 10.0f, false, false, true,
-                                      true);
-        g.setColour (fill);
-        g.fillPath (path);
-        g.setColour (frameColour);
-        g.strokePath (path, juce::PathStrokeType (1.0f));
-    }
-    else
-    {
-        getLookAndFeel().drawButtonBackground (g, *this, fill, over, down);
-        g.setColour (frameColour);
-        if (shape == underline)
-            g.fillRect (area.reduced (12.0f, 0.0f).withTop (area.getBottom() - 2.0f).withHeight (1.0f));
-        else if (shape == lineWhenOn && getToggleState())
-            g.fillRect (area.withTop (area.getBottom() - 1.0f));
-    }
-
+    paintShape (g, over, down);
     const auto textColour = findColour (getToggleState() ? skin::button::textOn : over ? skin::button::textOver : skin::button::text);
     g.setColour (textColour);
     g.setFont (getFont());
@@ -234,15 +240,38 @@ void SubHvButton::paintButton (juce::Graphics& g, bool over, bool down)
         return ::drawText (g, getButtonText(), getLocalBounds(), juce::Justification::centred);
 
     auto textArea = getLocalBounds().reduced (6, 0);
-    const bool left = placement == leftOfText;
-    const auto imageArea = left ? textArea.removeFromLeft (normalImage.getWidth()) : textArea.removeFromRight (normalImage.getWidth());
+    const bool isImageLeft = placement == leftOfText;
+    const auto imageArea = isImageLeft ? textArea.removeFromLeft (normalImage.getWidth()) : textArea.removeFromRight (normalImage.getWidth());
     const auto& image = (over || down) && overImage.isValid() ? overImage : normalImage;
     g.setOpacity (1.0f);
     g.drawImageAt (image, imageArea.getX(), (getHeight() - normalImage.getHeight()) / 2 + 1);
 
     g.setColour (textColour);
-    ::drawText (g, getButtonText(), left ? textArea.withTrimmedLeft (3) : textArea.withTrimmedRight (2),
-                left ? juce::Justification::centredLeft : juce::Justification::centredRight);
+    ::drawText (g, getButtonText(), isImageLeft ? textArea.withTrimmedLeft (3) : textArea.withTrimmedRight (2),
+                isImageLeft ? juce::Justification::centredLeft : juce::Justification::centredRight);
+}
+
+// The background, with a line around it or below.
+void SubHvButton::paintShape (juce::Graphics& g, bool over, bool down)
+{
+    const auto area = getLocalBounds().toFloat();
+    const auto fillColour = getBackgroundColour (over, down);
+    const auto lineColour = findColour (getToggleState() ? skin::button::frameOn : skin::button::frame);
+
+    if (const auto outline = makeOutline (shape, area); ! outline.isEmpty())
+    {
+        g.setColour (fillColour);
+        g.fillPath (outline);
+        g.setColour (lineColour);
+        g.strokePath (outline, juce::PathStrokeType (1.0f));
+        return;
+    }
+    getLookAndFeel().drawButtonBackground (g, *this, fillColour, over, down);
+    g.setColour (lineColour);
+    if (shape == underline)
+        g.fillRect (area.reduced (12.0f, 0.0f).withTop (area.getBottom() - 2.0f).withHeight (1.0f));
+    else if (shape == lineWhenOn && getToggleState())
+        g.fillRect (area.withTop (area.getBottom() - 1.0f));
 }
 
 //======================================================================================================================
@@ -253,6 +282,7 @@ LearnFormulaButton::LearnFormulaButton (Kind newKind) : SubHvButton (newKind == 
     LearnFormulaButton::lookAndFeelChanged();
 }
 
+// Takes the colours and pictures of the current skin.
 void LearnFormulaButton::lookAndFeelChanged()
 {
     using namespace skin;
@@ -283,41 +313,49 @@ void titleButton::setText (const juce::String& newText)
 
 void titleButton::paintButton (juce::Graphics& g, bool over, bool down)
 {
-    const bool lit = over || down, orangeOn = getToggleState() && style == orangeWhenOn;
-    auto area = getLocalBounds();
+    const bool isLit = over || down, isOrange = getToggleState() && style == orangeWhenOn;
+    const bool isWatchListButton = getName() == "zixuan";
     g.setFont (makeYaHeiFont (16.0f));
-
-    if (getName() == "zixuan")
-    {
-        g.fillAll (findColour (lit ? skin::chartButton::myStockFillOver : skin::chartButton::myStockFill));
-        g.setColour (findColour (lit ? skin::chartButton::myStockTextOver : skin::chartButton::myStockText));
-        auto content = area.reduced (5, 0);
-        const auto sign = content.removeFromRight (content.getWidth() / 3);
-        drawText (g, "自选"_s, content, juce::Justification::centredLeft);
-        // Adding or removing: a plus or a minus.
-        const auto centre = sign.withLeft (sign.getRight() - 9).getCentre();
-        g.fillRect (centre.x - 4, centre.y, 9, 1);
-        if (text == "加自选"_s)
-            g.fillRect (centre.x, centre.y - 4, 1, 9);
-    }
+    if (isWatchListButton)
+        paintWatchListButton (g, isLit);
     else
+        paintContent (g, isLit, isOrange);
+    g.setColour (isOrange ? juce::Colour (orange) : findColour (skin::chartButton::frame));
+    g.drawRect (getLocalBounds());
+}
+
+// "自选" with a plus sign while a click adds the share to the watch list, or a minus sign while a click removes it.
+void titleButton::paintWatchListButton (juce::Graphics& g, bool isLit)
+{
+    g.fillAll (findColour (isLit ? skin::chartButton::myStockFillOver : skin::chartButton::myStockFill));
+    g.setColour (findColour (isLit ? skin::chartButton::myStockTextOver : skin::chartButton::myStockText));
+    auto textArea = getLocalBounds().reduced (5, 0);
+    const auto signArea = textArea.removeFromRight (textArea.getWidth() / 3);
+    drawText (g, "自选"_s, textArea, juce::Justification::centredLeft);
+
+    constexpr int signSize = 9;
+    const auto centre = signArea.withLeft (signArea.getRight() - signSize).getCentre();
+    g.fillRect (centre.x - signSize / 2, centre.y, signSize, 1);
+    const bool isPlus = text == "加自选"_s;
+    if (isPlus)
+        g.fillRect (centre.x, centre.y - signSize / 2, 1, signSize);
+}
+
+// The button's text. In place of "+" and "-" stand pictures.
+void titleButton::paintContent (juce::Graphics& g, bool isLit, bool isOrange)
+{
+    g.fillAll (findColour (isLit ? skin::chartButton::fillOver : skin::chartButton::fill));
+    if (text == "+" || text == "-")
     {
-        g.fillAll (findColour (lit ? skin::chartButton::fillOver : skin::chartButton::fill));
-        constexpr int plusPicture = 17, minusPicture = 19;               // the next number: under the mouse
-        const bool plus = text == "+", minus = text == "-";
-        if (plus || minus)
-            g.drawImage (getEmbeddedImage ((plus ? plusPicture : minusPicture) + (lit ? 1 : 0)), area.reduced (8, 3).toFloat(),
-                         juce::RectanglePlacement::centred | juce::RectanglePlacement::onlyReduceInSize);
-        else
-        {
-            g.setColour (orangeOn           ? juce::Colour (orange)
-                         : getToggleState() ? findColour (skin::chartButton::textHighlighted)
-                                            : findColour (skin::chartButton::text));
-            drawText (g, text, area, juce::Justification::centred);
-        }
+        constexpr int plusPicture = 17, minusPicture = 19;               // the next number: the same picture under the mouse
+        const int picture = text == "+" ? plusPicture : minusPicture;
+        g.drawImage (getEmbeddedImage (isLit ? picture + 1 : picture), getLocalBounds().reduced (8, 3).toFloat(),
+                     juce::RectanglePlacement::centred | juce::RectanglePlacement::onlyReduceInSize);
+        return;
     }
-    g.setColour (orangeOn ? juce::Colour (orange) : findColour (skin::chartButton::frame));
-    g.drawRect (area);
+    const auto textColour = findColour (getToggleState() ? skin::chartButton::textHighlighted : skin::chartButton::text);
+    g.setColour (isOrange ? juce::Colour (orange) : textColour);
+    drawText (g, text, getLocalBounds(), juce::Justification::centred);
 }
 
 //======================================================================================================================
@@ -335,6 +373,7 @@ NumberButton::NumberButton (const juce::StringArray& texts, const juce::String& 
     }
 }
 
+// Lights up the button whose text is the chosen one. Only the owner knows which that is.
 void NumberButton::refreshToggles()
 {
     if (getChosenText == nullptr)
@@ -344,6 +383,7 @@ void NumberButton::refreshToggles()
         button->setToggleState (button->getText() == chosenText, juce::dontSendNotification);
 }
 
+// The first button stands at the right end.
 void NumberButton::resized()
 {
     constexpr int buttonWidth = 30;
@@ -363,20 +403,21 @@ void CImageButton::setImages (const juce::Image& off, const juce::Image& on)
 {
     offImage = off;
     onImage = on;
-    showState();
+    showImage();
 }
 
-void CImageButton::showState()
+void CImageButton::showImage()
 {
     const auto& image = getToggleState() ? onImage : offImage;
     setPictures (*this, image, image);
 }
 
+// Called by the toolkit also when the mouse comes, leaves or is pressed. Only being switched on or off counts here.
 void CImageButton::buttonStateChanged()
 {
-    if (shownState == getToggleState())
+    if (wasOn == getToggleState())
         return;
-    shownState = getToggleState();
-    showState();
-    runCallback (onToggleChanged, shownState);
+    wasOn = getToggleState();
+    showImage();
+    runCallback (onToggleChanged, wasOn);
 }

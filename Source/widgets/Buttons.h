@@ -58,9 +58,10 @@ protected:
     float cornerSize = 0.0f;
 
 private:
-    void valueChanged (juce::Value&) override;
+    void valueChanged (juce::Value&) override;           // the toggle state
+    void drawVerticalText (juce::Graphics&);
 
-    CButtonBury usage;
+    CButtonBury clickReporter;
     juce::Value toggleState;
     juce::Font font { 20.0f };
     juce::Justification justification = juce::Justification::centred;
@@ -105,6 +106,8 @@ public:
     void paintButton (juce::Graphics&, bool over, bool down) override;
 
 private:
+    void paintShape (juce::Graphics&, bool over, bool down);
+
     juce::Image normalImage, overImage;
     int shape, placement = leftOfText;
 };
@@ -134,6 +137,9 @@ public:
     void paintButton (juce::Graphics&, bool over, bool down) override;
 
 private:
+    void paintWatchListButton (juce::Graphics&, bool isLit);
+    void paintContent (juce::Graphics&, bool isLit, bool isOrange);
+
     juce::String text;
 };
 
@@ -165,10 +171,10 @@ public:
     void buttonStateChanged() override;
 
 private:
-    void showState();
+    void showImage();
 
     juce::Image offImage, onImage;
-    bool shownState = false;
+    bool wasOn = false;
 };
 
 enum class ArrowDirection { right, down, left, up };     // each a quarter turn further
@@ -212,7 +218,7 @@ public:
 
 private:
     juce::Font font;
-    CButtonBury usage;
+    CButtonBury clickReporter;
 };
 
 // An underlined choice; acts through onClick.

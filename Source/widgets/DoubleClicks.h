@@ -4,14 +4,17 @@
 
 #include "platform/desktop_windows/DesktopWindows.h"
 
-// For mouseDoubleClick, to be asked once each time: a third click would undo what the second has done, or do it to the next entry. The toolkit's
-// number of clicks is 3, too, at the end of another double click soon after the first.
+// For mouseDoubleClick, which has to ask once each time. The toolkit also calls it for the third of three quick clicks: that would undo what the
+// double click has done, or do it to the next entry. The toolkit's number of clicks alone doesn't tell, as it counts on when a second double
+// click follows soon after the first.
 inline bool isThirdClick (const juce::MouseEvent& event)
 {
-    static juce::Time done;                              // the press that ended the latest double click
-    const auto pause = event.mouseDownTime - done;
+    static juce::Time endOfDoubleClick;                  // when its second click was made
+    const auto pause = event.mouseDownTime - endOfDoubleClick;
     const bool isThird = event.getNumberOfClicks() > 2 && pause.inMilliseconds() < juce::MouseEvent::getDoubleClickTimeout();
-    done = isThird ? juce::Time() : event.mouseDownTime;
+
+    const juce::Time longAgo;
+    endOfDoubleClick = isThird ? longAgo : event.mouseDownTime;          // a fourth click is the second one of another double click
     return isThird;
 }
 

@@ -31,11 +31,13 @@ void CArrowButton::setColour (juce::Colour newColour)
 void CArrowButton::paintButton (juce::Graphics& g, bool over, bool)
 {
     const auto size = std::min (8.0f, (float) std::min (getWidth(), getHeight()) - 2.0f);
-    juce::Path arrow;
+    juce::Path arrow;                                    // points to the right, around the origin
     arrow.addTriangle (-size * 0.3f, -size * 0.5f, size * 0.3f, 0.0f, -size * 0.3f, size * 0.5f);
-    const auto own = colour.isTransparent() ? findColour (skin::window::menuText) : colour;
-    g.setColour (over ? findColour (skin::window::menuOver) : own);
-    const float turns = 0.25f * (float) direction;
+
+    const bool hasOwnColour = ! colour.isTransparent();
+    const auto usualColour = hasOwnColour ? colour : findColour (skin::window::menuText);
+    g.setColour (over ? findColour (skin::window::menuOver) : usualColour);
+    const float turns = 0.25f * (float) direction;       // right, down, left, up: each a quarter turn further
     g.fillPath (arrow, juce::AffineTransform::rotation (turns * juce::MathConstants<float>::twoPi)
                            .translated ((float) getWidth() * 0.5f, (float) getHeight() * 0.5f));
 }
@@ -54,31 +56,32 @@ void CLinkButton::setFont (const juce::Font& newFont)
 
 void CLinkButton::paintButton (juce::Graphics& g, bool over, bool down)
 {
-    auto lit = font;
-    lit.setUnderline (over || font.isUnderlined());
+    auto shownFont = font;
+    shownFont.setUnderline (over || font.isUnderlined());
     const auto colour = findColour (over ? skin::link::textOver : skin::link::text);
-    drawLinkText (g, *this, lit, down ? colour.darker (0.2f) : colour, juce::Justification::centred);
+    drawLinkText (g, *this, shownFont, down ? colour.darker (0.2f) : colour, juce::Justification::centred);
 }
 
 //======================================================================================================================
+// With an entrance, the way that leads to the button (page, panel, tab), its clicks are counted in the usage statistics.
 CHyperlinkButton::CHyperlinkButton (const juce::String& caption, const juce::URL& address, const juce::StringArray& entrance)
     : juce::HyperlinkButton (caption, address), font (makeYaHeiFont (16.0f))
 {
     if (! entrance.isEmpty())
     {
-        usage = { caption, entrance };
-        addListener (&usage);
+        clickReporter = { caption, entrance };
+        addListener (&clickReporter);
     }
 }
 
 void CHyperlinkButton::paintButton (juce::Graphics& g, bool over, bool down)
 {
-    const auto colour = findColour (textColourId);
-    drawLinkText (g, *this, font,
-                  ! isEnabled() ? colour.withMultipliedAlpha (0.4f)
-                  : over        ? colour.darker (down ? 1.3f : 0.4f)
-                                : colour,
-                  getJustificationType());
+    auto colour = findColour (textColourId);
+    if (! isEnabled())
+        colour = colour.withMultipliedAlpha (0.4f);
+    else if (over)
+        colour = colour.darker (down ? 1.3f : 0.4f);
+    drawLinkText (g, *this, font, colour, getJustificationType());
 }
 
 //======================================================================================================================
@@ -96,10 +99,10 @@ void CFormulaHyperlinkButton::setFont (const juce::Font& newFont, juce::Justific
 
 void CFormulaHyperlinkButton::paintButton (juce::Graphics& g, bool over, bool)
 {
-    const auto colour = findColour (textColourId);
-    drawLinkText (g, *this, font,
-                  ! isEnabled() ? colour.withMultipliedAlpha (0.4f)
-                  : over        ? juce::Colour (0xffff1616)
-                                : colour,
-                  justification);
+    auto colour = findColour (textColourId);
+    if (! isEnabled())
+        colour = colour.withMultipliedAlpha (0.4f);
+    else if (over)
+        colour = juce::Colour (0xffff1616);              // red
+    drawLinkText (g, *this, font, colour, justification);
 }

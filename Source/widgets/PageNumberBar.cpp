@@ -6,12 +6,12 @@
 
 namespace
 {
-constexpr int height = 30, gap = 6, editorWidth = 50, buttonMargin = 9;
+constexpr int height = 30, distance = 6, editorWidth = 50, buttonMargin = 9;
 constexpr int maxNumbers = 7;
 constexpr float fontHeight = 17.0f;
 }
 
-// A page number, a gap ("…"), or one of the words beside them.
+// A page number, "…" in place of omitted pages, or one of the words beside them.
 class CPageNumberBar::PageButton : public juce::Button
 {
 public:
@@ -23,42 +23,41 @@ public:
 
     int getPage() const { return page; }
 
-    void setPage (int newPage, bool isCurrent)           // 0: a gap
+    void setPage (int newPage, bool isCurrent)
     {
         page = newPage;
-        gapOnly = page == 0;
-        setName (gapOnly ? "…"_s : juce::String (page));
-        setInterceptsMouseClicks (! gapOnly, false);
+        isEllipsis = page == omittedPages;
+        setName (isEllipsis ? "…"_s : juce::String (page));
+        setInterceptsMouseClicks (! isEllipsis, false);
         setToggleState (isCurrent, juce::dontSendNotification);
         repaint();
     }
 
     int getPreferredWidth() const
     {
-        return gapOnly ? height / 2 : juce::jmax (height, getTextWidth (font, getName()) + 2 * buttonMargin);
+        return isEllipsis ? height / 2 : juce::jmax (height, getTextWidth (font, getName()) + 2 * buttonMargin);
     }
 
     void paintButton (juce::Graphics& g, bool over, bool) override
     {
-        const bool on = getToggleState();
-        if (on)
+        const bool isCurrentPage = getToggleState(), isLit = over && isEnabled();
+        const bool hasBorder = ! isCurrentPage && ! isEllipsis;
+        if (isCurrentPage)
             g.fillAll (findColour (skin::tabBar::tabOn));
-        else if (! gapOnly)
+        if (hasBorder)
         {
             g.setColour (findColour (skin::sectorPicker::border));
             g.drawRect (getLocalBounds());
         }
-        g.setColour (findColour (on                    ? skin::tabBar::textOn
-                                 : over && isEnabled() ? skin::list::textOver
-                                                       : skin::list::text)
-                         .withMultipliedAlpha (isEnabled() ? 1.0f : 0.4f));
+        const auto textColour = findColour (isCurrentPage ? skin::tabBar::textOn : isLit ? skin::list::textOver : skin::list::text);
+        g.setColour (textColour.withMultipliedAlpha (isEnabled() ? 1.0f : 0.4f));
         g.setFont (font);
         drawText (g, getName(), getLocalBounds(), juce::Justification::centred, false);
     }
 
 private:
     juce::Font font;
-    bool gapOnly = false;
+    bool isEllipsis = false;
     int page = 0;
 };
 
@@ -71,7 +70,8 @@ CPageNumberBar::CPageNumberBar()
     addAndMakeVisible (*previousButton);
     addAndMakeVisible (*nextButton);
 
-    for (int i = 0; i < maxNumbers + 2; ++i)             // and two gaps
+    constexpr int maxEllipses = 2;
+    for (int i = 0; i < maxNumbers + maxEllipses; ++i)
     {
         auto& button = *numberButtons.emplace_back (std::make_unique<DoubleClickCountsOnce<PageButton>> (juce::String()));
         button.onClick = [this, &button] { setCurrentPage (button.getPage()); };
@@ -84,8 +84,8 @@ CPageNumberBar::CPageNumberBar()
     pageEditor.setKeyboardType (juce::TextInputTarget::numericKeyboard);
     pageEditor.setFont (makeYaHeiFont (fontHeight));
     pageEditor.setJustification (juce::Justification::centred);
-    pageEditor.onReturnKey = [this] { jumpToTypedPage (true); };
-    jumpButton->onClick = [this] { jumpToTypedPage (false); };
+    pageEditor.onReturnKey = [this] { jumpToNearestPage(); };
+    jumpButton->onClick = [this] { jumpToTypedPage(); };
     addAndMakeVisible (pageEditor);
     addAndMakeVisible (*jumpButton);
     rebuildControls();
@@ -93,6 +93,7 @@ CPageNumberBar::CPageNumberBar()
 
 CPageNumberBar::~CPageNumberBar() = default;
 
+// Up to seven page numbers: all pages, or the first, the last and five around the current one.
 std::vector<int> CPageNumberBar::getShownPages (int current, int count)
 {
     std::vector<int> pages;
@@ -103,15 +104,14 @@ std::vector<int> CPageNumberBar::getShownPages (int current, int count)
         return pages;
     }
 
-    // First, last, and five around the current one.
-    const int first = juce::jlimit (2, count - 5, current - 2), last = first + 4;
+    const int firstOfFive = juce::jlimit (2, count - 5, current - 2), lastOfFive = firstOfFive + 4;
     pages.push_back (1);
-    if (first > 2)
-        pages.push_back (0);
-    for (int page = first; page <= last; ++page)
+    if (firstOfFive > 2)
+        pages.push_back (omittedPages);
+    for (int page = firstOfFive; page <= lastOfFive; ++page)
         pages.push_back (page);
-    if (last < count - 1)
-        pages.push_back (0);
+    if (lastOfFive < count - 1)
+        pages.push_back (omittedPages);
     pages.push_back (count);
     return pages;
 }
@@ -123,6 +123,7 @@ void CPageNumberBar::setPageCount (int count)
     rebuildControls();
 }
 
+// Goes to another page and reports it. A page that doesn't exist is ignored.
 void CPageNumberBar::setCurrentPage (int page)
 {
     if (page < 1 || page > pageCount || page == currentPage)
@@ -138,13 +139,27 @@ void CPageNumberBar::showCurrentPage (int page)
     rebuildControls();
 }
 
-void CPageNumberBar::jumpToTypedPage (bool holdWithinCount)
+// Nothing if the field is empty. Its number stays there, marked, so that the next one typed replaces it.
+std::optional<int> CPageNumberBar::takeTypedPage()
 {
-    const int page = pageEditor.getText().getIntValue();
     if (pageEditor.isEmpty())
-        return;
-    pageEditor.selectAll();                              // the next number replaces this one
-    setCurrentPage (holdWithinCount ? juce::jlimit (1, juce::jmax (1, pageCount), page) : page);
+        return {};
+    pageEditor.selectAll();
+    return pageEditor.getText().getIntValue();
+}
+
+// The button 跳转: a page that doesn't exist is ignored.
+void CPageNumberBar::jumpToTypedPage()
+{
+    if (const auto page = takeTypedPage())
+        setCurrentPage (*page);
+}
+
+// The Return key: beyond the last page, it leads to the last page.
+void CPageNumberBar::jumpToNearestPage()
+{
+    if (const auto page = takeTypedPage())
+        setCurrentPage (juce::jlimit (1, juce::jmax (1, pageCount), *page));
 }
 
 void CPageNumberBar::rebuildControls()
@@ -162,6 +177,7 @@ void CPageNumberBar::rebuildControls()
     resized();
 }
 
+// The buttons on show, from the left: previous page, numbers, next page.
 std::vector<CPageNumberBar::PageButton*> CPageNumberBar::getRow() const
 {
     std::vector<PageButton*> row { previousButton.get() };
@@ -178,7 +194,7 @@ void CPageNumberBar::resized()
     const auto place = [&area] (juce::Component& component, int width)
     {
         component.setBounds (area.removeFromLeft (width));
-        area.removeFromLeft (gap);
+        area.removeFromLeft (distance);
     };
     for (auto* button : getRow())
         place (*button, button->getPreferredWidth());

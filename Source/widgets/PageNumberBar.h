@@ -3,6 +3,7 @@
 
 #include <functional>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include <juce_gui_basics/juce_gui_basics.h>
@@ -23,8 +24,9 @@ public:
 
     std::function<void (int page)> onPage;
 
-    // The numbers to show, 0 for a gap. The first and the last page are always among them.
+    // The numbers to show, and omittedPages for a gap between them. The first and the last page are always among them.
     static std::vector<int> getShownPages (int current, int count);
+    static constexpr int omittedPages = 0;
 
     void resized() override;
     void lookAndFeelChanged() override;
@@ -34,7 +36,9 @@ private:
 
     void rebuildControls();
     std::vector<PageButton*> getRow() const;             // those on show, from the left
-    void jumpToTypedPage (bool holdWithinCount);
+    std::optional<int> takeTypedPage();
+    void jumpToTypedPage();
+    void jumpToNearestPage();
 
     int pageCount = 0, currentPage = 0;
     std::vector<std::unique_ptr<PageButton>> numberButtons;      // pages and gaps

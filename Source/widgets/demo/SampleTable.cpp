@@ -9,7 +9,7 @@ constexpr int left = juce::Justification::centredLeft;
 const std::vector<stTableColumn>& getSampleColumns()
 {
     static const std::vector<stTableColumn> columns {
-        { .key = "XuHao", .title = "序号"_s, .width = 50, .flags = 1 },
+        { .key = "XuHao", .title = "序号"_s, .width = 50, .flags = TableColumns::visible },     // it can't be sorted or moved
         { .key = "DaiMa", .title = "代码"_s, .width = 80, .justification = left },
         { .key = "MingCheng", .title = "名称"_s, .width = 100, .justification = left },
         { .key = "ZhangFu", .title = "涨幅%"_s, .width = 80 },
@@ -42,23 +42,29 @@ std::shared_ptr<CCellBase> makeCell (const juce::String& text, juce::Colour colo
 
 SampleTable::SampleTable()
 {
-    static const juce::String syllables = "东方华夏长江南海北辰金石远山清河明珠天元"_s, endings = "科技股份银行能源电子医药"_s;
-    const auto pick = [this] (int count) { return (int) (random() % (unsigned) count); };
     for (int i = 0; i < numSecurities; ++i)
-    {
-        const int first = pick (syllables.length()), second = pick (syllables.length()), ending = 2 * pick (endings.length() / 2);
-        const double close = 3.0 + pick (9000) / 100.0;
-        securities.push_back ({ juce::String (600000 + i),
-                                syllables.substring (first, first + 1) + syllables.substring (second, second + 1)
-                                    + endings.substring (ending, ending + 2),
-                                close * (0.95 + pick (100) / 1000.0), close, 1000.0 * (1 + pick (100000)) });
-    }
+        securities.push_back (inventSecurity (juce::String (600000 + i)));
 
+    constexpr int frozenColumns = 3;                     // number, code and name stay while the others scroll sideways
     addAndMakeVisible (table);
     table.getView().setColumns (getSampleColumns());
-    table.getView().setScrollBarMode (3);
+    table.getView().setScrollBarMode (frozenColumns);
     table.getView().setRowDragEnabled (true);
     table.setRowCount (numSecurities);
+}
+
+// With a name such as 东方科技: two of the first characters, and one of the endings.
+SampleTable::Security SampleTable::inventSecurity (const juce::String& code)
+{
+    static const juce::String characters = "东方华夏长江南海北辰金石远山清河明珠天元"_s, endings = "科技股份银行能源电子医药"_s;
+    const auto pick = [this] (int count) { return (int) (random() % (unsigned) count); };
+    const int first = pick (characters.length()), second = pick (characters.length()), ending = 2 * pick (endings.length() / 2);
+    const auto name = characters.substring (first, first + 1) + characters.substring (second, second + 1) + endings.substring (ending, ending + 2);
+
+    const double previousClose = 3.0 + pick (9000) / 100.0;
+    const double price = previousClose * (0.95 + pick (100) / 1000.0);
+    const double volume = 1000.0 * (1 + pick (100000));
+    return { code, name, price, previousClose, volume };
 }
 
 void SampleTable::resized()
@@ -66,6 +72,7 @@ void SampleTable::resized()
     table.setBounds (getLocalBounds());
 }
 
+// Gives the table the cells of a row.
 void SampleTable::storeRow (int row)
 {
     const auto& security = securities[(size_t) row];
@@ -82,7 +89,7 @@ void SampleTable::storeRow (int row)
         blocks->cells.push_back (cell);
     }
 
-    const bool marked = row % 7 == 0;
+    const bool hasTag = row % 7 == 0, hasTick = row % 5 == 0, isTraded = row % 3 == 0;   // so that each kind of cell is seen
     table.store ({ row, security.code, {
         makeCell (juce::String (row + 1), text), makeCell (security.code, name), makeCell (security.name, name),
         makeCell (withDecimals (change / security.previousClose * 100.0), price),
@@ -92,24 +99,26 @@ void SampleTable::storeRow (int row)
         makeCell (withDecimals (security.previousClose * 1.05), price),
         makeCell (withDecimals (security.previousClose * 0.95), price),
         makeCell (withDecimals (security.previousClose), text),
-        marked ? makeCell ("涨停"_s, juce::Colours::white, CCellBase::tag, findColour (skin::window::rise))
-               : makeCell ({}, text, row % 5 == 0 ? CCellBase::tick : CCellBase::none),
-        makeCell (row % 3 == 0 ? "交易中"_s : "停牌"_s, text, CCellBase::dot, price), blocks } });
+        hasTag ? makeCell ("涨停"_s, juce::Colours::white, CCellBase::tag, findColour (skin::window::rise))
+               : makeCell ({}, text, hasTick ? CCellBase::tick : CCellBase::none),
+        makeCell (isTraded ? "交易中"_s : "停牌"_s, text, CCellBase::dot, price), blocks } });
 }
 
+// The table asks for the rows that have come into sight.
 void SampleTable::visibleRangeChanged (int first, int end)
 {
-    visible = { first, end };
+    visibleRows = { first, end };
     for (int row = first; row < end; ++row)
         storeRow (row);
 }
 
 void SampleTable::updateVisibleRows()
 {
-    for (int row = visible.getStart(); row < visible.getEnd(); ++row)
+    for (int row = visibleRows.getStart(); row < visibleRows.getEnd(); ++row)
     {
         auto& security = securities[(size_t) row];
-        security.price += ((int) (random() % 3u) - 1) * 0.01;
+        const int change = (int) (random() % 3u) - 1;    // up, down or unchanged
+        security.price += change * 0.01;
         security.volume += 100;
         storeRow (row);
     }
@@ -117,26 +126,30 @@ void SampleTable::updateVisibleRows()
 
 void SampleTable::sortOrderChanged (int columnId, bool descending)
 {
-    enum { code = 2, percentage = 4, price = 5, change = 6 };            // columns
-    const auto value = [columnId] (const Security& security)
+    enum { codeColumn = 2, percentageColumn = 4, priceColumn = 5, changeColumn = 6 };
+    const auto getValue = [columnId] (const Security& security)
     {
-        return columnId == code       ? security.code.getDoubleValue()
-             : columnId == percentage ? security.price / security.previousClose
-             : columnId == price      ? security.price
-             : columnId == change     ? security.price - security.previousClose
-                                      : security.volume;
+        switch (columnId)
+        {
+            case codeColumn:       return security.code.getDoubleValue();
+            case percentageColumn: return security.price / security.previousClose;
+            case priceColumn:      return security.price;
+            case changeColumn:     return security.price - security.previousClose;
+            default:               return security.volume;
+        }
     };
     std::stable_sort (securities.begin(), securities.end(), [&] (const auto& a, const auto& b)
     {
-        return descending ? value (a) > value (b) : value (a) < value (b);
+        return descending ? getValue (a) > getValue (b) : getValue (a) < getValue (b);
     });
     table.getView().scrollToRow (0);
     table.getView().requestVisibleRows();
 }
 
+// The user has dragged a row to another place.
 void SampleTable::rowMoved (int from, int to)
 {
-    auto moved = securities[(size_t) from];
+    const auto moved = securities[(size_t) from];
     securities.erase (securities.begin() + from);
     securities.insert (securities.begin() + to, moved);
     table.getView().requestVisibleRows();

@@ -20,6 +20,7 @@ public:
 private:
     struct Security { juce::String code, name; double price, previousClose, volume; };
 
+    Security inventSecurity (const juce::String& code);
     void visibleRangeChanged (int first, int end) override;
     void sortOrderChanged (int columnId, bool descending) override;
     void rowMoved (int from, int to) override;
@@ -27,6 +28,6 @@ private:
 
     std::vector<Security> securities;
     std::mt19937 random { 1 };
-    juce::Range<int> visible;
+    juce::Range<int> visibleRows;
     CTableController table { this };
 };

@@ -106,7 +106,8 @@ void addTextButtons (FlowPage& page)
     const juce::Colour from (0xffff9c27), to (0xffff5a00);
     gradient.setGradientColours ({ from, to }, { from.brighter(), to.brighter() }, { from.darker(), to.darker() });
 
-    for (int shape = 1; shape <= 6; ++shape)
+    for (int shape : { SubHvButton::plain, SubHvButton::roundedOutline, SubHvButton::tab, SubHvButton::underline, SubHvButton::lineWhenOn,
+                       SubHvButton::rectangle })
     {
         auto& button = page.add<SubHvButton> ("shape " + juce::String (shape), { 90, 28 }, "主力资金"_s, shape);
         button.setFont (font);
@@ -118,7 +119,8 @@ void addTextButtons (FlowPage& page)
     {
         auto& button = page.add<SubHvButton> ("picture", { 110, 28 }, "播放"_s, SubHvButton::rectangle);
         button.setFont (font);
-        button.setImages (getEmbeddedImage (27), getEmbeddedImage (28), placement);
+        constexpr int filmPicture = 27, filmPictureUnderMouse = 28;
+        button.setImages (getEmbeddedImage (filmPicture), getEmbeddedImage (filmPictureUnderMouse), placement);
     }
     for (auto kind : { LearnFormulaButton::learn, LearnFormulaButton::change })
     {
@@ -149,8 +151,9 @@ void addSmallButtons (FlowPage& page)
     for (auto direction : { ArrowDirection::right, ArrowDirection::down, ArrowDirection::left, ArrowDirection::up })
         page.add<CArrowButton> ("arrow", { 20, 20 }, "arrow", direction);
 
+    constexpr int basicPoolPicture = 119;
     auto& image = page.add<CImageButton> ("CImageButton", { 100, 34 });
-    if (const auto pictures = findPictures (119); pictures.size() >= 2)
+    if (const auto pictures = findPictures (basicPoolPicture); ! pictures.empty())
         image.setImages (pictures[0], pictures[1]);
 
     page.add<CLinkButton> ("CLinkButton", { 110, 24 }, "【风险提示】"_s);
@@ -163,30 +166,32 @@ void addToggles (FlowPage& page)
     page.add<CToggleButton> ("CToggleButton", { 150, 24 }, "剔除ST股"_s).setToggleState (true, juce::dontSendNotification);
     page.add<CToggleButton> ("second text", { 150, 24 }, "净利润增长率"_s, "(近三年)"_s);
 
+    constexpr int radioGroup = 7;                        // only one of its buttons is on
     // Radio buttons are no components themselves.
     struct RadioRow : juce::Component
     {
         RadioRow()
         {
-            first.addToParent (this);
-            second.addToParent (this);
-            third.addToParent (this);
-            off.onOff = [this] (const juce::String&) { off.setVisible (false); };
-            addAndMakeVisible (off);
+            for (auto* button : getRadioButtons())
+                button->addToParent (this);
+            removableCaption.onOff = [this] (const juce::String&) { removableCaption.setVisible (false); };      // its cross was clicked
+            addAndMakeVisible (removableCaption);
         }
         void resized() override
         {
             int x = 0;
-            for (CRadioButton* button : { &first, &second, static_cast<CRadioButton*> (&third) })
+            for (auto* button : getRadioButtons())
             {
                 button->setBounds (x, 0, button->getPreferredWidth(), getHeight());
                 x += button->getPreferredWidth() + 16;
             }
-            off.setBounds (x, 0, off.getPreferredWidth(), getHeight());
+            removableCaption.setBounds (x, 0, removableCaption.getPreferredWidth(), getHeight());
         }
-        CRadioButton first { 7, true, "全部"_s }, second { 7, false, "沪深300"_s };
-        CImgRadioButton third { 7, false, "趋势共振"_s, "上涨状态"_s };
-        COffButton off { "新能源"_s, juce::Colour (0xff169dff) };
+        std::vector<CRadioButton*> getRadioButtons() { return { &all, &largeShares, &rising }; }
+
+        CRadioButton all { radioGroup, true, "全部"_s }, largeShares { radioGroup, false, "沪深300"_s };
+        CImgRadioButton rising { radioGroup, false, "趋势共振"_s, "上涨状态"_s };
+        COffButton removableCaption { "新能源"_s, juce::Colour (0xff169dff) };
     };
     page.add<RadioRow> ("CRadioButton, CImgRadioButton, COffButton", { 440, 24 });
 }

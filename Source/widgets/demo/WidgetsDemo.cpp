@@ -77,7 +77,7 @@ public:
         setContentOwned (new DemoContent, true);
         setResizable (true, false);
         centreWithSize (getWidth(), getHeight());
-        addToDesktop();                                  // with its place: told of several, a window manager may keep the first
+        addToDesktop();                                  // after it has got its place: a window manager may ignore a later one
         setVisible (true);
     }
 
