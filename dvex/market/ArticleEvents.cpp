@@ -187,7 +187,7 @@ void Reporter::tellEvent()
     if (kind == ArticleKind::swing)
         return tellSwing();
     if (kind == ArticleKind::preview)
-        return tellPreview (monthOf (day) % 12 == 0 ? 4 : 2);            // in January of the year, in July of its first half
+        return tellPreview (monthNumber (day) % 12 == 0 ? 4 : 2);            // in January of the year, in July of its first half
     if (kind == ArticleKind::executives || kind == ArticleKind::executivesPlan)
         return tellExecutives (kind == ArticleKind::executives ? day : daysLater (day, daysBeforeSale));
 
@@ -307,7 +307,7 @@ void Reporter::tellPreview (int quarter)
 void Reporter::tellDividend (const CompanyEvent& event)
 {
     const auto& [exDay, cash, bonus] = event.dividend;
-    const int year = yearOf (exDay), month = monthOf (exDay) % 12 + 1;
+    const int year = yearOf (exDay), month = monthNumber (exDay) % 12 + 1;
     const bool isForLastYear = month < 9;                // later ones are for the first half of this year
     tell ("period", isForLastYear ? std::to_string (year - 1) + "年年度" : std::to_string (year) + "年半年度");
     const auto bars = exchange.dayBars (about.code, 1, beijingMidnight (article.time) + secondsPerDay);

@@ -17,7 +17,7 @@ constexpr Mark kinds[] {
 
 int64_t monthStart (int64_t day, int monthsBack)
 {
-    const int month = monthOf (day) - monthsBack;
+    const int month = monthNumber (day) - monthsBack;
     return timeOfDate (month / 12, month % 12 + 1, 1);
 }
 } // namespace
@@ -71,7 +71,7 @@ void Reporter::tellFormalities()
 void Reporter::tellMeeting (int64_t day)
 {
     const int meeting = dayNumber (day + 21 * secondsPerDay);
-    const int month = monthOf (midnightOf (meeting)) % 12 + 1;
+    const int month = monthNumber (midnightOf (meeting)) % 12 + 1;
     const int year = yearOf (midnightOf (meeting));
     const bool isAnnual = month <= 6 && ! results.empty() && yearOf (results.back().year) == year - 1;               // the year's report comes first
     const std::string number = month < 7 ? "一" : month < 10 ? "二" : "三";
@@ -168,7 +168,7 @@ void Reporter::tellBuyback (int month)
     for (int back = month; back > 0; --back)
     {
         const auto from = monthStart (day, back), to = monthStart (day, back - 1);
-        const auto ofMonth = mix (hashText (about.code), static_cast<uint64_t> (monthOf (from)), 0xb4b);
+        const auto ofMonth = mix (hashText (about.code), static_cast<uint64_t> (monthNumber (from)), 0xb4b);
         double price = 0;
         int days = 0;
         for (const auto& bar : bars)

@@ -61,7 +61,7 @@ PlannedDay::PlannedDay (int64_t day)
       isHoliday (! isOpen && ! isTradingDay (day - secondsPerDay) && ! isTradingDay (day + secondsPerDay)),
       date (static_cast<uint64_t> ((day + secondsPerDay / 2) / secondsPerDay)),
       number (dayNumber (day)),
-      month (monthOf (day)),
+      month (monthNumber (day)),
       dateOfMonth (std::stoi (dateText (day).substr (8))),
       tradingDayOfMonth (number - dayNumber (day - dateOfMonth * secondsPerDay))
 {

@@ -133,7 +133,7 @@ void Articles::learnEvents (int64_t first, int64_t last) const
 
 const std::vector<Planned>& Articles::eventsOn (int64_t midnight) const
 {
-    const int next = monthOf (midnight) + 1;
+    const int next = monthNumber (midnight) + 1;
     const auto endOfMonth = timeOfDate (next / 12, next % 12 + 1, 1) - secondsPerDay;
     learnEvents (midnight, events.contains (midnight) ? midnight : endOfMonth);
     return events[midnight].planned;

@@ -88,8 +88,9 @@ int64_t monthsBefore (int64_t time, int months)
 }
 
 int yearOf (int64_t time) { return static_cast<int> (dateOf (time).year()); }
-
-int monthOf (int64_t time) { return yearOf (time) * 12 + static_cast<int> (static_cast<unsigned> (dateOf (time).month())) - 1; }
+int monthOfYear (int64_t time) { return static_cast<int> (static_cast<unsigned> (dateOf (time).month())); }
+int monthNumber (int64_t time) { return yearOf (time) * 12 + monthOfYear (time) - 1; }
+int64_t firstDayOfMonth (int monthNumber) { return timeOfDate (monthNumber / 12, monthNumber % 12 + 1, 1); }
 
 std::string dateText (int64_t time)
 {
@@ -117,17 +118,11 @@ std::string timeText (int64_t time)
 int64_t parseTime (const std::string& text)
 {
     int year = 0, month = 0, day = 0, hour = 0, minute = 0, second = 0, end = 0;
-    const auto length = static_cast<int> (text.size());
-    const auto whole = [&] { return end == length; };
-
-    if (text.size() == 8 && std::sscanf (text.c_str(), "%4d%2d%2d%n", &year, &month, &day, &end) == 3 && whole())
-        ;
-    else if (text.size() == 10 && std::sscanf (text.c_str(), "%4d-%2d-%2d%n", &year, &month, &day, &end) == 3 && whole())
-        ;
-    else if (text.size() == 19 && std::sscanf (text.c_str(), "%4d-%2d-%2d %2d:%2d:%2d%n", &year, &month, &day, &hour, &minute,
-        &second, &end) == 6 && whole())
-        ;
-    else
+    const auto* t = text.c_str();
+    const bool isRead = (text.size() == 8 && std::sscanf (t, "%4d%2d%2d%n", &year, &month, &day, &end) == 3)
+        || (text.size() == 10 && std::sscanf (t, "%4d-%2d-%2d%n", &year, &month, &day, &end) == 3)
+        || (text.size() == 19 && std::sscanf (t, "%4d-%2d-%2d %2d:%2d:%2d%n", &year, &month, &day, &hour, &minute, &second, &end) == 6);
+    if (! isRead || end != static_cast<int> (text.size()))               // something else stands behind the last number
         return 0;
 
     const std::chrono::year_month_day date { std::chrono::year { year }, std::chrono::month { static_cast<unsigned> (month) },
@@ -147,10 +142,9 @@ const std::vector<int64_t>& allTradingDays()
         {
             const auto date = dateOf (time);
             const std::chrono::weekday weekday { std::chrono::sys_days { date } };
-            const auto monthAndDay = static_cast<int> (static_cast<unsigned> (date.month()) * 100
-                + static_cast<unsigned> (date.day()));
-            if (weekday != std::chrono::Saturday && weekday != std::chrono::Sunday
-                && ! isHoliday (static_cast<int> (date.year()), monthAndDay))
+            const auto monthAndDay = static_cast<int> (static_cast<unsigned> (date.month()) * 100 + static_cast<unsigned> (date.day()));
+            const bool isWeekend = weekday == std::chrono::Saturday || weekday == std::chrono::Sunday;
+            if (! isWeekend && ! isHoliday (static_cast<int> (date.year()), monthAndDay))
                 list.push_back (time);
         }
         return list;
@@ -167,5 +161,4 @@ int dayNumber (int64_t time)
 int firstDayFrom (int64_t time) { return dayNumber (time - 1) + 1; }
 int64_t midnightOf (int day) { return allTradingDays()[static_cast<size_t> (day)]; }
 bool isTradingDay (int64_t midnight) { return std::binary_search (allTradingDays().begin(), allTradingDays().end(), midnight); }
-
 } // namespace market

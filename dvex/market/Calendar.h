@@ -15,7 +15,9 @@ std::string timeText (int64_t time);                     // "2024-05-10 10:30:00
 std::string dayText (int64_t time);                      // "5月10日"
 int64_t     parseTime (const std::string& text);         // both forms, also "20240510"; 0: none
 int         yearOf (int64_t time);
-int         monthOf (int64_t time);                      // months since the year 0
+int         monthOfYear (int64_t time);                  // 1 to 12
+int         monthNumber (int64_t time);                  // months since the year 0
+int64_t     firstDayOfMonth (int monthNumber);           // Beijing midnight
 int64_t     timeOfDate (int year, int month, int day);   // Beijing midnight
 int64_t     monthsBefore (int64_t time, int months);     // midnight of the same date, or of the last one of a shorter month
 

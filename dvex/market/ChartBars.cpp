@@ -42,7 +42,7 @@ int periodOf (int64_t midnight, int period)
 {
     if (period == weekPeriod)                            // from Monday on: the first day that is counted was a Thursday
         return static_cast<int> (((midnight + 8 * 3600) / secondsPerDay + 3) / 7);
-    const int month = monthOf (midnight);
+    const int month = monthNumber (midnight);
     return period == monthPeriod ? month : month / 3;
 }
 

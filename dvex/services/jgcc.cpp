@@ -21,7 +21,7 @@ constexpr Kind kinds[] { { "gongmu", "公募基金", 0.35, 0.12 }, { "simu", "�
                          { "baoxian", "保险", 0.10, 0.06 }, { "shebao", "社保基金", 0.12, 0.05 } };
 
 // The number of the latest quarter whose holdings are published. The first one of the year 0 is 1.
-int publishedQuarter (int64_t time) { return market::monthOf (time - publishedAfter * market::secondsPerDay) / 3; }
+int publishedQuarter (int64_t time) { return market::monthNumber (time - publishedAfter * market::secondsPerDay) / 3; }
 int64_t endOf (int quarter) { return market::timeOfDate (3 * quarter / 12, 3 * quarter % 12 + 1, 1); }       // the midnight after it
 
 // The part of a share that one kind of institution holds at the end of a quarter: 0 for most.
