@@ -2,16 +2,15 @@
 
 #include <algorithm>
 #include <array>
-#include <cmath>
 
 #include "Averages.h"
 
 namespace market
 {
 const char* nameOf (Rating rating) { return std::array { "减持", "中性", "增持", "买入" }[static_cast<size_t> (rating)]; }
-
 Period yearSoFar (const Report& report) { return { report.incomeOfYear, report.profitOfYear, report.incomeOfYearBefore, report.profitOfYearBefore }; }
 
+// Reports count from the beginning of their year, so the last quarter is what came since the report before.
 Period quarterOf (const Report& report, const Report& former)
 {
     Period quarter = yearSoFar (report);
@@ -31,7 +30,7 @@ AnalystView::AnalystView (const Exchange& itsExchange, const std::string& itsCod
     constexpr size_t quarters = 12;
     industry = exchange.industryOf (code);
     reports = exchange.figures().reports (code, time, quarters + 1);
-    if (reports.size() <= quarters)
+    if (reports.size() <= quarters)                      // the company is too young to be compared with its past
     {
         reports.clear();
         return;
@@ -44,12 +43,26 @@ AnalystView::AnalystView (const Exchange& itsExchange, const std::string& itsCod
         else if (reports[i].quarter == 4)
             periods.push_back (yearSoFar (reports[i]));
 
-    const auto year = std::ranges::find (reports, 4, &Report::quarter);
-    wholeYear = yearSoFar (*year);
-    wholeYearNumber = year->year;
-    for (const auto& forecast : exchange.figures().forecasts (code))
-        if (forecast.published <= time && yearOf (forecast.year) == year->year && (year->profitOfYear > 0 || forecast.profit > 0))
-            expected = Expected { year->year + 1, forecast.profit, expected ? expected->profit : 0, year->profitOfYear };
+    const auto& lastYear = *std::ranges::find (reports, 4, &Report::quarter);
+    wholeYear = yearSoFar (lastYear);
+    wholeYearNumber = lastYear.year;
+    expected = findExpected (lastYear);
+}
+
+// The newest forecast for the year after `lastYear`, and the one that analysts had published before it.
+std::optional<AnalystView::Expected> AnalystView::findExpected (const Report& lastYear) const
+{
+    std::optional<Expected> newest;
+    for (const auto& forecast : exchange.figures().forecasts (code))             // oldest first
+    {
+        const bool buildsOnLastYear = yearOf (forecast.year) == lastYear.year;
+        const bool isProfitInEitherYear = lastYear.profitOfYear > 0 || forecast.profit > 0;
+        if (forecast.published > time || ! buildsOnLastYear || ! isProfitInEitherYear)
+            continue;
+        const double formerForecast = newest ? newest->profit : 0;
+        newest = Expected { lastYear.year + 1, forecast.profit, formerForecast, lastYear.profitOfYear };
+    }
+    return newest;
 }
 
 int64_t AnalystView::published() const { return exchange.figures().publishedOn (code, latest().year, latest().quarter); }
@@ -59,18 +72,18 @@ AnalystView::Peers AnalystView::peers() const
     Peers peers;
     if (industry == nullptr)
         return peers;
+    const int quarterOrWholeYear = isYear() ? 0 : latest().quarter;              // 0 stands for the whole year
     std::vector<double> growths;
-    for (const auto& [profit, before] : exchange.figures().profits (industry->code, latest().year, isYear() ? 0 : latest().quarter, time))
+    for (const auto& [profit, profitYearBefore] : exchange.figures().profits (industry->code, latest().year, quarterOrWholeYear, time))
     {
         ++peers.published;
         peers.earning += profit > 0;
-        if (profit > 0 && before > 0)
-            growths.push_back (100 * (profit / before - 1));
+        if (profit > 0 && profitYearBefore > 0)
+            growths.push_back (100 * (profit / profitYearBefore - 1));
     }
     peers.compared = growths.size();
-    if (growths.empty())
-        return peers;
-    peers.growth = medianOf (std::move (growths));
+    if (! growths.empty())
+        peers.growth = medianOf (std::move (growths));
     return peers;
 }
 
@@ -109,7 +122,7 @@ int AnalystView::latestPoints() const
     return growth <= -20 ? -2 : growth <= -5 ? -1 : 0;
 }
 
-// As houses do it: they like most companies that they write about, and hardly ever advise to sell.
+// Research houses like most companies that they write about, and hardly ever advise to sell.
 Rating AnalystView::rating() const
 {
     if (! hasReport())

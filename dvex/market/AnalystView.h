@@ -9,13 +9,13 @@
 
 namespace market
 {
-// A quarter, or a year. The changes are percent; that of a loss is above 0 when it became smaller, and NaN between a profit and a loss.
+// A quarter, or a year. The changes are percent; that of a loss is above 0 when the loss became smaller, and NaN between a profit and a loss.
 struct Period
 {
     double income = 0, profit = 0, incomeBefore = 0, profitBefore = 0;           // before: a year earlier
 
-    bool   turned() const { return (profit > 0) != (profitBefore > 0); }
-    double growth() const { return turned() ? dvex::unknown : 100 * (profit - profitBefore) / std::abs (profitBefore); }
+    bool   changedSign() const { return (profit > 0) != (profitBefore > 0); }    // from a profit to a loss, or back
+    double growth() const { return changedSign() ? dvex::unknown : 100 * (profit - profitBefore) / std::abs (profitBefore); }
     double incomeGrowth() const { return 100 * (income / incomeBefore - 1); }
     double margin() const { return 100 * profit / income; }
     double marginBefore() const { return 100 * profitBefore / incomeBefore; }
@@ -36,6 +36,7 @@ public:
     bool earns() const { return latest().profitOfYear > 0; }
     const Report& latest() const { return reports.front(); }
     bool isYear() const { return latest().quarter == 4; }                        // the latest report is that of a year
+    bool isWithinYear() const { return latest().quarter == 2 || latest().quarter == 3; }         // its latest quarter isn't the whole year so far
     int64_t published() const;                           // of the latest report
 
     // Newest first: quarters, or years where the latest report is that of a year.
@@ -47,10 +48,10 @@ public:
     struct Expected
     {
         int    year = 0;
-        double profit = 0, former = 0, before = 0;       // former: what they expected earlier, 0: nothing; before: of the year before
+        double profit = 0, formerForecast = 0, profitOfYearBefore = 0;           // formerForecast: what they expected earlier, 0: nothing
 
-        bool   turns() const { return (profit > 0) != (before > 0); }
-        double growth() const { return turns() ? dvex::unknown : 100 * (profit / before - 1); }
+        bool   changesSign() const { return (profit > 0) != (profitOfYearBefore > 0); }
+        double growth() const { return changesSign() ? dvex::unknown : 100 * (profit / profitOfYearBefore - 1); }
     };
     // What analysts expect of the first year without a report; none where a loss follows a loss.
     std::optional<Expected> expected;
@@ -63,9 +64,9 @@ public:
     const Valuation& valuation() const;
     double medianPe() const;                             // of its industry; 0: none
     double gap() const { return 100 * (valuation().pe / medianPe() - 1); }       // between the two, percent
-    bool   hasGap() const { return valuation().pe > 0 && medianPe() > 0 && ! isMixed(); }
+    bool   hasGap() const { return valuation().pe > 0 && medianPe() > 0 && ! mixesProfitAndLoss(); }
     // Profits and losses in the last four quarters: their sum says little.
-    bool   isMixed() const { return (soFar.profit > 0) != (wholeYear.profit > 0); }
+    bool   mixesProfitAndLoss() const { return (soFar.profit > 0) != (wholeYear.profit > 0); }
 
     // By the profit that is expected, or else by what was earned so far; by what the share costs beside others of its industry; and a fall in the
     // latest report counts, too.
@@ -79,6 +80,8 @@ public:
     const v1::stBlock* industry = nullptr;
 
 private:
+    std::optional<Expected> findExpected (const Report& lastYear) const;
+
     const Exchange& exchange;
     const std::string code;
     const int64_t time;

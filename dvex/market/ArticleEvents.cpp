@@ -15,7 +15,7 @@ namespace
 using Event = CompanyEvent::Kind;
 constexpr int daysBeforeExRights = 5, daysBeforeSale = 16;               // trading days; a sale needs fifteen between the announcement and itself
 
-int64_t daysLater (int64_t day, int count) { return midnightOf (dayNumber (day) + count); }
+int64_t tradingDaysLater (int64_t day, int count) { return midnightOf (dayNumber (day) + count); }
 
 std::string sharesText (double shares)
 {
@@ -23,25 +23,27 @@ std::string sharesText (double shares)
     return size >= 1e8 ? fixedText (size / 1e8, 2) + "亿股" : fixedText (size / 1e4, std::fmod (size, 1e4) == 0 ? 0 : 2) + "万股";
 }
 
-// Who lost money, or earned far more or less than a year before, has to say so by the end of January, and for half a year by the middle of July.
-bool isStriking (const Exchange& exchange, const std::string& code, int year, int quarter)
+// A company that lost money, or earned far more or less than a year before, must announce this ahead of its report.
+bool needsPreview (const Exchange& exchange, const std::string& code, int year, int quarter)
 {
-    constexpr double striking = 0.5;
-    const auto now = exchange.figures().ofQuarter (code, year, quarter), before = exchange.figures().ofQuarter (code, year - 1, quarter);
-    if (now == nullptr || before == nullptr)
+    constexpr double largeChange = 0.5;
+    const auto report = exchange.figures().ofQuarter (code, year, quarter), reportBefore = exchange.figures().ofQuarter (code, year - 1, quarter);
+    if (report == nullptr || reportBefore == nullptr)
         return false;
-    const double profit = now->supplement()->netProfit, former = before->supplement()->netProfit;
-    return profit <= 0 || former <= 0 || std::abs (profit / former - 1) >= striking;
+    const double profit = report->supplement()->netProfit, profitBefore = reportBefore->supplement()->netProfit;
+    return profit <= 0 || profitBefore <= 0 || std::abs (profit / profitBefore - 1) >= largeChange;
 }
 
-struct Season { int year, quarter; int64_t first; int days; };           // in which previews appear
-std::array<Season, 2> seasonsOf (int year)
+// The days on which previews appear: those of a year until the end of January, those of its first half until the middle of July.
+struct PreviewSeason { int year, quarter; int64_t first; int days; };
+std::array<PreviewSeason, 2> previewSeasonsOf (int year)
 {
-    return { Season { .year = year - 1, .quarter = 4, .first = timeOfDate (year, 1, 12), .days = 20 },
-             Season { .year = year, .quarter = 2, .first = timeOfDate (year, 7, 4), .days = 12 } };
+    return { PreviewSeason { .year = year - 1, .quarter = 4, .first = timeOfDate (year, 1, 12), .days = 20 },
+             PreviewSeason { .year = year, .quarter = 2, .first = timeOfDate (year, 7, 4), .days = 12 } };
 }
-int64_t previewDay (const std::string& code, const Season& season)
+int64_t previewDay (const std::string& code, const PreviewSeason& season)
 {
+    // The root of a random number: most companies wait until the season ends.
     const double place = std::sqrt (unitOf (mix (hashText (code), 0x9e, static_cast<uint64_t> (season.first))));
     return season.first + static_cast<int64_t> (place * season.days) * secondsPerDay;
 }
@@ -58,8 +60,8 @@ double plannedShares (const ExecutiveTrade& trade)
     return std::ceil (std::abs (trade.shares) * more / 1e4) * 1e4;
 }
 
-struct Times { ArticleKind kind; int from, to; };        // hours
-constexpr Times times[] {
+struct Hours { ArticleKind kind; int from, to; };        // of the day, between which articles of a kind appear
+constexpr Hours hoursOfKinds[] {
     { ArticleKind::report, 7, 8 },
     { ArticleKind::suspension, 7, 8 },
     { ArticleKind::resumption, 7, 8 },
@@ -77,7 +79,7 @@ class EventPlan
 {
 public:
     EventPlan (const Exchange& itsExchange, const std::string& itsCode, int64_t firstDay, int64_t lastDay, Subject itsSubject,
-               std::vector<Planned>& itsPlan)
+               std::vector<PlannedArticle>& itsPlan)
         : exchange (itsExchange), code (itsCode), first (firstDay), last (lastDay), subject (itsSubject), plan (itsPlan) {}
 
     void addEvents() const;
@@ -87,31 +89,34 @@ public:
 
 private:
     void add (const std::string& share, int64_t day, ArticleKind kind) const;
-    void addPreviews (const Season& season) const;
+    void addPreviews (const PreviewSeason& season) const;
 
     const Exchange& exchange;
     const std::string& code;
     const int64_t first, last;
     const Subject subject;
-    std::vector<Planned>& plan;
+    std::vector<PlannedArticle>& plan;
 };
 
+// Plans an article at a random minute between the hours of its kind, if the plan is asked for this day and subject.
 void EventPlan::add (const std::string& share, int64_t day, ArticleKind kind) const
 {
-    if (day < first || day > last || subjectOf (kind) != subject || hasOwnSchedule (share))
+    const bool isAskedFor = day >= first && day <= last && subjectOf (kind) == subject;
+    if (! isAskedFor || hasFixedNewsDays (share))
         return;
-    const auto& [_, from, to] = *std::ranges::find (times, kind, &Times::kind);
+    const auto& [_, fromHour, toHour] = *std::ranges::find (hoursOfKinds, kind, &Hours::kind);
     const auto bits = mix (hashText (share), static_cast<uint64_t> (day), static_cast<uint64_t> (kind));
-    const auto minute = 60 * from + static_cast<int64_t> (bits % static_cast<uint64_t> (60 * (to - from)));
+    const auto minute = 60 * fromHour + static_cast<int64_t> (bits % static_cast<uint64_t> (60 * (toHour - fromHour)));
     plan.push_back ({ day + minute * 60, exchange.find (share), kind });
 }
 
+// Plans an article for each event on the day that brings it. Dividends are announced some days before the share loses the right to them.
 void EventPlan::addEvents() const
 {
-    for (const auto& event : exchange.events (first, daysLater (last, daysBeforeExRights), code))
+    for (const auto& event : exchange.events (first, tradingDaysLater (last, daysBeforeExRights), code))
         switch (event.kind)
         {
-            case Event::exRights:   add (event.code, daysLater (event.day, -daysBeforeExRights), ArticleKind::dividend); break;
+            case Event::exRights:   add (event.code, tradingDaysLater (event.day, -daysBeforeExRights), ArticleKind::dividend); break;
             case Event::listing:    add (event.code, event.day, ArticleKind::listing); break;
             case Event::suspension: add (event.code, event.day, ArticleKind::suspension); break;
             case Event::resumption: add (event.code, event.day, ArticleKind::resumption); break;
@@ -131,42 +136,46 @@ void EventPlan::addSwings() const
 void EventPlan::addPreviews() const
 {
     for (int year = yearOf (first); year <= yearOf (last); ++year)
-        for (const auto& season : seasonsOf (year))
+        for (const auto& season : previewSeasonsOf (year))
             if (season.first <= last && season.first + season.days * secondsPerDay > first)
                 addPreviews (season);
 }
 
-void EventPlan::addPreviews (const Season& season) const
+void EventPlan::addPreviews (const PreviewSeason& season) const
 {
-    for (const auto& info : code.empty() ? std::span (exchange.securities()) : std::span (exchange.find (code), 1))
+    const auto companies = code.empty() ? std::span (exchange.securities()) : std::span (exchange.find (code), 1);
+    for (const auto& info : companies)
     {
-        if (info.type != securityTypes::share && info.type != securityTypes::bShare)             // others have no results
+        const bool hasResults = info.type == securityTypes::share || info.type == securityTypes::bShare;         // an index has none
+        if (! hasResults)
             continue;
         const auto day = previewDay (info.code, season);
-        if (day >= first && day <= last && isStriking (exchange, info.code, season.year, season.quarter))
+        if (day >= first && day <= last && needsPreview (exchange, info.code, season.year, season.quarter))
             add (info.code, day, ArticleKind::preview);
     }
 }
 
+// Plans articles on what executives traded. Sales must also be announced some weeks ahead, so later ones are looked up, too.
 void EventPlan::addExecutives() const
 {
     const auto& buyers = exchange.buyers();
-    const auto end = daysLater (last, daysBeforeSale) + secondsPerDay - 1;
-    std::pair<std::string, int64_t> former;
+    const auto end = tradingDaysLater (last, daysBeforeSale) + secondsPerDay - 1;
+    std::pair<std::string, int64_t> lastTold;
     for (const auto& trade : code.empty() ? buyers.executiveTrades (first, end) : buyers.executiveTradesOf (code, first, end))
     {
-        const std::pair present (trade.code, trade.day);
-        if (present == former)                           // several of a company traded on one day, which is told once
+        const std::pair companyAndDay (trade.code, trade.day);
+        if (companyAndDay == lastTold)                   // several executives of a company traded on one day: one article tells of all
             continue;
-        former = present;
+        lastTold = companyAndDay;
         add (trade.code, trade.day, ArticleKind::executives);
-        if (trade.shares < 0)
-            add (trade.code, daysLater (trade.day, -daysBeforeSale), ArticleKind::executivesPlan);
+        if (trade.shares < 0)                            // sold
+            add (trade.code, tradingDaysLater (trade.day, -daysBeforeSale), ArticleKind::executivesPlan);
     }
 }
 } // namespace
 
-void planEvents (const Exchange& exchange, const std::string& code, int64_t first, int64_t last, Subject subject, std::vector<Planned>& out)
+// Plans the articles on events of one company, or of all of them where `code` is empty.
+void planEvents (const Exchange& exchange, const std::string& code, int64_t first, int64_t last, Subject subject, std::vector<PlannedArticle>& out)
 {
     const EventPlan plan (exchange, code, first, last, subject, out);
     if (subject == Subject::news || subject == Subject::announcement)
@@ -178,6 +187,7 @@ void planEvents (const Exchange& exchange, const std::string& code, int64_t firs
     plan.addExecutives();
 }
 
+// Tells what has happened to a company, such as a report, a dividend or a suspension.
 void Reporter::tellEvent()
 {
     const auto day = beijingMidnight (article.time);
@@ -187,9 +197,11 @@ void Reporter::tellEvent()
     if (kind == ArticleKind::swing)
         return tellSwing();
     if (kind == ArticleKind::preview)
-        return tellPreview (monthNumber (day) % 12 == 0 ? 4 : 2);            // in January of the year, in July of its first half
-    if (kind == ArticleKind::executives || kind == ArticleKind::executivesPlan)
-        return tellExecutives (kind == ArticleKind::executives ? day : daysLater (day, daysBeforeSale));
+        return tellPreview (monthOfYear (day) == 1 ? 4 : 2);             // in January of all quarters, in July of the first two
+    if (kind == ArticleKind::executives)
+        return tellExecutives (day);
+    if (kind == ArticleKind::executivesPlan)
+        return tellExecutives (tradingDaysLater (day, daysBeforeSale));
 
     struct Teller { ArticleKind kind; Event event; void (Reporter::*tell) (const CompanyEvent& event); };
     constexpr Teller tellers[] {
@@ -200,7 +212,7 @@ void Reporter::tellEvent()
         { ArticleKind::resumption, Event::resumption, &Reporter::tellSuspension }
     };
     const auto& teller = *std::ranges::find (tellers, kind, &Teller::kind);
-    const auto eventDay = kind == ArticleKind::dividend ? daysLater (day, daysBeforeExRights) : day;
+    const auto eventDay = kind == ArticleKind::dividend ? tradingDaysLater (day, daysBeforeExRights) : day;
     for (const auto& event : exchange.events (eventDay, eventDay, about.code))
         if (event.kind == teller.event)
             (this->*teller.tell) (event);
@@ -208,9 +220,43 @@ void Reporter::tellEvent()
 
 v1::Dyna Reporter::quoteOn (int64_t day) const { return exchange.quotesOn (std::vector { about.code }, day)[0]; }
 
-//======================================================================================================================
+// Compares the figures of a report with those of the same period a year before.
+static Exhibit tableOfReport (const v1::Financial& report, const v1::Financial& reportBefore)
+{
+    Exhibit table { .columns = { "项目", "本报告期", "上年同期", "同比" } };
+    const auto add = [&] (const char* name, const std::string& now, const std::string& before, const Exhibit::Cell& change)
+    {
+        table.rows.push_back ({ {}, { { name }, { now }, { before }, change } });
+    };
+    const auto growthCell = [] (double now, double before)
+    {
+        return now > 0 && before > 0 ? changeCell (100 * (now / before - 1)) : Exhibit::Cell { "--" };
+    };
+    const auto addMoney = [&] (const char* name, double now, double before)
+    {
+        add (name, moneyCell (now).text, moneyCell (before).text, growthCell (now, before));
+    };
+    const auto addPercentage = [&] (const char* name, double now, double before)
+    {
+        const double points = now - before;
+        const auto change = (points >= 0.005 ? "+" : "") + fixedText (points, 2) + "个百分点";
+        add (name, fixedText (now, 2) + "%", fixedText (before, 2) + "%", { change, points });
+    };
+    const auto &results = *report.supplement(), &resultsBefore = *reportBefore.supplement();
+    addMoney ("营业收入", results.primeOperationIncome, resultsBefore.primeOperationIncome);
+    addMoney ("归属于上市公司股东的净利润", results.netProfit, resultsBefore.netProfit);
+    add ("基本每股收益", fixedText (report.basicEps, 2) + "元", fixedText (reportBefore.basicEps, 2) + "元",
+         growthCell (report.basicEps, reportBefore.basicEps));
+    addPercentage ("净资产收益率", report.roe, reportBefore.roe);
+    if (std::abs (report.grossMargin - reportBefore.grossMargin) > 0)    // banks have none
+        addPercentage ("毛利率", report.grossMargin, reportBefore.grossMargin);
+    addPercentage ("净利率", report.netMargin, reportBefore.netMargin);
+    addMoney ("总资产", report.totalAssets, reportBefore.totalAssets);
+    addMoney ("归属于上市公司股东的净资产", report.equity, reportBefore.equity);
+    return table;
+}
 
-// The figures of F10, beside those of the same quarter a year before.
+// Tells what a quarterly or yearly report says, beside the same period a year before.
 void Reporter::tellReport (const CompanyEvent& event)
 {
     constexpr std::array names { "第一季度报告", "半年度报告摘要", "第三季度报告", "年度报告摘要" };
@@ -223,8 +269,8 @@ void Reporter::tellReport (const CompanyEvent& event)
     const auto before = exchange.figures().ofQuarter (about.code, event.year - 1, event.quarter);
     if (now == nullptr || before == nullptr)
         return;
-    const auto &result = *now->supplement(), &former = *before->supplement();
-    before->basicEps = former.netProfit / now->totalShares;              // bonus shares count for both years
+    const double profit = now->supplement()->netProfit, profitBefore = before->supplement()->netProfit;
+    before->basicEps = profitBefore / now->totalShares;  // as if the shares that came since had been there, so that both years compare
     tell ("report", year + names[quarter]);
     tell ("shortReport", year + shortNames[quarter]);
     tell ("end", year + ends[quarter]);
@@ -236,79 +282,54 @@ void Reporter::tellReport (const CompanyEvent& event)
     tell ("eps", fixedText (now->basicEps, 2));
     tell ("roe", fixedText (now->roe, 2) + "%");
 
-    // Of most companies nobody but their shareholders wants to know.
-    constexpr double large = 2e9, striking = 50;
     facts.mark ("results");
-    const bool isLoss = result.netProfit <= 0 || former.netProfit <= 0;
-    facts.mark ("company", isLoss || result.netProfit >= large || std::abs (result.netProfit / former.netProfit - 1) * 100 >= striking);
+    facts.show ("report", tableOfReport (*now, *before));
 
-    Exhibit table { .columns = { "项目", "本报告期", "上年同期", "同比" } };
-    const auto add = [&] (const char* name, const std::string& current, const std::string& past, const Exhibit::Cell& change)
-    {
-        table.rows.push_back ({ {}, { { name }, { current }, { past }, change } });
-    };
-    const auto growthCell = [] (double current, double past)
-    {
-        return current > 0 && past > 0 ? changeCell (100 * (current / past - 1)) : Exhibit::Cell { "--" };
-    };
-    const auto addMoney = [&] (const char* name, double current, double past)
-    {
-        add (name, moneyCell (current).text, moneyCell (past).text, growthCell (current, past));
-    };
-    const auto addPart = [&] (const char* name, double current, double past)
-    {
-        const double points = current - past;
-        const auto change = (points >= 0.005 ? "+" : "") + fixedText (points, 2) + "个百分点";
-        add (name, fixedText (current, 2) + "%", fixedText (past, 2) + "%", { change, points });
-    };
-    addMoney ("营业收入", result.primeOperationIncome, former.primeOperationIncome);
-    addMoney ("归属于上市公司股东的净利润", result.netProfit, former.netProfit);
-    add ("基本每股收益", fixedText (now->basicEps, 2) + "元", fixedText (before->basicEps, 2) + "元", growthCell (now->basicEps, before->basicEps));
-    addPart ("净资产收益率", now->roe, before->roe);
-    if (std::abs (now->grossMargin - before->grossMargin) > 0)            // banks have none
-        addPart ("毛利率", now->grossMargin, before->grossMargin);
-    addPart ("净利率", now->netMargin, before->netMargin);
-    addMoney ("总资产", now->totalAssets, before->totalAssets);
-    addMoney ("归属于上市公司股东的净资产", now->equity, before->equity);
-    facts.show ("report", std::move (table));
+    // Losses, large profits and large changes make news. Of other companies, nobody but their shareholders wants to know.
+    constexpr double largeProfit = 2e9, largeChange = 50;
+    const bool isLoss = profit <= 0 || profitBefore <= 0;
+    const bool isNews = isLoss || profit >= largeProfit || std::abs (profit / profitBefore - 1) * 100 >= largeChange;
+    facts.mark ("company", isNews);
 }
 
-// A range around what the report will say.
+// Tells between which sums the profit of a coming report will be: of the whole last year (quarter 4), or of the first half of this one (quarter 2).
 void Reporter::tellPreview (int quarter)
 {
-    const int year = yearOf (article.time) - (quarter == 4 ? 1 : 0);
+    const bool isOfWholeYear = quarter == 4;
+    const int year = yearOf (article.time) - (isOfWholeYear ? 1 : 0);
     const auto now = exchange.figures().ofQuarter (about.code, year, quarter);
     const auto before = exchange.figures().ofQuarter (about.code, year - 1, quarter);
     if (now == nullptr || before == nullptr)
         return;
-    const auto &result = *now->supplement(), &former = *before->supplement();
-    const auto name = std::to_string (year) + "年";
-    tellGrowth (quarter == 4 ? name : "上半年", figuresOf (*now), figuresOf (*before));
-    const double size = std::abs (result.netProfit);
-    const double step = std::pow (10, std::floor (std::log10 (std::max (size, 1e6))) - 1);               // two digits are given
-    const double low = std::floor (size * (0.96 - 0.05 * part (30)) / step) * step;
-    const double high = std::ceil (size * (1.04 + 0.05 * part (31)) / step) * step;
+    const double profit = now->supplement()->netProfit, profitBefore = before->supplement()->netProfit;
+    const auto yearText = std::to_string (year) + "年";
+    tellGrowth (isOfWholeYear ? yearText : "上半年", figuresOf (*now), figuresOf (*before));
+    // The true sum lies between them; both are rounded to two digits.
+    const double size = std::abs (profit);
+    const double step = std::pow (10, std::floor (std::log10 (std::max (size, 1e6))) - 1);
+    const double low = std::floor (size * (0.96 - 0.05 * randomFraction (Choice::previewLow)) / step) * step;
+    const double high = std::ceil (size * (1.04 + 0.05 * randomFraction (Choice::previewHigh)) / step) * step;
     facts.mark ("preview");
-    tell ("period", name + (quarter == 4 ? "年度" : "半年度"));
-    tell ("until", quarter == 4 ? "12月31日" : "6月30日");
-    tell ("startYear", name);
+    tell ("period", yearText + (isOfWholeYear ? "年度" : "半年度"));
+    tell ("until", isOfWholeYear ? "12月31日" : "6月30日");
+    tell ("startYear", yearText);
     tell ("low", moneyText (low));
     tell ("high", moneyText (high));
-    tell ("former", (former.netProfit > 0 ? "净利润" : "净亏损") + moneyText (former.netProfit));
-    if (result.netProfit <= 0 || former.netProfit <= 0)
+    tell ("former", (profitBefore > 0 ? "净利润" : "净亏损") + moneyText (profitBefore));
+    if (profit <= 0 || profitBefore <= 0)
         return;
-    const double least = 100 * (low / former.netProfit - 1);
-    const double most = 100 * (high / former.netProfit - 1);
-    const bool grows = result.netProfit > former.netProfit;
-    tell ("least", fixedText (grows ? least : -most, 0) + "%");
-    tell ("most", fixedText (grows ? most : -least, 0) + "%");
+    const double growthOfLow = 100 * (low / profitBefore - 1), growthOfHigh = 100 * (high / profitBefore - 1);
+    const bool grows = profit > profitBefore;            // else the texts speak of a fall, without a sign
+    tell ("least", fixedText (grows ? growthOfLow : -growthOfHigh, 0) + "%");
+    tell ("most", fixedText (grows ? growthOfHigh : -growthOfLow, 0) + "%");
 }
 
+// Tells what shareholders get, in money and in new shares, and until which day one must have the share.
 void Reporter::tellDividend (const CompanyEvent& event)
 {
     const auto& [exDay, cash, bonus] = event.dividend;
-    const int year = yearOf (exDay), month = monthNumber (exDay) % 12 + 1;
-    const bool isForLastYear = month < 9;                // later ones are for the first half of this year
+    const int year = yearOf (exDay);
+    const bool isForLastYear = monthOfYear (exDay) < 9;  // from September on, dividends are paid for the first half of this year
     tell ("period", isForLastYear ? std::to_string (year - 1) + "年年度" : std::to_string (year) + "年半年度");
     const auto bars = exchange.dayBars (about.code, 1, beijingMidnight (article.time) + secondsPerDay);
     const double total = quoteOn (beijingMidnight (article.time)).totalShares, close = bars.empty() ? 0 : bars[0].close;
@@ -320,45 +341,48 @@ void Reporter::tellDividend (const CompanyEvent& event)
     tell ("bonus", shares);
     tell ("allShares", total > 0 ? sharesText (total) : "");
     tell ("paidInAll", cash > 0 && total > 0 ? moneyText (cash * total) : "");
-    tell ("recordDate", fullDayText (daysLater (exDay, -1)));
+    const auto recordDay = tradingDaysLater (exDay, -1);
+    tell ("recordDate", fullDayText (recordDay));
     tell ("exDate", fullDayText (exDay));
+    Exhibit table { .columns = { "股权登记日", "除权除息日", "每10股" },
+                    .rows = { { {}, { { dateText (recordDay) }, { dateText (exDay) }, { payment + shares } } } } };
     if (close > 0 && cash > 0)
     {
-        tell ("close", fixedText (close, about.decimals));
-        tell ("closeDate", dayText (bars[0].time));
-        tell ("yield", percentText (100 * cash / close));
-    }
-    Exhibit table { .columns = { "股权登记日", "除权除息日", "每10股" },
-                    .rows = { { {}, { { dateText (daysLater (exDay, -1)) }, { dateText (exDay) }, { payment + shares } } } } };
-    if (! facts.textOf ("yield").empty())
-    {
-        table.columns.insert (table.columns.end(), { dayText (bars[0].time) + "收盘价", "股息率" });
-        table.rows[0].cells.insert (table.rows[0].cells.end(), { { facts.textOf ("close") }, { facts.textOf ("yield") } });
+        const auto closeText = fixedText (close, about.decimals), closeDate = dayText (bars[0].time), yield = percentText (100 * cash / close);
+        tell ("close", closeText);
+        tell ("closeDate", closeDate);
+        tell ("yield", yield);
+        table.columns.insert (table.columns.end(), { closeDate + "收盘价", "股息率" });
+        table.rows[0].cells.insert (table.rows[0].cells.end(), { { closeText }, { yield } });
     }
     facts.show ("dividend", std::move (table));
 }
 
-// The reason goes with the length that such a matter may take at most.
+// Why a share isn't traded for some days, or was not: the made-up reason is one for which the exchange grants a company so many days.
 void Reporter::tellSuspension (const CompanyEvent& event)
 {
-    const int first = dayNumber (event.day) - (kind == ArticleKind::resumption ? event.rested : 0);
-    struct Matter { int longest; Mark mark; const char* limit; };
-    constexpr Matter matters[] { { 2, "control", "2" }, { 5, "control", "5" }, { 10, "assets", "10" }, { 1000, "approval", "25" } };
-    const auto& matter = *std::ranges::find_if (matters, [&] (const Matter& each) { return event.rested <= each.longest; });
-    facts.mark (matter.mark);
-    facts.mark ("resumes", kind == ArticleKind::resumption);
+    struct Reason { int longest; Mark mark; };           // longest: trading days that may be granted for it
+    constexpr Reason reasons[] { { 2, "control" }, { 5, "control" }, { 10, "assets" }, { 25, "approval" } };
+    const auto* lastReason = std::end (reasons) - 1;     // for all that takes longer than the others
+    const auto& reason = *std::find_if (std::begin (reasons), lastReason, [&] (const Reason& each) { return event.rested <= each.longest; });
+    const bool isResumption = kind == ArticleKind::resumption;
+    const int firstDay = dayNumber (event.day) - (isResumption ? event.rested : 0);
+    const bool cameToNothing = mix (hashText (about.code), static_cast<uint64_t> (firstDay)) % 3 == 0;
+    facts.mark (reason.mark);
+    facts.mark ("resumes", isResumption);
     facts.mark ("halts", kind == ArticleKind::suspension);
-    facts.mark ("ended", mix (hashText (about.code), static_cast<uint64_t> (first)) % 3 == 0);          // nothing came of it
-    tell ("longest", matter.limit);
+    facts.mark ("ended", cameToNothing);
+    tell ("longest", std::to_string (reason.longest));
     tell ("rested", std::to_string (event.rested));
-    tell ("firstDate", fullDayText (midnightOf (first)));
-    if (const auto bars = exchange.dayBars (about.code, 1, midnightOf (first)); ! bars.empty())
+    tell ("firstDate", fullDayText (midnightOf (firstDay)));
+    if (const auto bars = exchange.dayBars (about.code, 1, midnightOf (firstDay)); ! bars.empty())
     {
         tell ("lastDate", dayText (bars[0].time));
         tell ("lastPrice", priceText (bars[0].close, about));
     }
 }
 
+// Tells that the share has moved so far from the index within two or three days that the company must say what it knows of the reason.
 void Reporter::tellSwing()
 {
     const auto day = beijingMidnight (article.time);
@@ -366,7 +390,6 @@ void Reporter::tellSwing()
     if (swings.empty())
         return;
     const auto& swing = swings[0];
-    const bool rises = swing.deviation > 0;
     const auto* index = exchange.find (about.code.starts_with ("SH") ? "SH000001" : "SZ399106");
     Exhibit table { .columns = { "日期", "收盘价", "涨跌幅", index->name, "偏离值" } };
     const auto bars = exchange.dayBars (about.code, static_cast<size_t> (swing.days), day + secondsPerDay);
@@ -377,35 +400,38 @@ void Reporter::tellSwing()
         const double market = 100 * exchange.buyers().indexChangeOf (about.code, bar.time);
         const Exhibit::Cell date { dateText (bar.time) }, close { fixedText (bar.close, about.decimals) };
         table.rows.push_back ({ {}, { date, close, changeCell (change), changeCell (market), changeCell (change - market) } });
-        days += (days.empty() ? "" : "、") + dayText (bar.time);
+        addToList (days, dayText (bar.time));
     }
     facts.show ("swing", std::move (table));
     facts.mark ("swing");
     tell ("days", days);
     tell ("count", swing.days == 2 ? "两" : "三");
+    const bool rises = swing.deviation > 0;
+    facts.mark ("rises", rises);
     tell ("direction", rises ? "涨幅" : "跌幅");
     tell ("deviation", percentText (swing.deviation));
-    tell ("threshold", about.limit > 0.15 ? "30%" : about.limit < 0.07 ? "12%" : "20%");
+    tell ("threshold", about.limit > 0.15 ? "30%" : about.limit < 0.07 ? "12%" : "20%");                 // the further a share may move in a day
 
     // The company has to ask its executives whether they traded on these days.
     const auto trades = exchange.buyers().executiveTradesOf (about.code, bars.empty() ? day : bars[0].time, day + secondsPerDay - 1);
     facts.mark ("traded", ! trades.empty());
     if (! trades.empty())
         tell ("trader", trades[0].post + trades[0].name + (trades[0].shares > 0 ? "增持" : "减持") + "公司股份" + sharesText (trades[0].shares));
-    facts.mark ("rises", rises);
     const double ratio = quoteOn (day).pe;
     facts.mark ("earns", ratio > 0);
     tell ("pe", fixedText (ratio, 2));
     tell ("date", dayText (day));
 }
 
-void Reporter::tellExecutives (int64_t day)
+// Tells which executives bought or sold shares of their own company on a day, or are going to sell some then.
+void Reporter::tellExecutives (int64_t dayOfTrade)
 {
-    auto trades = exchange.buyers().executiveTradesOf (about.code, day, day + secondsPerDay - 1);
+    const auto trades = exchange.buyers().executiveTradesOf (about.code, dayOfTrade, dayOfTrade + secondsPerDay - 1);
     if (trades.empty())
         return;
     const bool buys = trades[0].shares > 0, isPlan = kind == ArticleKind::executivesPlan;
-    const double total = quoteOn (isPlan ? beijingMidnight (article.time) : day).totalShares;
+    const auto today = beijingMidnight (article.time);
+    const double total = quoteOn (isPlan ? today : dayOfTrade).totalShares;
     facts.mark ("sellsLater", isPlan);
     facts.mark ("buys", ! isPlan && buys);
     facts.mark ("sells", ! isPlan && ! buys);
@@ -420,7 +446,7 @@ void Reporter::tellExecutives (int64_t day)
     {
         const double shares = isPlan ? plannedShares (each) : std::abs (each.shares);
         all += shares;
-        people += (people.empty() ? "" : "、") + each.post + each.name;
+        addToList (people, each.post + each.name);
         auto& cells = table.rows.emplace_back (Exhibit::Row { {}, { { each.name }, { each.post }, { sharesText (shares) } } }).cells;
         if (! isPlan)
             cells.insert (cells.end(), { { fixedText (each.price, about.decimals) }, moneyCell (shares * each.price) });
@@ -430,10 +456,11 @@ void Reporter::tellExecutives (int64_t day)
     tell ("post", trades.size() > 1 ? "董监高人员" : trades[0].post);
     tell ("shares", sharesText (all));
     tell ("planned", buys ? "" : sharesText (plannedShares (trades[0])));
-    tell ("tradeDate", fullDayText (day));
+    tell ("tradeDate", fullDayText (dayOfTrade));
     facts.show ("executives", std::move (table));
 }
 
+// Tells that a share is traded for the first time, and how many of them can be.
 void Reporter::tellListing()
 {
     const auto* industry = exchange.industryOf (about.code);

@@ -17,7 +17,7 @@ Subject subjectOf (ArticleKind kind)
             return Subject::markets;
         case research:
             return Subject::research;
-        case company: case company2: case alert: case listed: case results:
+        case company: case company2: case alert: case publishedSeats: case results:
             return Subject::news;
         case formality: case affair: case report: case preview: case dividend: case suspension: case resumption:
         case swing: case executives: case executivesPlan: case listing: case count:
@@ -26,21 +26,16 @@ Subject subjectOf (ArticleKind kind)
     return {};
 }
 
-ArticleFacts findHeadlineFacts (const Exchange& exchange, const Article& article, uint64_t bits)
+ArticleFacts findFacts (const Exchange& exchange, const Article& article, uint64_t bits, Extent extent)
 {
     Reporter reporter (exchange, article, bits);
     reporter.findHeadline();
+    if (extent == Extent::wholeText)
+        reporter.findBody();
     return std::move (reporter.facts);
 }
 
-ArticleFacts findFacts (const Exchange& exchange, const Article& article, uint64_t bits)
-{
-    Reporter reporter (exchange, article, bits);
-    reporter.findHeadline();
-    reporter.findRest();
-    return std::move (reporter.facts);
-}
-
+// A concept with the name of an industry is called a concept, as the two move otherwise.
 std::string nameInText (const Exchange& exchange, const v1::ObjInfo& about)
 {
     if (about.isBlock())

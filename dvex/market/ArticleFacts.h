@@ -14,7 +14,7 @@ enum class ArticleKind : uint8_t
     company, company2,                    // what a company does, or who buys its share
     alert,                                // a share that moves strongly, during trade
     formality, research, sectorClose, marketClose, marketOpen,
-    listed,                               // a share whose trading seats the exchange has published
+    publishedSeats,                       // a share whose trading seats the exchange has published
     results,                              // news of a report
     // Announcements of what happens to a company:
     affair,                               // what a piece of kind `company` tells a little later
@@ -39,8 +39,8 @@ struct ArticleFacts : Facts
     std::map<std::string_view, Exhibit> exhibits;
 };
 
-ArticleFacts findHeadlineFacts (const Exchange& exchange, const Article& article, uint64_t bits);            // without what only the text needs
-ArticleFacts findFacts (const Exchange& exchange, const Article& article, uint64_t bits);
+enum class Extent { headline, wholeText };               // what facts are needed for
+ArticleFacts findFacts (const Exchange& exchange, const Article& article, uint64_t bits, Extent extent);
 
 // Some concepts are called like an industry, which moves otherwise.
 std::string nameInText (const Exchange& exchange, const v1::ObjInfo& about);

@@ -9,8 +9,8 @@ namespace market
 {
 constexpr size_t longestList = 5;
 
-static std::string named (const Member& member) { return member.name + "（" + changeCell (member.change).text + "）"; }
-static std::string withMove (const Member& member)
+static std::string nameWithPercent (const Member& member) { return member.name + "（" + changeCell (member.change).text + "）"; }
+static std::string nameWithMove (const Member& member)   // "甲涨停", "乙涨1.20%"
 {
     if (member.limit != 0)
         return member.name + (member.limit > 0 ? "涨停" : "跌停");
@@ -20,28 +20,27 @@ static std::string withMove (const Member& member)
 static bool rises (const Member& member) { return member.change > 0; }
 static bool falls (const Member& member) { return member.change < 0; }
 
-// "29只成分股全部下跌", "25只成分股中10只上涨、15只下跌": a number that would be 0 is left out.
-static std::string sidesOf (ptrdiff_t count, ptrdiff_t rising, ptrdiff_t falling)
+// "29只成分股全部下跌", "25只成分股中10只上涨、15只下跌". Unchanged shares are told only beside a single other number, as in "9只上涨、2只持平".
+static std::string risersAndFallersText (ptrdiff_t count, ptrdiff_t rising, ptrdiff_t falling)
 {
     if (count == 0)
         return {};
-    const auto all = std::to_string (count) + "只成分股";
-    if (rising == count || falling == count)
-        return all + (rising > 0 ? "全部上涨" : "全部下跌");
-    std::string parts;
-    const auto add = [&parts] (ptrdiff_t number, const char* what)
-    {
-        if (number > 0)
-            parts += (parts.empty() ? "" : "、") + std::to_string (number) + what;
-    };
-    add (rising, "只上涨");
-    add (falling, "只下跌");
+    const auto allMembers = std::to_string (count) + "只成分股";
+    if (rising == count)
+        return allMembers + "全部上涨";
+    if (falling == count)
+        return allMembers + "全部下跌";
+    std::string numbers;
+    if (rising > 0)
+        addToList (numbers, std::to_string (rising) + "只上涨");
+    if (falling > 0)
+        addToList (numbers, std::to_string (falling) + "只下跌");
     if (rising == 0 || falling == 0)
-        add (count - rising - falling, "只持平");
-    return all + "中" + parts;
+        addToList (numbers, std::to_string (count - rising - falling) + "只持平");
+    return allMembers + "中" + numbers;
 }
 
-static double averageOf (const std::vector<Member>& shares)              // of their changes
+static double averageChange (const std::vector<Member>& shares)
 {
     double sum = 0;
     for (const auto& share : shares)
@@ -49,24 +48,24 @@ static double averageOf (const std::vector<Member>& shares)              // of t
     return shares.empty() ? 0 : sum / static_cast<double> (shares.size());
 }
 
-// Its shares: at the article's own time, at the opening or at the close.
+// Tells how the shares of a sector or an index stand: during trade, at the opening or at the close, as the article speaks of it.
 void Reporter::tellMembers()
 {
     const auto* block = exchange.findBlock (about.code);
-    const bool isNow = kind == ArticleKind::sectorNow;
-    if (block == nullptr || ! members.empty() || (! isNow && ! trade.known))
+    const bool isDuringTrade = kind == ArticleKind::sectorNow, areTold = ! members.empty();
+    if (block == nullptr || areTold || (! isDuringTrade && ! trade.known))
         return;
-    const bool atOpening = ! isNow && trade.state == TradeAt::State::opened;
-    members = standings (block->members, isNow ? article.time : trade.day + clock_times::afterHoursEnd, atOpening);
+    const bool isAboutOpening = ! isDuringTrade && trade.state == TradeAt::State::opened;
+    members = standings (block->members, isDuringTrade ? article.time : trade.day + clock_times::afterHoursEnd, isAboutOpening);
     tellSides();
-    constexpr size_t fewest = 6;
-    if (members.size() < fewest)
+    constexpr size_t fewestWithLeaders = 6;
+    if (members.size() < fewestWithLeaders)
         return;
-    if (! isNow || tellsRally())
+    if (! isDuringTrade || tellsRally())
         tellLeaders();
 }
 
-// How many rise and fall.
+// Tells how many members rise and fall, and how many are at their price limits.
 void Reporter::tellSides()
 {
     const auto rising = std::ranges::count_if (members, rises);
@@ -76,97 +75,118 @@ void Reporter::tellSides()
     tell ("members", std::to_string (members.size()));
     tell ("rising", std::to_string (rising));
     tell ("falling", std::to_string (falling));
-    tell ("sides", sidesOf (std::ssize (members), rising, falling));
+    tell ("sides", risersAndFallersText (std::ssize (members), rising, falling));
     tell ("limitUps", limitUps > 0 ? std::to_string (limitUps) : "");
     tell ("limitDowns", limitDowns > 0 ? std::to_string (limitDowns) : "");
     facts.mark ("limitUps", limitUps >= 3);
     facts.mark ("broad", rising > 2 * falling);
     facts.mark ("narrow", falling > 2 * rising);
     facts.mark ("oneWay", std::max (rising, falling) == std::ssize (members));
-    facts.mark ("wide", members.size() > 1000);
+    facts.mark ("wholeMarket", members.size() > 1000);
 }
 
-// During trade. false: they don't move as one.
+// Tells how the shares of a sector rise or fall together during trade. false: they don't, so that there is nothing to write about.
 bool Reporter::tellsRally()
 {
-    const double average = averageOf (members);
+    const double average = averageChange (members);
     tell ("today", dayText (article.time));
-    tell ("clock", timeText (article.time).substr (11, 5));
+    tell ("clock", clockText (article.time));
     tell ("average", moveText (average));
     tell ("averagePercent", percentText (average));
-    const double most = 0.7 * static_cast<double> (members.size());
-    const bool rallies = average >= 1 && static_cast<double> (std::ranges::count_if (members, rises)) >= most;
-    const bool slides = average <= -1 && static_cast<double> (std::ranges::count_if (members, falls)) >= most;
+    const double enoughShares = 0.7 * static_cast<double> (members.size());
+    const bool rallies = average >= 1 && static_cast<double> (std::ranges::count_if (members, rises)) >= enoughShares;
+    const bool slides = average <= -1 && static_cast<double> (std::ranges::count_if (members, falls)) >= enoughShares;
     if (! rallies && ! slides)
         return false;
-    // Where the large companies move as far, it is the market's doing.
-    const double large = averageOf (standings (exchange.findBlock ("SH000016")->members, article.time));
-    tell ("largeMove", moveText (large));
-    facts.mark ("rallies", rallies && average - large >= 0.8);
-    facts.mark ("slides", slides && average - large <= -0.8);
+    // The sector only makes news where it moves further than the large companies: otherwise, the whole market does the same.
+    const auto& largeCompanies = exchange.findBlock ("SH000016")->members;
+    const double averageOfLarge = averageChange (standings (largeCompanies, article.time));
+    tell ("largeMove", moveText (averageOfLarge));
+    facts.mark ("rallies", rallies && average - averageOfLarge >= 0.8);
+    facts.mark ("slides", slides && average - averageOfLarge <= -0.8);
     return true;
 }
 
-// Who leads a rise has risen himself.
+// Names the members that have moved most to either side. They stand in the order of their changes, the strongest first.
 void Reporter::tellLeaders()
 {
     const auto &best = members[0], &second = members[1];
-    const auto &worst = members.back(), &worse = members[members.size() - 2];
+    const auto &worst = members.back(), &secondWorst = members[members.size() - 2];
     facts.mark ("haveRisers", second.change > 0);
-    facts.mark ("haveFallers", worse.change < 0);
-    tell ("best", withMove (best));
-    tell ("worst", withMove (worst));
-    tell ("first", named (best));
-    tell ("last", named (worst));
-    tell ("leaders", named (best) + "和" + named (second));
-    tell ("losers", named (worst) + "和" + named (worse));
-    facts.show ("leaders", listOfLeaders (members, 1, "涨幅居前", "跌幅较小"));
-    facts.show ("losers", listOfLeaders (std::vector (members.rbegin(), members.rend()), -1, "跌幅居前", "涨幅较小"));
+    facts.mark ("haveFallers", secondWorst.change < 0);
+    tell ("best", nameWithMove (best));
+    tell ("worst", nameWithMove (worst));
+    tell ("first", nameWithPercent (best));
+    tell ("last", nameWithPercent (worst));
+    tell ("leaders", nameWithPercent (best) + "和" + nameWithPercent (second));
+    tell ("losers", nameWithPercent (worst) + "和" + nameWithPercent (secondWorst));
+    facts.show ("leaders", tableOfRisers());
+    facts.show ("losers", tableOfFallers());
 }
 
-// sign: 1 for those that rose most, -1 for those that fell most, which stand first. `otherwise` is the title where no share has moved that way.
-Exhibit Reporter::listOfLeaders (std::vector<Member> shown, double sign, const char* title, const char* otherwise) const
+// How many shares a table of risers or fallers has: only those that did move this way, unless there is none, and never more than half of all.
+static size_t lengthOfTable (ptrdiff_t movers, size_t members)
 {
-    const auto movers = std::ranges::count_if (shown, [sign] (const Member& member) { return member.change * sign > 0; });
-    const auto most = movers > 0 ? std::min (static_cast<size_t> (movers), longestList) : longestList;
-    shown.resize (std::min (most, shown.size() / 2));
+    const auto length = movers > 0 ? std::min (static_cast<size_t> (movers), longestList) : longestList;
+    return std::min (length, members / 2);
+}
+
+// The members that rose most; where none has risen, those that fell least.
+Exhibit Reporter::tableOfRisers() const
+{
+    const auto risers = std::ranges::count_if (members, rises);
+    const auto strongest = std::span (members).first (lengthOfTable (risers, members.size()));
+    return tableOf (risers > 0 ? "涨幅居前" : "跌幅较小", withAmounts (strongest));
+}
+
+// The members that fell most, the weakest first; where none has fallen, those that rose least.
+Exhibit Reporter::tableOfFallers() const
+{
+    const auto fallers = std::ranges::count_if (members, falls);
+    auto weakest = withAmounts (std::span (members).last (lengthOfTable (fallers, members.size())));
+    std::ranges::reverse (weakest);
+    return tableOf (fallers > 0 ? "跌幅居前" : "涨幅较小", weakest);
+}
+
+// The amounts of trade are looked up for the few shares that a table shows, as those of all members would take long.
+std::vector<Member> Reporter::withAmounts (std::span<const Member> shown) const
+{
     std::vector<std::string> codes;
     for (const auto& member : shown)
         codes.push_back (member.code);
-    if (sign < 0)
-        std::ranges::reverse (codes);                    // strongest first, as the two below have them
-    shown = kind == ArticleKind::sectorNow ? membersNow (codes) : membersOn (codes, trade.day);
-    if (sign < 0)
-        std::ranges::reverse (shown);
-    return tableOf (movers > 0 ? title : otherwise, shown);
+    return kind == ArticleKind::sectorNow ? membersNow (codes) : membersOn (codes, trade.day);
 }
 
+// Tells how a sector stands: its members, and how much the main force put into it, beside other sectors of its kind.
 void Reporter::tellSector()
 {
     tellMembers();
     const auto* block = exchange.findBlock (about.code);
     tell ("kind", block->kind == blockKinds::industry ? "行业" : block->kind == blockKinds::theme ? "概念" : "地域");
-    if (! trade.isOver() || ! trade.known || kind == ArticleKind::sectorNow)
+    const bool isAboutWholeDay = trade.isOver() && kind != ArticleKind::sectorNow;
+    if (! isAboutWholeDay || ! trade.known)
         return;
-    size_t count = 0, larger = 0;
-    for (const auto& [code, net] : exchange.periodFlows().ofSectors (trade.day, trade.day))
+    size_t sectors = 0, withLargerFlow = 0;
+    for (const auto& [code, mainNet] : exchange.periodFlows().ofSectors (trade.day, trade.day))
         if (const auto* other = exchange.findBlock (code); other != nullptr && other->kind == block->kind)
         {
-            ++count;
-            larger += static_cast<double> (net) > trade.mainNet;
+            ++sectors;
+            withLargerFlow += static_cast<double> (mainNet) > trade.mainNet;
         }
-    tell ("sectors", std::to_string (count));
-    tell ("flowRank", std::to_string (larger + 1));
+    tell ("sectors", std::to_string (sectors));
+    tell ("flowRank", std::to_string (withLargerFlow + 1));
 }
 
+// Compares the indices that the news reports on, at their opening or at their close. The first three are those that everybody names.
 void Reporter::tellIndices()
 {
+    constexpr size_t mainCount = 3;
     const bool isOver = trade.isOver();
     Exhibit table { .title = "主要指数", .columns = { "名称", isOver ? "收盘" : "开盘", "涨跌幅" } };
     if (isOver)
         table.columns.emplace_back ("成交额");
     struct Index { std::string name; double change; };
-    std::vector<Index> main;                             // the three that everybody names
+    std::vector<Index> main;
     std::string others;
     for (const auto* code : { "SH000001", "SZ399001", "SZ399006", "SH000300", "SH000016", "SZ399005" })
     {
@@ -178,7 +198,7 @@ void Reporter::tellIndices()
         if (isOver)
             row.cells.push_back (moneyCell (market.amount));
         table.rows.push_back (std::move (row));
-        if (main.size() == 3)
+        if (main.size() == mainCount)
             continue;
         main.push_back ({ index.name, market.change });
         if (index.code != about.code)
@@ -187,7 +207,7 @@ void Reporter::tellIndices()
     tell ("others", others);
     facts.show ("indices", std::move (table));
     facts.mark ("main", about.code == "SH000001");
-    if (main.size() < 3)
+    if (main.size() < mainCount)
         return;
     const auto farthest = std::ranges::max (main, {}, [] (const Index& index) { return std::abs (index.change); });
     tell ("farthest", farthest.name + (isOver ? shortMove (farthest.change) : gapText (farthest.change)));
@@ -196,29 +216,33 @@ void Reporter::tellIndices()
     facts.mark ("far", std::abs (farthest.change) >= (isOver ? 1 : 0.4));
 }
 
+// Tells which industries rose and fell most.
 void Reporter::tellIndustries()
 {
     std::vector<std::string> codes;
     for (const auto* industry : exchange.blocksOfType (v1::eBlockType::industry))
         codes.push_back (industry->code);
-    auto industries = facts.has ("session") ? membersNow (codes) : membersOn (codes, trade.day);
+    auto industries = facts.has ("marketDuringTrade") ? membersNow (codes) : membersOn (codes, trade.day);
     if (industries.size() < 2 * longestList)
         return;
-    tell ("bestSector", named (industries[0]));
-    tell ("secondSector", named (industries[1]));
-    tell ("worstSector", named (industries.back()));
+    tell ("bestSector", nameWithPercent (industries[0]));
+    tell ("secondSector", nameWithPercent (industries[1]));
+    tell ("worstSector", nameWithPercent (industries.back()));
     facts.mark ("sectorsRise", industries[1].change > 0);
     facts.mark ("sectorsFall", industries.back().change < 0);
-    industries.erase (industries.begin() + longestList, industries.end() - longestList);
+    industries.erase (industries.begin() + longestList, industries.end() - longestList);             // the strongest and the weakest stay
     auto table = tableOf ("行业涨跌", industries);
     table.hasBars = true;
     facts.show ("sectors", std::move (table));
 }
 
 //======================================================================================================================
-// Pieces on the whole market during trade
+// Pieces on the whole market. They stand under the codes of two indices; each of these has one during trade, and another one in the evening.
 
-void Reporter::tellSession()
+bool Reporter::isAboutWholeMarket() const { return about.code == morningPieceIndex || about.code == noonPieceIndex; }
+
+// Tells how all shares stand half an hour after the opening, or at noon.
+void Reporter::tellMarketDuringTrade()
 {
     std::vector<std::string> codes;
     for (const auto& info : exchange.securities())
@@ -228,78 +252,85 @@ void Reporter::tellSession()
     if (members.empty())
         return;
     const auto count = [&] (auto isCounted) { return std::to_string (std::ranges::count_if (members, isCounted)); };
-    facts.mark ("session");
-    facts.mark ("wide");
-    const bool isNoon = about.code == seatsIndex;        // else the piece of half an hour after the opening
+    const bool isNoon = about.code == noonPieceIndex;
+    facts.mark ("marketDuringTrade");
+    facts.mark ("wholeMarket");
     facts.mark ("noon", isNoon);
     tell ("date", dayText (article.time));
-    tell ("clock", isNoon ? "午间收盘" : timeText (article.time).substr (11, 5));
+    tell ("clock", isNoon ? "午间收盘" : clockText (article.time));
     tell ("rising", count (rises));
     tell ("falling", count (falls));
     tell ("limitUps", count ([] (const Member& share) { return share.limit > 0; }));
     tell ("limitDowns", count ([] (const Member& share) { return share.limit < 0; }));
 
-    // The industry that most shares at their upper limit belong to.
-    std::map<std::string, int> limits;
+    std::map<std::string, int> limitUpsByIndustry;
     for (const auto& share : members)
         if (const auto* industry = share.limit > 0 ? exchange.industryOf (share.code) : nullptr)
-            ++limits[industry->name];
-    facts.mark ("limitUps", ! limits.empty());
-    if (limits.empty())
+            ++limitUpsByIndustry[industry->name];
+    facts.mark ("limitUps", ! limitUpsByIndustry.empty());
+    if (limitUpsByIndustry.empty())
         return;
-    const auto& [industry, most] = *std::ranges::max_element (limits, {}, [] (const auto& each) { return each.second; });
-    facts.mark ("crowded", most >= 3);
+    const auto& [industry, mostLimitUps] = *std::ranges::max_element (limitUpsByIndustry, {}, [] (const auto& each) { return each.second; });
+    facts.mark ("crowded", mostLimitUps >= 3);
     tell ("limitTrade", industry);
-    tell ("limitsOfTrade", std::to_string (most));
+    tell ("limitsOfTrade", std::to_string (mostLimitUps));
 }
 
-void Reporter::tellRestOfSession()
+// What a piece on the whole market during trade tells below its headline: the amount of trade, the shares at their upper limit, and the industries.
+void Reporter::tellMarketInDetail()
+{
+    tellAmountOfMarket();
+    std::vector<std::string> codesAtLimit;
+    for (const auto& share : members)
+        if (share.limit > 0)
+            codesAtLimit.push_back (share.code);
+    auto sharesAtLimit = membersNow (codesAtLimit);
+    std::ranges::stable_sort (sharesAtLimit, std::greater(), &Member::amount);
+    sharesAtLimit.resize (std::min (sharesAtLimit.size(), 2 * longestList));
+    if (! sharesAtLimit.empty())
+        facts.show ("limits", tableOf ("涨停股，成交额居前", sharesAtLimit));
+    tellIndustries();
+}
+
+// Compares how much has been traded in all shares with the same time on the trading day before.
+void Reporter::tellAmountOfMarket()
 {
     std::vector<std::string> codes;
     for (const auto& share : members)
         codes.push_back (share.code);
-    const auto sumAt = [&] (int64_t time)
+    const auto amountUntil = [&] (int64_t time)
     {
+        constexpr bool withAmounts = true;
         double sum = 0;
-        for (const auto& share : exchange.standingsAt (codes, time, true))
+        for (const auto& share : exchange.standingsAt (codes, time, withAmounts))
             sum += share.amount;
         return sum;
     };
+    const auto timeOfDay = article.time - beijingMidnight (article.time);
     const auto dayBefore = midnightOf (dayNumber (article.time) - 1);
-    const double amount = sumAt (article.time);
-    const double before = sumAt (dayBefore + article.time - beijingMidnight (article.time));             // at the same time of the day
+    const double amount = amountUntil (article.time), amountBefore = amountUntil (dayBefore + timeOfDay);
     tell ("amount", moneyText (amount));
-    if (before > 0)
-        tell ("amountMove", (amount > before ? "增加" : "减少") + fixedText (100 * std::abs (amount / before - 1), 0) + "%");
-
-    codes.clear();
-    for (const auto& share : members)
-        if (share.limit > 0)
-            codes.push_back (share.code);
-    auto limits = membersNow (codes);
-    std::ranges::stable_sort (limits, std::greater(), &Member::amount);
-    limits.resize (std::min (limits.size(), 2 * longestList));
-    if (! limits.empty())
-        facts.show ("limits", tableOf ("涨停股，成交额居前", limits));
-    tellIndustries();
+    if (amountBefore > 0)
+        tell ("amountMove", (amount > amountBefore ? "增加" : "减少") + fixedText (100 * std::abs (amount / amountBefore - 1), 0) + "%");
 }
 
 //======================================================================================================================
 // The evening's pieces on the whole market
 
-void Reporter::tellFunds()
+// Tells into which industries the main force, whose orders are large, put its money on this day, and from which it took some.
+void Reporter::tellMainForce()
 {
     struct Flow { const v1::stBlock* sector; double net; };
     std::vector<Flow> flows;
     for (const auto& [code, net] : exchange.periodFlows().ofSectors (trade.day, trade.day))              // smallest first
         if (const auto* sector = exchange.findBlock (code); sector != nullptr && sector->kind == blockKinds::industry)
             flows.push_back ({ sector, static_cast<double> (net) });
+    if (flows.size() < 2 * longestList)
+        return;
     double sum = 0;
     for (const auto& flow : flows)
         sum += flow.net;
-    if (flows.size() < 2 * longestList)
-        return;
-    facts.mark ("funds");
+    facts.mark ("marketFlows");
     tell ("date", dayText (trade.day));
     tell ("flow", flowText (sum));
     const auto inflows = std::ranges::count_if (flows, [] (const Flow& flow) { return flow.net > 0; });
@@ -309,7 +340,7 @@ void Reporter::tellFunds()
     tell ("worstSector", inflows < std::ssize (flows) ? flows.front().sector->name : "");
     Exhibit table { .title = "行业主力净额 " + dayText (trade.day), .columns = { "行业", "主力净额", "涨跌幅" } };
     std::ranges::reverse (flows);
-    flows.erase (flows.begin() + longestList, flows.end() - longestList);
+    flows.erase (flows.begin() + longestList, flows.end() - longestList);        // the largest inflows and outflows stay
     for (const auto& [sector, net] : flows)
     {
         const TradeAt itsTrade (exchange, *exchange.find (sector->code), article.time);
@@ -318,45 +349,55 @@ void Reporter::tellFunds()
     facts.show ("flows", std::move (table));
 }
 
-void Reporter::tellListed()
+// A share whose trading seats were published, and what institutions bought of it in all, in yuan; below 0: sold.
+struct InstitutionTrade { ListedShare share; double net = 0; };
+
+static std::vector<InstitutionTrade> tradesOfInstitutions (const std::vector<ListedShare>& listed)           // the largest purchase first
 {
-    struct Bought { ListedShare share; double money = 0; };
-    std::vector<Bought> traded;
-    auto listed = exchange.buyers().listed (trade.day);
-    std::erase_if (listed, [&] (const ListedShare& share) { return exchange.isExample (share.code); });
+    std::vector<InstitutionTrade> trades;
     for (const auto& share : listed)
     {
-        double money = 0;
+        double net = 0;
         for (const auto& seat : share.seats)
-            money += seat.name == institutionSeat ? seat.money : 0;
-        if (money != 0)
-            traded.push_back ({ share, money });
+            net += seat.name == institutionSeat ? seat.money : 0;
+        if (net != 0)
+            trades.push_back ({ share, net });
     }
-    if (traded.size() < 2)
+    std::ranges::stable_sort (trades, std::greater(), &InstitutionTrade::net);
+    return trades;
+}
+
+// Tells what institutions bought and sold of the shares whose trading seats the exchange published on this day.
+void Reporter::tellInstitutions()
+{
+    auto listed = exchange.buyers().listed (trade.day);
+    std::erase_if (listed, [&] (const ListedShare& share) { return exchange.isExample (share.code); });
+    auto trades = tradesOfInstitutions (listed);
+    if (trades.size() < 2)
         return;
-    std::ranges::stable_sort (traded, std::greater(), &Bought::money);
-    const auto nameOf = [&] (const Bought& each) { return exchange.find (each.share.code)->name; };
-    facts.mark ("seats");
+    const auto nameOf = [&] (const InstitutionTrade& each) { return exchange.find (each.share.code)->name; };
+    const auto &largestPurchase = trades.front(), &largestSale = trades.back();
+    facts.mark ("marketSeats");
     tell ("date", dayText (trade.day));
     tell ("count", std::to_string (listed.size()));
-    tell ("traded", std::to_string (traded.size()));
-    if (traded.front().money > 0)
+    tell ("traded", std::to_string (trades.size()));
+    if (largestPurchase.net > 0)
     {
-        tell ("best", nameOf (traded.front()));
-        tell ("bestMoney", moneyText (traded.front().money));
+        tell ("best", nameOf (largestPurchase));
+        tell ("bestMoney", moneyText (largestPurchase.net));
     }
-    if (traded.back().money < 0)
+    if (largestSale.net < 0)
     {
-        tell ("worst", nameOf (traded.back()));
-        tell ("worstMoney", moneyText (traded.back().money));
+        tell ("worst", nameOf (largestSale));
+        tell ("worstMoney", moneyText (largestSale.net));
     }
     Exhibit table { .title = "机构席位净额 " + dayText (trade.day), .columns = { "名称", "收盘", "涨跌幅", "机构净额" } };
-    if (traded.size() > 2 * longestList)
-        traded.erase (traded.begin() + longestList, traded.end() - longestList);
-    for (const auto& each : traded)
+    if (trades.size() > 2 * longestList)
+        trades.erase (trades.begin() + longestList, trades.end() - longestList);
+    for (const auto& each : trades)
     {
         const Exhibit::Cell name { nameOf (each) }, price { fixedText (each.share.price, 2) };
-        table.rows.push_back ({ each.share.code, { name, price, changeCell (each.share.change), flowCell (each.money) } });
+        table.rows.push_back ({ each.share.code, { name, price, changeCell (each.share.change), flowCell (each.net) } });
     }
     facts.show ("seats", std::move (table));
 }

@@ -21,9 +21,9 @@ inline constexpr std::string_view markNames[] {
     // Trade beside that of the five days before
     "more", "much", "less", "otherAmount",
     // The money of the main force, beside the price
-    "with", "against",
-    // A sector or an index that rose more, or fell more, than the market; alone: while the market went the other way
-    "ahead", "behind", "alone",
+    "flowWithPrice", "flowAgainstPrice",
+    // A sector or an index that rose more, or fell more, than the market; againstMarket: while the market went the other way
+    "ahead", "behind", "againstMarket",
 
     // ArticleCompany.cpp: company: what papers tell of one, results: of its report; turned: from a loss to a profit
     "company", "results", "incomeUp", "incomeDown", "profitUp", "profitDown", "marginUp", "marginDown",
@@ -49,14 +49,14 @@ inline constexpr std::string_view markNames[] {
     "meeting", "pledge", "subsidy", "guarantee", "board", "cash", "reduction", "patent", "accounting", "director", "registration",
     "buyback", "guaranteed", "blocks",
 
-    // ArticleMarkets.cpp: sectors and indices. broad, narrow: most shares rise, fall; oneWay: all of them; wide: about the whole market
-    "limitUps", "broad", "narrow", "oneWay", "wide", "rallies", "slides", "haveRisers", "haveFallers",
+    // ArticleMarkets.cpp: sectors and indices. broad, narrow: most shares rise, fall; oneWay: all of them; wholeMarket: about all shares
+    "limitUps", "broad", "narrow", "oneWay", "wholeMarket", "rallies", "slides", "haveRisers", "haveFallers",
     // main: the index that everybody looks at; far: one of the three has moved far
     "main", "allUp", "allDown", "far", "sectorsRise", "sectorsFall",
     // The whole market during trade; crowded: several shares of one industry are at their upper limit
-    "session", "noon", "crowded",
+    "marketDuringTrade", "noon", "crowded",
     // In the evening: where the main force put its money, and what institutions did
-    "funds", "seats",
+    "marketFlows", "marketSeats",
 
     // ArticleResearch.cpp: research papers, which know none of the marks above. unknown: there is no report yet; fresh: the paper is the
     // first one after a report; up, down: the profit of the latest quarter or year; ahead, behind: beside others of the industry
@@ -78,7 +78,7 @@ inline constexpr std::string_view markNames[] {
     "property", "transport",
     // What the paper is about; open: something can be added to that in the headline
     "about_faster", "about_slower", "about_recovers", "about_turnsDown", "about_rises", "about_falls", "about_highest", "about_lowest",
-    "about_apart", "about_even", "about_sooner", "about_later", "about_margins", "about_peers", "about_plain",
+    "about_apart", "about_even", "about_latestFaster", "about_latestSlower", "about_margins", "about_peers", "about_plain",
     "about_turned", "about_again", "about_loss", "about_equity", "about_lossSoFar", "about_book",
     "about_rated", "about_cheaper", "about_dearer", "about_farDearer", "about_low", "about_high", "about_like",
     "about_sinceUp", "about_sinceDown", "about_outlook", "about_revised", "about_progress", "about_pays", "about_news", "open",

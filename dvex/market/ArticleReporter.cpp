@@ -10,6 +10,7 @@
 namespace market
 {
 std::string fullDayText (int64_t time) { return std::to_string (yearOf (time)) + "年" + dayText (time); }
+std::string clockText (int64_t time) { return timeText (time).substr (11, 5); }
 std::string tradeText (const std::string& industry)
 {
     if (industry.ends_with ("业"))
@@ -17,14 +18,15 @@ std::string tradeText (const std::string& industry)
     return industry + (industry.ends_with ("行") ? "业" : "行业");
 }
 
+void addToList (std::string& list, const std::string& item) { list += (list.empty() ? "" : "、") + item; }
 std::string shortMove (double percent) { return isLevel (percent) ? "平盘" : (percent > 0 ? "涨" : "跌") + percentText (percent); }
 std::string gapText (double percent) { return isLevel (percent) ? "平开" : (percent > 0 ? "高开" : "低开") + percentText (percent); }
-
 Exhibit::Cell changeCell (double percent) { return { signedPercent (percent), percent }; }
 Exhibit::Cell moneyCell (double yuan) { return { (yuan < 0 ? "-" : "") + moneyText (yuan) }; }
 Exhibit::Cell flowCell (double yuan)
 {
-    if (std::abs (yuan) < 5000)
+    constexpr double leastShown = 5000;
+    if (std::abs (yuan) < leastShown)
         return { "--" };
     return { signedMoney (yuan), yuan };
 }
@@ -41,7 +43,7 @@ Reporter::Reporter (const Exchange& itsExchange, const Article& itsArticle, uint
     tell ("fullDate", fullDayText (article.time));
 }
 
-double Reporter::part (uint64_t subject) const { return unitOf (mix (bits, subject)); }
+double Reporter::randomFraction (Choice choice) const { return unitOf (mix (bits, static_cast<uint64_t> (choice))); }
 
 void Reporter::findHeadline()
 {
@@ -53,7 +55,7 @@ void Reporter::findHeadline()
             return tellStory();
         case ArticleKind::affair:
             tellResults();
-            return tellAffair (storyNumber (about, beijingMidnight (article.time), ArticleKind::company));
+            return tellAffair (numberOfStory (about, beijingMidnight (article.time), ArticleKind::company));
         case ArticleKind::formality:
             tellResults();
             return tellFormalities();
@@ -64,16 +66,16 @@ void Reporter::findHeadline()
             if (facts.has ("strong"))
                 tellTrend();
             return;
-        case ArticleKind::listed:
+        case ArticleKind::publishedSeats:
             tellTrade();
             tellTrend();
-            tellIndexOfMarket();
+            compareWithIndexOfMarket();
             return tellSeats();
         case ArticleKind::sectorNow:
             return tellMembers();
         case ArticleKind::sectorClose:
             tellTrade();
-            tellIndex ("SH000001");
+            compareWithIndex ("SH000001");
             if (facts.has ("ahead") || facts.has ("behind"))
             {
                 tellTrend();
@@ -81,14 +83,16 @@ void Reporter::findHeadline()
             }
             return;
         case ArticleKind::marketClose: case ArticleKind::marketOpen:
-            if (about.code == fundsIndex || about.code == seatsIndex)            // pieces on the whole market
-                return kind == ArticleKind::marketOpen ? tellSession() : about.code == fundsIndex ? tellFunds() : tellListed();
+            if (isAboutWholeMarket() && kind == ArticleKind::marketOpen)
+                return tellMarketDuringTrade();
+            if (isAboutWholeMarket())                    // in the evening
+                return about.code == morningPieceIndex ? tellMainForce() : tellInstitutions();
             tellTrade();
             if (! trade.known)
                 return;
             tellTrend();
             if (about.code != "SH000001")
-                tellIndex ("SH000001");
+                compareWithIndex ("SH000001");
             return tellIndices();
         case ArticleKind::results:
             tellResults();                               // of the last whole year, too
@@ -100,13 +104,16 @@ void Reporter::findHeadline()
     }
 }
 
-void Reporter::findRest()
+// Finds what an article tells below its headline.
+void Reporter::findBody()
 {
-    if (facts.has ("funds") || facts.has ("seats"))
+    const bool isEveningPieceOnMarket = facts.has ("marketFlows") || facts.has ("marketSeats");
+    if (isEveningPieceOnMarket)                          // everything was already found for its headline
         return;
-    if (facts.has ("session"))
-        return tellRestOfSession();
-    if (! trend && article.subject != Subject::announcement)
+    if (facts.has ("marketDuringTrade"))
+        return tellMarketInDetail();
+    const bool isAnnouncement = article.subject == Subject::announcement;        // these don't speak of prices
+    if (! trend && ! isAnnouncement)
     {
         tellTrade();
         tellTrend();
@@ -116,20 +123,21 @@ void Reporter::findRest()
     if (article.subject != Subject::markets)
         return tellCompany();
     tellMembers();
-    if (facts.has ("wide"))
+    if (facts.has ("wholeMarket"))                       // an index of all shares
         tellIndustries();
 }
 
 //======================================================================================================================
 // Trade in what the article is about
 
+// Tells the price and its change at the time that the article speaks of, how much was traded, and whether the main force bought or sold.
 void Reporter::tellTrade()
 {
     facts.mark ("known", trade.known);
     if (! trade.known)
         return;
     tell ("date", dayText (trade.day));
-    tell ("clock", timeText (article.time).substr (11, 5));
+    tell ("clock", clockText (article.time));
     tell (about.isIndex() ? Word ("points") : Word ("price"), fixedText (trade.price, about.decimals));
     tell ("percent", percentText (trade.change));
     tell ("move", trade.state == TradeAt::State::opened ? gapText (trade.change) : moveText (trade.change));
@@ -144,20 +152,21 @@ void Reporter::tellTrade()
     facts.mark ("limitDown", trade.limit < 0);
     if (trade.mainNet == 0 || trade.amount <= 0)
         return;
-    constexpr double worthNaming = 3;                    // percent of the trade
-    const double share = 100 * trade.mainNet / trade.amount;
+    const double percentOfTrade = 100 * trade.mainNet / trade.amount;
+    const bool isWorthNaming = std::abs (percentOfTrade) >= 3;
     tell ("flow", flowText (trade.mainNet));
-    tell ("flowShare", percentText (share));
-    facts.mark ("with", trade.mainNet * trade.change > 0 && std::abs (share) >= worthNaming);
-    facts.mark ("against", trade.mainNet * trade.change < 0 && std::abs (share) >= worthNaming);
+    tell ("flowShare", percentText (percentOfTrade));
+    facts.mark ("flowWithPrice", trade.mainNet * trade.change > 0 && isWorthNaming);
+    facts.mark ("flowAgainstPrice", trade.mainNet * trade.change < 0 && isWorthNaming);
 }
 
-// Closes of the days before, as ex-rights days have left them, up to the price that the article speaks of.
+// Tells how the price has moved on the days up to the one that the article speaks of, and draws a line of its closes.
 void Reporter::tellTrend()
 {
     trend.emplace (exchange, about, trade);
     const auto& closes = trend->closes;
-    if (closes.size() < 21)
+    constexpr size_t fewestCloses = 21;                  // the move of 20 days needs one more
+    if (closes.size() < fewestCloses)
         return;
     const bool isOver = trade.isOver();
     tell ("move5", "累计" + moveText (trend->since (5)));
@@ -179,13 +188,19 @@ void Reporter::tellTrend()
                           .from = dateText (trend->first),
                           .to = dateText (trade.day),
                           .decimals = about.decimals });
-    if (trend->ratio == 0)
-        return;
+    if (trend->ratio != 0)                               // 0: the day isn't over, so its amount says nothing yet
+        compareAmounts();
+}
+
+// Compares how much was traded on a day that is over with the day before, and with the average of the five days before.
+void Reporter::compareAmounts()
+{
+    const double timesAverage = trend->ratio;
+    tell ("ratio", fixedText (timesAverage, 1));
+    facts.mark ("more", timesAverage >= 1.4);
+    facts.mark ("much", timesAverage >= 2.5);
+    facts.mark ("less", timesAverage <= 0.75);
     const double more = trade.amount - trend->amountBefore;
-    tell ("ratio", fixedText (trend->ratio, 1));
-    facts.mark ("more", trend->ratio >= 1.4);
-    facts.mark ("much", trend->ratio >= 2.5);
-    facts.mark ("less", trend->ratio <= 0.75);
     tell ("amountMove", (more > 0 ? "增加" : "减少") + moneyText (more));
     tell ("amountPercent", (more > 0 ? "放大" : "缩减") + fixedText (100 * std::abs (more) / trend->amountBefore, 0) + "%");
     facts.mark ("otherAmount", std::abs (more) >= 0.1 * trend->amountBefore);
@@ -193,38 +208,44 @@ void Reporter::tellTrend()
         tell ("flow5", flowText (trend->mainNet5));
 }
 
-void Reporter::tellIndex (const char* code)
+// Compares the price with an index, if the figures of both speak of the same day, and both of its opening or both of later trade.
+void Reporter::compareWithIndex (const char* code)
 {
     const auto* index = exchange.find (code);
     const TradeAt market (exchange, *index, article.time);
-    if (! market.known || market.day != trade.day || (market.state == TradeAt::State::opened) != (trade.state == TradeAt::State::opened))
+    const bool isAtOpening = market.state == TradeAt::State::opened;
+    if (! market.known || market.day != trade.day || isAtOpening != (trade.state == TradeAt::State::opened))
         return;
     tell ("index", index->name);
-    tell ("indexMove", market.state == TradeAt::State::opened ? gapText (market.change) : moveText (market.change));
+    tell ("indexMove", isAtOpening ? gapText (market.change) : moveText (market.change));
     const double excess = trade.change - market.change;
     tell ("excess", fixedText (std::abs (excess), 2));
     facts.mark ("ahead", about.isIndex() && trade.change >= 0.5 && excess >= 1.2);
     facts.mark ("behind", about.isIndex() && trade.change <= -0.5 && excess <= -1.2);
-    facts.mark ("alone", market.change * trade.change < 0 && std::abs (market.change) >= 0.5);
+    facts.mark ("againstMarket", market.change * trade.change < 0 && std::abs (market.change) >= 0.5);
 }
 
-void Reporter::tellIndexOfMarket()
+void Reporter::compareWithIndexOfMarket()
 {
-    tellIndex (about.code.starts_with ("SH") ? "SH000001" : about.code.starts_with ("SZ3") ? "SZ399006" : "SZ399001");
+    compareWithIndex (about.code.starts_with ("SH") ? "SH000001" : about.code.starts_with ("SZ3") ? "SZ399006" : "SZ399001");
 }
 
 //======================================================================================================================
 // Others beside it
 
-static std::vector<Member> sorted (std::vector<Member> members)
+// For the exchange's questions on many shares, which answer much sooner without these figures.
+constexpr bool withoutRanges = false, withoutAmounts = false;
+
+static std::vector<Member> strongestFirst (std::vector<Member> members)
 {
     std::ranges::stable_sort (members, std::greater(), &Member::change);
     return members;
 }
 
+// 1: the price is at its upper limit for the day; -1: at the lower one; 0: between them. A limit of 0 means that there is none.
 int limitAt (double price, double limitUp, double limitDown)
 {
-    constexpr double halfStep = 0.0005;
+    constexpr double halfStep = 0.0005;                  // prices are equal in spite of rounding
     if (limitUp > 0 && price > limitUp - halfStep)
         return 1;
     return limitDown > 0 && price < limitDown + halfStep ? -1 : 0;
@@ -236,50 +257,60 @@ static Member memberOf (const v1::Dyna& quote, double price)
              .amount = quote.amount, .mainNet = quote.mainNet, .limit = limitAt (price, quote.limitUp, quote.limitDown) };
 }
 
-bool Reporter::counts (const std::string& code) const { return code == about.code || ! exchange.isExample (code); }
+// An example share has other prices whenever the exchange is started on another day: only an article on that share itself may speak of it.
+bool Reporter::mayName (const std::string& code) const { return code == about.code || ! exchange.isExample (code); }
 
+// The shares or sectors that were traded on a day, strongest first, as they closed, or as they opened if the article speaks of the opening.
 std::vector<Member> Reporter::membersOn (const std::vector<std::string>& codes, int64_t day) const
 {
-    std::vector<Member> found;
-    const bool atOpening = trade.state == TradeAt::State::opened;
-    for (const auto& quote : exchange.quotesAt (codes, day + clock_times::afterHoursEnd, false))
-        if (const double price = atOpening ? quote.open : quote.last; price > 0 && counts (quote.code))
+    std::vector<Member> traded;
+    const bool isAboutOpening = trade.state == TradeAt::State::opened;
+    for (const auto& quote : exchange.quotesAt (codes, day + clock_times::afterHoursEnd, withoutRanges))
+    {
+        const double price = isAboutOpening ? quote.open : quote.last;
+        if (price > 0 && mayName (quote.code))
         {
-            found.push_back (memberOf (quote, price));
-            found.back().turnover = quote.turnover;
+            traded.push_back (memberOf (quote, price));
+            traded.back().turnover = quote.turnover;
         }
-    return sorted (std::move (found));
+    }
+    return strongestFirst (std::move (traded));
 }
 
+// The shares or sectors that had been traded when the article was written, strongest first.
 std::vector<Member> Reporter::membersNow (const std::vector<std::string>& codes) const
 {
-    std::vector<Member> found;
-    for (const auto& quote : exchange.quotesAt (codes, article.time, false))
-        if (quote.last > 0 && counts (quote.code))
-            found.push_back (memberOf (quote, quote.last));
-    return sorted (std::move (found));
+    std::vector<Member> traded;
+    for (const auto& quote : exchange.quotesAt (codes, article.time, withoutRanges))
+        if (quote.last > 0 && mayName (quote.code))
+            traded.push_back (memberOf (quote, quote.last));
+    return strongestFirst (std::move (traded));
 }
 
-std::vector<Member> Reporter::standings (const std::vector<std::string>& codes, int64_t time, bool atOpening) const
+// Prices and changes of many shares, as far as they were traded on a day until `time`, strongest first.
+std::vector<Member> Reporter::standings (const std::vector<std::string>& codes, int64_t time, bool withOpeningPrices) const
 {
-    std::vector<Member> found;
-    const auto all = exchange.standingsAt (codes, time, false);
+    std::vector<Member> traded;
+    const auto all = exchange.standingsAt (codes, time, withoutAmounts);
     for (size_t i = 0; i < codes.size(); ++i)
-        if (const auto& share = all[i]; share.price > 0 && counts (codes[i]))
-        {
-            const double price = atOpening ? share.open : share.price;
-            found.push_back ({ .code = codes[i], .name = exchange.find (codes[i])->name,
-                               .price = price, .change = 100 * (price / share.previousClose - 1),
-                               .limit = limitAt (price, share.limitUp, share.limitDown) });
-        }
-    return sorted (std::move (found));
+    {
+        const auto& share = all[i];
+        const double price = withOpeningPrices ? share.open : share.price;
+        if (share.price > 0 && mayName (codes[i]))
+            traded.push_back ({ .code = codes[i], .name = exchange.find (codes[i])->name,
+                                .price = price, .change = 100 * (price / share.previousClose - 1),
+                                .limit = limitAt (price, share.limitUp, share.limitDown) });
+    }
+    return strongestFirst (std::move (traded));
 }
 
+// A table of shares or sectors with their prices and changes, and, but for the opening, how much was traded.
 Exhibit Reporter::tableOf (const std::string& title, std::span<const Member> shown) const
 {
-    const bool isOfOpening = article.subject == Subject::markets && trade.state == TradeAt::State::opened && ! facts.has ("session");
-    const char* price = trade.isOver() && kind != ArticleKind::sectorNow ? "收盘" : isOfOpening ? "开盘" : "最新";
-    Exhibit table { .title = title, .columns = { "名称", price, "涨跌幅" } };
+    const bool isOfOpening = article.subject == Subject::markets && trade.state == TradeAt::State::opened && ! facts.has ("marketDuringTrade");
+    const bool isOfClose = trade.isOver() && kind != ArticleKind::sectorNow;
+    const char* priceTitle = isOfClose ? "收盘" : isOfOpening ? "开盘" : "最新";
+    Exhibit table { .title = title, .columns = { "名称", priceTitle, "涨跌幅" } };
     if (! isOfOpening)
         table.columns.insert (table.columns.end(), { "成交额", "主力净额" });
     for (const auto& member : shown)
@@ -291,5 +322,4 @@ Exhibit Reporter::tableOf (const std::string& title, std::span<const Member> sho
     }
     return table;
 }
-
 } // namespace market

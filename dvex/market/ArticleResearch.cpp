@@ -24,7 +24,7 @@ struct Trade
     const char* industries;                              // divided by blanks
     const char* watched;
 
-    bool has (const std::string& industry) const { return (" " + std::string (industries) + " ").find (" " + industry + " ") != std::string::npos; }
+    bool hasIndustry (const std::string& name) const { return (" " + std::string (industries) + " ").find (" " + name + " ") != std::string::npos; }
 };
 constexpr Trade trades[] {
     { "bank", "银行", "净息差和不良贷款率" },
@@ -58,9 +58,10 @@ constexpr Trade trades[] {
 
 std::string shortPercent (double percent) { return fixedText (std::abs (percent), std::abs (percent) < 100 ? 1 : 0) + "%"; }
 std::string resultText (double profit) { return (profit > 0 ? "净利润" : "净亏损") + moneyText (profit); }
-std::string profitMove (const Period& period, const std::string& yearBefore)             // yearBefore: "上年同期"
+// How a profit or a loss compares with the year before, which `yearBefore` names: "上年同期".
+std::string profitMove (const Period& period, const std::string& yearBefore)
 {
-    if (period.turned())
+    if (period.changedSign())
         return yearBefore + "为" + resultText (period.profitBefore);
     if (period.profit > 0)
         return growthText (period.growth());
@@ -69,10 +70,10 @@ std::string profitMove (const Period& period, const std::string& yearBefore)    
 std::string quarterText (int quarter) { return std::array { "一季度", "二季度", "三季度", "四季度" }[static_cast<size_t> (quarter - 1)]; }
 std::string soFarText (int quarter) { return std::array { "一季度", "上半年", "前三季度" }[static_cast<size_t> (quarter - 1)]; }
 std::string percentOf (double percent) { return (percent < 0 ? "-" : "") + percentText (percent); }
-std::string spanText (int64_t time)
+std::string spanText (int64_t seconds)                   // "5周", "6个月"
 {
-    const auto weeks = (time + 3 * day) / (7 * day);
-    return weeks <= 16 ? std::to_string (weeks) + "周" : std::to_string ((time + 15 * day) / (30 * day)) + "个月";
+    const auto weeks = (seconds + 3 * day) / (7 * day), months = (seconds + 15 * day) / (30 * day);          // rounded
+    return weeks <= 16 ? std::to_string (weeks) + "周" : std::to_string (months) + "个月";
 }
 std::string knownText (double value) { return value > 0 ? fixedText (value, 2) : "--"; }
 
@@ -80,7 +81,7 @@ class Analysis
 {
 public:
     Analysis (const Exchange& itsExchange, const Article& itsArticle, const Background& itsBackground, uint64_t itsBits)
-        : exchange (itsExchange), article (itsArticle), background (itsBackground), formerPaper (background.paper), bits (itsBits),
+        : exchange (itsExchange), article (itsArticle), background (itsBackground), formerPaperDay (background.formerPaperDay), bits (itsBits),
           view (exchange, article.code, article.time)
     {
     }
@@ -91,11 +92,13 @@ public:
     ArticleFacts facts;
 
 private:
+    void findThesisBetweenReports();
     void tell (Word word, std::string text) { facts.tell (word, std::move (text)); }
     bool has (Mark mark) const { return facts.has (mark); }
-    void offer (Mark angle, bool isSo) { if (isSo) angles.push_back (angle); }
+    void offerThesis (Mark thesis, bool isTrue) { if (isTrue) possibleTheses.push_back (thesis); }
 
     void tellResults();
+    void tellSumsOfPeriods();
     struct PeriodWords { Word income, incomeMove, result, move; };
     void tellPeriod (const PeriodWords& words, const Period& period, const std::string& yearBefore);
     void tellGrowth();
@@ -108,23 +111,32 @@ private:
     void tellPeers();
     void tellProspects();
     void tellPrice();
+    void tellMoveSinceLastPaper();
+    void comparePeWithIndustry();
+    void comparePeWithPast();
     void tellExpected();
+    void tellRevision();
+    void tellProgress();
     void tellDividend();
     void tellNews();
     void sayThesis();
     void tellRating();
+    void explainRating();
+    void compareRating (Rating rating);
+    void explainNewRating (const AnalystView& formerView, bool isHigher);
     void tellWhatToWatch();
     void tellBalance();
 
     const Exchange& exchange;
     const Article& article;
     const Background& background;
-    const int64_t formerPaper;                           // its day; 0: none within a year
+    const int64_t formerPaperDay;                           // its day; 0: none within a year
     const uint64_t bits;
     const AnalystView view;
-    std::vector<Mark> angles;                            // what the thesis can be about
+    std::vector<Mark> possibleTheses;                    // marks that begin with "about_"
 };
 
+// Finds what a research paper says first, and all that its headline can name.
 void Analysis::findThesis()
 {
     tell ("name", article.name);
@@ -139,27 +151,33 @@ void Analysis::findThesis()
         return sayThesis();
     }
 
-    constexpr int64_t fresh = 45 * day;
+    constexpr int64_t timeOfNewReports = 45 * day;
     const auto published = view.published();
-    facts.mark ("fresh", article.time < published + fresh && formerPaper < published);
+    const bool isAboutNewReport = article.time < published + timeOfNewReports && formerPaperDay < published;
+    facts.mark ("fresh", isAboutNewReport);
     tellResults();
     tellPeers();
-    if (! has ("fresh"))
-    {
-        if (view.earns() || has ("turned"))              // else there is little else to tell
-            angles.clear();
-        tellProspects();
-        constexpr uint64_t oneInRatings = 3;             // it takes the longest
-        if (formerPaper != 0 && view.earns() && bits % oneInRatings == 0)
-            tellRating();
-        if (has ("upgraded") || has ("downgraded"))
-            angles = { "about_rated" };
-        tellNews();
-    }
+    if (! isAboutNewReport)
+        findThesisBetweenReports();
     sayThesis();
 }
 
-// The latest quarter, or the whole year where its report is the latest one.
+// While there is no new report, a paper is about the share's price, the company's prospects, a new rating or the latest news.
+void Analysis::findThesisBetweenReports()
+{
+    const bool goesOnLosingMoney = ! view.earns() && ! has ("turned");           // of such a company, the losses stay worth a headline
+    if (! goesOnLosingMoney)
+        possibleTheses.clear();
+    tellProspects();
+    constexpr uint64_t oneInRatings = 3;                 // not in each paper, as the comparison with the former one takes long
+    if (formerPaperDay != 0 && view.earns() && bits % oneInRatings == 0)
+        tellRating();
+    if (has ("upgraded") || has ("downgraded"))
+        possibleTheses = { "about_rated" };
+    tellNews();
+}
+
+// Tells the results of the latest quarter, or of the whole year where its report is the latest one, and finds what is remarkable about them.
 void Analysis::tellResults()
 {
     const auto& report = view.latest();
@@ -179,15 +197,9 @@ void Analysis::tellResults()
     facts.mark ("annual", view.isYear());
     facts.mark ("fading", view.isYear() && view.quarter.growth() <= view.soFar.growth() - 10);
     facts.mark ("firstQuarter", report.quarter == 1);
-    const double sales = (now.turned() ? view.soFar : now).incomeGrowth();               // of a turn, texts tell the year so far
-    facts.mark ("incomeUp", sales >= 3);
-    facts.mark ("incomeDown", sales <= -3);
-    tellPeriod ({ "soFarIncome", "soFarIncomeMove", "soFarResult", "soFarMove" }, view.soFar, facts.textOf ("yearAgo"));
-    tellPeriod ({ "lastIncome", "lastIncomeMove", "lastResult", "lastMove" }, view.wholeYear, std::to_string (view.wholeYearNumber - 1) + "年");
-    tellPeriod ({ "quarterIncome", "quarterIncomeMove", "quarterResult", "quarterMove" }, view.quarter, "上年同期");
-    tell ("lastYear", std::to_string (view.wholeYearNumber) + "年");
-    facts.mark ("mixed", view.isMixed());
-    if (now.turned())
+    tellSumsOfPeriods();
+    facts.mark ("mixed", view.mixesProfitAndLoss());
+    if (now.changedSign())
         return tellTurn();
     tell ("soFarPercent", shortPercent (view.soFar.growth()));
     if (! view.earns())
@@ -201,7 +213,21 @@ void Analysis::tellResults()
     offerResults();
 }
 
-// A profit after a profit
+// Tells income and profit of the year so far, of the last whole year, and of the latest quarter.
+void Analysis::tellSumsOfPeriods()
+{
+    tellPeriod ({ "soFarIncome", "soFarIncomeMove", "soFarResult", "soFarMove" }, view.soFar, facts.textOf ("yearAgo"));
+    tellPeriod ({ "lastIncome", "lastIncomeMove", "lastResult", "lastMove" }, view.wholeYear, std::to_string (view.wholeYearNumber - 1) + "年");
+    tellPeriod ({ "quarterIncome", "quarterIncomeMove", "quarterResult", "quarterMove" }, view.quarter, "上年同期");
+    tell ("lastYear", std::to_string (view.wholeYearNumber) + "年");
+    // The texts on a company that has just begun to earn or to lose money speak of the year so far, all others of the latest period.
+    const auto& latest = view.periods[0];
+    const double salesGrowth = latest.changedSign() ? view.soFar.incomeGrowth() : latest.incomeGrowth();
+    facts.mark ("incomeUp", salesGrowth >= 3);
+    facts.mark ("incomeDown", salesGrowth <= -3);
+}
+
+// Compares a profit with the profit of a year before, and with the growth of the period before.
 void Analysis::tellGrowth()
 {
     const auto &now = view.periods[0], &before = view.periods[1];
@@ -209,7 +235,7 @@ void Analysis::tellGrowth()
     tell ("move", growthText (growth));
     tell ("percent", shortPercent (growth));
     const auto yearBefore = view.isYear() ? std::to_string (view.latest().year - 2) + "年" : "上年同期";
-    tell ("formerMove", before.turned() ? resultText (before.profit) + "，" + profitMove (before, yearBefore) : growthText (formerGrowth));
+    tell ("formerMove", before.changedSign() ? resultText (before.profit) + "，" + profitMove (before, yearBefore) : growthText (formerGrowth));
     tell ("earned", moneyText (now.profit));
     facts.mark ("up", growth >= 3);
     facts.mark ("little", growth < 10);
@@ -228,46 +254,47 @@ void Analysis::tellMargin()
     facts.mark ("marginDown", now.margin() <= 0.97 * now.marginBefore());
 }
 
-// What is remarkable about the profit.
+// Finds what a paper could say first about a profit that follows a profit: that it grows faster, for instance, or has fallen for years.
 void Analysis::offerResults()
 {
     const double growth = view.periods[0].growth(), formerGrowth = view.periods[1].growth();
-    const auto run = [&] (auto isSo) { return std::ranges::find_if_not (view.periods, isSo, &Period::growth) - view.periods.begin(); };
-    const auto rises = run ([] (double percent) { return percent > 0; });
-    const auto falls = run ([] (double percent) { return percent < 0; });
+    const auto periodsInARow = [&] (auto test) { return std::ranges::find_if_not (view.periods, test, &Period::growth) - view.periods.begin(); };
+    const auto rises = periodsInARow ([] (double percent) { return percent > 0; });
+    const auto falls = periodsInARow ([] (double percent) { return percent < 0; });
     tell ("run", std::to_string (std::max (rises, falls)) + (view.isYear() ? "年" : "个季度"));
-    constexpr double clearly = 10;
-    offer ("about_faster", growth >= 5 && formerGrowth > 0 && growth >= formerGrowth + clearly);
-    offer ("about_slower", growth >= 3 && growth <= formerGrowth - clearly);
-    offer ("about_recovers", growth >= 3 && formerGrowth <= -1);
-    offer ("about_turnsDown", growth <= -3 && formerGrowth >= 1);
-    offer ("about_rises", growth >= 3 && rises >= (view.isYear() ? 3 : 5) && rises < std::ssize (view.periods));
-    offer ("about_falls", growth <= -3 && falls >= (view.isYear() ? 2 : 3) && falls < std::ssize (view.periods));
+    constexpr double clearly = 10;                       // percentage points
+    offerThesis ("about_faster", growth >= 5 && formerGrowth > 0 && growth >= formerGrowth + clearly);
+    offerThesis ("about_slower", growth >= 3 && growth <= formerGrowth - clearly);
+    offerThesis ("about_recovers", growth >= 3 && formerGrowth <= -1);
+    offerThesis ("about_turnsDown", growth <= -3 && formerGrowth >= 1);
+    offerThesis ("about_rises", growth >= 3 && rises >= (view.isYear() ? 3 : 5) && rises < std::ssize (view.periods));
+    offerThesis ("about_falls", growth <= -3 && falls >= (view.isYear() ? 2 : 3) && falls < std::ssize (view.periods));
     if (! view.isYear())
         compareQuarters();
-    offer ("about_apart", (has ("up") && ! has ("incomeUp")) || (has ("down") && ! has ("incomeDown")));
-    offer ("about_even", std::abs (growth) < 3);
-    const int quarter = view.latest().quarter;
-    const bool isLater = quarter == 2 || quarter == 3;   // the year has more than this quarter
-    offer ("about_sooner", isLater && view.soFar.growth() >= 5 && growth >= formerGrowth + clearly);
-    offer ("about_later", isLater && view.soFar.growth() >= 5 && growth >= 3 && growth <= formerGrowth - clearly);
-    offer ("about_margins", (has ("up") && has ("marginUp")) || (has ("down") && has ("marginDown")));
-    offer ("about_plain", angles.empty());
+    offerThesis ("about_apart", (has ("up") && ! has ("incomeUp")) || (has ("down") && ! has ("incomeDown")));
+    offerThesis ("about_even", std::abs (growth) < 3);
+    const bool growsSinceJanuary = view.isWithinYear() && view.soFar.growth() >= 5;
+    offerThesis ("about_latestFaster", growsSinceJanuary && growth >= formerGrowth + clearly);
+    offerThesis ("about_latestSlower", growsSinceJanuary && growth >= 3 && growth <= formerGrowth - clearly);
+    offerThesis ("about_margins", (has ("up") && has ("marginUp")) || (has ("down") && has ("marginDown")));
+    offerThesis ("about_plain", possibleTheses.empty());
 }
 
+// Tells whether the latest quarter is the best or the worst of three years, and whether the last four went up and down.
 void Analysis::compareQuarters()
 {
-    const auto& now = view.periods[0];
-    // Worth a line where it isn't only the season: a year ago, the same quarter wasn't the best, or the worst.
-    const auto before = std::span (view.periods).subspan (1);
-    const auto yearAgo = std::span (view.periods).subspan (4, 4);
+    const auto& now = view.periods[0];                   // the newest quarter stands first
+    const auto earlier = std::span (view.periods).subspan (1);
+    const auto yearUntilSameQuarter = std::span (view.periods).subspan (4, 4);
     const auto least = [] (auto quarters) { return std::ranges::min (quarters, {}, &Period::profit).profit; };
     const auto most = [] (auto quarters) { return std::ranges::max (quarters, {}, &Period::profit).profit; };
-    offer ("about_highest", now.growth() >= 3 && now.profit > most (before) && now.profitBefore < most (yearAgo));
-    offer ("about_lowest", now.growth() <= -3 && now.profit < least (before) && now.profitBefore > least (yearAgo));
+    // Some trades earn most in the same quarter of every year: a record that only follows the season isn't told.
+    const bool wasBestYearAgo = now.profitBefore >= most (yearUntilSameQuarter), wasWorstYearAgo = now.profitBefore <= least (yearUntilSameQuarter);
+    offerThesis ("about_highest", now.growth() >= 3 && now.profit > most (earlier) && ! wasBestYearAgo);
+    offerThesis ("about_lowest", now.growth() <= -3 && now.profit < least (earlier) && ! wasWorstYearAgo);
 
     const auto lastFour = std::span (view.periods).first (4);
-    if (std::ranges::any_of (lastFour, &Period::turned))
+    if (std::ranges::any_of (lastFour, &Period::changedSign))
         return;
     const double worst = std::ranges::min (lastFour, {}, &Period::growth).growth();
     const double best = std::ranges::max (lastFour, {}, &Period::growth).growth();
@@ -276,6 +303,7 @@ void Analysis::compareQuarters()
     tell ("bestGrowth", percentOf (best));
 }
 
+// Tells how much of the income is left after the cost of the goods, and whether it is this that has changed the profit.
 void Analysis::tellGrossMargin()
 {
     const auto& figures = exchange.figures();
@@ -286,10 +314,11 @@ void Analysis::tellGrossMargin()
     tell ("shortGross", shortPercent (now->grossMargin));
     facts.mark ("grossUp", now->grossMargin >= before->grossMargin + 0.3);
     facts.mark ("grossDown", now->grossMargin <= before->grossMargin - 0.3);
+    // Where neither the gross margin nor the sales have changed much, the texts say that other expenses made the profit or the loss.
     const auto& year = view.soFar;
-    constexpr double most = 2;                           // points that still count as 相差不大
     const double grossMove = std::abs (now->grossMargin - before->grossMargin), netMove = std::abs (year.margin() - year.marginBefore());
-    facts.mark ("grossSteady", grossMove < std::min (most, netMove / 3) && std::abs (year.incomeGrowth()) < 20);
+    const bool isGrossMarginSteady = grossMove < std::min (2.0, netMove / 3), areSalesSteady = std::abs (year.incomeGrowth()) < 20;
+    facts.mark ("grossSteady", isGrossMarginSteady && areSalesSteady);
 }
 
 void Analysis::tellPeriod (const PeriodWords& words, const Period& period, const std::string& yearBefore)
@@ -300,49 +329,51 @@ void Analysis::tellPeriod (const PeriodWords& words, const Period& period, const
     tell (words.move, profitMove (period, yearBefore));
 }
 
-// From a profit to a loss, or back: the sums of both years say more than their difference.
+// Tells that a company earns money after a year of losses, or the other way round. The sums of both years say more than their difference.
 void Analysis::tellTurn()
 {
     const auto& year = view.soFar;
-    const auto sameSign = [&] (const Period& period) { return (period.profit > 0) == view.earns(); };
-    const auto run = std::ranges::find_if_not (view.periods, sameSign) - view.periods.begin();
+    const auto isLikeNow = [&] (const Period& period) { return (period.profit > 0) == view.earns(); };
+    const auto quartersInARow = std::ranges::find_if_not (view.periods, isLikeNow) - view.periods.begin();
     facts.mark ("turned");
     facts.mark ("loses", ! view.earns());
     tell (view.earns() ? Word ("move") : Word ("lossMove"), profitMove (view.periods[0], facts.textOf ("yearAgo")));
-    tell ("run", std::to_string (run) + "个季度");
+    tell ("run", std::to_string (quartersInARow) + "个季度");
     tell ("sum", moneyText (view.periods[0].profit));
     tell ("soFarSum", moneyText (year.profit));
     tell ("formerSum", moneyText (year.profitBefore));
     tell ("margin", percentOf (year.margin()));
     tell ("formerMargin", percentOf (year.marginBefore()));
     tellGrossMargin();
-    angles = { "about_turned" };
-    if (! view.isYear() && run > 1)
-        angles.push_back ("about_again");
+    possibleTheses = { "about_turned" };
+    if (! view.isYear() && quartersInARow > 1)
+        possibleTheses.push_back ("about_again");
 }
 
+// Tells of a loss after a loss: whether it has grown, and what it means beside what the company owns.
 void Analysis::tellLosses()
 {
     const auto& now = view.periods[0];
-    const double more = now.profitBefore - now.profit;
+    const double additionalLoss = now.profitBefore - now.profit;
     facts.mark ("loses");
-    facts.mark ("losesMore", more > 0);
+    facts.mark ("losesMore", additionalLoss > 0);
     tell ("percent", shortPercent (now.growth()));
-    tell ("lossMove", std::string (view.isYear() ? "比上年" : "比上年同期") + (more > 0 ? "多亏" : "少亏") + moneyText (more));
+    tell ("lossMove", std::string (view.isYear() ? "比上年" : "比上年同期") + (additionalLoss > 0 ? "多亏" : "少亏") + moneyText (additionalLoss));
     tell ("lossPart", shortPercent (100 * view.latest().profitOfFourQuarters / view.latest().equity));
     tell ("yearLoss", moneyText (view.latest().profitOfFourQuarters));
     tell ("soFarLoss", moneyText (view.soFar.profit));
     facts.mark ("moreSoFar", view.soFar.growth() < 0);
-    angles = { "about_loss", "about_equity" };
-    if ((view.latest().quarter == 2 || view.latest().quarter == 3) && std::abs (view.soFar.growth()) >= 1)
-        angles.push_back ("about_lossSoFar");
+    possibleTheses = { "about_loss", "about_equity" };
+    if (view.isWithinYear() && std::abs (view.soFar.growth()) >= 1)
+        possibleTheses.push_back ("about_lossSoFar");
 }
 
+// Compares the company's growth with that of others in its industry.
 void Analysis::tellPeers()
 {
     const auto peers = view.peers();
-    constexpr size_t enough = 5;
-    if (peers.compared < enough)
+    constexpr size_t fewestPeers = 5;
+    if (peers.compared < fewestPeers)
         return;
     tell ("peers", std::to_string (peers.compared));
     tell ("earningPeers", std::to_string (peers.earning));
@@ -357,10 +388,10 @@ void Analysis::tellPeers()
     facts.mark ("behind", ahead <= -5);
     facts.mark ("peersFall", peers.growth < 0);
     if (std::abs (ahead) >= 15 && (has ("up") || has ("down")))
-        angles.push_back ("about_peers");
+        possibleTheses.push_back ("about_peers");
 }
 
-// What the share costs beside others, and beside its own past; and what became of it since the last paper.
+// Tells what the share costs beside its company's earnings, compared with other shares and with its own past.
 void Analysis::tellPrice()
 {
     const auto& valuation = view.valuation();
@@ -370,67 +401,84 @@ void Analysis::tellPrice()
     tell ("pb", valuation.pb > 0 ? fixedText (valuation.pb, 2) : "");
     const auto tradingDayBefore = midnightOf (dayNumber (beijingMidnight (article.time) - 1));
     facts.mark ("suspended", valuation.day != tradingDayBefore);
-    if (formerPaper != 0)
-    {
-        constexpr double worthNaming = 12;
-        const double change = exchange.figures().change (article.code, formerPaper, article.time);
-        tell ("formerDate", dayText (formerPaper));
-        tell ("since", shortPercent (change));
-        tell ("sinceMove", moveText (change));
-        tell ("span", spanText (article.time - formerPaper));
-        facts.mark ("sinceUp", change >= worthNaming);
-        offer ("about_sinceUp", change >= worthNaming);
-        offer ("about_sinceDown", change <= -worthNaming);
-    }
+    if (formerPaperDay != 0)
+        tellMoveSinceLastPaper();
     if (view.medianPe() > 0)
         tell ("medianPe", fixedText (view.medianPe(), 2));
-    if (view.isMixed())
-        return offer ("about_book", angles.empty());
+    // Without steady earnings, the price is compared with what the company owns.
+    if (view.mixesProfitAndLoss())
+        return offerThesis ("about_book", possibleTheses.empty());
     if (valuation.pe <= 0)
-        return offer ("about_book", true);
+        return offerThesis ("about_book", true);
 
     tell ("pe", fixedText (valuation.pe, 2));
     tell ("shortPe", fixedText (valuation.pe, 0));
     if (view.hasGap())
-    {
-        tell ("gap", shortPercent (view.gap()));
-        tell ("exactGap", percentText (view.gap()));
-        facts.mark ("cheap", view.gap() <= -10);
-        facts.mark ("dear", view.gap() >= 10);
-        facts.mark ("below", view.gap() <= -3);
-        facts.mark ("above", view.gap() >= 3);
-        offer ("about_cheaper", view.gap() <= -10);
-        offer ("about_dearer", view.gap() >= 10 && view.gap() < 100);
-        offer ("about_farDearer", view.gap() >= 100);
-    }
-    const auto past = exchange.figures().ratios (article.code, tradingDaysOfYear, article.time);
-    if (past.size() == tradingDaysOfYear && std::ranges::min (past, {}, &DayFigure::value).value > 0)
-    {
-        const auto lower = std::ranges::count_if (past, [&] (const DayFigure& each) { return each.value < past.back().value; });
-        tell ("lower", std::to_string (lower));
-        tell ("ratioDays", std::to_string (tradingDaysOfYear));
-        facts.mark ("lowest", past.back().value <= std::ranges::min (past, {}, &DayFigure::value).value);
-        facts.mark ("highest", past.back().value >= std::ranges::max (past, {}, &DayFigure::value).value);
-        offer ("about_low", lower <= tradingDaysOfYear / 10);
-        offer ("about_high", lower >= tradingDaysOfYear * 9 / 10);
-    }
-    offer ("about_like", angles.empty());
+        comparePeWithIndustry();
+    comparePeWithPast();
+    offerThesis ("about_like", possibleTheses.empty());
 }
 
+void Analysis::tellMoveSinceLastPaper()
+{
+    constexpr double worthNaming = 12;                   // percent
+    const double change = exchange.figures().change (article.code, formerPaperDay, article.time);
+    tell ("formerDate", dayText (formerPaperDay));
+    tell ("since", shortPercent (change));
+    tell ("sinceMove", moveText (change));
+    tell ("span", spanText (article.time - formerPaperDay));
+    facts.mark ("sinceUp", change >= worthNaming);
+    offerThesis ("about_sinceUp", change >= worthNaming);
+    offerThesis ("about_sinceDown", change <= -worthNaming);
+}
+
+// Tells by how many percent the share's ratio of price to earnings lies above or below the median of its industry.
+void Analysis::comparePeWithIndustry()
+{
+    const double gap = view.gap();
+    tell ("gap", shortPercent (gap));
+    tell ("exactGap", percentText (gap));
+    facts.mark ("cheap", gap <= -10);
+    facts.mark ("dear", gap >= 10);
+    facts.mark ("below", gap <= -3);
+    facts.mark ("above", gap >= 3);
+    offerThesis ("about_cheaper", gap <= -10);
+    offerThesis ("about_dearer", gap >= 10 && gap < 100);
+    offerThesis ("about_farDearer", gap >= 100);
+}
+
+// Tells on how many days of the last year the share was cheaper beside its earnings than now.
+void Analysis::comparePeWithPast()
+{
+    const auto past = exchange.figures().ratios (article.code, tradingDaysOfYear, article.time);
+    const auto lowest = std::ranges::min_element (past, {}, &DayFigure::value), highest = std::ranges::max_element (past, {}, &DayFigure::value);
+    if (past.size() != tradingDaysOfYear || lowest->value <= 0)          // the share is new, or its company lost money within this year
+        return;
+    const double now = past.back().value;
+    const auto cheaperDays = std::ranges::count_if (past, [now] (const DayFigure& each) { return each.value < now; });
+    tell ("lower", std::to_string (cheaperDays));
+    tell ("ratioDays", std::to_string (tradingDaysOfYear));
+    facts.mark ("lowest", now <= lowest->value);
+    facts.mark ("highest", now >= highest->value);
+    offerThesis ("about_low", cheaperDays <= tradingDaysOfYear / 10);
+    offerThesis ("about_high", cheaperDays >= tradingDaysOfYear * 9 / 10);
+}
+
+// Tells what analysts expect the company to earn in the first year without a report, and what the share costs beside that.
 void Analysis::tellExpected()
 {
     if (! view.expected)
         return;
-    const auto& [year, profit, formerProfit, profitBefore] = *view.expected;
+    const auto& [year, profit, formerForecast, profitBefore] = *view.expected;
     const double growth = view.expected->growth();
     facts.mark ("expected");
     facts.mark ("grows", growth >= 3);
     facts.mark ("shrinks", growth <= -3);
-    facts.mark ("turns", view.expected->turns());
+    facts.mark ("turns", view.expected->changesSign());
     tell ("expectedYear", std::to_string (year) + "年");
     tell ("expectedProfit", moneyText (profit));
     tell ("expectedResult", resultText (profit));
-    if (view.expected->turns())
+    if (view.expected->changesSign())
         tell ("expectedMove", std::to_string (year - 1) + "年为" + resultText (profitBefore));
     else
     {
@@ -445,39 +493,49 @@ void Analysis::tellExpected()
         facts.mark ("stretched", ratio >= 25 && growth < ratio / 3);
         facts.mark ("covered", ratio >= 12 && growth >= ratio);
     }
-    angles.push_back ("about_outlook");
+    possibleTheses.push_back ("about_outlook");
+    if (formerForecast > 0)
+        tellRevision();
+    tellProgress();
+}
 
-    if (formerProfit > 0)
-    {
-        const double revision = 100 * (profit / formerProfit - 1);
-        tell ("formerExpected", moneyText (formerProfit));
-        tell ("revision", fixedText (std::abs (revision), 1) + "%");
-        facts.mark ("raised", revision >= 2);
-        facts.mark ("lowered", revision <= -2);
-        if (std::abs (revision) >= 2)
-            angles.push_back ("about_revised");
-    }
-    // How much of the expected profit is earned, and what the rest of the year has to bring.
+// Tells how far analysts have changed the profit that they expect.
+void Analysis::tellRevision()
+{
+    const double revision = 100 * (view.expected->profit / view.expected->formerForecast - 1);
+    tell ("formerExpected", moneyText (view.expected->formerForecast));
+    tell ("revision", fixedText (std::abs (revision), 1) + "%");
+    facts.mark ("raised", revision >= 2);
+    facts.mark ("lowered", revision <= -2);
+    if (std::abs (revision) >= 2)
+        possibleTheses.push_back ("about_revised");
+}
+
+// Tells how much of the profit that is expected of this year has been earned, and what the rest of the year has to bring.
+void Analysis::tellProgress()
+{
     const auto& report = view.latest();
-    if (report.year != year || report.quarter == 4)
+    const double expected = view.expected->profit, profitBefore = view.expected->profitOfYearBefore;
+    if (report.year != view.expected->year || report.quarter == 4)
         return;
-    tell ("progress", shortPercent (100 * report.profitOfYear / profit));
-    const double rest = profit - report.profitOfYear, restBefore = profitBefore - report.profitOfYearBefore;
+    tell ("progress", shortPercent (100 * report.profitOfYear / expected));
+    const double rest = expected - report.profitOfYear, restBefore = profitBefore - report.profitOfYearBefore;
     if (rest <= 0 || restBefore <= 0)
         return;
-    const double needed = 100 * (rest / restBefore - 1);
+    const double neededGrowth = 100 * (rest / restBefore - 1);
     tell ("formerProgress", shortPercent (100 * report.profitOfYearBefore / profitBefore));
     tell ("rest", report.quarter == 3 ? "四季度" : report.quarter == 2 ? "下半年" : "后三季度");
     tell ("restProfit", moneyText (rest));
-    tell ("restMove", growthText (needed));
-    tell ("restPercent", shortPercent (needed));
-    facts.mark ("same", std::abs (needed) < 3);
-    facts.mark ("easy", needed <= 0);
-    facts.mark ("hard", needed >= 15);
+    tell ("restMove", growthText (neededGrowth));
+    tell ("restPercent", shortPercent (neededGrowth));
+    facts.mark ("same", std::abs (neededGrowth) < 3);
+    facts.mark ("easy", neededGrowth <= 0);
+    facts.mark ("hard", neededGrowth >= 15);
     if (report.quarter > 1)
-        angles.push_back ("about_progress");
+        possibleTheses.push_back ("about_progress");
 }
 
+// Tells what the last year's dividend is beside the price of the share, and beside the profit.
 void Analysis::tellDividend()
 {
     const double paid = exchange.yearlyDividend (article.code, article.time);
@@ -485,20 +543,22 @@ void Analysis::tellDividend()
     if (paid <= 0 || valuation.price <= 0)
         return;
     const double yield = 100 * paid / valuation.price;
+    const bool paysMuch = yield >= 2.5;
     tell ("yield", percentText (yield));
     tell ("shortYield", fixedText (yield, 1) + "%");
     tell ("cash", fixedText (paid, 2));
-    facts.mark ("pays", yield >= 2.5);
-    if (! has ("pays") || ! view.earns() || view.isMixed())
+    facts.mark ("pays", paysMuch);
+    const bool hasSteadyProfit = view.earns() && ! view.mixesProfitAndLoss();
+    if (! paysMuch || ! hasSteadyProfit)
         return;
     tell ("payout", shortPercent (yield * valuation.pe));
-    angles.push_back ("about_pays");
+    possibleTheses.push_back ("about_pays");
 }
 
-// What the company did lately, and what that means beside its own size.
+// Tells what the company has announced lately, such as an order, and what its sum of money means beside the company's income and profit.
 void Analysis::tellNews()
 {
-    struct Deed { Mark inNews, here; };
+    struct Deed { Mark inNews, here; };                  // the same mark has another name in research papers
     constexpr Deed deeds[] {
         { "order", "news_order" }, { "abroad", "news_abroad" }, { "supply", "news_supply" }, { "lostOrder", "news_lostOrder" },
         { "purchase", "news_purchase" }, { "placement", "news_placement" }, { "plant", "news_plant" }, { "price", "news_price" },
@@ -508,51 +568,52 @@ void Analysis::tellNews()
     const auto deed = std::ranges::find_if (deeds, [&] (const Deed& each) { return news.has (each.inNews); });
     if (deed == std::end (deeds))
         return;
-    const auto part = news.textOf ("dealPart"), year = news.textOf ("year");
+    const auto percentOfIncome = news.textOf ("dealPart"), year = news.textOf ("year");
     facts.mark (deed->here);
     tell ("newsDate", dayText (background.newsDay));
     tell ("newsDeal", news.textOf ("deal"));
-    tell ("newsPart", part);
+    tell ("newsPart", percentOfIncome);
     tell ("newsYear", year);
     tell ("newsPercentage", news.textOf ("percentage"));
-    if (! part.empty() && year == std::to_string (view.wholeYearNumber))
+    if (! percentOfIncome.empty() && year == std::to_string (view.wholeYearNumber))
     {
-        const double deal = view.wholeYear.income * std::stod (part) / 100, value = view.valuation().value;
-        tell ("newsShortPart", shortPercent (std::stod (part)));
-        tell ("dilution", value > 0 ? shortPercent (100 * deal / (value + deal)) : "");
-        if (view.wholeYear.profit > 0 && ! view.isMixed())
+        const double sum = view.wholeYear.income * std::stod (percentOfIncome) / 100, companyValue = view.valuation().value;
+        tell ("newsShortPart", shortPercent (std::stod (percentOfIncome)));
+        tell ("dilution", companyValue > 0 ? shortPercent (100 * sum / (companyValue + sum)) : "");              // if new shares are sold for it
+        if (view.wholeYear.profit > 0 && ! view.mixesProfitAndLoss())
         {
-            tell ("newsProfit", moneyText (deal * view.wholeYear.profit / view.wholeYear.income));
-            tell ("newsOfProfit", shortPercent (100 * deal / view.wholeYear.profit));
+            tell ("newsProfit", moneyText (sum * view.wholeYear.profit / view.wholeYear.income));
+            tell ("newsOfProfit", shortPercent (100 * sum / view.wholeYear.profit));
         }
     }
-    angles.insert (angles.end(), angles.size(), Mark ("about_news"));             // every other paper is about it
+    // One of the possible theses is chosen at random. The news stands there as often as all others together, so that half of the papers are about it.
+    const auto others = possibleTheses.size();
+    possibleTheses.insert (possibleTheses.end(), others, Mark ("about_news"));
 }
 
+// Picks one of the possible theses at random and writes its headline, which has two halves, such as "市盈率18倍，与同业相当".
 void Analysis::sayThesis()
 {
     if (! view.hasReport())
         return tell ("thesis", say (thesesOfResearch(), facts, bits, 0)[0]);
-    // A headline has two halves. Those second ones that ask for "open" go with any first half but these.
-    constexpr Mark closed[] { "about_rises", "about_falls", "about_highest", "about_lowest", "about_apart",
-                              "about_even", "about_sooner", "about_later", "about_margins", "about_peers" };
+    // These first halves say enough by themselves, so that only a few second ones go with them. All others are "open" to any.
+    constexpr Mark saysEnough[] { "about_rises", "about_falls", "about_highest", "about_lowest", "about_apart",
+                                  "about_even", "about_latestFaster", "about_latestSlower", "about_margins", "about_peers" };
     const auto first = mix (bits, 0x7e5);
-    for (size_t i = 0; i < angles.size(); ++i)           // until there is a first half for one
+    for (size_t i = 0; i < possibleTheses.size(); ++i)
     {
-        const auto angle = angles[(first + i) % angles.size()];
-        auto told = facts;
-        told.mark (angle);
-        told.mark ("open", std::ranges::count (closed, angle) == 0);
-        if (auto said = say (thesesOfResearch(), told, bits, 0); ! said.empty() && ! said[0].starts_with ("，"))
-        {
-            facts = std::move (told);
-            return tell ("thesis", std::move (said[0]));
-        }
+        const auto thesis = possibleTheses[(first + i) % possibleTheses.size()];
+        auto factsWithThesis = facts;
+        factsWithThesis.mark (thesis);
+        factsWithThesis.mark ("open", std::ranges::count (saysEnough, thesis) == 0);
+        auto headline = say (thesesOfResearch(), factsWithThesis, bits, 0);
+        const bool hasFirstHalf = ! headline.empty() && ! headline[0].starts_with ("，");        // second halves begin with a comma
+        if (! hasFirstHalf)                              // a figure for it is missing
+            continue;
+        facts = std::move (factsWithThesis);
+        return tell ("thesis", std::move (headline[0]));
     }
 }
-
-//======================================================================================================================
-// The text
 
 // Finds what a research paper tells below its headline. Some of that is known already from the search for a headline: the company's prospects,
 // unless the paper is about a new report, and sometimes the rating.
@@ -581,14 +642,14 @@ void Analysis::tellWhatToWatch()
     if (view.industry == nullptr)
         return;
     for (const auto& trade : trades)
-        if (trade.has (view.industry->name))
+        if (trade.hasIndustry (view.industry->name))
         {
             facts.mark (trade.mark);
             tell ("watched", trade.watched);
         }
 }
 
-// What the balance adds: debts beside those of others, and stocks beside those of the year before.
+// Compares the company's debts with those of its industry, and looks for unpaid bills and unsold goods that grow faster than its sales.
 void Analysis::tellBalance()
 {
     if (! view.hasReport())
@@ -608,49 +669,62 @@ void Analysis::tellBalance()
     facts.mark ("indebted", own->debtRatio >= 55 && own->debtRatio >= median + 5);
     facts.mark ("solid", own->debtRatio <= 35 && own->debtRatio <= median - 5);
 
-    // Sold, but not paid; made, but not sold.
     constexpr double clearly = 20;
-    const double sales = view.soFar.incomeGrowth();
-    const double owed = 100 * (own->receivables / before->receivables - 1);
-    const double stored = 100 * (own->inventories / before->inventories - 1);
-    tell ("owedMove", growthText (owed));
-    tell ("storedMove", growthText (stored));
-    facts.mark ("owed", owed >= clearly && owed >= sales + clearly);
-    facts.mark ("stored", stored >= clearly && stored >= sales + clearly);
+    const double salesGrowth = view.soFar.incomeGrowth();
+    const double growthOfUnpaid = 100 * (own->receivables / before->receivables - 1);
+    const double growthOfUnsold = 100 * (own->inventories / before->inventories - 1);
+    tell ("owedMove", growthText (growthOfUnpaid));
+    tell ("storedMove", growthText (growthOfUnsold));
+    facts.mark ("owed", growthOfUnpaid >= clearly && growthOfUnpaid >= salesGrowth + clearly);
+    facts.mark ("stored", growthOfUnsold >= clearly && growthOfUnsold >= salesGrowth + clearly);
 }
 
-// The house's own, and how it stands to that of its last paper.
+// Tells how the research house rates the share, what that builds on, and how the rating has changed since its last paper.
 void Analysis::tellRating()
 {
     if (! view.hasReport())
         return tell ("rating", "--");
     const auto rating = view.rating();
-    const std::string name = nameOf (rating);
-    tell ("rating", name);
+    tell ("rating", nameOf (rating));
     facts.mark ("liked", rating >= Rating::add);
     if (view.earns())
-    {
-        const auto year = view.expected ? "市场预期" + std::to_string (view.expected->year) + "年" : facts.textOf ("soFar");
-        tell ("basis", year + (std::isnan (view.ratedGrowth()) ? "扭亏为盈" : "利润" + growthText (view.ratedGrowth())));
-        if (! view.hasGap())
-            tell ("priceText", "市盈率无可比较");
-        else if (std::abs (view.gap()) < 10)
-            tell ("priceText", "市盈率与行业中位数相当");
-        else
-            tell ("priceText", (view.gap() < 0 ? "市盈率比行业中位数低" : "市盈率比行业中位数高") + shortPercent (view.gap()));
-    }
-    if (formerPaper == 0)
-        return tell ("ratingText", "首次给予“" + name + "”评级");
+        explainRating();
+    if (formerPaperDay == 0)
+        return tell ("ratingText", std::string ("首次给予“") + nameOf (rating) + "”评级");
+    compareRating (rating);
+}
 
-    const AnalystView formerView (exchange, article.code, formerPaper);
-    const auto before = formerView.rating();
-    if (before == rating)
+// A rating builds on the growth of the profit, and on what the share costs beside others of its industry.
+void Analysis::explainRating()
+{
+    const auto year = view.expected ? "市场预期" + std::to_string (view.expected->year) + "年" : facts.textOf ("soFar");
+    tell ("basis", year + (std::isnan (view.ratedGrowth()) ? "扭亏为盈" : "利润" + growthText (view.ratedGrowth())));
+    if (! view.hasGap())
+        tell ("priceText", "市盈率无可比较");
+    else if (std::abs (view.gap()) < 10)
+        tell ("priceText", "市盈率与行业中位数相当");
+    else
+        tell ("priceText", (view.gap() < 0 ? "市盈率比行业中位数低" : "市盈率比行业中位数高") + shortPercent (view.gap()));
+}
+
+// Compares the rating with that of the last paper on the company.
+void Analysis::compareRating (Rating rating)
+{
+    const std::string name = nameOf (rating);
+    const AnalystView formerView (exchange, article.code, formerPaperDay);
+    const auto formerRating = formerView.rating();
+    if (formerRating == rating)
         return tell ("ratingText", "维持“" + name + "”评级");
-    const bool isHigher = rating > before;
-    tell ("ratingText", "评级由“" + std::string (nameOf (before)) + (isHigher ? "”上调至“" : "”下调至“") + name + "”");
-    const bool areComparable = ! std::isnan (view.ratedGrowth()) && ! std::isnan (formerView.ratedGrowth());
-    if (! view.earns() || ! formerView.earns() || ! areComparable)
-        return;
+    const bool isHigher = rating > formerRating;
+    tell ("ratingText", "评级由“" + std::string (nameOf (formerRating)) + (isHigher ? "”上调至“" : "”下调至“") + name + "”");
+    const bool haveBothGrowth = ! std::isnan (view.ratedGrowth()) && ! std::isnan (formerView.ratedGrowth());
+    if (view.earns() && formerView.earns() && haveBothGrowth)
+        explainNewRating (formerView, isHigher);
+}
+
+// Ratings add up points for growth, for the price and for the latest report. The reasons for a new one are those whose points moved the same way.
+void Analysis::explainNewRating (const AnalystView& formerView, bool isHigher)
+{
     facts.mark ("upgraded", isHigher);
     facts.mark ("downgraded", ! isHigher);
     struct Reason { Mark mark; int (AnalystView::*pointsOf)() const; };
@@ -674,11 +748,11 @@ void Analysis::tellRating()
 }
 } // namespace
 
-ArticleFacts findPaperFacts (const Exchange& exchange, const Article& article, const Background& before, uint64_t bits, bool isWhole)
+ArticleFacts findPaperFacts (const Exchange& exchange, const Article& article, const Background& before, uint64_t bits, Extent extent)
 {
     Analysis analysis (exchange, article, before, bits);
     analysis.findThesis();
-    if (isWhole)
+    if (extent == Extent::wholeText)
         analysis.findBody();
     return std::move (analysis.facts);
 }

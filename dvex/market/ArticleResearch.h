@@ -10,12 +10,11 @@ namespace market
 // What came before a paper. Days are 0 where there was nothing.
 struct Background
 {
-    int64_t paper = 0;                                   // the day of the last one on this company, within a year
+    int64_t formerPaperDay = 0;                          // of the last one on this company, within a year
     int64_t newsDay = 0;                                 // on which news told what the company does, within a month
     std::function<ArticleFacts()> findNews;              // what they told
 };
-// Not whole: what the headline needs.
-ArticleFacts findPaperFacts (const Exchange& exchange, const Article& article, const Background& before, uint64_t bits, bool isWhole);
+ArticleFacts findPaperFacts (const Exchange& exchange, const Article& article, const Background& before, uint64_t bits, Extent extent);
 
 class AnalystView;
 constexpr int tradingDaysOfYear = 240;                   // that valuations are compared over

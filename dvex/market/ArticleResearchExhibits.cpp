@@ -16,32 +16,33 @@ Exhibit::Cell growthCell (double growth, double profit)                  // ther
     return std::isnan (growth) ? Exhibit::Cell { profit > 0 ? "扭亏" : "转亏" } : changeCell (growth);
 }
 
+// The rating, what the share and the company cost, and how that compares: with its earnings if they are steady, otherwise with what it owns.
 Exhibit summaryOf (const AnalystView& view, const std::string& rating)
 {
-    const auto& [day, price, value, pe, pb] = view.valuation();
+    const auto& [day, price, companyValue, priceToEarnings, priceToBook] = view.valuation();
     Exhibit summary { .columns = { "评级", "收盘价", "总市值" } };
-    Exhibit::Row row { {}, { { rating }, { cellText (price) }, moneyCell (value) } };
-    if (pe <= 0 || view.isMixed())                       // a loss, or little beside one
+    Exhibit::Row row { {}, { { rating }, { cellText (price) }, moneyCell (companyValue) } };
+    const bool hasSteadyEarnings = priceToEarnings > 0 && ! view.mixesProfitAndLoss();
+    if (hasSteadyEarnings)
     {
-        summary.columns.emplace_back ("市净率");
-        row.cells.push_back ({ cellText (pb) });
+        summary.columns.insert (summary.columns.end(), { "市盈率", "行业中位数" });
+        row.cells.insert (row.cells.end(), { { cellText (priceToEarnings) }, { cellText (view.medianPe()) } });
     }
     else
     {
-        summary.columns.insert (summary.columns.end(), { "市盈率", "行业中位数" });
-        row.cells.insert (row.cells.end(), { { cellText (pe) }, { cellText (view.medianPe()) } });
+        summary.columns.emplace_back ("市净率");
+        row.cells.push_back ({ cellText (priceToBook) });
     }
     summary.rows.push_back (std::move (row));
     return summary;
 }
 
-// Results of a company that earns money are told with their changes, losses without.
-Exhibit resultsOf (const AnalystView& view, const char* title, const char* period)
+// An empty table for the results of several periods. Only a company that earns money has a column with the change of its profit.
+Exhibit tableOfResults (const AnalystView& view, const char* title, const char* period)
 {
-    Exhibit table { .title = title, .columns = { period, "净利润", "同比", "营业收入", "同比" } };
-    if (! view.earns())
-        table.columns.erase (table.columns.begin() + 2);
-    return table;
+    if (view.earns())
+        return { .title = title, .columns = { period, "净利润", "同比", "营业收入", "同比" } };
+    return { .title = title, .columns = { period, "净利润", "营业收入", "同比" } };
 }
 
 void addPeriod (Exhibit& table, const AnalystView& view, const std::string& name, const Period& period)
@@ -52,8 +53,8 @@ void addPeriod (Exhibit& table, const AnalystView& view, const std::string& name
     cells.insert (cells.end(), { moneyCell (period.income), changeCell (period.incomeGrowth()) });
 }
 
-// A year of valuations; nothing while there is less, or a loss among them.
-std::optional<Exhibit> ratiosOf (const Exchange& exchange, const Article& article, const v1::stBlock& industry)
+// A year of the share's ratio of price to earnings, beside the median of its industry; nothing if it is younger or its company lost money.
+std::optional<Exhibit> chartOfRatios (const Exchange& exchange, const Article& article, const v1::stBlock& industry)
 {
     const auto own = exchange.figures().ratios (article.code, tradingDaysOfYear, article.time);
     const auto median = exchange.figures().medianRatios (industry.code, tradingDaysOfYear, article.time);
@@ -78,8 +79,8 @@ void addExhibits (const Exchange& exchange, const Article& article, const Analys
 
     constexpr size_t shownQuarters = 6, shownYears = 3;
     const auto reports = exchange.figures().reports (article.code, article.time, 4 * shownYears + 1);
-    auto quarters = resultsOf (view, "单季业绩", "季度"), years = resultsOf (view, "年度业绩", "年度");
-    quarters.hasBars = view.earns() && ! view.soFar.turned();
+    auto quarters = tableOfResults (view, "单季业绩", "季度"), years = tableOfResults (view, "年度业绩", "年度");
+    quarters.hasBars = view.earns() && ! view.soFar.changedSign();
     for (size_t i = 0; i < shownQuarters; ++i)
     {
         const auto name = std::to_string (reports[i].year) + "Q" + std::to_string (reports[i].quarter);
@@ -98,8 +99,8 @@ void addExhibits (const Exchange& exchange, const Article& article, const Analys
             addPeriod (years, view, std::to_string (report.year), yearSoFar (report));
     facts.show ("quarters", std::move (quarters));
     facts.show ("years", std::move (years));
-    if (view.industry != nullptr && ! view.isMixed())
-        if (auto ratios = ratiosOf (exchange, article, *view.industry))
+    if (view.industry != nullptr && ! view.mixesProfitAndLoss())
+        if (auto ratios = chartOfRatios (exchange, article, *view.industry))
             facts.show ("ratios", std::move (*ratios));
 }
 } // namespace market

@@ -13,32 +13,32 @@ struct PlannedDay                         // what is the same for all securities
     explicit PlannedDay (int64_t midnight);
 
     int64_t  midnight;
-    bool     isOpen, isHoliday;           // isHoliday: neither the day before nor the next one is open, either
-    uint64_t date;                        // days are counted, also those without trade
-    int      number, month, dateOfMonth, tradingDayOfMonth;              // number: of the trading day, as in Calendar.h
+    bool     hasTrade, isMiddleOfHoliday;
+    uint64_t calendarDay;                 // days are counted, also those without trade
+    int      tradingDay, month, dateOfMonth, tradingDayOfMonth;          // the first two as Calendar.h counts them
 };
-void planArticles (const v1::ObjInfo& about, const PlannedDay& day, Subject subject, uint64_t seed, std::vector<Planned>& out);
-void planSeats (const v1::ObjInfo& about, int64_t day, std::vector<Planned>& out);               // for a share whose trading seats are published
+void planArticles (const v1::ObjInfo& about, const PlannedDay& day, Subject subject, uint64_t seed, std::vector<PlannedArticle>& out);
+void planNewsOfSeats (const v1::ObjInfo& about, int64_t day, std::vector<PlannedArticle>& out);  // for a share whose trading seats are published
 // What happens to a company; no code: to all of them.
-void planEvents (const Exchange& exchange, const std::string& code, int64_t first, int64_t last, Subject subject, std::vector<Planned>& out);
-bool hasOwnSchedule (std::string_view code);             // of a share whose articles appear on fixed days only
+void planEvents (const Exchange& exchange, const std::string& code, int64_t first, int64_t last, Subject subject, std::vector<PlannedArticle>& out);
+bool hasFixedNewsDays (std::string_view code);           // of a share whose articles appear on fixed days only
 
 // Pieces on the whole market belong to an index, too. In the evening: where the main force put its money, and who bought by the trading seats.
 // During trade: how many shares rise and are at their limits, half an hour after the opening and at noon.
-constexpr const char* fundsIndex = "SH000300";
-constexpr const char* seatsIndex = "SZ399001";
+constexpr const char* morningPieceIndex = "SH000300";
+constexpr const char* noonPieceIndex = "SZ399001";
 
 // Which piece on a company it is, of its kind: two in a row tell different things.
-uint64_t storyNumber (const v1::ObjInfo& share, int64_t day, ArticleKind kind);
-bool isAboutInvestors (uint64_t storyNumber);            // else about what the company does, and has announced just before
-uint64_t noticeNumber (const v1::ObjInfo& share, int64_t day);
+uint64_t numberOfStory (const v1::ObjInfo& share, int64_t day, ArticleKind kind);
+bool isStoryAboutInvestors (uint64_t numberOfStory);     // else about what the company does, and has announced just before
+uint64_t numberOfNotice (const v1::ObjInfo& share, int64_t day);
 // The day of its last research paper, 0: none within a year; and of the last piece on what the company does, 0: none within a month.
-int64_t  paperBefore (const v1::ObjInfo& share, int64_t day, uint64_t seed);
-int64_t  storyBefore (const v1::ObjInfo& share, int64_t day, uint64_t seed);
+int64_t  dayOfPaperBefore (const v1::ObjInfo& share, int64_t day, uint64_t seed);
+int64_t  dayOfStoryBefore (const v1::ObjInfo& share, int64_t day, uint64_t seed);
 
-// Some companies buy back their own shares for eight months, and tell at the beginning of each month how far they are. 1: that is the first
-// time; 0: nothing is told on this day.
-int buybackToldOn (const v1::ObjInfo& share, int64_t day);
+// Some companies buy back their own shares for eight months, and tell at the beginning of each month how far they are: for how many months they
+// have bought, 0: nothing is told on this day.
+int buybackMonthsToldOn (const v1::ObjInfo& share, int64_t day);
 
 // Two analysts follow each industry, and each company is one's own.
 struct Analyst { const char* name; const char* house; };

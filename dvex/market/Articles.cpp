@@ -18,13 +18,15 @@ namespace
 {
 constexpr std::array folders { "10/xw/", "10/gg/", "10/yb/", "10/rd/", "10/sc/" };        // the beginnings of links, as Subject counts
 
-// Those always have a headline, so that it can wait until somebody reads it. Others are only written when their facts are worth one.
-bool isAlwaysWritten (Subject subject) { return subject == Subject::announcement || subject == Subject::research; }
+// These always have a headline, so it can wait until somebody reads it. Others only appear if their facts turn out to be worth one.
+bool alwaysHasHeadline (Subject subject) { return subject == Subject::announcement || subject == Subject::research; }
 
-constexpr int yearOfDays = 365, listedNotices = 31;      // days; nobody reads on through the announcements of the whole market
+constexpr int daysListed = 365, daysOfAllNotices = 31;   // nobody reads further back through the announcements of the whole market
+constexpr size_t everything = ~size_t { 0 };
 constexpr std::array reportedIndices { "SH000001", "SZ399001", "SZ399006", "SH000300", "SH000016", "SZ399005" };
 constexpr std::array papers { "塔恩财经", "市场早报", "证券观察", "资本日刊" };
 
+// Fifteen digits: the date, the market, the number of the security there, and the kind.
 std::string idOf (int64_t day, const std::string& code, ArticleKind kind)
 {
     const auto date = dateText (day);
@@ -48,7 +50,7 @@ Articles::Articles (const Exchange& itsExchange, uint64_t itsSeed) : exchange (i
     {
         if (info.type == securityTypes::share)
             shares.push_back (&info);
-        if (info.type == securityTypes::share && (exchange.hasResearch (info.code) || hasOwnSchedule (info.code)))
+        if (info.type == securityTypes::share && (exchange.hasResearch (info.code) || hasFixedNewsDays (info.code)))
             researched.push_back (&info);
         if (info.type == securityTypes::share || info.type == securityTypes::bShare)
             issuers.push_back (&info);
@@ -60,7 +62,8 @@ Articles::Articles (const Exchange& itsExchange, uint64_t itsSeed) : exchange (i
             indices.push_back (info);
 }
 
-const std::vector<const v1::ObjInfo*>& Articles::writtenAbout (Subject subject) const
+// The securities that articles on a subject are about.
+const std::vector<const v1::ObjInfo*>& Articles::securitiesWith (Subject subject) const
 {
     switch (subject)
     {
@@ -76,7 +79,8 @@ const std::vector<const v1::ObjInfo*>& Articles::writtenAbout (Subject subject) 
 //======================================================================================================================
 // What appears on a day
 
-Articles::Entry Articles::begin (const Planned& planned) const
+// An article without its headline, which takes longer to find.
+Articles::Entry Articles::makeEntry (const PlannedArticle& planned) const
 {
     Entry entry;
     entry.article.id = idOf (beijingMidnight (planned.time), planned.about->code, planned.kind);
@@ -86,35 +90,44 @@ Articles::Entry Articles::begin (const Planned& planned) const
     return entry;
 }
 
-// On one security, newest first. Some may turn out to have no headline.
-std::vector<Articles::Entry> Articles::planned (Subject subject, const v1::ObjInfo& about, int64_t first, int64_t last) const
+// What was written about one security on some days, newest first. Some of it may turn out not to be worth a headline.
+std::vector<Articles::Entry> Articles::entriesAbout (const v1::ObjInfo& about, Subject subject, int64_t first, int64_t last) const
 {
-    if (const auto& fitting = writtenAbout (subject); std::ranges::find (fitting, &about) == fitting.end())
+    const auto& securities = securitiesWith (subject);
+    if (std::ranges::find (securities, &about) == securities.end())
         return {};
-    std::vector<Planned> plan;
+    std::vector<PlannedArticle> plan;
     planEvents (exchange, about.code, first, last, subject, plan);
     for (auto day = first; day <= last; day += secondsPerDay)
         planArticles (about, PlannedDay (day), subject, seed, plan);
     if (subject == Subject::news)
-        for (const auto& listed : exchange.buyers().listed (about.code, first, std::min (last, exchange.buyers().newestListedDay (exchange.now()))))
-            if (listed.day >= first)
-                planSeats (about, listed.day, plan);
+    {
+        const auto& buyers = exchange.buyers();
+        const auto lastPublishedDay = std::min (last, buyers.newestListedDay (exchange.now()));
+        for (const auto& listed : buyers.listed (about.code, first, lastPublishedDay))
+            if (listed.day >= first)                     // where `first` has no trade, the list begins with the trading day before
+                planNewsOfSeats (about, listed.day, plan);
+    }
     std::vector<Entry> entries;
     for (const auto& each : plan)
         if (each.time <= exchange.now() && exchange.wasListed (about.code, beijingMidnight (each.time)))
-            entries.push_back (begin (each));
+            entries.push_back (makeEntry (each));
     std::ranges::sort (entries, isNewer, &Entry::article);
     return entries;
 }
 
+// Looks up what happened to companies on some days, as far as it isn't known. Many days at once cost little more than one.
 void Articles::learnEvents (int64_t first, int64_t last) const
 {
     const auto now = exchange.now();
-    const auto isKnown = [&] (int64_t day)               // the close of a day adds events to it
+    const auto isKnown = [&] (int64_t day)
     {
         const auto known = events.find (day);
-        const auto close = day + clock_times::close;
-        return known != events.end() && (known->second.seen >= close || now < close);
+        if (known == events.end())
+            return false;
+        const auto close = day + clock_times::close;     // it adds events to the day
+        const bool hasClosedSince = known->second.seen < close && now >= close;
+        return ! hasClosedSince;
     };
     last = std::min (last, beijingMidnight (now));
     while (first <= last && isKnown (first))
@@ -125,96 +138,110 @@ void Articles::learnEvents (int64_t first, int64_t last) const
         events[day] = { now, {} };
     if (first > last)
         return;
-    std::vector<Planned> plan;
+    std::vector<PlannedArticle> plan;
     planEvents (exchange, {}, first, last, Subject::announcement, plan);
     for (const auto& each : plan)
         events[beijingMidnight (each.time)].planned.push_back (each);
 }
 
-const std::vector<Planned>& Articles::eventsOn (int64_t midnight) const
+// What happened to all companies on a day. Who asks for one day soon asks for others, so the rest of its month is looked up at once.
+const std::vector<PlannedArticle>& Articles::eventsOn (int64_t midnight) const
 {
-    const int next = monthNumber (midnight) + 1;
-    const auto endOfMonth = timeOfDate (next / 12, next % 12 + 1, 1) - secondsPerDay;
-    learnEvents (midnight, events.contains (midnight) ? midnight : endOfMonth);
+    const auto endOfMonth = firstDayOfMonth (monthNumber (midnight) + 1) - secondsPerDay;
+    const bool isKnown = events.contains (midnight);
+    learnEvents (midnight, isKnown ? midnight : endOfMonth);
     return events[midnight].planned;
 }
 
-Articles::Day& Articles::dayOf (Subject subject, int64_t midnight) const
+// All articles on a subject that a day may bring, also those that are still to come.
+std::vector<PlannedArticle> Articles::planOfDay (Subject subject, int64_t midnight) const
 {
-    auto& day = days[{ subject, midnight }];
-    const auto now = exchange.now(), until = std::min (now, midnight + secondsPerDay);
-    if (day.until >= until)
-        return day;
-
-    std::vector<Planned> plan;
-    for (const PlannedDay planned (midnight); const auto* about : writtenAbout (subject))
-        planArticles (*about, planned, subject, seed, plan);
+    std::vector<PlannedArticle> plan;
+    const PlannedDay day (midnight);
+    for (const auto* about : securitiesWith (subject))
+        planArticles (*about, day, subject, seed, plan);
     if (subject == Subject::announcement)
         std::ranges::copy (eventsOn (midnight), std::back_inserter (plan));
     else
         planEvents (exchange, {}, midnight, midnight, subject, plan);
-    if (subject == Subject::news && isTradingDay (midnight) && exchange.buyers().newestListedDay (now) >= midnight)
-        for (const auto& listed : exchange.buyers().listed (midnight))
-            planSeats (*exchange.find (listed.code), midnight, plan);
-    std::erase_if (plan, [&] (const Planned& each)
-    {
-        const bool isNew = each.time > day.until && each.time <= until;
-        return ! isNew || ! exchange.wasListed (each.about->code, midnight);
-    });
-
-    std::vector<Entry> newer;
-    for (const auto& each : plan)
-        newer.push_back (begin (each));
-    if (! isAlwaysWritten (subject))
-        inTurns (newer.size(), [&] (size_t i) { write (newer[i]); });
-    std::erase_if (newer, [] (const Entry& entry) { return entry.isWritten && entry.article.title.empty(); });
-    std::ranges::sort (newer, isNewer, &Entry::article);
-    day.entries.insert (day.entries.begin(), std::make_move_iterator (newer.begin()), std::make_move_iterator (newer.end()));
-    day.until = until;
-    return day;
+    const auto& buyers = exchange.buyers();
+    const bool areSeatsPublished = day.hasTrade && buyers.newestListedDay (exchange.now()) >= midnight;
+    if (subject == Subject::news && areSeatsPublished)
+        for (const auto& listed : buyers.listed (midnight))
+            planNewsOfSeats (*exchange.find (listed.code), midnight, plan);
+    return plan;
 }
 
-// Without its kind, so that a piece of news names the same sums as the announcement of that day.
-uint64_t Articles::bitsOf (const Article& article) const { return mix (hashText (article.id.substr (0, idLength - 2)), seed); }
+// What has been written on a subject on a day, newest first. What came since the last call is added.
+std::vector<Articles::Entry>& Articles::entriesOfDay (Subject subject, int64_t midnight) const
+{
+    auto& day = days[{ subject, midnight }];
+    const auto until = std::min (exchange.now(), midnight + secondsPerDay);
+    if (day.until >= until)
+        return day.entries;
+    std::vector<Entry> newEntries;
+    for (const auto& planned : planOfDay (subject, midnight))
+    {
+        const bool cameSince = planned.time > day.until && planned.time <= until;
+        if (cameSince && exchange.wasListed (planned.about->code, midnight))
+            newEntries.push_back (makeEntry (planned));
+    }
+    // Only the search for a headline shows whether there is anything to tell. Where there always is, the headline waits until somebody reads it.
+    if (! alwaysHasHeadline (subject))
+        inTurns (newEntries.size(), [&] (size_t i) { write (newEntries[i]); });
+    std::erase_if (newEntries, [] (const Entry& entry) { return entry.hasNothingToTell(); });
+
+    std::ranges::sort (newEntries, isNewer, &Entry::article);
+    day.entries.insert (day.entries.begin(), std::make_move_iterator (newEntries.begin()), std::make_move_iterator (newEntries.end()));
+    day.until = until;
+    return day.entries;
+}
+
+// Random numbers follow from the id without the kind, so that a piece of news names the same sums as the announcement of that day.
+uint64_t Articles::randomBitsOf (const Article& article) const { return mix (hashText (article.id.substr (0, idLength - 2)), seed); }
 
 int64_t Articles::formerPaper (const std::string& code, int64_t time) const
 {
     const auto* about = exchange.find (code);
     if (std::ranges::find (researched, about) == researched.end())
         return 0;
-    const auto former = paperBefore (*about, beijingMidnight (time), seed);
+    const auto former = dayOfPaperBefore (*about, beijingMidnight (time), seed);
     return exchange.wasListed (code, former) ? former : 0;
 }
 
-ArticleFacts Articles::factsOf (const Article& article, bool isWhole) const
+// Finds what an article can tell. A research paper also looks back at the paper and at the news before it.
+ArticleFacts Articles::factsOf (const Article& article, Extent extent) const
 {
-    const auto bits = bitsOf (article);
+    const auto bits = randomBitsOf (article);
     if (article.subject != Subject::research)
-        return isWhole ? findFacts (exchange, article, bits) : findHeadlineFacts (exchange, article, bits);
+        return findFacts (exchange, article, bits, extent);
     const auto& about = *exchange.find (article.code);
     const auto day = beijingMidnight (article.time);
-    Background before { .paper = formerPaper (about.code, day), .newsDay = storyBefore (about, day, seed) };
+    Background before { .formerPaperDay = formerPaper (about.code, day), .newsDay = dayOfStoryBefore (about, day, seed) };
     if (! exchange.wasListed (about.code, before.newsDay))
         before.newsDay = 0;
     before.findNews = [&]
     {
-        std::vector<Planned> plan;
+        std::vector<PlannedArticle> plan;
         planArticles (about, PlannedDay (before.newsDay), Subject::news, seed, plan);
-        const auto story = begin (*std::ranges::find (plan, ArticleKind::company, &Planned::kind)).article;
-        return findHeadlineFacts (exchange, story, bitsOf (story));
+        const auto& plannedNews = *std::ranges::find (plan, ArticleKind::company, &PlannedArticle::kind);
+        const auto news = makeEntry (plannedNews).article;
+        return findFacts (exchange, news, randomBitsOf (news), Extent::headline);
     };
-    return findPaperFacts (exchange, article, before, bits, isWhole);
+    return findPaperFacts (exchange, article, before, bits, extent);
 }
 
+// Several lists show the same article, also at the same time: the first one finds the title, and the others wait for it.
 std::string Articles::titleOf (const Article& article) const
 {
     std::unique_lock lock (titlesMutex);
     auto& title = titles[article.id];
     lock.unlock();
-    std::call_once (title.once, [&] { title.text = sayFirst (headlinesOf (article.subject), factsOf (article, false)); });
+    std::call_once (title.once, [&] { title.text = sayFirst (headlinesOf (article.subject), factsOf (article, Extent::headline)); });
     return title.text;
 }
 
+// Adds the headline, and who has published the article.
 void Articles::write (Entry& entry) const
 {
     auto& article = entry.article;
@@ -246,7 +273,7 @@ void Articles::write (Entry& entry) const
 
 std::vector<Article> Articles::ofSecurity (const std::string& code, const std::vector<Subject>& wanted) const
 {
-    return latest (wanted, 0, ~size_t { 0 }, { code }).articles;
+    return latest (wanted, 0, everything, { code }).articles;
 }
 
 // Takes what comes, newest first, and writes the headlines of the part that is asked for.
@@ -255,14 +282,16 @@ class Articles::PartWriter
 public:
     PartWriter (const Articles& itsArticles, const std::vector<Subject>& wanted, size_t firstPlace, size_t count)
         : articles (itsArticles), first (firstPlace), end (first + std::min (count, ~first)),            // as far as a number can go
-          isCounted (std::ranges::all_of (wanted, isAlwaysWritten)) {}
+          countsAll (std::ranges::all_of (wanted, alwaysHasHeadline)) {}
 
-    bool isFull() const { return part.total > end && ! isCounted; }
-    size_t missing() const                               // how many are still of use
+    bool isFull() const { return part.total > end && ! countsAll; }
+
+    // How many further entries are of use. Behind the part, either all are counted, or one more shows that the list goes on.
+    size_t countWanted() const
     {
         if (part.total < end)
             return end - part.total;
-        return isCounted ? ~size_t { 0 } : 1;
+        return countsAll ? everything : 1;
     }
     void add (std::span<Entry*> next);
 
@@ -270,27 +299,28 @@ public:
 
 private:
     bool isAsked (size_t place) const { return place >= first && place < end; }
-    bool needsHeadline (const Entry& entry, size_t place) const { return isAsked (place) || ! isAlwaysWritten (entry.article.subject); }
+    bool needsHeadline (const Entry& entry, size_t place) const { return isAsked (place) || ! alwaysHasHeadline (entry.article.subject); }
 
     const Articles& articles;
     const size_t first, end;
-    const bool isCounted;                                // to the last one
+    const bool countsAll;                                // to the last one
 };
 
 void Articles::PartWriter::add (std::span<Entry*> next)
 {
-    // Headlines that will probably be shown are written at once.
+    // Several threads write the headlines that will probably be shown.
     std::vector<Entry*> awaited;
     for (size_t i = 0; i < next.size(); ++i)
         if (! next[i]->isWritten && needsHeadline (*next[i], part.total + i))
             awaited.push_back (next[i]);
     inTurns (awaited.size(), [&] (size_t i) { articles.write (*awaited[i]); });
 
+    // An entry without anything to tell moves those behind it forward, so that others may need a headline, too.
     for (auto* entry : next)
     {
         if (needsHeadline (*entry, part.total))
             articles.write (*entry);
-        if (entry->isWritten && entry->article.title.empty())
+        if (entry->hasNothingToTell())
             continue;
         if (isAsked (part.total))
             part.articles.push_back (entry->article);
@@ -302,50 +332,63 @@ Articles::Part Articles::latest (const std::vector<Subject>& wanted, size_t firs
     const std::vector<std::string>& codes, int64_t since) const
 {
     PartWriter writer (*this, wanted, first, count);
-    const bool areNotices = std::ranges::all_of (wanted, [] (Subject subject) { return subject == Subject::announcement; });
-    const int daysBack = codes.empty() && areNotices ? listedNotices : yearOfDays;
+    if (codes.empty())
+        addOfWholeMarket (writer, wanted, since);
+    else
+        addOfSecurities (writer, codes, wanted, since);
+    return writer.part;
+}
+
+// All entries about some securities are found first, and then written until the part is full.
+void Articles::addOfSecurities (PartWriter& writer, const std::vector<std::string>& codes, const std::vector<Subject>& wanted, int64_t since) const
+{
+    const auto today = beijingMidnight (exchange.now());
+    const auto oldest = std::max (beijingMidnight (since), today - (daysListed - 1) * secondsPerDay);
+    auto entries = entriesAboutAll (codes, wanted, oldest, today);
+    std::erase_if (entries, [since] (const Entry& entry) { return entry.article.time < since; });
+    std::vector<Entry*> all;
+    for (auto& entry : entries)
+        all.push_back (&entry);
+    auto rest = std::span (all);
+    while (! rest.empty() && ! writer.isFull())
+    {
+        const auto next = rest.first (std::min (rest.size(), writer.countWanted()));
+        writer.add (next);
+        rest = rest.subspan (next.size());
+    }
+}
+
+// Goes back through the whole market day by day, until the part is full.
+void Articles::addOfWholeMarket (PartWriter& writer, const std::vector<Subject>& wanted, int64_t since) const
+{
+    const bool areAllNotices = std::ranges::all_of (wanted, [] (Subject subject) { return subject == Subject::announcement; });
+    const int daysBack = areAllNotices ? daysOfAllNotices : daysListed;
     const auto today = beijingMidnight (exchange.now());
     const auto oldest = std::max (beijingMidnight (since), today - (daysBack - 1) * secondsPerDay);
-    if (! codes.empty())
-    {
-        auto entries = plannedFor (codes, wanted, oldest, today);
-        std::erase_if (entries, [since] (const Entry& entry) { return entry.article.time < since; });
-        std::vector<Entry*> all;
-        for (auto& entry : entries)
-            all.push_back (&entry);
-        for (auto rest = std::span (all); ! rest.empty() && ! writer.isFull();)
-        {
-            const auto next = rest.first (std::min (rest.size(), writer.missing()));
-            writer.add (next);
-            rest = rest.subspan (next.size());
-        }
-        return writer.part;
-    }
 
     const std::lock_guard lock (mutex);
-    if (areNotices)
+    if (areAllNotices)                                   // much sooner than one day after the other
         learnEvents (oldest, today);
     for (auto day = today; day >= oldest && ! writer.isFull(); day -= secondsPerDay)
     {
         std::vector<Entry*> entries;
         for (const auto subject : wanted)
-            for (auto& entry : dayOf (subject, day).entries)
+            for (auto& entry : entriesOfDay (subject, day))
                 if (entry.article.time >= since)
                     entries.push_back (&entry);
         std::ranges::sort (entries, [] (const Entry* a, const Entry* b) { return isNewer (a->article, b->article); });
         writer.add (entries);
     }
-    return writer.part;
 }
 
-std::vector<Articles::Entry> Articles::plannedFor (const std::vector<std::string>& codes, const std::vector<Subject>& wanted,
+std::vector<Articles::Entry> Articles::entriesAboutAll (const std::vector<std::string>& codes, const std::vector<Subject>& wanted,
     int64_t first, int64_t last) const
 {
     std::vector<Entry> entries;
     for (const auto& code : codes)
         if (const auto* about = exchange.find (code))
             for (const auto subject : wanted)
-                std::ranges::move (planned (subject, *about, first, last), std::back_inserter (entries));
+                std::ranges::move (entriesAbout (*about, subject, first, last), std::back_inserter (entries));
     std::ranges::sort (entries, isNewer, &Entry::article);
     return entries;
 }
@@ -353,12 +396,13 @@ std::vector<Articles::Entry> Articles::plannedFor (const std::vector<std::string
 std::vector<Article> Articles::between (Subject subject, int64_t first, int64_t end) const
 {
     const std::lock_guard lock (mutex);
+    const auto lastDay = beijingMidnight (std::min (end - 1, exchange.now()));
     std::vector<Entry*> entries;
-    for (auto day = beijingMidnight (std::min (end - 1, exchange.now())); day >= beijingMidnight (first); day -= secondsPerDay)
-        for (auto& entry : dayOf (subject, day).entries)
+    for (auto day = lastDay; day >= beijingMidnight (first); day -= secondsPerDay)
+        for (auto& entry : entriesOfDay (subject, day))
             if (entry.article.time >= first && entry.article.time < end)
                 entries.push_back (&entry);
-    inTurns (entries.size(), [&] (size_t i) { write (*entries[i]); });
+    inTurns (entries.size(), [&] (size_t i) { write (*entries[i]); });           // several threads share the work
     std::vector<Article> articles;
     for (const auto* entry : entries)
         if (! entry->article.title.empty())
@@ -372,8 +416,8 @@ std::vector<Article> Articles::firstPapers (int64_t until, size_t count) const
 {
     const std::lock_guard lock (mutex);
     std::vector<Article> articles;
-    for (auto day = beijingMidnight (until); day > until - yearOfDays * secondsPerDay && articles.size() < count; day -= secondsPerDay)
-        for (auto& entry : dayOf (Subject::research, day).entries)
+    for (auto day = beijingMidnight (until); day > until - daysListed * secondsPerDay && articles.size() < count; day -= secondsPerDay)
+        for (auto& entry : entriesOfDay (Subject::research, day))
             if (entry.article.time <= until && articles.size() < count && isFirstPaper (entry.article))
             {
                 write (entry);
@@ -385,7 +429,7 @@ std::vector<Article> Articles::firstPapers (int64_t until, size_t count) const
 size_t Articles::countOfDay (Subject subject, int64_t day) const
 {
     const std::lock_guard lock (mutex);
-    return dayOf (subject, beijingMidnight (day)).entries.size();
+    return entriesOfDay (subject, beijingMidnight (day)).size();
 }
 
 std::vector<std::string> Articles::codesSince (Subject subject, int64_t time) const
@@ -393,14 +437,11 @@ std::vector<std::string> Articles::codesSince (Subject subject, int64_t time) co
     const std::lock_guard lock (mutex);
     std::set<std::string> codes;
     for (auto day = beijingMidnight (time); day <= exchange.now(); day += secondsPerDay)
-        for (const auto& entry : dayOf (subject, day).entries)
+        for (const auto& entry : entriesOfDay (subject, day))
             if (entry.article.time >= time)
                 codes.insert (entry.article.code);
     return { codes.begin(), codes.end() };
 }
-
-//======================================================================================================================
-// One article
 
 std::optional<Article> Articles::find (const std::string& idOrLink) const
 {
@@ -417,7 +458,7 @@ std::optional<Article> Articles::find (const std::string& idOrLink) const
     const auto* about = exchange.find ((id[6] == '0' ? "SZ" : id[6] == '1' ? "SH" : "QZ") + id.substr (7, 6));
     if (day == 0 || about == nullptr || kindOf (id) >= ArticleKind::count)
         return {};
-    for (auto& entry : planned (subjectOf (kindOf (id)), *about, day, day))
+    for (auto& entry : entriesAbout (*about, subjectOf (kindOf (id)), day, day))
         if (entry.article.id == id)
         {
             write (entry);
@@ -426,21 +467,26 @@ std::optional<Article> Articles::find (const std::string& idOrLink) const
     return {};
 }
 
+// "2024-017": a company counts its announcements through the year.
+std::string Articles::numberOfAnnouncement (const Article& article) const
+{
+    const auto day = beijingMidnight (article.time);
+    const auto ofThisYear = entriesAbout (*exchange.find (article.code), article.subject, timeOfDate (yearOf (day), 1, 1), day);
+    const auto number = std::ranges::count_if (ofThisYear, [&] (const Entry& entry) { return ! isNewer (entry.article, article); });
+    return std::to_string (yearOf (day)) + "-" + std::to_string (1000 + number).substr (1);
+}
+
+// What an article says. A text that begins with # is a heading, and @ names a table or chart.
 std::vector<Passage> Articles::passages (const Article& article) const
 {
     if (exchange.find (article.code) == nullptr)
         return {};
-    auto facts = factsOf (article, true);
-    if (article.subject == Subject::announcement)        // a company counts them through the year
-    {
-        const auto day = beijingMidnight (article.time);
-        const auto ofYear = planned (article.subject, *exchange.find (article.code), timeOfDate (yearOf (day), 1, 1), day);
-        const auto number = std::ranges::count_if (ofYear, [&] (const Entry& entry) { return ! isNewer (entry.article, article); });
-        facts.tell ("number", std::to_string (yearOf (day)) + "-" + std::to_string (1000 + number).substr (1));
-    }
+    auto facts = factsOf (article, Extent::wholeText);
+    if (article.subject == Subject::announcement)
+        facts.tell ("number", numberOfAnnouncement (article));
 
     std::vector<Passage> passages;
-    for (auto& paragraph : say (sentencesOf (article.subject), facts, bitsOf (article), static_cast<unsigned> (kindOf (article))))
+    for (auto& paragraph : say (sentencesOf (article.subject), facts, randomBitsOf (article), static_cast<unsigned> (kindOf (article))))
         if (paragraph[0] == '#')
             passages.push_back ({ .heading = paragraph.substr (1) });
         else if (paragraph[0] != '@')
@@ -449,5 +495,4 @@ std::vector<Passage> Articles::passages (const Article& article) const
             passages.push_back ({ .exhibit = std::move (exhibit->second) });
     return passages;
 }
-
 } // namespace market

@@ -65,7 +65,8 @@ struct Passage
 
 struct ArticleFacts;
 enum class ArticleKind : uint8_t;         // ArticleFacts.h
-struct Planned { int64_t time; const v1::ObjInfo* about; ArticleKind kind; };
+enum class Extent;
+struct PlannedArticle { int64_t time; const v1::ObjInfo* about; ArticleKind kind; };
 
 class Articles
 {
@@ -97,23 +98,30 @@ public:
     std::vector<Passage>     passages (const Article& article) const;       // what it says, the same at any later time
 
 private:
-    struct Entry { Article article; bool isWritten = false; };              // else it has no headline yet
+    // It has no headline until it is written. If there is none then, either, the article doesn't appear.
+    struct Entry { Article article; bool isWritten = false; bool hasNothingToTell() const { return isWritten && article.title.empty(); } };
     struct Day { int64_t until = 0; std::vector<Entry> entries; };          // until: later ones aren't there yet; newest first
 
-    struct EventDay { int64_t seen = 0; std::vector<Planned> planned; };    // seen: later events aren't there yet
+    struct EventDay { int64_t seen = 0; std::vector<PlannedArticle> planned; };              // seen: later events aren't there yet
     class PartWriter;
 
-    const std::vector<const v1::ObjInfo*>& writtenAbout (Subject subject) const;
-    void     learnEvents (int64_t first, int64_t last) const;               // many days at once cost little more than one; `mutex` is held
-    const std::vector<Planned>& eventsOn (int64_t midnight) const;
-    Entry    begin (const Planned& planned) const;
-    std::vector<Entry> planned (Subject subject, const v1::ObjInfo& about, int64_t first, int64_t last) const;          // up to now
-    std::vector<Entry> plannedFor (const std::vector<std::string>& codes, const std::vector<Subject>& wanted, int64_t first, int64_t last) const;
-    Day&     dayOf (Subject subject, int64_t day) const;                    // in the whole market; `mutex` is held
+    const std::vector<const v1::ObjInfo*>& securitiesWith (Subject subject) const;
+    Entry    makeEntry (const PlannedArticle& planned) const;
+    std::vector<Entry> entriesAbout (const v1::ObjInfo& about, Subject subject, int64_t first, int64_t last) const;     // up to now
+    std::vector<Entry> entriesAboutAll (const std::vector<std::string>& codes, const std::vector<Subject>& wanted, int64_t first, int64_t last) const;
+    void     addOfSecurities (PartWriter& writer, const std::vector<std::string>& codes, const std::vector<Subject>& wanted, int64_t since) const;
+    void     addOfWholeMarket (PartWriter& writer, const std::vector<Subject>& wanted, int64_t since) const;
     void     write (Entry& entry) const;
-    ArticleFacts factsOf (const Article& article, bool isWhole) const;           // not whole: what the headline needs
+    ArticleFacts factsOf (const Article& article, Extent extent) const;
     std::string titleOf (const Article& article) const;
-    uint64_t bitsOf (const Article& article) const;
+    std::string numberOfAnnouncement (const Article& article) const;
+    uint64_t randomBitsOf (const Article& article) const;
+
+    // Of the whole market. `mutex` is held.
+    void     learnEvents (int64_t first, int64_t last) const;
+    const std::vector<PlannedArticle>& eventsOn (int64_t midnight) const;
+    std::vector<PlannedArticle> planOfDay (Subject subject, int64_t midnight) const;
+    std::vector<Entry>& entriesOfDay (Subject subject, int64_t midnight) const;
 
     const Exchange& exchange;
     const uint64_t  seed;
@@ -125,5 +133,4 @@ private:
     struct Title { std::once_flag once; std::string text; };                // lists that are asked for at the same time wait for each other's
     mutable std::map<std::string, Title> titles;                            // by id: several lists show the same article
 };
-
 } // namespace market

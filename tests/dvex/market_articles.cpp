@@ -205,8 +205,8 @@ TEST_F (MarketArticles, AThesisFollowsFromTheFigures)
         { "慢于同业|弱于同业|落后同业|增速(却|也)更低", [&] (const View& view) { return ahead (view) < 0; } },
         { "亏损(仍在)?扩大", [] (const View& view) { return ! view.earns() && view.periods[0].profit < view.periods[0].profitBefore; } },
         { "亏损(正在|已|却在)?收窄", [] (const View& view) { return ! view.earns() && view.periods[0].profit > view.periods[0].profitBefore; } },
-        { "扭亏", [] (const View& view) { return view.earns() && view.soFar.turned(); } },
-        { "转亏", [] (const View& view) { return ! view.earns() && view.soFar.turned(); } },
+        { "扭亏", [] (const View& view) { return view.earns() && view.soFar.changedSign(); } },
+        { "转亏", [] (const View& view) { return ! view.earns() && view.soFar.changedSign(); } },
         { "净利率(却)?升至", [] (const View& view) { return view.periods[0].margin() > view.periods[0].marginBefore(); } },
         { "净利率(却)?降至", [] (const View& view) { return view.periods[0].margin() < view.periods[0].marginBefore(); } },
         { "倍，低于同业|估值(比同业低|仍?低于同业)", [] (const View& view) { return view.hasGap() && view.gap() < 0; } },
@@ -279,7 +279,7 @@ TEST_F (MarketArticles, APaperKnowsWhatWasKnown)
             const auto quote = then.moment (paper.code).quote;
             EXPECT_EQ (view.soFar.profit, report->supplement()->netProfit) << paper.title;
             EXPECT_EQ (view.soFar.income, report->supplement()->primeOperationIncome) << paper.title;
-            EXPECT_EQ (view.soFar.turned(), std::isnan (report->profitGrowth)) << paper.title;
+            EXPECT_EQ (view.soFar.changedSign(), std::isnan (report->profitGrowth)) << paper.title;
             EXPECT_FALSE (std::abs (view.soFar.growth() - report->profitGrowth) > 0.01) << paper.title;
             EXPECT_NEAR (view.valuation().pe, quote.pe, 0.01) << paper.title;
             EXPECT_NEAR (view.valuation().pb, quote.pb, 0.01) << paper.title;
@@ -287,7 +287,7 @@ TEST_F (MarketArticles, APaperKnowsWhatWasKnown)
             for (const auto& passage : articles.passages (paper))
                 text += passage.text;
             EXPECT_NE (text.find (fixedText (std::abs (report->incomeGrowth), 2) + "%"), std::string::npos) << text;
-            EXPECT_NE (text.find (fixedText (quote.pe > 0 && ! view.isMixed() ? quote.pe : quote.pb, 2) + "倍"), std::string::npos) << text;
+            EXPECT_NE (text.find (fixedText (quote.pe > 0 && ! view.mixesProfitAndLoss() ? quote.pe : quote.pb, 2) + "倍"), std::string::npos) << text;
             ++compared;
         }
     EXPECT_GE (compared, 10);
@@ -345,7 +345,7 @@ TEST_F (MarketArticles, PapersTellOfATurnBySums)
         for (const auto& paper : articles.between (Subject::research, exchange.now() - 40 * secondsPerDay, exchange.now()))
         {
             const AnalystView view (exchange, paper.code, paper.time);
-            if (! view.hasReport() || ! view.soFar.turned())
+            if (! view.hasReport() || ! view.soFar.changedSign())
                 continue;
             const auto text = textOf (articles, paper);
             expectClean (text);
