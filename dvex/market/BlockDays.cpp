@@ -25,15 +25,19 @@ BlockDays::BlockDays (const Directory& d, const DailyModel& m, const ShareDays& 
 
 BlockDays::~BlockDays() = default;
 
-double BlockDays::sizeOf (int block) const
+// What the shares that an index or a sector counts are usually worth together, in yuan. The weight of each is its part of this.
+double BlockDays::usualValueOf (int block) const
 {
-    double size = 0;
+    double value = 0;
     for (const int number : directory.memberShares (block))
-        size += directory.shares()[static_cast<size_t> (number)].size();
-    return std::max (1.0, size);
+        value += directory.shares()[static_cast<size_t> (number)].size();
+    return std::max (1.0, value);
 }
 
-double BlockDays::pointsPerValue (int block, double paid) const { return 100 * baseOf (block) / sizeOf (block) * exponential (paid) / weightSteps; }
+double BlockDays::pointsPerValue (int block, double paid) const
+{
+    return 100 * startingPoints (block) / usualValueOf (block) * dividendFactor (paid) / weightSteps;
+}
 
 BlockDay dayOf (const BlockMoment& moment, int day)
 {
@@ -62,6 +66,7 @@ struct BlockDays::Past
     const BlockDays blocks;
 };
 
+// The set for this day is kept until another day is asked for.
 std::shared_ptr<const BlockDays::Past> BlockDays::pastOf (int day) const
 {
     std::lock_guard lock (pastMutex);
@@ -74,66 +79,78 @@ std::shared_ptr<const FullDay> BlockDays::fullDay (int block, int day, int prese
 {
     if (day != present - 1 || day < 1)
         return nullptr;
-    const auto held = pastOf (day);                      // another thread may begin the next day
-    const auto& blocks = held->blocks;
-    return std::make_shared<const FullDay> (FullDay { blocks.moment (block, day, wholeDay, ShareDays::flows, true),
+    const auto past = pastOf (day);                      // kept alive here, as another thread may ask for another day
+    const auto& blocks = past->blocks;
+    constexpr bool withRange = true;
+    return std::make_shared<const FullDay> (FullDay { blocks.moment (block, day, wholeDay, ShareDays::flows, withRange),
                                                       blocks.minutes (block, day, wholeDay),
                                                       blocks.flowsByMinute (block, day, minutesPerDay) });
 }
 
-void BlockDays::begin (State& state, int block, int day) const
+void BlockDays::State::forgetDay()
 {
+    members.clear();
+    minutes.clear();
+    flows.clear();
+    runningMinute = -1;
+    latest = nullptr;
+    latestAt = { -1, 0 };
+}
+
+// What is kept of a block holds for one day, and as long as nobody makes a trade from outside.
+bool BlockDays::isUpToDate (const State& state, int day) const { return state.day == day && state.outsideTrades == shares.tradesFromOutside(); }
+
+// Begins a day of a block, unless it has begun: finds its members with their weights, and the points where it closed on the days before.
+void BlockDays::beginDay (State& state, int block, int day) const
+{
+    if (isUpToDate (state, day))
+        return;
+    state.forgetDay();
     state.day = day;
     state.outsideTrades = shares.tradesFromOutside();
-    std::array<DayFacts::Past, 3> past;
-    const double size = sizeOf (block);
-    state.minutes.clear();
-    state.runningMinute = -1;
-    state.flows.clear();
-    state.latest = nullptr;
-    state.latestAt = { -1, 0 };
-    state.members.clear();
-    double paid = 0;
+    const double usualValue = usualValueOf (block);
+    double dividends = 0;                                // of all members since 2024 began, as parts of their prices, by weight
+    std::array<DayFacts::Past, 3> past;                  // value and dividends of all members one, three and five days ago
     for (const int number : directory.memberShares (block))
     {
         const auto& share = directory.shares()[static_cast<size_t> (number)];
         const auto facts = shares.facts (share, day);
+        const double partOfBlock = share.size() / usualValue;
+        dividends += facts.paid * partOfBlock;
         for (size_t i = 0; i < past.size(); ++i)
         {
             past[i].value += facts.past[i].value;
-            past[i].paid += facts.past[i].paid * (share.size() / size);
+            past[i].paid += facts.past[i].paid * partOfBlock;
         }
-        paid += facts.paid * (share.size() / size);
-        if (facts.bar.previousClose == 0)
-            continue;
-        const auto weight = weightOf (facts);
-        state.members.push_back ({ number, facts.bar.traded, weight, facts.bar.previousClose, facts.bar.scale, facts.fixed });
+        if (facts.bar.previousClose != 0)                // it is listed
+            state.members.push_back ({ number, facts.bar.traded, weightOf (facts), facts.bar.previousClose, facts.bar.scale, facts.fixed });
     }
-    // The closes one, three and five days ago, as in the bars of those days, but without computing these.
-    const double base = baseOf (block) / size;
-    const auto levelOf = [&] (const DayFacts::Past& then) { return hundredths (then.value * (base * exponential (then.paid))); };
-    state.previousClose = std::max (1, levelOf (past[0]));
-    state.pointsPerValue = pointsPerValue (block, paid);
-    state.close3Days = levelOf (past[1]);
-    state.close5Days = levelOf (past[2]);
+    // The same closes as in the bars of those days, but found sooner.
+    const double pointsPerYuan = startingPoints (block) / usualValue;
+    const auto closeOf = [&] (const DayFacts::Past& then) { return hundredths (then.value * (pointsPerYuan * dividendFactor (then.paid))); };
+    state.previousClose = std::max (1, closeOf (past[0]));
+    state.close3Days = closeOf (past[1]);
+    state.close5Days = closeOf (past[2]);
+    state.pointsPerValue = pointsPerValue (block, dividends);
 }
 
-constexpr int64_t evenScale = 100000000;
+// The price of a member as a part of its close on the day before. Their average shows how the block moves if all members weigh the same.
+static int64_t ratioOf (int price, const BlockMember& member) { return ratioSteps * price / member.previousClose; }
 
-// A price that stays the same in all these minutes.
-static void addLevel (MinuteSums& sums, const BlockMember& member, int price)
+// Adds a member whose price stays the same in all these minutes.
+static void addSteadyPrice (MinuteSums& sums, const BlockMember& member, int price)
 {
-    for (auto& minute : sums.values)
+    for (auto& minute : sums.slotValues)
         for (auto& value : minute)
             value += member.weight * price;
-    for (auto& even : sums.even)
-        even += evenScale * price / member.reference;
+    for (auto& ratio : sums.priceRatios)
+        ratio += ratioOf (price, member);
 }
 
-// The bars of some shares are fixed by a file: such a day is over, and all of it counts in the first minute.
-static void addFixedDay (MinuteSums& sums, const BlockMember& member, const PathView& path)
+// Adds a member whose bars are fixed by a file: such a day is over, and all of its trade counts in the first minute.
+static void addDayFromFile (MinuteSums& sums, const BlockMember& member, const PathView& path)
 {
-    addLevel (sums, member, path[minutesPerDay - 1].last);
+    addSteadyPrice (sums, member, path[minutesPerDay - 1].last);
     if (sums.first > 0)
         return;
     int64_t lots = 0, amount = 0;
@@ -146,66 +163,70 @@ static void addFixedDay (MinuteSums& sums, const BlockMember& member, const Path
     sums.amount[0] += member.scale.wholeYuan (amount);
 }
 
+// Adds a member's price in each slot of three seconds, and its ratio at the end of each minute; at the end of each slot while the minute runs.
 static void addPrices (MinuteSums& sums, const BlockMember& member, const PathView& path)
 {
-    int price = sums.first > 0 ? path[sums.first - 1].last : member.reference;
+    int price = sums.first > 0 ? path[sums.first - 1].last : member.previousClose;
     SlotPrices prices;
-    for (size_t at = 0; at < sums.values.size(); ++at)
+    for (size_t i = 0; i < sums.slotValues.size(); ++i)
     {
-        path.prices (sums.first + static_cast<int> (at), prices);
+        path.prices (sums.first + static_cast<int> (i), prices);
         for (size_t slot = 0; slot < slotsPerMinute; ++slot)
         {
-            if (prices[slot] != 0)
+            const bool wasTraded = prices[slot] != 0;
+            if (wasTraded)
                 price = prices[slot];
-            sums.values[at][slot] += member.weight * price;
-            if (sums.running)
-                sums.even[slot] += evenScale * price / member.reference;
+            sums.slotValues[i][slot] += member.weight * price;
+            if (sums.isRunning)
+                sums.priceRatios[slot] += ratioOf (price, member);
         }
-        if (! sums.running)
-            sums.even[at] += evenScale * price / member.reference;
+        if (! sums.isRunning)
+            sums.priceRatios[i] += ratioOf (price, member);
     }
 }
 
-// The whole yuan of a minute are the difference of two sums, so that minutes add up to their day. Where amounts don't count whole yuan,
-// the sums begin with the day.
+// Adds what was traded of a member. Each minute has the difference between rounded sums of the day, so that they add up to it in whole yuan.
 static void addVolumes (MinuteSums& sums, const BlockMember& member, const PathView& path)
 {
-    int64_t amount = 0;
-    if (! member.plain())
+    int64_t amountSoFar = 0;
+    if (! member.countsWholeYuan())
         for (int m = 0; m < sums.first; ++m)
-            amount += path[m].amount;
-    for (size_t at = 0; at < sums.values.size(); ++at)
+            amountSoFar += path[m].amount;
+    for (size_t i = 0; i < sums.slotValues.size(); ++i)
     {
-        const auto& minute = path[sums.first + static_cast<int> (at)];
-        const auto before = member.scale.wholeYuan (amount);
-        amount += minute.amount;
-        sums.volume[at] += member.scale.shares (minute.lots);
-        sums.amount[at] += member.scale.wholeYuan (amount) - before;
+        const auto& minute = path[sums.first + static_cast<int> (i)];
+        const auto yuanBefore = member.scale.wholeYuan (amountSoFar);
+        amountSoFar += minute.amount;
+        sums.volume[i] += member.scale.shares (minute.lots);
+        sums.amount[i] += member.scale.wholeYuan (amountSoFar) - yuanBefore;
     }
 }
 
-// The minutes from `first` to `last`, or a single one that runs.
-MinuteSums BlockDays::sumUp (const State& state, int day, int first, int last, bool running) const
+// Adds up all members in the minutes from `first` to `last`, or in a single one that still runs.
+MinuteSums BlockDays::sumUp (const State& state, int day, int first, int last, MinuteState minuteState) const
 {
-    const auto addMember = [&] (const BlockMember& member, ShareDays::Part& part, MinuteSums& sums)
+    const bool isRunning = minuteState == MinuteState::running;
+    const auto addMember = [&] (const BlockMember& member, ShareDays::Part& minutes, MinuteSums& sums)
     {
         const auto& share = directory.shares()[static_cast<size_t> (member.share)];
         if (! member.traded)
-            return addLevel (sums, member, member.reference);
-        if (member.fixed)
+            return addSteadyPrice (sums, member, member.previousClose);
+        if (member.isFromFile)
         {
-            shares.minutes (share, day, 0, minutesPerDay - 1, part);
-            return addFixedDay (sums, member, part.view);
+            shares.minutes (share, day, 0, minutesPerDay - 1, minutes);
+            return addDayFromFile (sums, member, minutes.view);
         }
-        shares.minutes (share, day, member.plain() ? first : 0, last, part);
-        addPrices (sums, member, part.view);
-        if (! running)
-            addVolumes (sums, member, part.view);
+        const int firstNeeded = member.countsWholeYuan() ? first : 0;            // addVolumes() may need the day from its beginning
+        shares.minutes (share, day, firstNeeded, last, minutes);
+        addPrices (sums, member, minutes.view);
+        if (! isRunning)
+            addVolumes (sums, member, minutes.view);
     };
 
     const auto count = static_cast<size_t> (last - first + 1);
     const auto& members = state.members;
-    std::vector<MinuteSums> parts (members.size() * count > 20000 ? partsOfWork : 1, MinuteSums (first, count, running));
+    const bool needsThreads = members.size() * count > 20000;
+    std::vector<MinuteSums> parts (needsThreads ? partsOfWork : 1, MinuteSums (first, count, isRunning));
     const auto work = [&] (size_t part, size_t begin, size_t end)
     {
         ShareDays::Part buffer;
@@ -221,10 +242,35 @@ MinuteSums BlockDays::sumUp (const State& state, int day, int first, int last, b
     return std::move (parts[0]);
 }
 
+// What was traded in the first slots of a minute that still runs.
+static int64_t amountInSlots (const DayPath& path, int minute, int slots)
+{
+    SlotTrades trades;
+    path.trades (minute, trades);
+    int64_t amount = 0;
+    for (const auto& trade : std::span (trades).first (static_cast<size_t> (slots)))
+        amount += trade.lots > 0 ? trade.amount() : 0;
+    return amount;
+}
+
+// Adds what was traded of a share. Each minute has the difference between rounded sums of the day, so that they add up to it in whole yuan.
+static void addAmounts (std::vector<int64_t>& minutes, const DayPath& path, const Scale& scale, Progress progress)
+{
+    int64_t amountSoFar = 0;
+    for (size_t i = 0; i < minutes.size(); ++i)
+    {
+        const int minute = static_cast<int> (i);
+        const auto yuanBefore = scale.wholeYuan (amountSoFar);
+        amountSoFar += minute < progress.minute ? path[minute].amount : amountInSlots (path, minute, progress.slots);
+        minutes[i] += scale.wholeYuan (amountSoFar) - yuanBefore;
+    }
+}
+
 std::vector<int64_t> BlockDays::amounts (int block, int day, Progress progress) const
 {
     const auto& members = directory.memberShares (block);
-    const auto count = progress.minute == 0 ? 0 : static_cast<size_t> (progress.minute) + (progress < wholeDay && progress.slots > 0 ? 1 : 0);
+    const bool isLastMinuteRunning = progress < wholeDay && progress.slots > 0;
+    const auto count = progress.minute == 0 ? 0 : static_cast<size_t> (progress.minute) + (isLastMinuteRunning ? 1 : 0);
     std::vector<std::vector<int64_t>> parts (partsOfWork, std::vector<int64_t> (count));
     inParts (count == 0 ? 0 : members.size(), [&] (size_t part, size_t first, size_t last)
     {
@@ -234,28 +280,11 @@ std::vector<int64_t> BlockDays::amounts (int block, int day, Progress progress) 
             const auto bars = model.days (share, day, day);
             if (bars.empty() || ! bars[0].traded)
                 continue;
-            const auto& scale = bars[0].scale;
-            if (model.fixedHistory().daysOf (share.info->code) != nullptr)               // its whole day counts in the first minute
-            {
-                parts[part][0] += scale.wholeYuan (bars[0].amount);
-                continue;
-            }
-            const auto path = shares.path (share, bars[0]);
-            int64_t amount = 0;                          // differences of sums, so that whole yuan add up
-            for (size_t m = 0; m < count; ++m)
-            {
-                const auto before = scale.wholeYuan (amount);
-                if (const int minute = static_cast<int> (m); minute < progress.minute)
-                    amount += (*path)[minute].amount;
-                else
-                {
-                    SlotTrades trades;
-                    path->trades (minute, trades);
-                    for (const auto& trade : std::span (trades).first (static_cast<size_t> (progress.slots)))
-                        amount += trade.lots > 0 ? trade.amount() : 0;
-                }
-                parts[part][m] += scale.wholeYuan (amount) - before;
-            }
+            const auto& bar = bars[0];
+            if (model.fixedHistory().daysOf (share.info->code) != nullptr)       // a bar from a file: the whole day counts in the first minute
+                parts[part][0] += bar.scale.wholeYuan (bar.amount);
+            else
+                addAmounts (parts[part], *shares.path (share, bar), bar.scale, progress);
         }
     });
     for (size_t part = 1; part < parts.size(); ++part)
@@ -267,102 +296,118 @@ std::vector<Flows> BlockDays::flowsByMinute (int block, int day, int count) cons
 {
     auto& state = states[block];
     std::lock_guard lock (state.mutex);
-    if (state.day != day || state.outsideTrades != shares.tradesFromOutside())
-        begin (state, block, day);
-    const int over = static_cast<int> (state.flows.size());
-    if (over < count)
+    beginDay (state, block, day);
+    if (const int known = static_cast<int> (state.flows.size()); known < count)
+    {
         state.flows.resize (static_cast<size_t> (count), Flows {});
-    const auto add = [] (Flows& sum, const Flows& flows, const DayBar& bar)
-    {
-        sum += inWholeYuan (flows, bar.scale, std::accumulate (flows.begin(), flows.end(), int64_t { 0 }));
-    };
-    const auto addMember = [&] (const BlockMember& member, ShareDays::Part& minutes, std::vector<Flows>& sums)
-    {
-        const auto& share = directory.shares()[static_cast<size_t> (member.share)];
-        if (share.isB() || ! member.traded)
-            return;
-        DayFacts facts;
-        if (over + 1 == count || member.fixed)   // ShareDays has the sum of the flows up to now
-        {
-            const auto flows = shares.moment (share, day, { count, 0 }, ShareDays::flows, &facts).flows;
-            for (int m = over; m < count; ++m)
-                add (sums[static_cast<size_t> (m)], flows, facts.bar);
-            return;
-        }
-        facts = shares.facts (share, day);
-        auto cursor = shares.flowCursor (share, facts.bar);
-        shares.minutes (share, day, 0, count - 1, minutes);
-        for (int m = 0; m < count; ++m)
-        {
-            cursor.add (minutes.view[m], minutes.view.openOf (m), shares.flowKey (share, day, m));
-            if (m >= over)
-                add (sums[static_cast<size_t> (m)], cursor.soFar(), facts.bar);
-        }
-    };
+        addFlows (state, day, known);
+    }
+    return { state.flows.begin(), state.flows.begin() + count };
+}
+
+// Adds up the flows of all members, for the minutes from `first` to the last one in `state.flows`.
+void BlockDays::addFlows (State& state, int day, int first) const
+{
     const auto& members = state.members;
     std::vector<std::vector<Flows>> parts (partsOfWork, std::vector<Flows> (state.flows.size()));
-    inParts (over < count ? members.size() : 0, [&] (size_t part, size_t first, size_t last)
+    inParts (members.size(), [&] (size_t part, size_t firstMember, size_t lastMember)
     {
         ShareDays::Part buffer;
-        for (size_t i = first; i < last; ++i)
-            addMember (members[i], buffer, parts[part]);
+        for (size_t i = firstMember; i < lastMember; ++i)
+            addFlowsOf (members[i], day, first, parts[part], buffer);
     });
     for (const auto& sums : parts)
         for (size_t m = 0; m < sums.size(); ++m)
             state.flows[m] += sums[m];
-    return { state.flows.begin(), state.flows.begin() + count };
+}
+
+// Adds the money flows of one member: what was bought and sold from the opening up to the end of each minute from `first` on.
+void BlockDays::addFlowsOf (const BlockMember& member, int day, int first, std::vector<Flows>& sums, ShareDays::Part& minutes) const
+{
+    const auto& share = directory.shares()[static_cast<size_t> (member.share)];
+    if (share.isB() || ! member.traded)
+        return;
+    const auto add = [] (Flows& sum, const Flows& flows, const DayBar& bar)
+    {
+        sum += inWholeYuan (flows, bar.scale, std::accumulate (flows.begin(), flows.end(), int64_t { 0 }));
+    };
+    const int count = static_cast<int> (sums.size());
+    const bool isOneSumEnough = first + 1 == count || member.isFromFile;         // for a single minute, or for a day that is over
+    if (isOneSumEnough)
+    {
+        DayFacts facts;
+        const auto flows = shares.moment (share, day, { count, 0 }, ShareDays::flows, &facts).flows;
+        for (int m = first; m < count; ++m)
+            add (sums[static_cast<size_t> (m)], flows, facts.bar);
+        return;
+    }
+    const auto facts = shares.facts (share, day);
+    auto cursor = shares.flowCursor (share, facts.bar);  // it needs all minutes, one after the other
+    shares.minutes (share, day, 0, count - 1, minutes);
+    for (int m = 0; m < count; ++m)
+    {
+        cursor.add (minutes.view[m], minutes.view.openOf (m), shares.flowKey (share, day, m));
+        if (m >= first)
+            add (sums[static_cast<size_t> (m)], cursor.soFar(), facts.bar);
+    }
+}
+
+// One minute of a block, from the sums over its members. While the minute still runs, only its first `slots` have happened.
+BlockMinute BlockDays::State::makeMinute (const MinuteSums& sums, size_t place, size_t slots) const
+{
+    const auto pointsIn = [&] (size_t slot) { return pointsOf (sums.slotValues[place][slot]); };
+    BlockMinute minute;
+    minute.volume = sums.volume[place];
+    minute.amount = sums.amount[place];
+    minute.last = pointsIn (slots - 1);
+    minute.high = minute.low = minute.last;
+    const bool isAuction = sums.first == 0 && place == 0;                        // it has one price, in its last slot
+    for (size_t slot = isAuction ? slotsPerMinute - 1 : 0; slot < slots; ++slot)
+    {
+        minute.high = std::max (minute.high, pointsIn (slot));
+        minute.low = std::min (minute.low, pointsIn (slot));
+    }
+    const auto sumOfRatios = sums.priceRatios[sums.isRunning ? slots - 1 : place];
+    const double averageRatio = static_cast<double> (sumOfRatios) / ratioSteps / static_cast<double> (std::max<size_t> (1, members.size()));
+    minute.equalWeightLast = static_cast<int> (previousClose * averageRatio + 0.5);
+    return minute;
 }
 
 std::vector<BlockMinute> BlockDays::minutes (int block, int day, Progress progress) const
 {
     auto& state = states[block];
     std::lock_guard lock (state.mutex);
-    if (state.day != day || state.outsideTrades != shares.tradesFromOutside())
-        begin (state, block, day);
-    const auto minuteOf = [&] (const MinuteSums& sums, size_t at, int m, size_t seen, int64_t evenSum)
-    {
-        BlockMinute minute;
-        const auto pointsAt = [&] (size_t slot) { return state.pointsOf (sums.values[at][slot]); };
-        minute.volume = sums.volume[at];
-        minute.amount = sums.amount[at];
-        minute.last = pointsAt (seen - 1);
-        minute.high = minute.low = minute.last;
-        // The auction has one price; later minutes also count what they begin with.
-        for (size_t slot = m == 0 ? slotsPerMinute - 1 : 0; slot < seen; ++slot)
-        {
-            minute.high = std::max (minute.high, pointsAt (slot));
-            minute.low = std::min (minute.low, pointsAt (slot));
-        }
-        const double even = static_cast<double> (evenSum) / evenScale / static_cast<double> (std::max<size_t> (1, state.members.size()));
-        minute.evenLast = static_cast<int> (state.previousClose * even + 0.5);
-        return minute;
-    };
+    beginDay (state, block, day);
 
-    if (const int over = static_cast<int> (state.minutes.size()); over < progress.minute)
+    const int knownMinutes = static_cast<int> (state.minutes.size());
+    if (knownMinutes < progress.minute)
     {
-        const auto sums = sumUp (state, day, over, progress.minute - 1, false);
-        for (size_t at = 0; at < sums.values.size(); ++at)
-            state.minutes.push_back (minuteOf (sums, at, over + static_cast<int> (at), slotsPerMinute, sums.even[at]));
+        const auto sums = sumUp (state, day, knownMinutes, progress.minute - 1, MinuteState::over);
+        for (size_t i = 0; i < sums.slotValues.size(); ++i)
+            state.minutes.push_back (state.makeMinute (sums, i, slotsPerMinute));
     }
     std::vector<BlockMinute> result (state.minutes.begin(), state.minutes.begin() + progress.minute);
-    if (progress.minute < minutesPerDay && progress.slots > 0)
+    const bool isMinuteRunning = progress.minute < minutesPerDay && progress.slots > 0;
+    if (! isMinuteRunning)
+        return result;
+    if (state.runningMinute != progress.minute)
     {
-        if (std::exchange (state.runningMinute, progress.minute) != progress.minute)
-            state.running = sumUp (state, day, progress.minute, progress.minute, true);
-        const auto seen = static_cast<size_t> (progress.slots);
-        result.push_back (minuteOf (state.running, 0, progress.minute, seen, state.running.even[seen - 1]));
+        state.running = sumUp (state, day, progress.minute, progress.minute, MinuteState::running);
+        state.runningMinute = progress.minute;
     }
+    result.push_back (state.makeMinute (state.running, 0, static_cast<size_t> (progress.slots)));
     return result;
 }
 
 // What all members are worth at some moments of the day.
 struct BlockValues { int64_t now = 0, open = 0, minuteAgo = 0, threeMinutesAgo = 0, fiveMinutesAgo = 0; };
 
+// Adds what a member is worth now and was worth earlier today. Before its first trade, and on a day from a file, it has one price throughout.
 static void addValues (BlockValues& sum, const DayFacts& facts, const ShareMoment& member)
 {
     const auto weight = weightOf (facts);
     const int price = member.opened ? member.last : facts.bar.previousClose;
-    const bool moves = member.opened && ! facts.fixed;
+    const bool isFromFile = facts.fixed, moves = member.opened && ! isFromFile;
     sum.now += weight * price;
     sum.open += weight * (moves ? member.open : price);
     sum.minuteAgo += weight * (moves ? member.minuteAgo : price);
@@ -370,8 +415,8 @@ static void addValues (BlockValues& sum, const DayFacts& facts, const ShareMomen
     sum.fiveMinutesAgo += weight * (moves ? member.fiveMinutesAgo : price);
 }
 
-// What a member adds to the figures of its block, traded or not.
-static void addFigures (BlockMoment& sum, const DayFacts& facts, int price)
+// Adds the shares, profit and equity of a member's company, and its usual trade. They count whether it is traded on this day or not.
+static void addCompany (BlockMoment& sum, const DayFacts& facts, int price)
 {
     sum.circulating += facts.circulating;
     sum.total += facts.total;
@@ -384,6 +429,7 @@ static void addFigures (BlockMoment& sum, const DayFacts& facts, int price)
     sum.net9Days += facts.net9Days;
 }
 
+// Adds what has been traded of a member on this day.
 static void addTrades (BlockMoment& sum, const DayFacts& facts, const ShareMoment& member, bool withFlows)
 {
     const auto& scale = facts.bar.scale;
@@ -398,10 +444,11 @@ static void addTrades (BlockMoment& sum, const DayFacts& facts, const ShareMomen
         sum.flows += inWholeYuan (member.flows, scale, member.amount);
 }
 
+// Finds the highest, lowest and average points of the day so far.
 static void findRange (BlockMoment& moment, const std::vector<BlockMinute>& minutes)
 {
     moment.high = moment.low = moment.last;
-    double weighted = 0, volume = 0;
+    double weighted = 0, volume = 0;                     // weighted: the points by volume
     for (const auto& minute : minutes)
     {
         moment.high = std::max (moment.high, minute.high);
@@ -412,7 +459,7 @@ static void findRange (BlockMoment& moment, const std::vector<BlockMinute>& minu
     moment.average = volume > 0 ? std::clamp<double> (weighted / volume, moment.low, moment.high) : moment.last;
 }
 
-static int pointsOf (const DayBar& bar, int steps) { return hundredths (bar.scale.price (steps)); }
+static int pointsOf (const DayBar& bar, int priceInSteps) { return hundredths (bar.scale.price (priceInSteps)); }
 
 static void setPrices (BlockMoment& moment, const DayBar& day)
 {
@@ -424,7 +471,7 @@ static void setPrices (BlockMoment& moment, const DayBar& day)
     moment.average = (moment.open + moment.high + moment.low + moment.last) / 4.0;
 }
 
-// A file doesn't tell how much was bought, and how much traded last: both stay as the members have them, but are never more than all.
+// A file gives volume and amount. What was bought, and what was traded last, stays as the members add up to, but can't be more than all.
 static void setVolumes (BlockMoment& moment, const DayBar& day)
 {
     moment.volume = day.lots;
@@ -433,7 +480,8 @@ static void setVolumes (BlockMoment& moment, const DayBar& day)
     moment.lastVolume = std::min (moment.lastVolume, moment.volume);
 }
 
-static int closeBefore (const std::vector<DayBar>& bars, size_t days)          // 0: unknown
+// The close so many days before the latest bar; 0: unknown.
+static int closeBefore (const std::vector<DayBar>& bars, size_t days)
 {
     if (days >= bars.size())
         return 0;
@@ -441,7 +489,7 @@ static int closeBefore (const std::vector<DayBar>& bars, size_t days)          /
     return pointsOf (bar, bar.close);
 }
 
-// On the five days before the latest one.
+// The average of the five days before the latest one.
 static double usualVolumePerMinute (const std::vector<DayBar>& bars)
 {
     const auto count = std::min<size_t> (5, bars.size() - 1);
@@ -452,10 +500,10 @@ static double usualVolumePerMinute (const std::vector<DayBar>& bars)
 }
 
 // The past of some indices is given by a file. Its latest day takes the place of what the members of the index add up to.
-static void setFixedDay (BlockMoment& moment, const std::vector<DayBar>& bars)
+static void takeDayFromFile (BlockMoment& moment, const std::vector<DayBar>& bars)
 {
     const auto& latestDay = bars.back();
-    moment.opened = moment.fixed = true;
+    moment.opened = moment.isFromFile = true;
     moment.lastTime = midnightOf (latestDay.day) + clock_times::close;
     setPrices (moment, latestDay);
     setVolumes (moment, latestDay);
@@ -464,10 +512,11 @@ static void setFixedDay (BlockMoment& moment, const std::vector<DayBar>& bars)
     moment.usualVolumePerMinute = usualVolumePerMinute (bars);
 }
 
+// Adds up all members in `sum`, and what they are worth in the result. The leader is the member that has risen most.
 BlockValues BlockDays::addMembers (BlockMoment& sum, int block, int day, Progress progress, unsigned parts) const
 {
     BlockValues values;
-    double best = -1e9;
+    double largestChange = -1e9;
     DayFacts facts;
     for (const int number : directory.memberShares (block))
     {
@@ -476,41 +525,47 @@ BlockValues BlockDays::addMembers (BlockMoment& sum, int block, int day, Progres
         if (facts.bar.previousClose == 0)
             continue;
         addValues (values, facts, member);
-        addFigures (sum, facts, member.opened ? member.last : facts.bar.previousClose);
+        addCompany (sum, facts, member.opened ? member.last : facts.bar.previousClose);
         if (! member.opened)
             continue;
         addTrades (sum, facts, member, ! share.isB() && (parts & ShareDays::flows) != 0);
-        if (const double change = static_cast<double> (member.last) / facts.bar.previousClose; change > best)
+        const double change = static_cast<double> (member.last) / facts.bar.previousClose;
+        if (change > largestChange)
         {
-            best = change;
+            largestChange = change;
             sum.leader = number;
         }
     }
     return values;
 }
 
-std::shared_ptr<const BlockMoment> BlockDays::moment (int block, int day, Progress progress, unsigned parts, bool wide) const
+// The first look at a day has to get to know each member: if there are many, several threads share that work.
+void BlockDays::learnMembers (State& state, int block, int day, Progress progress, unsigned parts) const
+{
+    const auto& members = directory.memberShares (block);
+    constexpr size_t many = 500;
+    if (members.size() <= many || state.knownDay.exchange (day) == day)
+        return;
+    inParts (members.size(), [&] (size_t, size_t first, size_t last)
+    {
+        for (size_t i = first; i < last; ++i)
+            shares.moment (directory.shares()[static_cast<size_t> (members[i])], day, progress, parts);
+    });
+}
+
+std::shared_ptr<const BlockMoment> BlockDays::moment (int block, int day, Progress progress, unsigned parts, bool withRange) const
 {
     auto& state = states[block];
     {
         std::lock_guard lock (state.mutex);
-        if (state.day == day && state.outsideTrades == shares.tradesFromOutside() && state.latest != nullptr
-            && state.latestAt == progress && (parts & ~state.latestParts) == 0 && (state.latestWide || ! wide))
+        const bool hasAllParts = (parts & ~state.latestParts) == 0 && (state.latestHasRange || ! withRange);
+        if (isUpToDate (state, day) && state.latest != nullptr && state.latestAt == progress && hasAllParts)
             return state.latest;
     }
-
-    // The first look at a day has to get to know each member: if there are many, several threads share that work.
-    const auto& members = directory.memberShares (block);
-    if (members.size() > 500 && state.knownDay.exchange (day) != day)
-        inParts (members.size(), [&] (size_t, size_t first, size_t last)
-                 {
-                     for (size_t i = first; i < last; ++i)
-                         shares.moment (directory.shares()[static_cast<size_t> (members[i])], day, progress, parts);
-                 });
+    learnMembers (state, block, day, progress, parts);
     {
         std::lock_guard lock (state.mutex);
-        if (state.day != day || state.outsideTrades != shares.tradesFromOutside())
-            begin (state, block, day);
+        beginDay (state, block, day);
     }
 
     auto moment = std::make_shared<BlockMoment>();
@@ -518,9 +573,9 @@ std::shared_ptr<const BlockMoment> BlockDays::moment (int block, int day, Progre
     const auto values = addMembers (b, block, day, progress, parts);
     b.circulatingValue = static_cast<double> (values.now) / weightSteps;
 
-    std::vector<BlockMinute> path;
-    if (wide && b.opened)
-        path = minutes (block, day, progress);
+    std::vector<BlockMinute> minutesSoFar;
+    if (withRange && b.opened)
+        minutesSoFar = minutes (block, day, progress);
 
     std::lock_guard lock (state.mutex);
     b.previousClose = state.previousClose;
@@ -537,16 +592,15 @@ std::shared_ptr<const BlockMoment> BlockDays::moment (int block, int day, Progre
         b.lastTime = progress.slots > 0 ? slotTime (midnight, progress.minute, progress.slots)
             : slotTime (midnight, progress.minute - 1, slotsPerMinute);
     }
-    if (! path.empty())
-        findRange (b, path);
+    if (! minutesSoFar.empty())
+        findRange (b, minutesSoFar);
     if (const auto* rows = fileOf (block))
         if (const auto bars = barsOfFile (*rows, 10, 0, day); ! bars.empty())
-            setFixedDay (b, bars);
+            takeDayFromFile (b, bars);
     state.latest = moment;
     state.latestAt = progress;
     state.latestParts = parts;
-    state.latestWide = wide;
+    state.latestHasRange = withRange;
     return moment;
 }
-
 } // namespace market

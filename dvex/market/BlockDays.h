@@ -15,7 +15,7 @@ namespace market
 struct BlockMoment
 {
     bool     opened = false;
-    bool     fixed = false;               // from a file: a day that is over
+    bool     isFromFile = false;          // a day that is over
     int      previousClose = 0, open = 0, high = 0, low = 0, last = 0;
     int      minuteAgo = 0, threeMinutesAgo = 0, fiveMinutesAgo = 0;
     double   average = 0;                 // of the day so far, weighted by volume
@@ -31,7 +31,7 @@ struct BlockMoment
 struct BlockMinute
 {
     int     last = 0, high = 0, low = 0;
-    int     evenLast = 0;                 // as if all members weighed the same
+    int     equalWeightLast = 0;          // as if all members weighed the same
     int64_t volume = 0, amount = 0;
 };
 
@@ -43,6 +43,7 @@ struct FullDay
     std::vector<Flows> flows;             // up to the end of each minute
 };
 
+struct BlockMember;
 struct MinuteSums;
 struct BlockValues;
 
@@ -51,7 +52,7 @@ struct BlockDay
     DayBar bar;
     Flows flows {};
     bool hasFlows = false;
-    bool hasRange = false;                // highest and lowest points come from its minutes
+    bool hasTrueRange = false;            // highest and lowest points come from its minutes
 };
 struct DaySpan { int first = 0, last = -1; };
 BlockDay dayOf (const BlockMoment& moment, int day);
@@ -64,8 +65,8 @@ public:
     BlockDays (const Directory& directory, const DailyModel& model, const ShareDays& shares);
     ~BlockDays();
 
-    // `wide` also fills what needs a look at every minute: the highest, lowest and average value.
-    std::shared_ptr<const BlockMoment> moment (int block, int day, Progress progress, unsigned parts, bool wide) const;
+    // `withRange` also fills what needs a look at every minute: the highest, lowest and average value.
+    std::shared_ptr<const BlockMoment> moment (int block, int day, Progress progress, unsigned parts, bool withRange) const;
 
     // The minutes of the present day up to `progress`; the last one may still run.
     std::vector<BlockMinute> minutes (int block, int day, Progress progress) const;
@@ -93,17 +94,27 @@ private:
     struct Sums;
     struct Past;
     std::shared_ptr<const Past> pastOf (int day) const;
-    void   begin (State& state, int block, int day) const;
-    MinuteSums  sumUp (const State& state, int day, int first, int last, bool running) const;
+    bool   isUpToDate (const State& state, int day) const;
+    void   beginDay (State& state, int block, int day) const;
+    enum class MinuteState { over, running };
+    MinuteSums  sumUp (const State& state, int day, int first, int last, MinuteState minuteState) const;
+    void   addFlows (State& state, int day, int first) const;
+    void   addFlowsOf (const BlockMember& member, int day, int first, std::vector<Flows>& sums, ShareDays::Part& minutes) const;
+    void   learnMembers (State& state, int block, int day, Progress progress, unsigned parts) const;
     BlockValues addMembers (BlockMoment& sum, int block, int day, Progress progress, unsigned parts) const;
-    std::vector<BlockDay> compute (int block, int first, int last, int present, bool levelsOnly = false) const;
+    enum class Content { everything, levels };                                  // levels: closes and opens are enough
+    std::vector<BlockDay> compute (int block, int first, int last, int present, Content content = Content::everything) const;
+    Sums   sumUpDays (int block, int first, int last, int present, Content content) const;
+    void   addMemberDays (Sums& sums, const Share& share, double part, int first, int last, int present, Content content) const;
     std::vector<DayBar> memberDays (const Share& share, int first, int last, int present, DailyModel::Whole whole = DailyModel::Whole::all) const;
     std::vector<MemberDay> followMembers (int block, int day, int present) const;
     std::pair<int, int> rangeOf (int block, int day, int present) const;        // highest and lowest points of a day that is over
-    void   findRanges (int block, std::span<BlockDay> days, int present, bool ofAll) const;
+    void   findRanges (const std::vector<int>& members, std::span<BlockDay> days, int present) const;
+    std::vector<int> largestMembers (int block) const;
     void   completeRanges (std::vector<BlockDay>& history, int block, int from, int to, int present) const;
-    double baseOf (int block) const;     // points around the beginning of 2024
-    double sizeOf (int block) const;
+    void   extendHistory (State& state, int block, int first, int present) const;
+    double startingPoints (int block) const;                                    // around the beginning of 2024
+    double usualValueOf (int block) const;
     double pointsPerValue (int block, double paid) const;                       // paid: the members' dividends since 2024 began, by weight
 
     const Directory& directory;
@@ -113,5 +124,4 @@ private:
     mutable std::mutex pastMutex;
     mutable std::shared_ptr<const Past> latestPast;      // of the day that was asked for last
 };
-
 } // namespace market

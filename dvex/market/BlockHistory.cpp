@@ -29,13 +29,15 @@ constexpr Level levels[] = {
 };
 } // namespace
 
-double BlockDays::baseOf (int block) const
+// The points of a block around the beginning of 2024. Blocks without a given level get one that looks like an index.
+double BlockDays::startingPoints (int block) const
 {
     const auto& code = directory.block (block).code;
     for (const auto& level : levels)
         if (level.code == code)
             return level.points;
-    return 700 + 1600 * unitOf (hashText (code));
+    constexpr double lowest = 700, range = 1600;
+    return lowest + range * unitOf (hashText (code));
 }
 
 // What several members together bring into the days of their block.
@@ -57,11 +59,11 @@ struct BlockDays::Sums
         paidBefore += other.paidBefore;
     }
 
-    void addLevel (size_t day, const DayBar& bar, double capital)
+    void addValue (size_t day, const DayBar& bar, double circulatingShares)
     {
-        const double close = capital * bar.scale.price (bar.lastPrice());
-        value[day] += close;
-        open[day] += bar.traded ? capital * bar.scale.price (bar.open) : close;
+        const double valueAtClose = circulatingShares * bar.scale.price (bar.lastPrice());
+        value[day] += valueAtClose;
+        open[day] += bar.traded ? circulatingShares * bar.scale.price (bar.open) : valueAtClose;
     }
 
     void addTrades (size_t day, const DayBar& bar)
@@ -77,99 +79,112 @@ struct BlockDays::Sums
     double paidBefore = 0;                // Capital::paid on the day before the first, by weight
 };
 
-// One bar for each day. On a day without one, a share counts as if it was suspended: at its last close, or, before its first day, at the
-// previousClose of that day. What a file says of days after the present one isn't known yet.
+// One bar of a member for each day from `first` to `last`. On a day without a bar, the share counts as if it was suspended: at its last close, or,
+// before its first day, at the price with which that day began. What a file says of days after the present one isn't known yet.
 std::vector<DayBar> BlockDays::memberDays (const Share& share, int first, int last, int present, DailyModel::Whole whole) const
 {
-    const bool fixed = model.fixedHistory().daysOf (share.info->code) != nullptr;
-    auto bars = model.days (share, fixed ? 0 : first, fixed ? present : last, whole);
-    if (! fixed && std::ssize (bars) > last - first)
+    const bool isFromFile = model.fixedHistory().daysOf (share.info->code) != nullptr;
+    auto bars = isFromFile ? model.days (share, 0, present, whole) : model.days (share, first, last, whole);
+    const bool hasBarForEachDay = ! isFromFile && std::ssize (bars) > last - first;
+    if (hasBarForEachDay)
         return bars;
-    if (bars.empty())
+    if (bars.empty())                                    // the share is listed later: the first day of trade gives the price
         bars = model.days (share, first, model.listedDay (share), whole);
 
-    auto resting = bars.empty() ? DayBar() : bars.front();
-    resting.traded = false;
+    auto suspended = bars.empty() ? DayBar() : bars.front();
+    suspended.traded = false;
     std::vector<DayBar> days;
     auto bar = bars.begin();
     for (int day = first; day <= last; ++day)
     {
         for (; bar != bars.end() && bar->day < day; ++bar)
-            resting.previousClose = bar->lastPrice();
-        days.push_back (bar != bars.end() && bar->day == day ? *bar : resting);
+            suspended.previousClose = bar->lastPrice();
+        const bool hasBar = bar != bars.end() && bar->day == day;
+        days.push_back (hasBar ? *bar : suspended);
         days.back().day = day;
     }
     return days;
 }
 
-// Highest and lowest points that are likely, until somebody wants to see the true ones.
-static void guessRange (DayBar& bar, Random random, bool large)
+// Makes up highest and lowest points that are likely, until somebody wants to see the true ones. Blocks with many members move less.
+static void guessRange (DayBar& bar, Random random, bool hasManyMembers)
 {
-    const double reach = (large ? 0.006 : 0.010) * (0.3 + random.unit());
-    bar.high = hundredths (std::max (bar.open, bar.close) * (1 + reach * random.unit()) / 100);
+    const double reach = (hasManyMembers ? 0.006 : 0.010) * (0.3 + random.unit());
+    bar.high = hundredths (std::max (bar.open, bar.close) * (1 + reach * random.unit()) / 100);  // open and close count hundredths of a point
     bar.low = hundredths (std::min (bar.open, bar.close) * (1 - reach * random.unit()) / 100);
 }
 
-std::vector<BlockDay> BlockDays::compute (int block, int first, int last, int present, bool levelsOnly) const
+// Adds the days of one member to the sums of its block. `part` is the member's weight in the block.
+void BlockDays::addMemberDays (Sums& sums, const Share& share, double part, int first, int last, int present, Content content) const
+{
+    const bool isEverythingNeeded = content == Content::everything;
+    const auto capitalBefore = model.capital (share, first - 1);
+    sums.paidBefore += part * capitalBefore.paid;
+    double circulatingShares = share.circulating * capitalBefore.shares;
+    const auto exRights = model.exRights (share, first, last);           // days on which the company paid a dividend or gave new shares
+    auto nextExRights = exRights.begin();
+    for (const auto& bar : memberDays (share, first, last, present, isEverythingNeeded ? DailyModel::Whole::all : DailyModel::Whole::none))
+    {
+        const auto day = static_cast<size_t> (bar.day - first);
+        for (; nextExRights != exRights.end() && nextExRights->day <= bar.day; ++nextExRights)
+        {
+            circulatingShares *= 1 + nextExRights->bonusTenths / 10.0;
+            sums.paid[day] += part * nextExRights->yield;
+        }
+        sums.addValue (day, bar, circulatingShares);
+        if (! bar.traded || ! isEverythingNeeded)
+            continue;
+        sums.addTrades (day, bar);
+        if (! share.isB() && bar.day > present - flowDays)
+            sums.flows[day] += inWholeYuan (model.flowsOf (share, bar), bar.scale, bar.amount);
+    }
+}
+
+// Adds up all members day by day: always the same parts in the same order, as rounding depends on it, whatever number of threads works.
+BlockDays::Sums BlockDays::sumUpDays (int block, int first, int last, int present, Content content) const
 {
     const auto& members = directory.memberShares (block);
-    const auto count = static_cast<size_t> (last - first + 1);
-    const double size = sizeOf (block);
-    const auto addMember = [&] (Sums& sums, const Share& share)
-    {
-        const double weight = share.size() / size;
-        const auto before = model.capital (share, first - 1);
-        sums.paidBefore += weight * before.paid;
-        double capital = share.circulating * before.shares;
-        const auto events = model.exRights (share, first, last);
-        auto event = events.begin();
-        for (const auto& bar : memberDays (share, first, last, present, levelsOnly ? DailyModel::Whole::none : DailyModel::Whole::all))
-        {
-            const auto day = static_cast<size_t> (bar.day - first);
-            for (; event != events.end() && event->day <= bar.day; ++event)
-            {
-                capital *= 1 + event->bonusTenths / 10.0;
-                sums.paid[day] += weight * event->yield;
-            }
-            sums.addLevel (day, bar, capital);
-            if (! bar.traded || levelsOnly)
-                continue;
-            sums.addTrades (day, bar);
-            if (! share.isB() && bar.day > present - flowDays)
-                sums.flows[day] += inWholeYuan (model.flowsOf (share, bar), bar.scale, bar.amount);
-        }
-    };
-
-    // Always the same parts in the same order, whatever number of threads works on them.
+    const double usualValue = usualValueOf (block);
+    const Sums nothing (static_cast<size_t> (last - first + 1));
     constexpr size_t partSize = 700;
-    std::vector<Sums> parts ((members.size() + partSize - 1) / partSize, Sums (count));
+    std::vector<Sums> parts ((members.size() + partSize - 1) / partSize, nothing);
     runAtOnce (parts.size(), [&] (size_t part)
     {
-        for (size_t m = part * partSize; m < std::min (members.size(), (part + 1) * partSize); ++m)
-            addMember (parts[part], directory.shares()[static_cast<size_t> (members[m])]);
+        const auto end = std::min (members.size(), (part + 1) * partSize);
+        for (size_t i = part * partSize; i < end; ++i)
+        {
+            const auto& share = directory.shares()[static_cast<size_t> (members[i])];
+            addMemberDays (parts[part], share, share.size() / usualValue, first, last, present, content);
+        }
     });
-    Sums sums (count);
+    auto sums = nothing;
     for (const auto& part : parts)
         sums += part;
+    return sums;
+}
 
-    const double base = baseOf (block) / size;
+// The bars of a block from `first` to `last`, from what its members were worth on each day. The first bar has no close before it to be compared with.
+std::vector<BlockDay> BlockDays::compute (int block, int first, int last, int present, Content content) const
+{
+    const auto sums = sumUpDays (block, first, last, present, content);
+    const double pointsPerYuan = startingPoints (block) / usualValueOf (block);
     const auto key = model.mixed (hashText (directory.block (block).code));
+    const bool hasManyMembers = directory.memberShares (block).size() > 40;
     double paid = sums.paidBefore;
-    int before = 0;
-    std::vector<BlockDay> days (count);
-    for (size_t i = 0; i < count; ++i)
+    std::vector<BlockDay> days (sums.value.size());
+    for (size_t i = 0; i < days.size(); ++i)
     {
         paid += sums.paid[i];
-        const double factor = base * exponential (paid);
+        const double factor = pointsPerYuan * dividendFactor (paid);
         auto& day = days[i];
         auto& bar = day.bar;
         bar.day = first + static_cast<int> (i);
         bar.traded = sums.volume[i] > 0;
         bar.close = hundredths (sums.value[i] * factor);
         bar.open = hundredths (sums.open[i] * factor);
-        bar.previousClose = before != 0 ? before : bar.open;
-        before = bar.close;
-        guessRange (bar, Random (mix (key, 0x41, static_cast<uint64_t> (bar.day))), members.size() > 40);
+        const int closeBefore = i > 0 ? days[i - 1].bar.close : 0;
+        bar.previousClose = closeBefore != 0 ? closeBefore : bar.open;
+        guessRange (bar, Random (mix (key, 0x41, static_cast<uint64_t> (bar.day))), hasManyMembers);
         bar.lots = sums.volume[i] / 100;
         bar.amount = sums.amount[i];
         day.flows = sums.flows[i];
@@ -196,7 +211,7 @@ namespace
 struct MinuteValue { int64_t atEnd = 0, upperLimit = 0, lowerLimit = 0; };
 using DayValues = std::array<MinuteValue, minutesPerDay>;
 
-void addMember (DayValues& values, const MemberDay& member)
+void addValuesOf (const MemberDay& member, DayValues& values)
 {
     int price = member.previousClose;
     for (int m = 0; m < minutesPerDay; ++m)
@@ -222,7 +237,7 @@ DayValues sumUpMinutes (const std::vector<MemberDay>& members)
     inParts (members.size(), [&] (size_t part, size_t first, size_t last)
     {
         for (size_t i = first; i < last; ++i)
-            addMember (parts[part], members[i]);
+            addValuesOf (members[i], parts[part]);
     });
     auto& sum = parts[0];
     for (size_t part = 1; part < parts.size(); ++part)
@@ -283,20 +298,22 @@ double sumOfDividends (const std::vector<MemberDay>& members)
 int toPoints (int64_t value, double pointsPerUnit) { return static_cast<int> (static_cast<double> (value) * pointsPerUnit + 0.5); }
 } // namespace
 
+// How each member of a block moved on a day that is over, with its weight on that day.
 std::vector<MemberDay> BlockDays::followMembers (int block, int day, int present) const
 {
     const auto& numbers = directory.memberShares (block);
-    const double size = sizeOf (block);
+    const double usualValue = usualValueOf (block);
     std::vector<MemberDay> members (numbers.size());
     inParts (numbers.size(), [&] (size_t, size_t first, size_t last)
     {
         for (size_t i = first; i < last; ++i)
         {
             const auto& share = directory.shares()[static_cast<size_t> (numbers[i])];
-            const auto capital = model.capital (share, day);
             const auto bar = memberDays (share, day, day, present).front();
-            members[i] = { shares.path (share, bar), weightOf (std::floor (share.circulating * capital.shares), bar.scale),
-                           bar.previousClose, capital.paid * (share.size() / size) };
+            const auto capital = model.capital (share, day);             // what new shares and dividends since 2024 have changed
+            const double circulatingShares = std::floor (share.circulating * capital.shares);
+            const double dividends = capital.paid * (share.size() / usualValue);
+            members[i] = { shares.path (share, bar), weightOf (circulatingShares, bar.scale), bar.previousClose, dividends };
         }
     });
     return members;
@@ -311,103 +328,139 @@ std::pair<int, int> BlockDays::rangeOf (int block, int day, int present) const
     return { toPoints (highest, pointsPerUnit), toPoints (lowest, pointsPerUnit) };
 }
 
-// Highest and lowest points of days in a row, minute by minute, from the prices of all members or of the largest.
-void BlockDays::findRanges (int block, std::span<BlockDay> days, int present, bool ofAll) const
+std::vector<int> BlockDays::largestMembers (int block) const
 {
-    auto numbers = directory.memberShares (block);
-    if (! ofAll && numbers.size() > membersFollowed)
+    auto members = directory.memberShares (block);
+    if (members.size() <= membersFollowed)
+        return members;
+    const auto sizeOf = [&] (int number) { return directory.shares()[static_cast<size_t> (number)].size(); };
+    std::ranges::partial_sort (members, members.begin() + membersFollowed, [&] (int a, int b)
     {
-        const auto sizeOfShare = [&] (int number) { return directory.shares()[static_cast<size_t> (number)].size(); };
-        std::ranges::partial_sort (numbers, numbers.begin() + membersFollowed, [&] (int a, int b)
-        {
-            return std::pair (-sizeOfShare (a), a) < std::pair (-sizeOfShare (b), b);
-        });
-        numbers.resize (membersFollowed);
+        return std::pair (-sizeOf (a), a) < std::pair (-sizeOf (b), b);
+    });
+    members.resize (membersFollowed);
+    return members;
+}
+
+// The value of some members at the end of each minute of a day.
+using ValuesOfDay = std::array<double, minutesPerDay>;
+
+// Finds the extremes of a day with known open and close. Values are scaled so that the close fits; what is then missing at the open fades.
+static void setRange (DayBar& bar, const ValuesOfDay& values)
+{
+    const double pointsPerValue = bar.close / values.back(), missingAtOpen = bar.open - values.front() * pointsPerValue;
+    double highest = 0, lowest = bar.close;
+    for (size_t m = 0; m < minutesPerDay; ++m)
+    {
+        const double points = values[m] * pointsPerValue + missingAtOpen * static_cast<double> (minutesPerDay - 1 - m) / (minutesPerDay - 1);
+        highest = std::max (highest, points);
+        lowest = std::min (lowest, points);
     }
+    bar.high = std::max ({ bar.open, bar.close, static_cast<int> (highest + 0.5) });
+    bar.low = std::min ({ bar.open, bar.close, static_cast<int> (lowest + 0.5) });
+}
+
+// Finds the highest and lowest points of days in a row from the prices of some members at the end of each minute.
+void BlockDays::findRanges (const std::vector<int>& members, std::span<BlockDay> days, int present) const
+{
     const int first = days.front().bar.day, last = days.back().bar.day;
-    using Values = std::vector<std::array<double, minutesPerDay>>;
-    std::vector<Values> parts (partsOfWork, Values (days.size()));
+    std::vector<std::vector<ValuesOfDay>> parts (partsOfWork, std::vector<ValuesOfDay> (days.size()));
     const auto addMembers = [&] (size_t part, size_t begin, size_t end)
     {
         std::array<int, minutesPerDay> prices;
         for (size_t i = begin; i < end; ++i)
         {
-            const auto& share = directory.shares()[static_cast<size_t> (numbers[i])];
-            const auto events = model.exRights (share, first, last);
-            auto event = events.begin();
-            double capital = model.circulating (share, first);
+            const auto& share = directory.shares()[static_cast<size_t> (members[i])];
+            const auto exRights = model.exRights (share, first, last);
+            auto nextExRights = exRights.begin();
+            double circulatingShares = model.circulating (share, first);
             for (const auto& bar : memberDays (share, first, last, present))
             {
-                if (event != events.end() && event->day <= bar.day)
-                    capital = model.circulating (share, (event++)->day);
+                if (nextExRights != exRights.end() && nextExRights->day <= bar.day)
+                {
+                    circulatingShares = model.circulating (share, nextExRights->day);
+                    ++nextExRights;
+                }
                 if (bar.traded)
                     shares.findPrices (share, bar, prices);
                 else
                     prices.fill (bar.previousClose);
-                const double weight = capital * bar.scale.price (1);
+                const double valuePerStep = circulatingShares * bar.scale.price (1);
                 auto& values = parts[part][static_cast<size_t> (bar.day - first)];
                 for (size_t m = 0; m < minutesPerDay; ++m)
-                    values[m] += weight * prices[m];
+                    values[m] += valuePerStep * prices[m];
             }
         }
     };
-    inParts (numbers.size(), addMembers, numbers.size() * days.size() > 2000);
+    inParts (members.size(), addMembers, members.size() * days.size() > 2000);
 
     for (auto& day : days)
     {
-        auto& bar = day.bar;
-        auto& values = parts[0][static_cast<size_t> (bar.day - first)];
+        const auto place = static_cast<size_t> (day.bar.day - first);
+        auto& values = parts[0][place];
         for (size_t part = 1; part < parts.size(); ++part)
             for (size_t m = 0; m < minutesPerDay; ++m)
-                values[m] += parts[part][static_cast<size_t> (bar.day - first)][m];
-        if (! bar.traded || values.back() <= 0)
-            continue;
-        // A value is worth so many points that the close fits; what is then missing at the open fades during the day.
-        const double points = bar.close / values.back(), missing = bar.open - values.front() * points;
-        double highest = 0, lowest = bar.close;
-        for (size_t m = 0; m < minutesPerDay; ++m)
-        {
-            const double level = values[m] * points + missing * static_cast<double> (minutesPerDay - 1 - m) / (minutesPerDay - 1);
-            highest = std::max (highest, level);
-            lowest = std::min (lowest, level);
-        }
-        bar.high = std::max ({ bar.open, bar.close, static_cast<int> (highest + 0.5) });
-        bar.low = std::min ({ bar.open, bar.close, static_cast<int> (lowest + 0.5) });
+                values[m] += parts[part][place][m];
+        if (day.bar.traded && values.back() > 0)
+            setRange (day.bar, values);
+        day.hasTrueRange = true;
     }
 }
 
-// How a day's range is found depends on how long ago the day was, never on who has asked for it before.
+// Finds true highest and lowest points where there are only likely ones: the older a day, the less exactly, whoever has asked for it before.
 void BlockDays::completeRanges (std::vector<BlockDay>& history, int block, int from, int to, int present) const
 {
-    const int exactFrom = present - exactDays (directory.memberShares (block).size());
-    const auto at = [&] (int day) { return std::ranges::lower_bound (history, day, {}, [] (const BlockDay& d) { return d.bar.day; }); };
-    const auto complete = [&] (int first, int last, bool ofAll)
+    const auto placeOf = [&] (int day) { return std::ranges::lower_bound (history, day, {}, [] (const BlockDay& d) { return d.bar.day; }); };
+    const auto daysWithoutRange = [&] (int first, int end)
     {
-        auto begin = at (std::max (from, first));
-        const auto end = at (std::min (to + 1, last));
-        while (begin < end && begin->hasRange)
+        auto begin = placeOf (std::max (from, first));
+        const auto last = placeOf (std::min (to + 1, end));
+        while (begin < last && begin->hasTrueRange)
             ++begin;
-        if (begin < end)
-            findRanges (block, std::span (begin, end), present, ofAll);
-        for (; begin < end; ++begin)
-            begin->hasRange = true;
+        return begin < last ? std::span (begin, last) : std::span<BlockDay>();
     };
-    const int recentFrom = std::min (present - recentDays, exactFrom);
-    complete (present - likelyDays, recentFrom, false);
-    complete (recentFrom, exactFrom, true);
-    for (auto day = at (std::max (from, exactFrom)); day < at (std::min (to + 1, present)); ++day)
-        if (! std::exchange (day->hasRange, true) && day->bar.traded)
+    const auto& members = directory.memberShares (block);
+    const int firstExactDay = present - exactDays (members.size()), firstRecentDay = std::min (present - recentDays, firstExactDay);
+    if (const auto oldDays = daysWithoutRange (present - likelyDays, firstRecentDay); ! oldDays.empty())
+        findRanges (largestMembers (block), oldDays, present);
+    if (const auto recent = daysWithoutRange (firstRecentDay, firstExactDay); ! recent.empty())
+        findRanges (members, recent, present);
+    for (auto day = placeOf (std::max (from, firstExactDay)); day < placeOf (std::min (to + 1, present)); ++day)
+    {
+        auto& bar = day->bar;
+        if (bar.traded && ! day->hasTrueRange)
         {
-            auto& bar = day->bar;
             const auto [high, low] = rangeOf (block, bar.day, present);
             bar.high = std::max ({ high, bar.open, bar.close });
             bar.low = std::min ({ low, bar.open, bar.close });
         }
+        day->hasTrueRange = true;
+    }
 }
 
 const std::vector<FixedBar>* BlockDays::fileOf (int block) const
 {
     return model.fixedHistory().empty() ? nullptr : model.fixedHistory().daysOf (directory.block (block).code);
+}
+
+// Makes the kept history of a block begin at `first` or earlier. A new day, or a trade from outside, begins it anew.
+void BlockDays::extendHistory (State& state, int block, int first, int present) const
+{
+    const bool isOutdated = state.historyPresent != present || state.historyTrades != shares.tradesFromOutside();
+    if (isOutdated || state.history.empty())
+    {
+        state.history = compute (block, std::max (1, first - 1), present - 1, present);
+        state.historyPresent = present;
+        state.historyTrades = shares.tradesFromOutside();
+        return;
+    }
+    const int firstKnown = state.history.front().bar.day;
+    if (firstKnown <= first)
+        return;
+    // Who asks for one more day often goes on with those before it. The first known day had no day before it to be compared with: it is replaced.
+    auto earlier = compute (block, std::max (1, std::min (first - 1, firstKnown - daysAhead)), firstKnown, present);
+    earlier.insert (earlier.end(), std::next (state.history.begin()), state.history.end());
+    state.history = std::move (earlier);
 }
 
 std::vector<BlockDay> BlockDays::days (int block, int first, int present, DaySpan shown) const
@@ -419,6 +472,7 @@ std::vector<BlockDay> BlockDays::days (int block, int first, int present, DaySpa
             days.push_back ({ bar, {}, false });
         return days;
     }
+
     auto& state = states[block];
     const bool withRanges = shown.first <= shown.last;
     std::unique_lock rangesLock (state.rangesMutex, std::defer_lock);
@@ -426,19 +480,7 @@ std::vector<BlockDay> BlockDays::days (int block, int first, int present, DaySpa
         rangesLock.lock();
     std::unique_lock lock (state.historyMutex);
     first = std::max (1, first);
-    if (state.historyPresent != present || state.historyTrades != shares.tradesFromOutside() || state.history.empty())
-    {
-        state.history = compute (block, std::max (1, first - 1), present - 1, present);
-        state.historyPresent = present;
-        state.historyTrades = shares.tradesFromOutside();
-    }
-    else if (const int known = state.history.front().bar.day; known > first)
-    {
-        // Who asks for one more day often goes on with those before it. The first day has nothing to be compared with: it is replaced.
-        auto earlier = compute (block, std::max (1, std::min (first - 1, known - daysAhead)), known, present);
-        earlier.insert (earlier.end(), std::next (state.history.begin()), state.history.end());
-        state.history = std::move (earlier);
-    }
+    extendHistory (state, block, first, present);
     const auto from = std::ranges::lower_bound (state.history, first, {}, [] (const BlockDay& day) { return day.bar.day; });
     std::vector<BlockDay> days (from, state.history.end());
     const auto trades = state.historyTrades;
@@ -449,23 +491,28 @@ std::vector<BlockDay> BlockDays::days (int block, int first, int present, DaySpa
     completeRanges (days, block, shown.first, shown.last, present);
     lock.lock();
     // At the change of a day, threads that ask on either one may have begun the history anew, with fewer days.
-    if (state.historyPresent == present && state.historyTrades == trades && state.history.size() >= days.size())
-        for (auto known = state.history.end() - std::ssize (days); const auto& day : days)
-        {
-            known->bar.high = day.bar.high;
-            known->bar.low = day.bar.low;
-            (known++)->hasRange = day.hasRange;
-        }
+    const bool isSameHistory = state.historyPresent == present && state.historyTrades == trades && state.history.size() >= days.size();
+    if (! isSameHistory)
+        return days;
+    const auto earlierDays = state.history.size() - days.size();
+    for (size_t i = 0; i < days.size(); ++i)
+    {
+        auto& kept = state.history[earlierDays + i];
+        kept.bar.high = days[i].bar.high;
+        kept.bar.low = days[i].bar.low;
+        kept.hasTrueRange = days[i].hasTrueRange;
+    }
     return days;
 }
 
+// The changes of a block on the days from `first` to `last`, which are over.
 std::vector<double> BlockDays::changes (int block, int first, int last) const
 {
+    const int dayAfter = last + 1;                       // counts as the present one
     std::vector<double> changes;
-    for (const auto& day : compute (block, first - 1, last, last + 1, true))   // the day before `first` is only there to be compared with
+    for (const auto& day : compute (block, first - 1, last, dayAfter, Content::levels))
         changes.push_back (day.bar.change());
-    changes.erase (changes.begin());
+    changes.erase (changes.begin());                     // the day before `first` was only there to be compared with
     return changes;
 }
-
 } // namespace market

@@ -5,13 +5,13 @@
 #include <cmath>
 
 #include "BlockDays.h"
+#include "Random.h"
 
 namespace market
 {
 // Circulating value is counted in this part of a yuan.
 constexpr int weightSteps = 10000;
 inline int64_t weightOf (double circulating, const Scale& scale) { return static_cast<int64_t> (circulating) * (weightSteps / scale.steps); }
-
 inline int hundredths (double points) { return static_cast<int> (std::floor (points * 100 + 0.5)); }
 
 struct BlockMember
@@ -19,37 +19,44 @@ struct BlockMember
     int     share = -1;                   // its number
     bool    traded = false;
     int64_t weight = 0;
-    int     reference = 0;                // the price that the day is compared with
+    int     previousClose = 0;
     Scale   scale;
-    bool    fixed = false;                // from a file
+    bool    isFromFile = false;           // its bars are fixed by a file: such a day is over
 
-    bool plain() const { return scale.steps == scale.lot; }   // its amounts count whole yuan
+    bool countsWholeYuan() const { return scale.steps == scale.lot; }    // its amounts
 };
+
+// Points would fall whenever a member pays a dividend, as its price does. This factor makes up for what was paid, as parts of the price.
+inline double dividendFactor (double paid) { return exponential (paid); }
+
+// Ratios of prices to the close of the day before are added as whole numbers, too.
+constexpr int64_t ratioSteps = 100000000;
 
 // What members add to some minutes of their block. Whole numbers, so that the order of adding doesn't matter.
 struct MinuteSums
 {
     MinuteSums() = default;
-    MinuteSums (int firstMinute, size_t count, bool isRunning)
-        : first (firstMinute), running (isRunning), values (count), even (running ? slotsPerMinute : count), volume (count), amount (count) {}
+    MinuteSums (int firstMinute, size_t count, bool isStillRunning)
+        : first (firstMinute), isRunning (isStillRunning), slotValues (count), priceRatios (isRunning ? slotsPerMinute : count),
+          volume (count), amount (count) {}
 
     void operator+= (const MinuteSums& other)
     {
-        for (size_t m = 0; m < values.size(); ++m)
+        for (size_t m = 0; m < slotValues.size(); ++m)
         {
             for (size_t slot = 0; slot < slotsPerMinute; ++slot)
-                values[m][slot] += other.values[m][slot];
+                slotValues[m][slot] += other.slotValues[m][slot];
             volume[m] += other.volume[m];
             amount[m] += other.amount[m];
         }
-        for (size_t i = 0; i < even.size(); ++i)
-            even[i] += other.even[i];
+        for (size_t i = 0; i < priceRatios.size(); ++i)
+            priceRatios[i] += other.priceRatios[i];
     }
 
     int  first = 0;
-    bool running = false;                 // a single minute: its volume and amount aren't known yet
-    std::vector<std::array<int64_t, slotsPerMinute>> values;
-    std::vector<int64_t> even;            // after each minute; after each slot while the minute still runs
+    bool isRunning = false;               // a single minute: its volume and amount aren't known yet
+    std::vector<std::array<int64_t, slotsPerMinute>> slotValues;         // prices by weight
+    std::vector<int64_t> priceRatios;     // after each minute; after each slot while the minute still runs
     std::vector<int64_t> volume, amount;
 };
 
@@ -71,16 +78,17 @@ struct BlockDays::State
     MinuteSums running;                   // the running minute up to its end
     std::vector<Flows> flows;             // up to the end of each minute that is over
 
+    void forgetDay();
     int pointsOf (int64_t value) const { return static_cast<int> (static_cast<double> (value) * pointsPerValue + 0.5); }
+    BlockMinute makeMinute (const MinuteSums& sums, size_t place, size_t slots) const;
 
     Progress latestAt { -1, 0 };
     unsigned latestParts = 0;
-    bool     latestWide = false;
+    bool     latestHasRange = false;
     std::shared_ptr<const BlockMoment> latest;
 
     int historyPresent = -1;              // days before it are in `history`
     unsigned historyTrades = 0;
     std::vector<BlockDay> history;
 };
-
 } // namespace market

@@ -13,7 +13,7 @@ constexpr int weekPeriod = 6, monthPeriod = 7, quarterPeriod = 8;        // afte
 
 int tenYearsBefore (int day) { return firstDayFrom (monthsBefore (midnightOf (day), 120)); }
 
-// Makes `bar` a longer one by what follows it.
+// Makes a bar longer by the one that follows it.
 void append (v1::HisQuote& bar, const v1::HisQuote& next)
 {
     bar.time = next.time;
@@ -29,11 +29,14 @@ void append (v1::HisQuote& bar, const v1::HisQuote& next)
         bar.*field = both ? bar.*field + next.*field : -DBL_MAX;
 }
 
-// The average price of a bar, in the terms of its (perhaps adjusted) prices.
-void setAverage (v1::HisQuote& bar, bool isIndex, double factor)
+// Of a share, the average price of its trades. An index has none: for it, the average of its open, high, low and close.
+enum class Average { ofTrades, ofFourPrices };
+
+// `adjustment` is the factor by which the prices of the bar were adjusted.
+void setAverage (v1::HisQuote& bar, Average kind, double adjustment = 1)
 {
-    const double average = isIndex || bar.volume == 0 ? (bar.open + bar.high + bar.low + bar.close) / 4
-        : bar.amount / static_cast<double> (bar.volume) * factor;
+    const double average = kind == Average::ofFourPrices || bar.volume == 0 ? (bar.open + bar.high + bar.low + bar.close) / 4
+        : bar.amount / static_cast<double> (bar.volume) * adjustment;
     bar.averagePrice = std::clamp (average, bar.low, bar.high);
 }
 
@@ -46,10 +49,11 @@ int periodOf (int64_t midnight, int period)
     return period == monthPeriod ? month : month / 3;
 }
 
-std::vector<v1::HisQuote> joined (const std::vector<v1::HisQuote>& days, int period, bool plainAverage)
+// Joins the bars of days to those of weeks, months or quarters.
+std::vector<v1::HisQuote> joined (const std::vector<v1::HisQuote>& days, int period, Average kindOfAverage)
 {
     std::vector<v1::HisQuote> longer;
-    int latest = -1;
+    int latest = -1;                                     // the week, month or quarter of the last bar
     for (const auto& bar : days)
     {
         const int belongsTo = periodOf (bar.time, period);
@@ -60,67 +64,81 @@ std::vector<v1::HisQuote> joined (const std::vector<v1::HisQuote>& days, int per
         latest = belongsTo;
     }
     for (auto& bar : longer)
-        setAverage (bar, plainAverage, 1);
+        setAverage (bar, kindOfAverage);
     return longer;
 }
 } // namespace
 
 std::vector<Charts::Day> Charts::days (const v1::ObjInfo& info, const Present& present, int first, int last, DaySpan shown) const
 {
-    std::vector<Day> list;
-    if (const auto* share = directory.findShare (info.code))
-    {
-        const bool fixed = model.fixedHistory().daysOf (info.code) != nullptr;
-        for (const auto& bar : model.days (*share, first, present.day))
-        {
-            Day day { bar, {}, false, {} };
-            if (bar.day == present.day && ! fixed && bar.traded)   // the present day's bar, as far as the day has come
-            {
-                DayFacts facts;
-                const auto m = shares.moment (*share, present.day, present.progress, ShareDays::flows, &facts);
-                if (! m.opened)
-                    continue;
-                day.bar.open = m.open;
-                day.bar.high = m.high;
-                day.bar.low = m.low;
-                day.bar.close = m.last;
-                day.bar.lots = m.lots;
-                day.bar.amount = m.amount;
-                day.flows = m.flows;
-                day.after = quotes.afterHours (*share, facts.bar, present.afterHoursMinutes);
-            }
-            else if (bar.traded)
-            {
-                if (bar.day > present.day - minuteDaysKept)
-                    day.flows = model.flowsOf (*share, bar);
-                day.after = quotes.afterHours (*share, bar, afterHoursMinutes);
-            }
-            day.hasFlows = ! share->isB() && bar.traded && bar.day > present.day - minuteDaysKept;
-            if (day.hasFlows)
-                day.flows = inWholeYuan (day.flows, bar.scale, day.bar.amount);
-            list.push_back (day);
-        }
-        return list;
-    }
+    const auto* share = directory.findShare (info.code);
+    return share != nullptr ? daysOfShare (*share, present, first) : daysOfBlock (directory.findBlock (info.code), present, first, last, shown);
+}
 
-    const int block = directory.findBlock (info.code);
-    for (const auto& day : blocks.days (block, first, present.day, shown))
-        list.push_back ({ day.bar, day.flows, day.hasFlows && day.flows != Flows(), {} });
-    if (blocks.fileOf (block) == nullptr && present.progress.minute > 0 && last >= present.day)
+std::vector<Charts::Day> Charts::daysOfShare (const Share& share, const Present& present, int first) const
+{
+    const bool isFromFile = model.fixedHistory().daysOf (share.info->code) != nullptr;
+    std::vector<Day> list;
+    for (const auto& bar : model.days (share, first, present.day))
     {
-        const bool wide = shown.first < present.day;     // somebody looks at highest and lowest points
-        const auto m = blocks.moment (block, present.day, present.progress, ShareDays::flows, wide);
-        auto day = dayOf (*m, present.day);
-        if (! wide)
-            std::tie (day.bar.low, day.bar.high) = std::minmax (day.bar.open, day.bar.close);
-        if (m->opened)
-            list.push_back ({ day.bar, day.flows, day.flows != Flows(), {} });           // nothing is known of an index of B shares
+        Day day { bar, {}, false, {} };
+        const bool isRecent = bar.day > present.day - minuteDaysKept;
+        const bool isStillGrowing = bar.day == present.day && ! isFromFile && bar.traded;
+        if (isStillGrowing && ! takePresentDay (day, share, present))
+            continue;
+        if (! isStillGrowing && bar.traded)
+        {
+            if (isRecent)
+                day.flows = model.flowsOf (share, bar);
+            day.after = quotes.afterHours (share, bar, afterHoursMinutes);
+        }
+        day.hasFlows = ! share.isB() && bar.traded && isRecent;
+        if (day.hasFlows)
+            day.flows = inWholeYuan (day.flows, bar.scale, day.bar.amount);
+        list.push_back (day);
     }
     return list;
 }
 
-// Each ex-rights day has a factor. Forward: the prices before that day are multiplied by it. Backward: those from that day on are
-// divided by it.
+// Makes the day's bar what has been traded of a share until now. false: nothing yet.
+bool Charts::takePresentDay (Day& day, const Share& share, const Present& present) const
+{
+    DayFacts facts;
+    const auto moment = shares.moment (share, present.day, present.progress, ShareDays::flows, &facts);
+    if (! moment.opened)
+        return false;
+    day.bar.open = moment.open;
+    day.bar.high = moment.high;
+    day.bar.low = moment.low;
+    day.bar.close = moment.last;
+    day.bar.lots = moment.lots;
+    day.bar.amount = moment.amount;
+    day.flows = moment.flows;
+    day.after = quotes.afterHours (share, facts.bar, present.afterHoursMinutes);
+    return true;
+}
+
+// The days of an index or a sector until now. True highest and lowest points take long to find: only the days in `shown` have them.
+std::vector<Charts::Day> Charts::daysOfBlock (int block, const Present& present, int first, int last, DaySpan shown) const
+{
+    std::vector<Day> list;
+    for (const auto& day : blocks.days (block, first, present.day, shown))
+        list.push_back ({ day.bar, day.flows, day.hasFlows && day.flows != Flows(), {} });
+    const bool isPresentDayMissing = blocks.fileOf (block) == nullptr && present.progress.minute > 0 && last >= present.day;
+    if (! isPresentDayMissing)
+        return list;
+    const bool withRange = shown.first < present.day;
+    const auto moment = blocks.moment (block, present.day, present.progress, ShareDays::flows, withRange);
+    auto day = dayOf (*moment, present.day);
+    if (! withRange)
+        std::tie (day.bar.low, day.bar.high) = std::minmax (day.bar.open, day.bar.close);
+    if (moment->opened)
+        list.push_back ({ day.bar, day.flows, day.flows != Flows(), {} });       // nothing is known of the flows of an index of B shares
+    return list;
+}
+
+// On an ex-rights day, a share falls by the dividend, or because there are more shares from then on. The factor of such a day makes prices before and
+// after it comparable. Forward: the prices before that day are multiplied by it. Backward: those from that day on are divided by it.
 class Charts::Adjuster
 {
 public:
@@ -131,23 +149,24 @@ public:
             return;
         for (const auto& event : charts.model.exRights (*share, oldest + 1, newest))
             for (const auto& bar : charts.model.days (*share, event.day, event.day))
-                steps.emplace_back (bar.day, bar.exFactor);
+                exRightsFactors.emplace_back (bar.day, bar.exFactor);
     }
 
+    // What the prices of a day are multiplied by.
     double factorOf (int day) const
     {
         double factor = 1;
-        for (const auto& [exDay, step] : steps)
-            if (adjustment == Adjustment::forward && exDay > day)
-                factor *= step;
-            else if (adjustment == Adjustment::backward && exDay <= day)
-                factor /= step;
+        for (const auto& [exRightsDay, itsFactor] : exRightsFactors)
+            if (adjustment == Adjustment::forward && exRightsDay > day)
+                factor *= itsFactor;
+            else if (adjustment == Adjustment::backward && exRightsDay <= day)
+                factor /= itsFactor;
         return factor;
     }
 
 private:
     Adjustment adjustment;
-    std::vector<std::pair<int, double>> steps;
+    std::vector<std::pair<int, double>> exRightsFactors; // by day
 };
 
 std::vector<v1::HisQuote> Charts::dayBars (const v1::ObjInfo& info, const Present& present, int first, int last,
@@ -159,7 +178,7 @@ std::vector<v1::HisQuote> Charts::dayBars (const v1::ObjInfo& info, const Presen
         if (! bar.traded)
             continue;
         const double factor = adjuster.factorOf (bar.day);
-        const auto price = [&, &scale = bar.scale] (int steps) { return scale.price (steps) * factor; };
+        const auto price = [&, &scale = bar.scale] (int inSteps) { return scale.price (inSteps) * factor; };
         auto& quote = bars.emplace_back();
         quote.code = info.code;
         quote.name = info.name;
@@ -173,72 +192,122 @@ std::vector<v1::HisQuote> Charts::dayBars (const v1::ObjInfo& info, const Presen
         quote.amount = bar.scale.yuan (bar.amount);
         quote.afterHoursVolume = after.volume;
         quote.afterHoursAmount = after.amount;
-        setAverage (quote, info.isIndex(), factor);
+        setAverage (quote, info.isIndex() ? Average::ofFourPrices : Average::ofTrades, factor);
         if (withFlows)
             setFlows (quote, flows);
     }
     return bars;
 }
 
-std::vector<v1::HisQuote> Charts::intradayBars (const v1::ObjInfo& info, const Present& present, int minutesEach, int oldest,
+// Joins the minutes of a day to bars of `minutesEach` minutes. The opening auction belongs to the first bar.
+static std::vector<v1::HisQuote> joinMinutes (const std::vector<v1::HisQuote>& minutes, int minutesEach)
+{
+    if (minutes.size() == 1)                             // only the auction so far
+        return {};
+    std::vector<v1::HisQuote> bars;
+    v1::HisQuote flowsBefore;                            // of the day up to the minute before
+    setFlows (flowsBefore, {});
+    for (size_t m = 0; m < std::min<size_t> (minutes.size(), minutesPerDay); ++m)
+    {
+        auto minute = minutes[m];
+        if (hasFlows (minute))                           // a minute has the flows of the day so far, a bar only its own
+        {
+            for (const auto field : flowFields)
+                minute.*field -= flowsBefore.*field;
+            flowsBefore = minutes[m];
+        }
+        const bool beginsBar = m == 0 || (m > 1 && (m - 1) % static_cast<size_t> (minutesEach) == 0);
+        if (beginsBar)
+            bars.push_back (minute);
+        else
+            append (bars.back(), minute);
+    }
+    return bars;
+}
+
+// A bar has the time at which it ends, also while it still runs.
+static int64_t endOfBar (int64_t timeOfLastMinute, int64_t midnight, int minutesEach)
+{
+    const auto second = timeOfLastMinute - midnight;
+    const bool isBeforeNoon = second <= clock_times::noon;
+    const auto minute = isBeforeNoon ? (second - clock_times::open) / 60 : (second - clock_times::afternoon) / 60 + 120;
+    const auto lastMinute = (minute + minutesEach - 1) / minutesEach * minutesEach;
+    return endOfMinute (midnight, static_cast<int> (lastMinute));
+}
+
+// The bars of one day, each of `minutesEach` minutes, in prices adjusted for dividends.
+std::vector<v1::HisQuote> Charts::barsWithinDay (const v1::ObjInfo& info, const Present& present, int day, int minutesEach,
+    const Adjuster& adjuster) const
+{
+    const auto dayMinutes = minutes (info, present, day).minutes;
+    auto bars = joinMinutes (dayMinutes, minutesEach);
+    double previousClose = dayMinutes.empty() ? 0 : dayMinutes[0].previousClose;
+    const double factor = adjuster.factorOf (day);
+    for (auto& bar : bars)
+    {
+        bar.time = endOfBar (bar.time, midnightOf (day), minutesEach);
+        bar.previousClose = previousClose;
+        previousClose = bar.close;
+        bar.dkx = bar.leadingLine = 0;                   // only minutes have these lines
+        setAverage (bar, info.isIndex() ? Average::ofFourPrices : Average::ofTrades);
+        if (factor != 1)
+            for (auto* price : { &bar.price, &bar.open, &bar.high, &bar.low, &bar.close, &bar.averagePrice, &bar.previousClose })
+                *price *= factor;
+    }
+    return bars;
+}
+
+// Bars of some minutes each, ascending, that end before a time: at least one more than `count`, if the last `daysKept` days have so many.
+std::vector<v1::HisQuote> Charts::intradayBars (const v1::ObjInfo& info, const Present& present, int minutesEach, int daysKept,
     size_t count, int64_t before, const Adjuster& adjuster) const
 {
-    std::vector<std::vector<v1::HisQuote>> parts;   // newest day first
+    std::vector<std::vector<v1::HisQuote>> barsByDay;    // newest day first
     size_t found = 0;
     for (const int day : minuteDays (info, present))
     {
-        if (day <= present.day - oldest)
+        if (day <= present.day - daysKept || found > count)
             break;
         if (midnightOf (day) >= before)
             continue;
-        if (found > count)
-            break;
-        const auto minutes = this->minutes (info, present, day).minutes;
-        auto& bars = parts.emplace_back();
-        v1::HisQuote flowsBefore;
-        setFlows (flowsBefore, {});
-        for (size_t m = 0; m < std::min<size_t> (minutes.size(), minutesPerDay); ++m)
-        {
-            auto minute = minutes[m];
-            if (hasFlows (minute))   // a minute has the flows of the day so far, a bar only its own
-            {
-                for (const auto field : flowFields)
-                    minute.*field -= flowsBefore.*field;
-                flowsBefore = minutes[m];
-            }
-            const bool beginsBar = m == 0 || (m > 1 && (m - 1) % static_cast<size_t> (minutesEach) == 0);      // the auction belongs to the first
-            if (beginsBar)
-                bars.push_back (minute);
-            else
-                append (bars.back(), minute);
-        }
-        if (minutes.size() == 1)   // only the auction so far
-            bars.clear();
-        double previousClose = minutes.empty() ? 0 : minutes[0].previousClose;
-        for (auto& bar : bars)
-        {
-            // A bar that still runs already has the time at which it will end.
-            const auto second = bar.time - midnightOf (day);
-            const auto minute = second <= clock_times::noon ? (second - clock_times::open) / 60
-                                                            : (second - clock_times::afternoon) / 60 + 120;
-            bar.time = endOfMinute (midnightOf (day), static_cast<int> ((minute + minutesEach - 1) / minutesEach * minutesEach));
-            bar.previousClose = previousClose;
-            previousClose = bar.close;
-            bar.dkx = bar.leadingLine = 0;
-            setAverage (bar, info.isIndex(), 1);
-        }
+        auto bars = barsWithinDay (info, present, day, minutesEach, adjuster);
         std::erase_if (bars, [&] (const v1::HisQuote& bar) { return bar.time >= before; });
-        if (const double factor = adjuster.factorOf (day); factor != 1)
-            for (auto& bar : bars)
-                for (auto* price : { &bar.price, &bar.open, &bar.high, &bar.low, &bar.close, &bar.averagePrice, &bar.previousClose })
-                    *price *= factor;
         found += bars.size();
+        barsByDay.push_back (std::move (bars));
     }
     std::vector<v1::HisQuote> list;
     list.reserve (found);
-    for (size_t i = parts.size(); i-- > 0;)
-        list.insert (list.end(), parts[i].begin(), parts[i].end());
+    for (auto bars = barsByDay.rbegin(); bars != barsByDay.rend(); ++bars)
+        list.insert (list.end(), bars->begin(), bars->end());
     return list;
+}
+
+// Bars of days, weeks, months or quarters before a time: more than `count`, if there are so many. The last `ranges` days have true extremes.
+std::vector<v1::HisQuote> Charts::longBars (const v1::ObjInfo& info, const Present& present, int period, int oldest,
+    size_t count, int64_t before, Adjustment adjustment, const Adjuster& adjuster, size_t ranges) const
+{
+    constexpr int daysByPeriod[] = { 1, 5, 23, 66 };
+    const int daysEach = daysByPeriod[period - dayPeriod];
+    const bool isLongerThanDay = period > dayPeriod, isShare = directory.findShare (info.code) != nullptr;
+    const auto average = info.isIndex() || adjustment != Adjustment::none ? Average::ofFourPrices : Average::ofTrades;
+    const int last = std::min (present.day, dayNumber (before - 1));
+    const bool mayLastDayBeMissing = last == present.day;                        // it may not have begun: then one more day before it is shown
+    const int daysWithRange = static_cast<int> (std::min (count, ranges));
+    // A part of the history is usually enough. A share may have been suspended meanwhile, so some more days are looked at.
+    const int spareDays = isShare ? 70 : daysEach + 1;
+    int first = std::max (oldest, last - static_cast<int> (std::min<size_t> (count, 5000)) * daysEach - spareDays);
+    while (true)
+    {
+        const int firstWithRange = isLongerThanDay ? first : last - daysWithRange + (mayLastDayBeMissing ? 0 : 1);
+        auto bars = dayBars (info, present, first, last, { firstWithRange, last }, adjuster);
+        if (isLongerThanDay)
+            bars = joined (bars, period, average);
+        if (isLongerThanDay && first > oldest && ! bars.empty())
+            bars.erase (bars.begin());                   // this week, month or quarter may have begun before `first`
+        std::erase_if (bars, [&] (const v1::HisQuote& bar) { return bar.time >= before; });
+        if (first == oldest || bars.size() > count)
+            return bars;
+        first = oldest;
+    }
 }
 
 std::vector<v1::HisQuote> Charts::bars (const v1::ObjInfo& info, const Present& present, int period, size_t count,
@@ -252,31 +321,12 @@ std::vector<v1::HisQuote> Charts::bars (const v1::ObjInfo& info, const Present& 
     std::vector<v1::HisQuote> list;
     if (period < dayPeriod)
     {
-        constexpr int lengths[] = { 1, 5, 15, 30, 60 }, oneMinuteDaysKept = 30;
-        list = intradayBars (info, present, lengths[period], period == 0 ? oneMinuteDaysKept : minuteDaysKept, count, before,
-            adjuster);
+        constexpr int minutesByPeriod[] = { 1, 5, 15, 30, 60 }, oneMinuteDaysKept = 30;
+        const int daysKept = period == 0 ? oneMinuteDaysKept : minuteDaysKept;
+        list = intradayBars (info, present, minutesByPeriod[period], daysKept, count, before, adjuster);
     }
     else
-    {
-        // Usually a part of the ten years will do: enough for the asked bars, with some days without trade, which blocks don't have.
-        constexpr int daysEach[] = { 1, 5, 23, 66 };
-        const int spare = directory.findShare (info.code) != nullptr ? 70 : daysEach[period - dayPeriod] + 1;
-        const int last = std::min (present.day, dayNumber (before - 1));
-        for (int first = std::max (oldest, last - static_cast<int> (std::min<size_t> (count, 5000))
-            * daysEach[period - dayPeriod] - spare);; first = oldest)
-        {
-            // Blocks trade every day, but the present day may not have begun.
-            const int shown = period > dayPeriod ? first : last + (last < present.day ? 1 : 0) - static_cast<int> (std::min (count, ranges));
-            list = dayBars (info, present, first, last, { shown, last }, adjuster);
-            if (period > dayPeriod)
-                list = joined (list, period, info.isIndex() || adjustment != Adjustment::none);
-            if (period > dayPeriod && first > oldest && ! list.empty())
-                list.erase (list.begin());   // this week, month or quarter may have begun before `first`
-            std::erase_if (list, [&] (const v1::HisQuote& bar) { return bar.time >= before; });
-            if (first == oldest || list.size() > count)
-                break;
-        }
-    }
+        list = longBars (info, present, period, oldest, count, before, adjustment, adjuster, ranges);
     if (list.size() > count)
     {
         earlier = true;
@@ -284,5 +334,4 @@ std::vector<v1::HisQuote> Charts::bars (const v1::ObjInfo& info, const Present& 
     }
     return list;
 }
-
 } // namespace market

@@ -15,10 +15,10 @@ bool isMainIndex (const std::string& code)
     return code == "SH000001" || code == "SZ399001" || code == "SZ399006" || code == "SH000688";
 }
 
-// How far the fast average of the minutes lies above the slow one.
+// Each minute gets the distance between two averages of the prices so far, one over 6 minutes, the other one over 30: above 0 in a rise.
 void fillTrend (std::vector<v1::HisQuote>& minutes)
 {
-    double fast = 0, slow = 0;
+    double fast = 0, slow = 0;                           // both begin with the close of the day before
     for (auto& minute : minutes)
     {
         fast = fast == 0 ? minute.previousClose : fast + (minute.price - fast) * 2 / 7;
@@ -26,7 +26,6 @@ void fillTrend (std::vector<v1::HisQuote>& minutes)
         minute.dkx = std::floor ((fast - slow) * 100 + 0.5) / 100;
     }
 }
-
 } // namespace
 
 Charts::Charts (const Directory& d, const DailyModel& m, const ShareDays& s, const BlockDays& b, const Quotes& q)
@@ -34,6 +33,18 @@ Charts::Charts (const Directory& d, const DailyModel& m, const ShareDays& s, con
 {
 }
 
+// A minute that still runs, as far as it has come: its first `slots`, of three seconds each, are over.
+static Minute runningMinute (const DayPath& path, int number, int slots)
+{
+    SlotTrades trades;
+    path.trades (number, trades);
+    auto minute = minuteOf (std::span (trades).first (static_cast<size_t> (slots)), path.openOf (number));
+    if (minute.lots == 0)                                // no trade yet: the price at which the minute before ended
+        minute.last = minute.high = minute.low = path[number - 1].last;
+    return minute;
+}
+
+// Turns the minutes of a share's day, as far as it has come, into the records that a chart shows.
 void Charts::fillShareMinutes (const Share& share, const DayBar& bar, const DayPath& path, const Present& present,
     std::vector<v1::HisQuote>& out) const
 {
@@ -45,24 +56,17 @@ void Charts::fillShareMinutes (const Share& share, const DayBar& bar, const DayP
 
     for (int m = 0; m < minutesPerDay && Progress { m, 0 } < progress; ++m)
     {
-        Minute minute = path[m];
+        const auto& wholeMinute = path[m];
         const int open = path.openOf (m);
-        flows.add (minute, open, shares.flowKey (share, bar.day, m));
-        auto sum = flows.soFar();
-        if (m == progress.minute)   // this minute still runs
+        flows.add (wholeMinute, open, shares.flowKey (share, bar.day, m));
+        auto flowsSoFar = flows.soFar();
+        const bool isRunning = m == progress.minute;
+        const auto minute = isRunning ? runningMinute (path, m, progress.slots) : wholeMinute;
+        if (isRunning && wholeMinute.lots > 0)           // the flows of the whole minute were added, but only a part of them is over
         {
-            SlotTrades trades;
-            path.trades (m, trades);
-            const auto whole = minute;
-            minute = minuteOf (std::span (trades).first (static_cast<size_t> (progress.slots)), open);
-            if (minute.lots == 0)   // no trade yet: the price at which the minute before ended
-                minute.last = minute.high = minute.low = path[m - 1].last;
-            if (whole.lots > 0)
-            {
-                const auto part = partOf (flows.latest(), minute.amount, whole.amount);
-                for (size_t i = 0; i < sum.size(); ++i)
-                    sum[i] += part[i] - flows.latest()[i];
-            }
+            const auto flowsUntilNow = partOf (flows.latest(), minute.amount, wholeMinute.amount);
+            for (size_t i = 0; i < flowsSoFar.size(); ++i)
+                flowsSoFar[i] += flowsUntilNow[i] - flows.latest()[i];
         }
         lots += minute.lots;
         const auto amountBefore = amount;
@@ -78,34 +82,42 @@ void Charts::fillShareMinutes (const Share& share, const DayBar& bar, const DayP
         quote.amount = scale.yuan (amount) - scale.yuan (amountBefore);
         quote.averagePrice = lots > 0 ? static_cast<double> (amount) / static_cast<double> (lots) / scale.steps : quote.price;
         if (! share.isB())
-            setFlows (quote, inWholeYuan (sum, scale, amount));
+            setFlows (quote, inWholeYuan (flowsSoFar, scale, amount));
         out.push_back (quote);
     }
+    if (share.board == Board::star)
+        fillAfterHours (share, bar, present.afterHoursMinutes, out);
+}
 
+// Shares of the STAR board are also traded after the close, at the closing price.
+void Charts::fillAfterHours (const Share& share, const DayBar& bar, int minutes, std::vector<v1::HisQuote>& out) const
+{
     AfterHours before;
-    for (int i = 1; share.board == Board::star && i <= present.afterHoursMinutes; ++i)
+    for (int minute = 1; minute <= minutes; ++minute)
     {
-        const auto sum = quotes.afterHours (share, bar, i);
+        const auto soFar = quotes.afterHours (share, bar, minute);
         v1::HisQuote quote;
-        quote.time = midnight + clock_times::afterHours + 60 * (i - 1);
-        quote.price = quote.open = quote.high = quote.low = quote.close = scale.price (bar.close);
+        quote.time = midnightOf (bar.day) + clock_times::afterHours + 60 * (minute - 1);
+        quote.price = quote.open = quote.high = quote.low = quote.close = bar.scale.price (bar.close);
         quote.averagePrice = out.back().averagePrice;
-        quote.afterHoursVolume = sum.volume - before.volume;
-        quote.afterHoursAmount = sum.amount - before.amount;
-        before = sum;
+        quote.afterHoursVolume = soFar.volume - before.volume;
+        quote.afterHoursAmount = soFar.amount - before.amount;
+        before = soFar;
         out.push_back (quote);
     }
 }
 
+// The minutes of an index or a sector until now. What was traded in the minute that still runs is what the minutes before it leave of the day's sum.
 FullDay Charts::presentMinutes (int block, const Present& present) const
 {
+    constexpr bool withRange = true;
     FullDay day;
-    day.end = blocks.moment (block, present.day, present.progress, ShareDays::flows, true);
+    day.end = blocks.moment (block, present.day, present.progress, ShareDays::flows, withRange);
     day.minutes = blocks.minutes (block, present.day, present.progress);
-    day.flows = blocks.flowsByMinute (block, present.day, present.progress.minute);
-    if (day.minutes.size() <= day.flows.size())
+    day.flows = blocks.flowsByMinute (block, present.day, present.progress.minute);              // of minutes that are over
+    const bool isMinuteRunning = day.minutes.size() > day.flows.size();
+    if (! isMinuteRunning)
         return day;
-
     auto& running = day.minutes.back();
     running.volume = day.end->volume;
     running.amount = day.end->amount;
@@ -118,10 +130,11 @@ FullDay Charts::presentMinutes (int block, const Present& present) const
     return day;
 }
 
+// Turns the minutes of an index or a sector, whose points are counted in hundredths, into the records that a chart shows.
 void Charts::fillBlockMinutes (const v1::ObjInfo& info, const FullDay& day, int64_t midnight, std::vector<v1::HisQuote>& out) const
 {
-    double weighted = 0, volume = 0;
-    int open = 0, high = 0, low = 0;
+    double weighted = 0, volume = 0;                     // weighted: the points by volume
+    int open = 0, high = 0, low = 0;                     // open: of the next minute; the others of the day so far
     for (size_t m = 0; m < day.minutes.size(); ++m)
     {
         const auto& minute = day.minutes[m];
@@ -139,7 +152,7 @@ void Charts::fillBlockMinutes (const v1::ObjInfo& info, const FullDay& day, int6
         quote.volume = minute.volume;
         quote.amount = static_cast<double> (minute.amount);
         quote.averagePrice = volume > 0 ? std::clamp<double> (weighted / volume, low, high) / 100 : quote.price;
-        quote.leadingLine = isMainIndex (info.code) ? minute.evenLast / 100.0 : 0;
+        quote.leadingLine = isMainIndex (info.code) ? minute.equalWeightLast / 100.0 : 0;        // the index as if all its shares weighed the same
         if (day.end->flows != Flows())
             setFlows (quote, day.flows[m]);
         open = minute.last;
@@ -147,20 +160,27 @@ void Charts::fillBlockMinutes (const v1::ObjInfo& info, const FullDay& day, int6
     }
 }
 
-void Charts::fillPastBlockMinutes (const v1::ObjInfo& info, const BlockDay& day, std::vector<v1::HisQuote>& out) const
+// A path of minutes that leads from the open of an index to its close. Some indices have no volume, but the path needs one.
+static DayPath pathOfIndex (DayBar bar, uint64_t key, const IntradayShape& shape)
 {
-    const auto key = mix (model.mixed (hashText (info.code)), 0x72, static_cast<uint64_t> (day.bar.day));
-    auto bar = day.bar;
-    if (bar.lots == 0)                                   // the points of an index without volume move all the same
+    if (bar.lots == 0)
     {
         bar.lots = 10'000'000;
         bar.amount = bar.lots * (bar.open + bar.close) / 2;
     }
-    const DayPath path (bar, key, shares.shape (bar.day), DayPath::Kind::index);
+    return DayPath (bar, key, shape, DayPath::Kind::index);
+}
+
+// Makes up the minutes of a day long ago, of which an index or a sector only has a bar.
+void Charts::fillPastBlockMinutes (const v1::ObjInfo& info, const BlockDay& day, std::vector<v1::HisQuote>& out) const
+{
+    constexpr uint64_t pathSeed = 0x72, driftSeed = 0x11;
+    const auto key = mix (model.mixed (hashText (info.code)), pathSeed, static_cast<uint64_t> (day.bar.day));
+    const auto path = pathOfIndex (day.bar, key, shares.shape (day.bar.day));
     FlowCursor flows (day.flows);
     const auto midnight = midnightOf (day.bar.day);
     const auto& scale = day.bar.scale;
-    double weighted = 0, volume = 0;
+    double weighted = 0, volume = 0;                     // weighted: the points by volume
     double drift = 0;                                    // of the leading line from the index, as a part of the previous close
     int high = 0, low = 0;
     for (int m = 0; m < minutesPerDay; ++m)
@@ -171,7 +191,7 @@ void Charts::fillPastBlockMinutes (const v1::ObjInfo& info, const BlockDay& day,
         volume += minute.lots;
         high = std::max (high, minute.high);
         low = low == 0 ? minute.low : std::min (low, minute.low);
-        drift += 0.00012 * bellOf (mix (key, 0x11, static_cast<uint64_t> (m)));
+        drift += 0.00012 * bellOf (mix (key, driftSeed, static_cast<uint64_t> (m)));             // a little to either side in each minute
 
         v1::HisQuote quote;
         quote.time = endOfMinute (midnight, m);
@@ -179,7 +199,7 @@ void Charts::fillPastBlockMinutes (const v1::ObjInfo& info, const BlockDay& day,
         quote.open = scale.price (path.openOf (m));
         quote.high = scale.price (minute.high);
         quote.low = scale.price (minute.low);
-        if (day.bar.lots > 0)
+        if (day.bar.lots > 0)                            // some indices have no volume
         {
             quote.volume = scale.shares (minute.lots);
             quote.amount = scale.yuan (minute.amount);
@@ -193,6 +213,7 @@ void Charts::fillPastBlockMinutes (const v1::ObjInfo& info, const BlockDay& day,
     }
 }
 
+// The minutes of a share on a day, the present one as far as it has come.
 MinuteDay Charts::shareMinutes (const Share& share, const Present& present, int day) const
 {
     auto until = present;
@@ -201,7 +222,7 @@ MinuteDay Charts::shareMinutes (const Share& share, const Present& present, int 
     {
         const auto facts = shares.facts (share, day);
         bar = facts.bar;
-        if (facts.fixed)
+        if (facts.fixed)                                 // it comes from a file: such a day is over, whatever the time
             until.progress = wholeDay;
     }
     else
@@ -222,12 +243,13 @@ MinuteDay Charts::shareMinutes (const Share& share, const Present& present, int 
     return result;
 }
 
+// The minutes of an index or a sector: kept for today and the day before, else made up from the day's bar. A file's last day counts as today.
 MinuteDay Charts::blockMinutes (const v1::ObjInfo& info, const Present& present, int day) const
 {
     MinuteDay result;
     const int block = directory.findBlock (info.code);
-    const bool fromFile = blocks.fileOf (block) != nullptr;
-    if (day == present.day && ! fromFile)
+    const bool isFromFile = blocks.fileOf (block) != nullptr;
+    if (day == present.day && ! isFromFile)
     {
         const auto today = presentMinutes (block, present);
         result.head = { info.code, present.midnight, today.end->previousClose / 100.0 };
@@ -235,17 +257,18 @@ MinuteDay Charts::blockMinutes (const v1::ObjInfo& info, const Present& present,
         return result;
     }
 
-    const int first = fromFile ? 0 : day;                // the last day of a file stays the present one, however old it is
-    const auto days = blocks.days (block, first, present.day, { day, day });
+    const int firstDay = isFromFile ? 0 : day;
+    const auto days = blocks.days (block, firstDay, present.day, { day, day });
     auto found = std::ranges::find (days, day, [] (const BlockDay& d) { return d.bar.day; });
-    if (found == days.end() && day == present.day && ! days.empty())
-        --found;
+    const bool hasFileEndedBefore = found == days.end() && day == present.day && ! days.empty();
+    if (hasFileEndedBefore)
+        found = std::prev (days.end());
     if (found == days.end() || ! found->bar.traded)
         return result;
     const auto& bar = found->bar;
     result.head = { info.code, midnightOf (bar.day), bar.scale.price (bar.previousClose) };
-    if (const auto full = fromFile ? nullptr : blocks.fullDay (block, bar.day, present.day))
-        fillBlockMinutes (info, *full, midnightOf (bar.day), result.minutes);
+    if (const auto keptMinutes = isFromFile ? nullptr : blocks.fullDay (block, bar.day, present.day))
+        fillBlockMinutes (info, *keptMinutes, midnightOf (bar.day), result.minutes);
     else
         fillPastBlockMinutes (info, *found, result.minutes);
     return result;
@@ -253,7 +276,9 @@ MinuteDay Charts::blockMinutes (const v1::ObjInfo& info, const Present& present,
 
 MinuteDay Charts::minutes (const v1::ObjInfo& info, const Present& present, int day) const
 {
-    if (day > present.day || day <= present.day - minuteDaysKept || (day == present.day && present.progress.minute == 0))
+    const bool isKept = day <= present.day && day > present.day - minuteDaysKept;
+    const bool hasBegun = day < present.day || present.progress.minute > 0;
+    if (! isKept || ! hasBegun)
         return {};
     const auto* share = directory.findShare (info.code);
     auto result = share != nullptr ? shareMinutes (*share, present, day) : blockMinutes (info, present, day);
@@ -277,5 +302,4 @@ std::vector<int> Charts::minuteDays (const v1::ObjInfo& info, const Present& pre
     std::reverse (list.begin(), list.end());
     return list;
 }
-
 } // namespace market

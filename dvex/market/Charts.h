@@ -21,12 +21,20 @@ private:
     struct Day { DayBar bar; Flows flows {}; bool hasFlows = false; AfterHours after; };   // flows in yuan
     // The present day is given as far as it has come.
     std::vector<Day> days (const v1::ObjInfo& info, const Present& present, int first, int last, DaySpan shown) const;
+    std::vector<Day> daysOfShare (const Share& share, const Present& present, int first) const;
+    std::vector<Day> daysOfBlock (int block, const Present& present, int first, int last, DaySpan shown) const;
+    bool takePresentDay (Day& day, const Share& share, const Present& present) const;
     std::vector<v1::HisQuote> dayBars (const v1::ObjInfo& info, const Present& present, int first, int last,
         DaySpan shown, const Adjuster& adjuster) const;
-    std::vector<v1::HisQuote> intradayBars (const v1::ObjInfo& info, const Present& present, int minutesEach, int oldest,
+    std::vector<v1::HisQuote> barsWithinDay (const v1::ObjInfo& info, const Present& present, int day, int minutesEach,
+        const Adjuster& adjuster) const;
+    std::vector<v1::HisQuote> intradayBars (const v1::ObjInfo& info, const Present& present, int minutesEach, int daysKept,
         size_t count, int64_t before, const Adjuster& adjuster) const;
+    std::vector<v1::HisQuote> longBars (const v1::ObjInfo& info, const Present& present, int period, int oldest,
+        size_t count, int64_t before, Adjustment adjustment, const Adjuster& adjuster, size_t ranges) const;
     void fillShareMinutes (const Share& share, const DayBar& bar, const DayPath& path, const Present& present,
         std::vector<v1::HisQuote>& out) const;
+    void fillAfterHours (const Share& share, const DayBar& bar, int minutes, std::vector<v1::HisQuote>& out) const;
     MinuteDay shareMinutes (const Share& share, const Present& present, int day) const;
     MinuteDay blockMinutes (const v1::ObjInfo& info, const Present& present, int day) const;
     FullDay presentMinutes (int block, const Present& present) const;
@@ -39,5 +47,4 @@ private:
     const BlockDays& blocks;
     const Quotes& quotes;
 };
-
 } // namespace market

@@ -279,7 +279,7 @@ void Quotes::fillBlock (int block, const Present& present, unsigned parts, bool 
     q.change5Minutes = growth (m->last, m->fiveMinutesAgo);
     q.change3Days = growth (m->last, m->close3Days);
     q.change5Days = growth (m->last, m->close5Days);
-    const int minutes = m->fixed ? minutesPerDay - 1 : std::clamp (present.progress.minute, 1, minutesPerDay - 1);
+    const int minutes = m->isFromFile ? minutesPerDay - 1 : std::clamp (present.progress.minute, 1, minutesPerDay - 1);
     q.volumeRatio = m->usualVolumePerMinute > 0 ? static_cast<double> (m->volume) / minutes / m->usualVolumePerMinute : 0;
     if ((parts & ShareDays::flows) != 0)
     {
