@@ -11,23 +11,42 @@ namespace market
 {
 namespace
 {
-constexpr int poolDays = 20, planDays = 10;
-constexpr double mainForceBuys = 0.13, mainForceFast = 0.17, mainForceLeads = 0.29, chosenWith = 0.05;   // parts of the amount
+constexpr int poolDays = 20;
+constexpr double mainForceBuys = 0.13, mainForceFast = 0.17, mainForceLeads = 0.29, bestChoice = 0.05;   // parts of all trade
+constexpr double clearlyMore = 0.003;                    // by which northbound investors raise their part of a share
 enum Subject : uint64_t { holding = 0xd1, plans = 0xd6, seatNames = 0xd8, seatSuccess = 0xd9 };
 enum Flag { northboundFlag = 32, seatsFlag = 64, mainForceFlag = 128, executivesFlag = 256 };
+enum FlowPlace : size_t { superLargeIn, superLargeOut, largeIn, largeOut };              // in Flows
 
 uint64_t bitsOf (int number) { return static_cast<uint64_t> (number); }
 
-// What a company's executives do within a stretch of days. Most do nothing.
-enum class Plan { buysForDays, severalBuy, buysOnce, sells, none };
-Plan planOf (uint64_t bits)
+constexpr std::array posts { "董事长", "总经理", "董事", "监事", "财务总监", "董事会秘书" };
+
+// What a company's executives do within a stretch of ten days. Most do nothing.
+struct ExecutivePlan
 {
-    const auto turn = bits % 200;
-    return turn == 0 ? Plan::buysForDays : turn == 1 ? Plan::severalBuy : turn == 2 ? Plan::buysOnce : turn < 12 ? Plan::sells : Plan::none;
+    static constexpr int stretch = 10;
+    enum Action { oneBuysForDays, severalBuy, oneBuysOnce, oneSells, nothing } action;
+    uint64_t bits;
+    size_t   post, buyers;                // post: of the executive who trades, or the first of several
+    int      firstDay, daysOfBuying;      // firstDay: within the stretch
+};
+
+// What the executives of a company trade within the ten days that a day belongs to, drawn at random.
+ExecutivePlan planOf (const DailyModel& model, const Share& share, int day)
+{
+    using Plan = ExecutivePlan;
+    const auto bits = mix (model.seedOf (share), plans, bitsOf (day / Plan::stretch)), turn = bits % 200;
+    return { .action = turn == 0 ? Plan::oneBuysForDays : turn == 1 ? Plan::severalBuy : turn == 2 ? Plan::oneBuysOnce
+                     : turn < 12 ? Plan::oneSells : Plan::nothing,
+             .bits = bits,
+             .post = (bits >> 24) % posts.size(),
+             .buyers = 2 + (bits >> 32) % 3,
+             .firstDay = static_cast<int> (bits >> 16 & 0xff) % 6,
+             .daysOfBuying = 2 + static_cast<int> (bits >> 32 & 0xff) % 3 };
 }
 
 // No two executives have the same name.
-constexpr std::array posts { "董事长", "总经理", "董事", "监事", "财务总监", "董事会秘书" };
 
 std::string executiveName (const Share& share, size_t post)
 {
@@ -45,7 +64,11 @@ std::string executiveName (const Share& share, size_t post)
          + second[place / families.size() / first.size()];
 }
 
-bool isDayOfStory (const Share& share, int day, int anchor) { return share.story == Story::limitBroken && day <= anchor && day > anchor - 2; }
+// One well-known share serves as an example: everybody buys it on the day on which the exchange was started, and on the day before.
+bool isExampleOfPurchases (const Share& share, int day, int startDay)
+{
+    return share.story == Story::limitBroken && (day == startDay || day == startDay - 1);
+}
 } // namespace
 
 Buyers::Buyers (const Directory& d, const DailyModel& m, const ShareDays& s, const BlockDays& b)
@@ -76,12 +99,14 @@ template <typename Found, typename Search> std::vector<Found> Buyers::search (co
 //======================================================================================================================
 // Northbound investors
 
+// The part of a share that northbound investors hold, 1% to 8%. Some of it always stays, and the rest changes by what can be bought in a day.
 double Buyers::northboundPart (const Share& share, int day) const
 {
-    // What they buy in a day is a part of its trade, which is small for large companies.
+    constexpr double least = 0.01, range = 0.07;
     const auto key = model.seedOf (share);
-    const double range = std::min (0.07, 1.5 * DailyModel::usualTurnover (share));
-    return 0.01 + (0.07 - range) * unitOf (mix (key, holding)) + range * wander (key, holding, model.latestTradingDay (share, day));
+    const double changingRange = std::min (range, 1.5 * DailyModel::usualTurnover (share));
+    const double steadyPart = least + (range - changingRange) * unitOf (mix (key, holding));
+    return steadyPart + changingRange * wander (key, holding, model.latestTradingDay (share, day));
 }
 
 std::vector<std::string> Buyers::northboundChoice (int64_t time) const
@@ -89,14 +114,12 @@ std::vector<std::string> Buyers::northboundChoice (int64_t time) const
     const int last = dayNumber (time) - 1;               // holdings are published the next morning
     std::vector<std::string> chosen;
     for (const auto& share : directory.shares())
-        if (share.connect && last >= 5 && northboundPart (share, last) - northboundPart (share, last - 5) > 0.003)
+        if (share.connect && last >= 5 && northboundPart (share, last) - northboundPart (share, last - 5) > clearlyMore)
             chosen.push_back (share.info->code);
     return chosen;
 }
 
-//======================================================================================================================
-// Main force
-
+// What the main force, whose orders are large, bought of a share on a day, up to `time`.
 Buyers::Money Buyers::mainForceOf (const Share& share, const DayBar& bar, int64_t time) const
 {
     auto flows = model.flowsOf (share, bar);
@@ -108,7 +131,7 @@ Buyers::Money Buyers::mainForceOf (const Share& share, const DayBar& bar, int64_
         amount = static_cast<double> (moment.amount);
     }
     return { bar.scale.yuan (1) * static_cast<double> (mainNetOf (flows)),
-             bar.scale.yuan (1) * static_cast<double> (flows[0] + flows[2]),
+             bar.scale.yuan (1) * static_cast<double> (flows[superLargeIn] + flows[largeIn]),
              bar.scale.yuan (1) * amount };
 }
 
@@ -136,36 +159,49 @@ void Buyers::learnIndices (int first, int last) const
     }
 }
 
+// How far the index that a share is measured against moved on a day. It is computed when a day is first asked for.
 double Buyers::indexChange (const Share& share, int day) const
 {
-    const auto& change = indexChanges[static_cast<size_t> (day)][share.shanghai];
-    if (std::isnan (change))
-        learnIndices (day, day);
-    return change;
+    const auto& changes = indexChanges[static_cast<size_t> (day)];
+    const bool isKnown = ! std::isnan (changes[share.shanghai]);
+    if (! isKnown)
+        learnIndices (day, day);                         // fills `changes`
+    return changes[share.shanghai];
 }
 
+// The part of its circulating shares that was traded on a day; 0 where it must be below 20%, which doesn't matter to anybody. Before 2024 there were
+// fewer shares, but never less than a fifth. So less than 4% of those of 2024 were always below 20%, and the true number needn't be looked up.
+double Buyers::turnoverIfLarge (const Share& share, const DayBar& bar) const
+{
+    const double traded = static_cast<double> (bar.scale.shares (bar.lots));
+    return traded < 0.04 * share.circulating ? 0 : traded / model.circulating (share, bar.day);
+}
+
+// Why the exchange publishes which trading seats bought and sold most of a share on a day; null: it doesn't.
 const char* Buyers::reasonOf (const Share& share, const DayBar& bar) const
 {
     if (! bar.traded || bar.previousClose <= 0)
         return nullptr;
-    const double range = static_cast<double> (bar.high - bar.low) / bar.previousClose;
-    // Bonus shares never multiplied a capital by five: with less than 4% of the shares of 2024 traded, no turnover is 20%.
-    const double traded = static_cast<double> (bar.scale.shares (bar.lots));
-    const double turnover = traded < 0.04 * share.circulating ? 0 : traded / model.circulating (share, bar.day);
-    if (share.limitPercent == 20)
-        return bar.change() >= 0.15  ? "日涨幅达15%"
-             : bar.change() <= -0.15 ? "日跌幅达15%"
-             : range >= 0.3          ? "日振幅值达30%"
-             : turnover >= 0.3       ? "日换手率达30%"
-                                     : nullptr;
-
-    constexpr double farthestIndex = 0.05;               // no index moves more in a day
-    const double deviation = std::abs (bar.change()) < 0.07 - farthestIndex ? 0 : bar.change() - indexChange (share, bar.day);
-    if (deviation >= 0.07)  return "日涨幅偏离值达7%";
-    if (deviation <= -0.07) return "日跌幅偏离值达7%";
-    if (range >= 0.15)      return "日振幅值达15%";
-    if (turnover >= 0.2)    return "日换手率达20%";
-    return isDayOfStory (share, bar.day, model.anchor()) && bar.day < model.anchor() ? "重点监控证券" : nullptr;
+    const double change = bar.change(), range = static_cast<double> (bar.high - bar.low) / bar.previousClose;
+    const double turnover = turnoverIfLarge (share, bar);
+    if (share.limitPercent == 20)                        // these may move twice as far as others
+    {
+        if (change >= 0.15)  return "日涨幅达15%";
+        if (change <= -0.15) return "日跌幅达15%";
+        if (range >= 0.3)    return "日振幅值达30%";
+        if (turnover >= 0.3) return "日换手率达30%";
+        return nullptr;
+    }
+    // Other shares are measured against their index. It never moves more than 5% in a day, so for small changes it needn't be looked up.
+    constexpr double largestDeviation = 0.07, farthestIndex = 0.05;
+    const bool mayDeviate = std::abs (change) >= largestDeviation - farthestIndex;
+    const double deviation = mayDeviate ? change - indexChange (share, bar.day) : 0;
+    if (deviation >= largestDeviation)  return "日涨幅偏离值达7%";
+    if (deviation <= -largestDeviation) return "日跌幅偏离值达7%";
+    if (range >= 0.15)                  return "日振幅值达15%";
+    if (turnover >= 0.2)                return "日换手率达20%";
+    const bool isExample = isExampleOfPurchases (share, bar.day, model.anchor()) && bar.day < model.anchor();
+    return isExample ? "重点监控证券" : nullptr;
 }
 
 int64_t Buyers::newestListedDay (int64_t time) const
@@ -174,10 +210,10 @@ int64_t Buyers::newestListedDay (int64_t time) const
     return day < 1 ? 0 : midnightOf (time - midnightOf (day) >= clock_times::close ? day : day - 1);
 }
 
-// Most of the largest orders of a day came from five seats a side.
+// The five trading seats that bought most of a share on a day, and the five that sold most. Most of the largest orders came from them.
 std::vector<ListedShare::Seat> Buyers::seatsOf (const Share& share, const DayBar& bar, const Flows& flows) const
 {
-    // The last one is for sellers only: most of these shares have risen, and institutions take their profits.
+    // Sellers may draw the last one, too, so that institutions sell more often than they buy: most of these shares have risen.
     constexpr std::array houses { "衡岳证券", "云麓证券", "澄湖证券", "北屿证券", institutionSeat, institutionSeat };
     constexpr std::array towns { "上海", "深圳", "杭州", "宁波", "成都", "厦门", "苏州", "长沙" };
     constexpr size_t eachSide = 5;
@@ -185,14 +221,15 @@ std::vector<ListedShare::Seat> Buyers::seatsOf (const Share& share, const DayBar
     for (const bool buys : { true, false })
     {
         std::vector<ListedShare::Seat> side;
-        double left = 0.9 * bar.scale.yuan (flows[buys ? 0 : 1]);
+        double left = 0.9 * bar.scale.yuan (flows[buys ? superLargeIn : superLargeOut]);
         for (uint64_t draw = 0; side.size() < eachSide; ++draw)
         {
             const auto bits = mix (model.seedOf (share), seatNames, bitsOf (bar.day) * 64 + draw * 2 + buys);
             std::string name = houses[bits % (houses.size() - (buys ? 1 : 0))];
             if (name != institutionSeat)
                 name += towns[(bits >> 8) % towns.size()] + std::string ("营业部");
-            if (name != institutionSeat && std::ranges::find (side, name, &ListedShare::Seat::name) != side.end())
+            const bool isThere = std::ranges::find (side, name, &ListedShare::Seat::name) != side.end();
+            if (isThere && name != institutionSeat)      // several institutions may trade under the same name
                 continue;
             const double money = std::floor (left * (0.2 + 0.25 * unitOf (mix (bits))));
             left -= money;
@@ -243,34 +280,38 @@ std::vector<ListedShare> Buyers::listed (const std::string& code, int64_t first,
 //======================================================================================================================
 // Unusual movements
 
-// Each day counts once: after an announcement the sum begins anew.
+// Each day counts once, so whether it belongs to a movement may depend on days before it. Twelve are enough to tell.
+constexpr int daysBeforeSwings = 12;
+
+// Adds the movements away from the index that the company had to announce: two or three days with an unusual sum. Each day counts once.
 void Buyers::addSwings (const Share& share, int first, int last, std::vector<Swing>& found) const
 {
-    constexpr int longestRun = 12;                       // so far back the sums may hang together
     constexpr size_t mostDays = 3;
-    const double unusual = share.limitPercent == 5 ? 12 : share.limitPercent == 20 ? 30 : 20;
-    std::vector<double> deviations;                      // of the days that count
-    for (const auto& bar : model.days (share, std::max (0, first - longestRun), last, DailyModel::Whole::none))
+    const double unusual = share.limitPercent == 5 ? 12 : share.limitPercent == 20 ? 30 : 20;            // percent
+    std::vector<double> deviations;                      // of the days since the last movement
+    for (const auto& bar : model.days (share, std::max (0, first - daysBeforeSwings), last, DailyModel::Whole::none))
     {
         if (! bar.traded)
             continue;
         deviations.push_back (100 * (bar.change() - indexChange (share, bar.day)));
         double sum = deviations.back();
         for (size_t days = 2; days <= std::min (mostDays, deviations.size()); ++days)
-            if (sum += deviations[deviations.size() - days]; std::abs (sum) >= unusual)
-            {
-                if (bar.day >= first)
-                    found.push_back ({ share.info->code, midnightOf (bar.day), static_cast<int> (days), sum });
-                deviations.clear();
-                break;
-            }
+        {
+            sum += deviations[deviations.size() - days];
+            if (std::abs (sum) < unusual)
+                continue;
+            if (bar.day >= first)
+                found.push_back ({ share.info->code, midnightOf (bar.day), static_cast<int> (days), sum });
+            deviations.clear();
+            break;
+        }
     }
 }
 
 std::vector<Swing> Buyers::swings (int64_t firstDay, int64_t lastDay, const std::string& code) const
 {
     const int first = firstDayFrom (firstDay), last = dayNumber (lastDay);
-    learnIndices (std::max (0, first - 12), last);
+    learnIndices (std::max (0, first - daysBeforeSwings), last);
     if (code.empty())
         return search<Swing> ([&] (const Share& share, std::vector<Swing>& found) { addSwings (share, first, last, found); });
     std::vector<Swing> found;
@@ -291,42 +332,49 @@ static int newestTradedDay (int64_t time)
     return std::max (0, day >= 0 && progressAt (midnightOf (day), time).minute > 0 ? day : day - 1);
 }
 
+// What the executives of a company traded of its share on a day, as their plan for these ten days says.
 std::vector<ExecutiveTrade> Buyers::tradesOf (const Share& share, const DayBar& bar) const
 {
     std::vector<ExecutiveTrade> trades;
     if (! bar.traded || bar.lots == 0)
         return trades;
-    const auto planBits = mix (model.seedOf (share), plans, bitsOf (bar.day / planDays));
-    const auto plan = planOf (planBits);
-    const int start = static_cast<int> (planBits >> 16 & 0xff) % 6, day = bar.day % planDays - start;            // day: since the plan began
-    const size_t who = (planBits >> 24) % posts.size();
+    const auto plan = planOf (model, share, bar.day);
+    const int dayOfPlan = bar.day % ExecutivePlan::stretch - plan.firstDay;              // 0: the first one
+    constexpr int buys = 1, sells = -1;
     const auto add = [&] (size_t post, int sign)
     {
-        const auto bits = mix (planBits, bitsOf (bar.day), post);
+        const auto bits = mix (plan.bits, bitsOf (bar.day), post);
         const double price = bar.scale.price (bar.open);     // the open, as it stays the same all day
         trades.push_back ({ share.info->code, midnightOf (bar.day), executiveName (share, post), posts[post],
                             sign * 100.0 * static_cast<double> (50 + bits % 5000), price });
     };
-    if (isDayOfStory (share, bar.day, model.anchor()))
-        add (0, 1);
-    else if (plan == Plan::buysForDays && day >= 0 && day < 2 + static_cast<int> (planBits >> 32 & 0xff) % 3)
-        add (who, 1);
-    else if (plan == Plan::severalBuy && day == 0)
-        for (size_t i = 0; i < 2 + (planBits >> 32) % 3; ++i)
-            add ((who + i) % posts.size(), 1);
-    else if (plan == Plan::buysOnce && day == 0)
-        add (who, 1);
-    else if (plan == Plan::sells && day == 0)
-        add (who, -1);
+    if (isExampleOfPurchases (share, bar.day, model.anchor()))
+        add (0, buys);
+    else if (plan.action == ExecutivePlan::oneBuysForDays && dayOfPlan >= 0 && dayOfPlan < plan.daysOfBuying)
+        add (plan.post, buys);
+    else if (plan.action == ExecutivePlan::severalBuy && dayOfPlan == 0)
+        for (size_t i = 0; i < plan.buyers; ++i)
+            add ((plan.post + i) % posts.size(), buys);
+    else if (plan.action == ExecutivePlan::oneBuysOnce && dayOfPlan == 0)
+        add (plan.post, buys);
+    else if (plan.action == ExecutivePlan::oneSells && dayOfPlan == 0)
+        add (plan.post, sells);
     return trades;
 }
 
+// Adds what a company's executives traded. The days of the share take time to find, so only those with a plan to trade are looked at.
 void Buyers::addTrades (const Share& share, int first, int last, std::vector<ExecutiveTrade>& found) const
 {
-    for (int day = first; day <= last; day = (day / planDays + 1) * planDays)
-        if (share.story == Story::limitBroken || planOf (mix (model.seedOf (share), plans, bitsOf (day / planDays))) != Plan::none)
-            for (const auto& bar : model.days (share, day, std::min (last, (day / planDays + 1) * planDays - 1)))
+    int day = first;
+    while (day <= last)
+    {
+        const int nextStretch = (day / ExecutivePlan::stretch + 1) * ExecutivePlan::stretch;
+        const bool isExample = share.story == Story::limitBroken;
+        if (isExample || planOf (model, share, day).action != ExecutivePlan::nothing)
+            for (const auto& bar : model.days (share, day, std::min (last, nextStretch - 1)))
                 std::ranges::move (tradesOf (share, bar), std::back_inserter (found));
+        day = nextStretch;
+    }
 }
 
 std::vector<ExecutiveTrade> Buyers::executiveTrades (int64_t first, int64_t time) const
@@ -346,52 +394,88 @@ std::vector<ExecutiveTrade> Buyers::executiveTradesOf (const std::string& code, 
     return list;
 }
 
-//======================================================================================================================
-
-bool Buyers::purchaseOf (Buyer kind, const Share& share, const DayBar& bar, int64_t time, Purchase& out) const
+std::optional<Purchase> Buyers::purchaseOf (Buyer kind, const Share& share, const DayBar& bar, int64_t time) const
 {
-    if (! bar.traded || bar.amount == 0 || (kind == Buyer::seats && reasonOf (share, bar) == nullptr))
-        return false;
-    out = { .day = midnightOf (bar.day) };
-    if (kind == Buyer::mainForce)
+    if (! bar.traded || bar.amount == 0)
+        return {};
+    switch (kind)
     {
-        const auto money = mainForceOf (share, bar, time);
-        out.money = money.net;
-        out.first = money.net > mainForceFast * money.amount;
-        out.second = money.in > mainForceLeads * money.amount;
-        return money.net > mainForceBuys * money.amount;
+        case Buyer::mainForce:  return purchaseOfMainForce (share, bar, time);
+        case Buyer::seats:      return purchaseOfSeats (share, bar, time);
+        case Buyer::executives: return purchaseOfExecutives (share, bar, time);
     }
-    if (kind == Buyer::seats)
+    return {};
+}
+
+// Nothing, unless the main force has bought much more of the share than it has sold.
+std::optional<Purchase> Buyers::purchaseOfMainForce (const Share& share, const DayBar& bar, int64_t time) const
+{
+    const auto money = mainForceOf (share, bar, time);
+    if (! (money.net > mainForceBuys * money.amount))
+        return {};
+    return Purchase { .day = midnightOf (bar.day), .money = money.net,
+                      .meetsFirst = money.net > mainForceFast * money.amount, .meetsSecond = money.bought > mainForceLeads * money.amount };
+}
+
+// What the published trading seats bought. Some are known for success in the short term, others in the medium term, for some months each.
+std::optional<Purchase> Buyers::purchaseOfSeats (const Share& share, const DayBar& bar, int64_t time) const
+{
+    const bool arePublished = reasonOf (share, bar) != nullptr && midnightOf (bar.day) <= newestListedDay (time);
+    if (! arePublished)
+        return {};
+    const bool isExample = isExampleOfPurchases (share, bar.day, model.anchor()) && bar.day < model.anchor();            // it has seats of both kinds
+    Purchase purchase { .day = midnightOf (bar.day) };
+    for (const auto& seat : seatsOf (share, bar, model.flowsOf (share, bar)))
     {
-        if (out.day > newestListedDay (time))
-            return false;
-        const bool story = isDayOfStory (share, bar.day, model.anchor()) && bar.day < model.anchor();
-        for (const auto& seat : seatsOf (share, bar, model.flowsOf (share, bar)))
-            if (seat.money > 0)
-            {
-                const auto bits = mix (hashText (seat.name), seatSuccess, bitsOf (bar.day / 60));
-                out.money += seat.money;
-                out.first |= bits % 8 == 0 || story;
-                out.second |= (bits >> 8) % 8 == 0 || story;
-            }
-        return true;
+        if (seat.money <= 0)                             // it has sold
+            continue;
+        constexpr int daysOfSuccess = 60;
+        const auto bits = mix (hashText (seat.name), seatSuccess, bitsOf (bar.day / daysOfSuccess));
+        const bool isSuccessfulSoon = bits % 8 == 0, isSuccessfulLater = (bits >> 8) % 8 == 0;
+        purchase.money += seat.money;
+        purchase.meetsFirst |= isSuccessfulSoon || isExample;
+        purchase.meetsSecond |= isSuccessfulLater || isExample;
     }
+    return purchase;
+}
+
+// What the executives of a company bought of its share. It is worth more if one of them also bought on the day before, or if several did so.
+std::optional<Purchase> Buyers::purchaseOfExecutives (const Share& share, const DayBar& bar, int64_t time) const
+{
     if (bar.day > newestTradedDay (time))
-        return false;
-    std::vector<std::string> names;
+        return {};
+    Purchase purchase { .day = midnightOf (bar.day) };
+    std::vector<std::string> buyers;
     for (const auto& trade : tradesOf (share, bar))
         if (trade.shares > 0)
         {
-            out.money += trade.shares * trade.price;
-            names.push_back (trade.name);
+            purchase.money += trade.shares * trade.price;
+            buyers.push_back (trade.name);
         }
-    if (names.empty())
-        return false;
-    out.second = names.size() > 1;
-    if (const auto before = model.days (share, bar.day - 1, bar.day - 1); ! before.empty())
-        for (const auto& trade : tradesOf (share, before[0]))
-            out.first |= trade.shares > 0 && trade.name == names[0];
-    return true;
+    if (buyers.empty())
+        return {};
+    for (const auto& dayBefore : model.days (share, bar.day - 1, bar.day - 1))
+        for (const auto& trade : tradesOf (share, dayBefore))
+            purchase.meetsFirst |= trade.shares > 0 && trade.name == buyers[0];
+    purchase.meetsSecond = buyers.size() > 1;
+    return purchase;
+}
+
+constexpr int daysOfMainForce = 5;
+
+// Whether the main force bought clearly more of a share than it sold, in the five days that end with the last of these bars.
+bool Buyers::hasMainForceBought (const Share& share, std::span<const DayBar> bars, int64_t time) const
+{
+    double net = 0, amount = 0;
+    const auto first = std::ranges::lower_bound (bars, bars.back().day - daysOfMainForce + 1, {}, &DayBar::day);
+    for (const auto& bar : std::span (first, bars.end()))
+        if (bar.traded)
+        {
+            const auto money = mainForceOf (share, bar, time);
+            net += money.net;
+            amount += money.amount;
+        }
+    return net > bestChoice * amount;
 }
 
 std::vector<Purchase> Buyers::purchases (Buyer kind, int64_t first, int64_t last, int64_t time) const
@@ -401,44 +485,36 @@ std::vector<Purchase> Buyers::purchases (Buyer kind, int64_t first, int64_t last
         learnIndices (from, to);
     return search<Purchase> ([&] (const Share& share, std::vector<Purchase>& found)
     {
-        const auto bars = model.days (share, std::max (0, from - 4), to);
-        for (auto bar = bars.begin(); bar != bars.end(); ++bar)
+        const auto bars = model.days (share, std::max (0, from - daysOfMainForce + 1), to);
+        for (size_t i = 0; i < bars.size(); ++i)
         {
-            Purchase purchase;
-            if (bar->day < from || midnightOf (bar->day) < first || ! purchaseOf (kind, share, *bar, time, purchase))
+            const auto& bar = bars[i];
+            const bool isAskedFor = bar.day >= from && midnightOf (bar.day) >= first;
+            auto purchase = isAskedFor ? purchaseOf (kind, share, bar, time) : std::nullopt;
+            if (! purchase)
                 continue;
-            if (purchase.first || purchase.second)
-            {
-                double net = 0, amount = 0;
-                for (auto day = std::ranges::lower_bound (bars, bar->day - 4, {}, &DayBar::day); day <= bar; ++day)
-                    if (day->traded)
-                    {
-                        const auto money = mainForceOf (share, *day, time);
-                        net += money.net;
-                        amount += money.amount;
-                    }
-                purchase.chosen = net > chosenWith * amount;
-            }
-            purchase.code = share.info->code;
-            found.push_back (std::move (purchase));
+            purchase->code = share.info->code;
+            purchase->isBestChoice = purchase->meetsAny() && hasMainForceBought (share, std::span (bars).first (i + 1), time);
+            found.push_back (std::move (*purchase));
         }
     });
 }
 
+// One entry for each share, with the sum of its purchases.
 std::vector<Purchase> Buyers::pool (Buyer kind, int64_t time) const
 {
-    const auto newest = kind == Buyer::seats ? newestListedDay (time) : midnightOf (newestTradedDay (time));
-    const auto first = kind == Buyer::mainForce ? newest : midnightOf (std::max (0, dayNumber (newest) - poolDays + 1));
+    const auto newestDay = kind == Buyer::seats ? newestListedDay (time) : midnightOf (newestTradedDay (time));
+    const auto first = kind == Buyer::mainForce ? newestDay : midnightOf (std::max (0, dayNumber (newestDay) - poolDays + 1));
     std::vector<Purchase> pool;
-    for (auto& purchase : purchases (kind, first, newest, time))
+    for (auto& purchase : purchases (kind, first, newestDay, time))              // by share, and then by day
     {
-        purchase.newest = purchase.day == newest ? purchase.money : 0;
-        if (kind == Buyer::seats)                        // older purchases count when the seat is successful in the medium term
+        const bool isNewest = purchase.day == newestDay;
+        purchase.newest = isNewest ? purchase.money : 0;
+        if (kind == Buyer::seats && ! isNewest)
         {
-            purchase.first &= purchase.day == newest;
-            purchase.chosen &= purchase.first || purchase.second;
-            if (purchase.day < newest && ! purchase.second)
+            if (! purchase.meetsSecond)                  // only success in the medium term makes an older purchase count
                 continue;
+            purchase.meetsFirst = false;
         }
         if (pool.empty() || pool.back().code != purchase.code)
         {
@@ -449,25 +525,24 @@ std::vector<Purchase> Buyers::pool (Buyer kind, int64_t time) const
         sum.day = purchase.day;
         sum.money += purchase.money;
         sum.newest = purchase.newest;
-        sum.first |= purchase.first;
-        sum.second |= purchase.second;
-        sum.chosen |= purchase.chosen;
+        sum.meetsFirst |= purchase.meetsFirst;
+        sum.meetsSecond |= purchase.meetsSecond;
+        sum.isBestChoice |= purchase.isBestChoice;
     }
     return pool;
 }
 
+// Who has bought a share on a day: a sum of flags.
 int Buyers::flagsOf (const Share& share, const DayBar& bar, int64_t time) const
 {
     int flags = 0;
-    Purchase purchase;
     for (const auto& [kind, flag] : { std::pair (Buyer::seats, seatsFlag), std::pair (Buyer::mainForce, mainForceFlag),
                                       std::pair (Buyer::executives, executivesFlag) })
-        if (purchaseOf (kind, share, bar, time, purchase))
+        if (purchaseOf (kind, share, bar, time))
             flags |= flag;
-    if (share.connect && bar.traded && bar.day > 0 && bar.day < dayNumber (time)
-        && northboundPart (share, bar.day) - northboundPart (share, bar.day - 1) > 0.003)
+    const bool isHoldingPublished = share.connect && bar.traded && bar.day > 0 && bar.day < dayNumber (time);
+    if (isHoldingPublished && northboundPart (share, bar.day) - northboundPart (share, bar.day - 1) > clearlyMore)
         flags |= northboundFlag;
     return flags;
 }
-
 } // namespace market

@@ -5,6 +5,8 @@
 #include <array>
 #include <atomic>
 #include <mutex>
+#include <optional>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -23,8 +25,9 @@ struct Purchase
     double  newest = 0;                  // the part of `money` from the pool's newest day
     // Two conditions for each kind. Executives: one bought on days in a row; several bought on one day. Seats: one is successful
     // in the short term; in the medium term. Main force: it buys fast; it leads.
-    bool first = false, second = false;
-    bool chosen = false;                 // a condition is met, and the main force bought more than it sold in five days
+    bool meetsFirst = false, meetsSecond = false;
+    bool isBestChoice = false;           // it meets a condition, and the main force bought more than it sold in five days
+    bool meetsAny() const { return meetsFirst || meetsSecond; }
 };
 
 // A share on a day for which the exchange published the seats with the largest trades.
@@ -74,17 +77,23 @@ public:
     double northboundPart (const Share& share, int day) const;          // of its circulating shares, at the end of that day
 
 private:
-    struct Money { double net = 0, in = 0, amount = 0; };
+    struct Money { double net = 0, bought = 0, amount = 0; };            // amount: of all trade
     Money mainForceOf (const Share& share, const DayBar& bar, int64_t time) const;
     void   learnIndices (int first, int last) const;
     double indexChange (const Share& share, int day) const;
+    double turnoverIfLarge (const Share& share, const DayBar& bar) const;
     const char* reasonOf (const Share& share, const DayBar& bar) const;
     void addSwings (const Share& share, int first, int last, std::vector<Swing>& found) const;
     void addListed (const Share& share, const DayBar& bar, std::vector<ListedShare>& found) const;
     std::vector<ListedShare::Seat> seatsOf (const Share& share, const DayBar& bar, const Flows& flows) const;
     std::vector<ExecutiveTrade> tradesOf (const Share& share, const DayBar& bar) const;
     void   addTrades (const Share& share, int first, int last, std::vector<ExecutiveTrade>& found) const;      // ascending
-    bool   purchaseOf (Buyer kind, const Share& share, const DayBar& bar, int64_t time, Purchase& out) const;
+    // What one kind of buyer took of a share on a day, as far as it is known at `time`.
+    std::optional<Purchase> purchaseOf (Buyer kind, const Share& share, const DayBar& bar, int64_t time) const;
+    std::optional<Purchase> purchaseOfMainForce (const Share& share, const DayBar& bar, int64_t time) const;
+    std::optional<Purchase> purchaseOfSeats (const Share& share, const DayBar& bar, int64_t time) const;
+    std::optional<Purchase> purchaseOfExecutives (const Share& share, const DayBar& bar, int64_t time) const;
+    bool   hasMainForceBought (const Share& share, std::span<const DayBar> bars, int64_t time) const;
     template <typename Found, typename Search> std::vector<Found> search (const Search& search) const;
 
     const Directory& directory;
@@ -95,5 +104,4 @@ private:
     // By day: Shenzhen, Shanghai; NaN until it is learned. All threads read them, so without the lock.
     mutable std::vector<std::array<std::atomic<double>, 2>> indexChanges;
 };
-
 } // namespace market

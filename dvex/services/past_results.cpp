@@ -85,12 +85,12 @@ Picks boughtBy (const Library& library, Buyer buyer, const Days& days, const Fit
 Fits fitsOf (const std::string& pool)
 {
     static const std::map<std::string, Fits> pools {
-        { "基础", {} }, { "综合优选", [] (const auto& p) { return p.chosen; } },
-        { "连续增持", [] (const auto& p) { return p.first; } },  { "集中增持", [] (const auto& p) { return p.second; } },
-        { "短期", [] (const auto& p) { return p.first; } },      { "中期", [] (const auto& p) { return p.second; } },
-        { "火速增持", [] (const auto& p) { return p.first; } },  { "主导增持", [] (const auto& p) { return p.second; } },
-        { "连续+集中", [] (const auto& p) { return p.first || p.second; } }, { "短期+中期", [] (const auto& p) { return p.first || p.second; } },
-        { "火速+主导", [] (const auto& p) { return p.first || p.second; } } };
+        { "基础", {} }, { "综合优选", [] (const auto& p) { return p.isBestChoice; } },
+        { "连续增持", [] (const auto& p) { return p.meetsFirst; } },  { "集中增持", [] (const auto& p) { return p.meetsSecond; } },
+        { "短期", [] (const auto& p) { return p.meetsFirst; } },      { "中期", [] (const auto& p) { return p.meetsSecond; } },
+        { "火速增持", [] (const auto& p) { return p.meetsFirst; } },  { "主导增持", [] (const auto& p) { return p.meetsSecond; } },
+        { "连续+集中", [] (const auto& p) { return p.meetsAny(); } }, { "短期+中期", [] (const auto& p) { return p.meetsAny(); } },
+        { "火速+主导", [] (const auto& p) { return p.meetsAny(); } } };
     const auto found = pools.find (pool);
     return found != pools.end() ? found->second : [] (const market::Purchase&) { return false; };
 }

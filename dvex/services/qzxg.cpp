@@ -197,8 +197,8 @@ std::vector<market::Purchase> purchasesOf (Library& library, const FundsKind& ki
     }
     std::erase_if (purchases, [&] (const market::Purchase& purchase)
     {
-        const bool fits = isOn (chosen) ? purchase.chosen
-                                       : conditions.empty() || (isOn (first) && purchase.first) || (isOn (second) && purchase.second);
+        const bool fits = isOn (chosen) ? purchase.isBestChoice
+                                       : conditions.empty() || (isOn (first) && purchase.meetsFirst) || (isOn (second) && purchase.meetsSecond);
         return ! fits || ! std::all_of (wanted.begin(), wanted.end(), [&] (auto signal) { return picks->gave (purchase.code, signal); });
     });
     return purchases;
