@@ -89,7 +89,7 @@ public:
 
     Day getMonth() const { return firstOfMonth; }
 
-    // The day that stands at a place of the calendar. There is none over the names of the weekdays, and beside the first and last day of the month.
+    // The day that stands at a place of the calendar. There is none where the names of the weekdays stand, and before and after the month's days.
     Day getDayAt (juce::Point<int> position) const
     {
         const int column = position.x / columnWidth, week = position.y / rowHeight - 1;

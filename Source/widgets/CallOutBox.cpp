@@ -113,7 +113,7 @@ CFixDockCallOutBox::CFixDockCallOutBox (std::unique_ptr<juce::Component> newCont
         options.parent->addChildComponent (this);
     else
     {
-        setAlwaysOnTop (isAnyWindowOnTop());             // the box would open behind that window
+        setAlwaysOnTop (isAnyWindowOnTop());             // or the box would open behind such a window
         setOpaque (! juce::Desktop::canUseSemiTransparentWindows());     // an opaque box has neither round corners nor an arrow
         addToDesktop (juce::ComponentPeer::windowIsTemporary);
     }
@@ -148,9 +148,9 @@ void CFixDockCallOutBox::updatePosition()
         placement = getOpposite (placement);
 
     const auto side = getSide (placement);
-    const auto box = (placeAt (placement) + tipOffset.roundToInt()).constrainedWithin (room);
+    const auto box = (placeAt (placement) + offset.roundToInt()).constrainedWithin (room);
     const auto window = addRoomForArrow (box, side, shownArrow);
-    body = box - window.getPosition();
+    body = box - window.getPosition();                   // from now on, coordinates count from the window's corner
     outline = makeOutline (body, side, window.withZeroOrigin(), target.getCentre() - window.getPosition(), shownArrow > 0);
     setBounds (window);
     resized();

@@ -29,7 +29,7 @@ public:
 
     float arrowLength = 9;
     float targetGap = 5;
-    juce::Point<float> tipOffset;
+    juce::Point<float> offset;                           // of the box, from its usual place beside the target
 
     void paint (juce::Graphics&) override;
     void paintOverChildren (juce::Graphics&) override;
