@@ -26,6 +26,7 @@ const char* const addressKey = "qzAddress=";
 const char* const textKey = "qzLoadString=";
 const char* const blankPage = "qzAddress=about:blank";
 
+// The program's own servers: their pages may call functions of the program.
 juce::String configuredHosts()
 {
     juce::StringArray names;
@@ -36,26 +37,33 @@ juce::String configuredHosts()
     return names.joinIntoString (",");
 }
 
-// What lies over the component in its window, and what a column scrolls out of sight. A page covers all that the toolkit draws
-// there, so these parts are cut out.
-juce::Array<juce::Rectangle<int>> findCoveredParts (const juce::Component& component)
+// The part of the browser over which another component draws something. One that lets clicks through is taken for transparent.
+juce::Rectangle<int> findPartBelow (juce::Component& other, const juce::Component& browser)
+{
+    const auto area = browser.getLocalArea (&other, other.getLocalBounds()).getIntersection (browser.getLocalBounds());
+    if (area.isEmpty() || ! other.isVisible())
+        return {};
+    const auto centre = other.getLocalArea (&browser, area).getCentre();
+    const bool isDrawn = other.isOpaque() || other.hitTest (centre.x, centre.y);
+    return isDrawn ? area : juce::Rectangle<int>();
+}
+
+// A page covers all that the toolkit draws in its place. So those parts are cut out of it over which other components lie, and those
+// that a scrolled column hides.
+juce::Array<juce::Rectangle<int>> findCoveredParts (const juce::Component& browser)
 {
     juce::Array<juce::Rectangle<int>> parts;
-    auto inSight = component.getLocalBounds();
-    const auto* child = &component;
-    for (const auto* parent = child->getParentComponent(); parent != nullptr; child = parent, parent = parent->getParentComponent())
+    auto inSight = browser.getLocalBounds();
+    const auto* child = &browser;
+    for (const auto* parent = child->getParentComponent(); parent != nullptr; parent = child->getParentComponent())
     {
         for (int i = parent->getIndexOfChildComponent (child) + 1; i < parent->getNumChildComponents(); ++i)
-        {
-            auto* above = parent->getChildComponent (i);
-            const auto area = component.getLocalArea (above, above->getLocalBounds()).getIntersection (component.getLocalBounds());
-            const auto centre = above->getLocalArea (&component, area).getCentre();
-            if (above->isVisible() && ! area.isEmpty() && (above->isOpaque() || above->hitTest (centre.x, centre.y)))
-                parts.add (area);
-        }
-        inSight = inSight.getIntersection (component.getLocalArea (parent, parent->getLocalBounds()));
+            if (const auto part = findPartBelow (*parent->getChildComponent (i), browser); ! part.isEmpty())
+                parts.add (part);
+        inSight = inSight.getIntersection (browser.getLocalArea (parent, parent->getLocalBounds()));
+        child = parent;
     }
-    juce::RectangleList<int> outOfSight (component.getLocalBounds());
+    juce::RectangleList<int> outOfSight (browser.getLocalBounds());
     outOfSight.subtract (inSight);
     for (const auto& part : outOfSight)
         parts.add (part);
@@ -105,10 +113,11 @@ CCefBrowser::~CCefBrowser()
     if (auto* pool = CWebComponentMgr::getInstanceWithoutCreating())
         pool->removeBrowser (*this);
     placeWatcher = nullptr;
-    page = nullptr;
+    pageHolder = nullptr;
 }
 
 //======================================================================================================================
+// Each browser has a host: the program QZ_Browser, which shows its page.
 bool CCefBrowser::launchHost()
 {
     if (host != nullptr)
@@ -116,7 +125,7 @@ bool CCefBrowser::launchHost()
 
     const auto program = platform::fileInRunFolder ("QZ_Browser").getFullPathName();
     auto process = platform::HostProcess::start (program.toStdString(),
-                                                 { "--msgWindowID=" + std::to_string (id / 10 * 10),
+                                                 { "--msgWindowID=" + std::to_string (getFirstId (id)),
                                                    "--hosts=" + configuredHosts().toStdString(),
                                                    "--style=" + CLookAndFeelMgr::getInstance()->getStyleName().toStdString(),
                                                    "--version=" + juce::String (ProgramVersion).toStdString(),
@@ -126,26 +135,26 @@ bool CCefBrowser::launchHost()
         getLogger().error ("The browser host doesn't start");
         return false;
     }
-    host = std::make_unique<Host> (std::move (process), [this] { readHost(); });
+    host = std::make_unique<Host> (std::move (process), [this] { readHostMessages(); });
     return true;
 }
 
-void CCefBrowser::send (const juce::String& text)
+void CCefBrowser::sendBytes (const std::string& message)
 {
     if (host == nullptr)
         return;
-    host->process->channel.send ({ id, window, text.toStdString() });
-    if (host->process->channel.hasUnsent())
+    host->process->channel.send ({ id, hostWindow, message });
+    if (host->process->channel.hasUnsent())              // the timer sends the rest
         startTimer (flushInterval);
 }
 
-void CCefBrowser::readHost()
+void CCefBrowser::readHostMessages()
 {
-    std::vector<platform::ChannelMessage> arrived;
-    const auto* reading = host.get();
-    const bool open = host->process->channel.receive (arrived);
+    std::vector<platform::ChannelMessage> messages;
+    const auto* sender = host.get();
+    const bool isHostRunning = host->process->channel.receive (messages);
     const SafePointer<Component> self (this);
-    for (auto& message : arrived)
+    for (auto& message : messages)
     {
         if (auto* pool = CWebComponentMgr::getInstance())
             pool->deliver ({ message.browserId,
@@ -154,144 +163,140 @@ void CCefBrowser::readHost()
         if (self == nullptr)
             return;
     }
-    if (! open && host.get() == reading)
+    const bool isAlreadyReplaced = host.get() != sender; // by what a message has led to
+    if (! isHostRunning && ! isAlreadyReplaced)
         hostEnded();
 }
 
-// The clipboard loses the page's text with the host. One that hangs hasn't told whether another text has taken its place.
-void CCefBrowser::keepCopied()
+// What the user has copied from the page would go from the clipboard with the host, which owns it there. A host that hangs hasn't told
+// whether he has copied something else since.
+void CCefBrowser::keepCopiedText()
 {
-    if (const auto text = std::exchange (copied, {}); text.isNotEmpty() && ! hangs())
+    const auto text = std::exchange (copiedText, {});
+    if (text.isNotEmpty() && ! isHostHanging())
         juce::SystemClipboard::copyTextToClipboard (text);
 }
 
 // A page on show comes back by itself, but not twice within a minute: then its listener is told.
 void CCefBrowser::hostEnded()
 {
-    keepCopied();
-    page = nullptr;
-    window = 0;
+    keepCopiedText();
+    pageHolder = nullptr;
+    hostWindow = 0;
     host = nullptr;
-    askedAt = 0;
-    letFilmCover (false);
-    if (hidden || content.isEmpty())
+    waitingForHostSince = 0;
+    setFilmFillsScreen (false);
+    const bool isPageOnShow = ! hidden && pageCommand.isNotEmpty();
+    if (! isPageOnShow)
         return;
 
     getLogger().warn ("A browser host has ended");
-    const auto now = juce::Time::getMillisecondCounter(), before = std::exchange (lastEnd, now);
-    if ((before == 0 || now - before > crashPause) && launchHost())
+    const auto now = juce::Time::getMillisecondCounter(), formerBreakdown = std::exchange (latestBreakdown, now);
+    const bool breaksDownAgain = formerBreakdown != 0 && now - formerBreakdown <= crashPause;
+    if (! breaksDownAgain && launchHost())
     {
         sendUserInfo (userInfo);
-        sendClientData (codes);
-        setPlace (place);
-        show (content);
+        sendClientData (watchListCodes);
+        setScrollPosition (scrollPosition);
+        show (pageCommand);
     }
     else if (listener != nullptr)
     {
-        listener->hostMessageArrived ({ id, "OnHostEnded", 0 });
+        listener->hostMessageArrived ({ .browserId = id, .text = "OnHostEnded" });
     }
 }
 
 //======================================================================================================================
-void CCefBrowser::take (const HostMessage& message)
+// What happens in the page, as its host tells it: "qzPlace=700" says how far the reader has scrolled.
+void CCefBrowser::handleHostMessage (const HostMessage& message)
 {
+    const auto event = message.text.upToFirstOccurrenceOf ("=", false, false), value = message.text.fromFirstOccurrenceOf ("=", false, false);
     if (message.browserId == id)
-        askedAt = 0;
-    if (message.text == "HWND")
-    {
-        window = message.window;
-        isAudible = true;                                // as each host begins
-        coveredParts.clear();
-        page = std::make_unique<PageHolder> (static_cast<unsigned long> (window), true, false);
-        placePage();
-    }
-    else if (message.text == "OnLoadStart")
-    {
-        missing.clear();
-    }
-    else if (message.text.startsWith ("qzFetch="))
-    {
-        fetch (message.text.fromFirstOccurrenceOf ("=", false, false));
-    }
-    else if (message.text.startsWith ("qzMouseDown="))
+        waitingForHostSince = 0;
+    if (event == "HWND")
+        hostWindowOpened (message.window);
+    else if (event == "OnLoadStart")
+        unavailableUrls.clear();
+    else if (event == "qzFetch")
+        fetch (value);
+    else if (event == "qzMouseDown")
     {
         juce::PopupMenu::dismissAllActiveMenus();        // the toolkit doesn't hear of clicks into a page
-        platform::DesktopWindows::pageClicked (*this,
-                                               static_cast<juce::uint32> (message.text.fromFirstOccurrenceOf ("=", false, false)
-                                                                              .getLargeIntValue()));
+        const auto timeOfClick = static_cast<juce::uint32> (value.getLargeIntValue());
+        platform::DesktopWindows::pageClicked (*this, timeOfClick);
     }
-    else if (message.text == "qzTyping" && page != nullptr)
-    {
-        page->grabKeyboardFocus();
-    }
-    else if (message.text == "qzClicked" && listener != nullptr)
-    {
+    else if (event == "qzTyping" && pageHolder != nullptr)
+        pageHolder->grabKeyboardFocus();
+    else if (event == "qzClicked" && listener != nullptr)
         listener->pageClicked();
-    }
-    else if (message.text == "qzFilm=1")                 // a film fills the screen, in a window of the host
+    else if (event == "qzFilm")
     {
-        letFilmCover (true);
-        send ("qzFilmInFront");
+        const bool isFilling = value == "1";             // the screen, in a window of the host
+        setFilmFillsScreen (isFilling);
+        if (isFilling)
+            send ("qzFilmInFront");
     }
-    else if (message.text == "qzFilm=0")
+    else if (event == "qzPlace")
+        scrollPosition = value.getIntValue();
+    else if (event == "qzCopied")
+        copiedText = value;
+    else if (event == "qzKey")
     {
-        letFilmCover (false);
-    }
-    else if (message.text.startsWith ("qzPlace="))
-    {
-        place = message.text.fromFirstOccurrenceOf ("=", false, false).getIntValue();
-    }
-    else if (message.text.startsWith ("qzCopied="))
-    {
-        copied = message.text.fromFirstOccurrenceOf ("=", false, false);
-    }
-    else if (message.text.startsWith ("qzKey="))
-    {
-        const int key = message.text.fromFirstOccurrenceOf ("=", false, false).getIntValue();
         if (auto* pool = CWebComponentMgr::getInstance())
-            pool->passKeyOn (key, *this);
+            pool->passKeyOn (value.getIntValue(), *this);
     }
 }
 
-void CCefBrowser::letFilmCover (bool isRunning)
+void CCefBrowser::hostWindowOpened (uint64_t window)
 {
-    filmFillsScreen = isRunning;
-    platform::DesktopWindows::letFilmCover (*this, isRunning);
+    hostWindow = window;
+    isAudible = true;                                    // as each host begins
+    coveredParts.clear();
+    pageHolder = std::make_unique<PageHolder> (static_cast<unsigned long> (window), true, false);
+    placePage();
 }
 
-void CCefBrowser::returnFilm()
+void CCefBrowser::setFilmFillsScreen (bool isFilling)
+{
+    filmFillsScreen = isFilling;
+    platform::DesktopWindows::letFilmCover (*this, isFilling);
+}
+
+void CCefBrowser::returnFilmToPage()
 {
     if (filmFillsScreen)
         send ("qzFilmInPage");
 }
 
-// Pages of hosts that only the market-data library answers for.
+// The host asks for a page, picture or script of a server that only the market-data library can reach: "12;https://web.tarnwick.test/rank".
+// It gets "qzFetched=12;1;" and the content, or "qzFetched=12;0;".
 void CCefBrowser::fetch (const juce::String& request)
 {
-    const auto number = request.upToFirstOccurrenceOf (";", false, false), url = request.fromFirstOccurrenceOf (";", false, false);
+    const auto number = request.upToFirstOccurrenceOf (";", false, false).toStdString();
+    const auto url = request.fromFirstOccurrenceOf (";", false, false);
     const auto address = host::parseAddress (url.toStdString());
     if (! host::isLibraryHost (address.host))
-        return send ("qzFetched=" + number + ";0;");
-    dvex::QZdata_get ("https://" + address.host, 443, address.rest.empty() ? "/" : address.rest.substr (0, address.rest.find ('#')),
-                      toMessageThread (*this, [url, number = number.toStdString(), askingHost = host.get()]
-                          (CCefBrowser& self, const std::string& body, const std::string&, dvex::getter_indicator status)
+        return sendBytes ("qzFetched=" + number + ";0;");
+
+    const auto path = address.rest.empty() ? "/" : address.rest.substr (0, address.rest.find ('#'));
+    dvex::QZdata_get ("https://" + address.host, 443, path, toMessageThread (*this, [url, number, askingHost = host.get()]
+        (CCefBrowser& self, const std::string& content, const std::string&, dvex::getter_indicator status)
     {
         if (self.host == nullptr || self.host.get() != askingHost)
             return;
-        const bool good = status == dvex::getter_indicator::data;
-        if (good)
-            self.missing.erase (url);
+        const bool isFetched = status == dvex::getter_indicator::data;
+        if (isFetched)
+            self.unavailableUrls.erase (url);
         else
-            self.missing.insert (url);
-        self.host->process->channel.send ({ self.id, self.window, "qzFetched=" + number + (good ? ";1;" + body : ";0;") });
-        if (self.host->process->channel.hasUnsent())
-            self.startTimer (flushInterval);
+            self.unavailableUrls.insert (url);
+        self.sendBytes ("qzFetched=" + number + (isFetched ? ";1;" + content : ";0;"));
     }));
 }
 
 void CCefBrowser::loadURL (const juce::String& url, bool force)
 {
-    if (url.isNotEmpty() && (force || addressKey + url != content || host == nullptr))
+    const bool isOnShow = host != nullptr && pageCommand == addressKey + url;
+    if (url.isNotEmpty() && (force || ! isOnShow))
         show (addressKey + url);
 }
 
@@ -301,54 +306,59 @@ void CCefBrowser::loadString (const juce::String& html)
         show (textKey + html);
 }
 
-void CCefBrowser::show (const juce::String& command)
+// The command has the host load an address, or show a text that the program has written.
+void CCefBrowser::show (const juce::String& newPageCommand)
 {
-    content = command;
-    if (hangs())
-        return hostEnded();                              // shows the content in another host
+    pageCommand = newPageCommand;
+    if (isHostHanging())
+        return hostEnded();                              // shows the page in another host
     if (! launchHost())
         return;
     lookAndFeelChanged();                                // the host may have waited in the pool since another skin was on
-    sendPage (content);
+    sendPageCommand (pageCommand);
 }
 
-// What the host still says of the former page comes with the former id.
-void CCefBrowser::sendPage (const juce::String& command)
+// The page gets the browser's next id, so that late messages about the former page can be told from those about this one.
+void CCefBrowser::sendPageCommand (const juce::String& command)
 {
-    id = id / 10 * 10 + (id + 1) % 10;
-    if (host != nullptr && askedAt == 0)
-        askedAt = juce::Time::getMillisecondCounter();
+    id = getFirstId (id) + (id + 1) % idsPerBrowser;
+    if (host != nullptr && waitingForHostSince == 0)
+        waitingForHostSince = juce::Time::getMillisecondCounter();
     send ("qzBrowserId=" + juce::String (id));
     send (command);
 }
 
-bool CCefBrowser::hangs() const { return askedAt != 0 && juce::Time::getMillisecondCounter() - askedAt > patience; }
+bool CCefBrowser::isHostHanging() const
+{
+    return waitingForHostSince != 0 && juce::Time::getMillisecondCounter() - waitingForHostSince > patience;
+}
 
 void CCefBrowser::reload()
 {
-    if (host != nullptr && ! hangs())
+    if (host != nullptr && ! isHostHanging())
         send ("qzReload");
-    else if (content.isNotEmpty())
-        show (content);
+    else if (pageCommand.isNotEmpty())
+        show (pageCommand);
 }
 
-void CCefBrowser::setPlace (int pixels)
+void CCefBrowser::setScrollPosition (int pixels)
 {
-    place = pixels;
+    scrollPosition = pixels;
     if (launchHost())
         send ("qzPlace=" + juce::String (pixels));
 }
 
 void CCefBrowser::goBack() { send ("qzGoBack"); }
 
+// A hidden browser forgets its page and waits in the pool for the next panel.
 void CCefBrowser::setHidden (bool shouldBeHidden)
 {
     hidden = shouldBeHidden;
     if (hidden)
     {
-        sendPage (blankPage);
-        content = {};
-        place = 0;
+        sendPageCommand (blankPage);
+        pageCommand = {};
+        scrollPosition = 0;
     }
     placePage();
 }
@@ -362,68 +372,79 @@ void CCefBrowser::sendUserInfo (const juce::String& json)
 
 void CCefBrowser::sendClientData (const juce::String& newCodes)
 {
-    codes = newCodes;
-    send ("qzClientData=" + (codes.isNotEmpty() ? codes : juce::String ("empty")));
+    watchListCodes = newCodes;
+    send ("qzClientData=" + (newCodes.isNotEmpty() ? newCodes : juce::String ("empty")));
 }
 
 void CCefBrowser::sendKData (const juce::String& json) { send ("qzKData=" + json); }
 void CCefBrowser::sendQuotation (const juce::String& json) { send ("qzQuotation=" + json); }
 
 //======================================================================================================================
+// The page has a window of its own, the host's. It has to follow this component: its place, its size, and whether it can be seen.
 void CCefBrowser::placePage()
 {
-    if (page == nullptr)
+    if (pageHolder == nullptr)
         return;
 
-    const bool shown = ! hidden && isShowing() && ! getLocalBounds().isEmpty();
-    if (shown != std::exchange (isAudible, shown))
-        send (shown ? "qzShown=1" : "qzShown=0");        // nobody hears a page that he can't see
-    if (! shown)
+    const bool isInSight = ! hidden && isShowing() && ! getLocalBounds().isEmpty();
+    if (isAudible != isInSight)                          // nobody hears a page that he can't see
     {
-        if (page->getParentComponent() == this)
-        {
-            removeChildComponent (page.get());
-            if (auto* top = getTopLevelComponent())
-                top->repaint (top->getLocalArea (this, getLocalBounds()));
-        }
-        return;
+        isAudible = isInSight;
+        send (isInSight ? "qzShown=1" : "qzShown=0");
     }
+    if (! isInSight)
+        return removePageFromSight();
 
-    page->setBounds (getLocalBounds());
-    if (page->getParentComponent() != this)
-        addAndMakeVisible (*page);
-    static_cast<juce::XEmbedComponent&> (*page).updateEmbeddedBounds();
+    pageHolder->setBounds (getLocalBounds());
+    if (pageHolder->getParentComponent() != this)
+        addAndMakeVisible (*pageHolder);
+    static_cast<juce::XEmbedComponent&> (*pageHolder).updateEmbeddedBounds();
     if (! isTimerRunning())
         startTimer (coverInterval);
     timerCallback();
 }
 
+void CCefBrowser::removePageFromSight()
+{
+    if (pageHolder->getParentComponent() != this)
+        return;
+    removeChildComponent (pageHolder.get());
+    if (auto* window = getTopLevelComponent())           // the toolkit hasn't drawn anything below the page
+        window->repaint (window->getLocalArea (this, getLocalBounds()));
+}
+
+// Sends what the host had no room for, and looks whether a menu or another component has come to lie over the page.
 void CCefBrowser::timerCallback()
 {
     if (host != nullptr)
         host->process->channel.flush();
-    const bool waiting = host != nullptr && host->process->channel.hasUnsent();
-    const bool shown = page != nullptr && page->getParentComponent() == this;
-    if (shown)
-    {
-        const auto covered = findCoveredParts (*this);
-        if (covered != std::exchange (coveredParts, covered))
-        {
-            std::vector<platform::WindowPart> holes;
-            for (const auto& part : covered)
-            {
-                const auto area = part * getDesktopScaleFactor();
-                holes.push_back ({ area.getX(), area.getY(), area.getWidth(), area.getHeight() });
-            }
-            platform::cutOutOfPage (static_cast<unsigned long> (window), holes);
-        }
-    }
-    if (waiting)
+    const bool hasUnsent = host != nullptr && host->process->channel.hasUnsent();
+    const bool isPageInSight = pageHolder != nullptr && pageHolder->getParentComponent() == this;
+    if (isPageInSight)
+        cutOutCoveredParts();
+
+    if (hasUnsent)
         startTimer (flushInterval);
-    else if (shown)
+    else if (isPageInSight)
         startTimer (coverInterval);
     else
         stopTimer();
+}
+
+void CCefBrowser::cutOutCoveredParts()
+{
+    const auto newParts = findCoveredParts (*this);
+    if (newParts == coveredParts)
+        return;
+
+    coveredParts = newParts;
+    std::vector<platform::WindowPart> holes;
+    for (const auto& part : coveredParts)
+    {
+        const auto area = part * getDesktopScaleFactor();
+        holes.push_back ({ area.getX(), area.getY(), area.getWidth(), area.getHeight() });
+    }
+    platform::cutOutOfPage (static_cast<unsigned long> (hostWindow), holes);
 }
 
 void CCefBrowser::paint (juce::Graphics& g) { g.fillAll (findColour (skin::window::background)); }

@@ -9,6 +9,11 @@
 
 struct HostMessage { uint32_t browserId = 0; juce::String text {}; uint64_t window = 0; };       // window: the host's own
 
+// Each browser has ten ids, which differ in their last digit. It takes the next one with each page: what its host still says of the
+// page before comes with another id.
+inline constexpr uint32_t idsPerBrowser = 10;
+inline uint32_t getFirstId (uint32_t anyIdOfBrowser) { return anyIdOfBrowser / idsPerBrowser * idsPerBrowser; }
+
 struct BrowserListener                                   // owner of a browser
 {
     virtual ~BrowserListener() = default;
@@ -30,18 +35,18 @@ public:
     virtual void pressKey (int /*symbol*/, bool /*shift*/ = false) {}                   // as X numbers it
     virtual void unmarkLink() {}                                                        // that Tab has led to: the keys are for others
     virtual void copy() {}                                                              // the text that is marked in the page
-    virtual void setPlace (int /*pixels*/) {}                                           // how far down the next address is shown
-    virtual int  getPlace() const { return 0; }
+    virtual void setScrollPosition (int /*pixels*/) {}   // how far down the next address is shown
+    virtual int  getScrollPosition() const { return 0; }
     virtual void setHidden (bool shouldBeHidden) { hidden = shouldBeHidden; }           // true: free for another page
     virtual void sendUserInfo (const juce::String& /*json*/) {}                         // data for the page, like the next three
     virtual void sendKData (const juce::String& /*json*/) {}
     virtual void sendQuotation (const juce::String& /*json*/) {}
     virtual void sendClientData (const juce::String& /*codes*/) {}                      // the watch list
-    virtual void take (const HostMessage& /*message*/) {}                               // a message of the browser's host
+    virtual void handleHostMessage (const HostMessage& /*message*/) {}
     // False after an address was loaded: the host can't be started.
     virtual bool hasHost() const { return false; }
 
-    virtual bool lacksParts() const { return false; }                                   // something that the page asked for could not be had
+    virtual bool hasIncompletePage() const { return false; }     // something that the page asked for could not be had
 
     uint32_t getId() const { return id; }
     bool isHidden() const { return hidden; }
@@ -49,7 +54,7 @@ public:
     BrowserListener* listener = nullptr;
 
 protected:
-    uint32_t id;                                         // its last digit changes with each page, so late answers can be recognised
+    uint32_t id;                                         // of the page on show
     bool hidden = false;
 };
 
@@ -68,9 +73,9 @@ public:
 
     juce::uint32 patience = 60000;                       // milliseconds: a host that says nothing for so long hangs
     bool launchHost();                                   // false: no host could be started. Loading a page does this by itself
-    bool isReady() const { return page != nullptr && askedAt == 0; }             // the host answers
-    void returnFilm();                                   // from the whole screen into the page
-    void closeBrowser() { keepCopied(); send ("qzCloseBrowser"); }               // tells the page and ends the host
+    bool isReady() const { return pageHolder != nullptr && waitingForHostSince == 0; }
+    void returnFilmToPage();                             // if it fills the screen
+    void closeBrowser() { keepCopiedText(); send ("qzCloseBrowser"); }           // tells the page and ends the host
 
     void loadURL (const juce::String& url, bool force = false) override;
     void loadString (const juce::String& html) override;
@@ -80,16 +85,16 @@ public:
     void pressKey (int symbol, bool shift = false) override { send ("qzPress=" + juce::String (symbol) + (shift ? "+" : "")); }
     void unmarkLink() override { send ("qzUnmarkLink"); }
     void copy() override { send ("qzCopy"); }
-    void setPlace (int pixels) override;
-    int  getPlace() const override { return place; }
+    void setScrollPosition (int pixels) override;
+    int  getScrollPosition() const override { return scrollPosition; }
     void setHidden (bool shouldBeHidden) override;
     void sendUserInfo (const juce::String& json) override;
     void sendKData (const juce::String& json) override;
     void sendQuotation (const juce::String& json) override;
     void sendClientData (const juce::String& codes) override;
-    void take (const HostMessage& message) override;
+    void handleHostMessage (const HostMessage& message) override;
     bool hasHost() const override { return host != nullptr; }
-    bool lacksParts() const override { return ! missing.empty(); }
+    bool hasIncompletePage() const override { return ! unavailableUrls.empty(); }
 
     void resized() override { placePage(); }
     void visibilityChanged() override { placePage(); }
@@ -100,28 +105,32 @@ private:
     struct Host;
     struct PlaceWatcher;
 
-    void send (const juce::String& text);
-    void show (const juce::String& command);             // an address or a text
-    void sendPage (const juce::String& command);
-    bool hangs() const;
-    void readHost();
+    void send (const juce::String& text) { sendBytes (text.toStdString()); }
+    void sendBytes (const std::string& message);
+    void show (const juce::String& newPageCommand);
+    void sendPageCommand (const juce::String& command);
+    bool isHostHanging() const;
+    void readHostMessages();
     void hostEnded();
-    void keepCopied();
-    void letFilmCover (bool isRunning);
+    void hostWindowOpened (uint64_t window);
+    void keepCopiedText();
+    void setFilmFillsScreen (bool isFilling);
     void fetch (const juce::String& request);            // a page of the library, for the host
     void placePage();
+    void removePageFromSight();
+    void cutOutCoveredParts();
     void timerCallback() override;
 
     std::unique_ptr<Host> host;
-    std::unique_ptr<juce::Component> page;               // holds the host's window
+    std::unique_ptr<juce::Component> pageHolder;         // holds the host's window; null: it has none yet
     std::unique_ptr<PlaceWatcher> placeWatcher;
-    uint64_t window = 0;
-    juce::String content, userInfo, codes;               // the last ones sent; content: the command that shows the page
-    int place = 0;                                       // how far down the reader is in the address that was loaded
-    juce::String copied;                                 // the text on the clipboard, if it came from the page
-    std::set<juce::String> missing;                      // what the page asked for in vain
-    juce::uint32 lastEnd = 0;                            // when a host broke down
-    juce::uint32 askedAt = 0;                            // when a page was asked for; 0: the host has answered since
+    uint64_t hostWindow = 0;
+    juce::String pageCommand, userInfo, watchListCodes;  // the last ones sent; pageCommand: what has the host show its page
+    int scrollPosition = 0;                              // how far down the reader is in the address that was loaded
+    juce::String copiedText;                             // on the clipboard, if it came from the page
+    std::set<juce::String> unavailableUrls;              // what the page asked for in vain
+    juce::uint32 latestBreakdown = 0;                    // of a host
+    juce::uint32 waitingForHostSince = 0;                // when a page was asked for; 0: the host has answered since
     juce::Array<juce::Rectangle<int>> coveredParts;
     bool filmFillsScreen = false;
     bool isAudible = true;                               // whether the page may sound, as the host was told last

@@ -17,6 +17,7 @@ constexpr uint32_t noticeBrowser = 900000;
 constexpr int width = 270, height = 180, slideTime = 1000;
 constexpr int freeBelow = 46;                            // the strip with the search field and the clock
 constexpr ConstantText agreement = "补充协议";
+constexpr auto hotFocusFunction = "10129";               // 热点聚焦: articles on what moves the market
 
 juce::String escapeMarkup (const juce::String& text)
 {
@@ -25,7 +26,7 @@ juce::String escapeMarkup (const juce::String& text)
 
 juce::String scriptText (const juce::String& text) { return juce::JSON::toString (text, true); }
 
-juce::String page (const juce::String& body)
+juce::String buildPage (const juce::String& body)
 {
     // Colours for when the style sheet can't be had: else the text is black on a dark window.
     return "<!DOCTYPE html><html><head><meta charset=\"UTF-8\"><title></title>"
@@ -36,9 +37,9 @@ juce::String page (const juce::String& body)
 
 juce::String agreementHtml()
 {
-    return page ("<div class=\"word hide\">您有一条需要补签的协议待处理，为了不影响您的产品使用，请尽快处理。</div>"
-                 "<div class=\"lookdetail\" style=\"left:12px;text-align:center\">"
-                 "<div class=\"btn\" onclick=\"qzClient.toUserCenter('/center/4?p=2')\">协议补签</div></div>"_s);
+    return buildPage ("<div class=\"word hide\">您有一条需要补签的协议待处理，为了不影响您的产品使用，请尽快处理。</div>"
+                      "<div class=\"lookdetail\" style=\"left:12px;text-align:center\">"
+                      "<div class=\"btn\" onclick=\"qzClient.toUserCenter('/center/4?p=2')\">协议补签</div></div>"_s);
 }
 }
 
@@ -46,7 +47,7 @@ JUCE_IMPLEMENT_SINGLETON (MessagePostDialog)
 
 MessagePostDialog::MessagePostDialog() : WebWindow ("MessagePostDialog", noticeBrowser, closeButton)
 {
-    addToDesktop();                                      // again, as a window that takes no keys
+    addToDesktop();                                      // once more: the base class didn't know yet that getDesktopWindowStyleFlags forbids keys
     juce::Desktop::getInstance().getAnimator().addChangeListener (this);
 }
 
@@ -56,11 +57,12 @@ MessagePostDialog::~MessagePostDialog()
     clearSingletonInstance();
 }
 
+// A notice for the current user alone closes when he is replaced by another.
 void MessagePostDialog::showMessage (const juce::String& title, const juce::String& html, bool forUser)
 {
     if (html.isEmpty())
         return;
-    if (! isVisible())
+    if (! isVisible())                                   // it will come up from below the screen
     {
         const auto area = platform::getWorkArea();
         apply ({ .width = width, .height = height });
@@ -68,16 +70,17 @@ void MessagePostDialog::showMessage (const juce::String& title, const juce::Stri
     }
     if (title.isNotEmpty())
         setName (title);
-    leaving = false;
-    message = html;
-    userEnds = forUser ? keepUserChangeCallback (UserChangeStep::endSubscriptions, [this] { WebWindow::closeWindow(); }) : CallbackHandle();
+    isSlidingOut = false;
+    shownHtml = html;
+    userChangeCallback = forUser ? keepUserChangeCallback (UserChangeStep::endSubscriptions, [this] { WebWindow::closeWindow(); })
+                                 : CallbackHandle();
     loadText (html);
-    slideTo (platform::getWorkArea().getBottom() - freeBelow - height);
+    slideIn();
 }
 
 void MessagePostDialog::takeBack (const juce::String& html)
 {
-    if (html == message)
+    if (html == shownHtml)
         closeWindow();
 }
 
@@ -94,6 +97,8 @@ void MessagePostDialog::activeWindowStatusChanged()
         button->setEnabled (true);
 }
 
+void MessagePostDialog::slideIn() { slideTo (platform::getWorkArea().getBottom() - freeBelow - height); }
+
 void MessagePostDialog::slideTo (int top)
 {
     juce::Desktop::getInstance().getAnimator()
@@ -101,25 +106,30 @@ void MessagePostDialog::slideTo (int top)
                            1.0f, slideTime, false, 0.0, 0.0);
 }
 
+// The window slides out of the screen before it closes.
 void MessagePostDialog::closeWindow()
 {
-    if (isVisible() && ! std::exchange (leaving, true))
-        slideTo (platform::getWorkArea().getBottom() - 1);
+    if (! isVisible() || isSlidingOut)
+        return;
+    isSlidingOut = true;
+    slideTo (platform::getWorkArea().getBottom() - 1);
 }
 
+// The toolkit's animator has moved a window, or is done with one.
 void MessagePostDialog::changeListenerCallback (juce::ChangeBroadcaster*)
 {
-    if (leaving && ! juce::Desktop::getInstance().getAnimator().isAnimating (this))
+    const bool isOut = isSlidingOut && ! juce::Desktop::getInstance().getAnimator().isAnimating (this);
+    if (isOut)
     {
-        leaving = false;
+        isSlidingOut = false;
         WebWindow::closeWindow();
     }
 }
 
 void MessagePostDialog::mouseEnter (const juce::MouseEvent&)
 {
-    if (! leaving)
-        slideTo (platform::getWorkArea().getBottom() - freeBelow - height);
+    if (! isSlidingOut)
+        slideIn();
 }
 
 void MessagePostDialog::toMessageCenter() { openWebPage ({ .url = MessagePageTemplate, .title = "消息中心"_s, .sender = "PushMessage" }); }
@@ -131,26 +141,35 @@ void MessagePostDialog::requestArrived (const juce::String& text)
     const bool isLink = request && request->action != "setBrowserTitle";
     if (isLink && request->action != "toLiveRoom")
         closeWindow();
-    if (auto* window = platform::getMainWindow(); isLink && window != nullptr && ! window->isCurrentlyBlockedByAnotherModalComponent())
-        window->toFront (true);                          // the link's page opens there: it may be minimised, or behind other programs
+    auto* mainWindow = isLink ? platform::getMainWindow() : nullptr;
+    if (mainWindow != nullptr && ! mainWindow->isCurrentlyBlockedByAnotherModalComponent())
+        mainWindow->toFront (true);                      // the link's page opens there: it may be minimised, or behind other programs
     handlePageRequest (text);
 }
 
 //======================================================================================================================
+// The message centre has notices for each kind of reader, and numbers these in its own way.
 int messageCentreType (int level)
 {
+    switch (level)
+    {
+        case account_levels::visitor: return 0;
+        case account_levels::trial:   return 2;
+        default:                      break;
+    }
     const int edition = editionOfLevel (level);
-    return edition > 0 ? edition : level == 1 ? 0 : level == 4 ? 2 : 1;
+    return edition > 0 ? edition : 1;                    // 1: registered users
 }
 
+// With a script, there is a link below the text that runs it.
 juce::String buildNoticeHtml (const juce::String& title, const juce::String& content, const juce::String& script)
 {
-    return page ("<div class=\"title\">" + escapeMarkup (title) + "</div><div class=\"word hide\">" + escapeMarkup (content) + "</div>"
-                 + (script.isEmpty() ? juce::String()
-                                     : "<div class=\"lookdetail\"><a href=\"#\" onclick=\"" + escapeMarkup (script)
-                                       + ";return false\">查看详情</a></div>"_s));
+    const auto link = script.isEmpty() ? juce::String()
+                    : "<div class=\"lookdetail\"><a href=\"#\" onclick=\"" + escapeMarkup (script) + ";return false\">查看详情</a></div>"_s;
+    return buildPage ("<div class=\"title\">" + escapeMarkup (title) + "</div><div class=\"word hide\">" + escapeMarkup (content) + "</div>" + link);
 }
 
+// Listens for the notices that are meant for the current user's level.
 void PushedNotices::follow()
 {
     feed = nullptr;
@@ -159,23 +178,33 @@ void PushedNotices::follow()
                                        [type] { messageCentre::unsubscribe (type); });
     feed->addCallback ([this] (const std::string& json, const std::string&)
     {
-        if (const auto push = parseNode (json); push.kind == NodePush::set)
+        const auto push = parseNode (json);
+        const bool isNewNotice = push.kind == NodePush::set;
+        if (isNewNotice)
             show (push.value);
     });
 }
 
+// What a click on the notice opens, as a call of the page's script. Empty: the user has no right to it.
+static juce::String findNoticeLink (const juce::var& notice)
+{
+    const auto id = readText (notice, "id"), type = readText (notice, "type");
+    if (type == "公告"_s)
+        return "qzClient.toMessageCenter('2'," + scriptText (id) + ")";
+    if (type != "热点聚焦"_s)
+        return "qzClient.toLiveRoom('a')";               // the page's function wants an argument, which means nothing
+    if (Function_Mgr::getInstance()->checkPermission (hotFocusFunction) != FunctionRight::usable)
+        return {};
+    const auto address = WebPageBaseUrl.toString() + "/hot_detail/" + id;
+    return "qzClient.toPopupWindow2(" + scriptText (readText (notice, "title")) + "," + scriptText (address) + ",900,830,1,false)";
+}
+
+// An agreement that the user has to sign also counts as an unread message. Other notices are shown if he may open what they tell of.
 void PushedNotices::show (const juce::var& notice)
 {
     if (! notice.isObject())
         return;
-    const auto id = readText (notice, "id"), type = readText (notice, "type"), title = readText (notice, "title");
-    const auto slideIn = [&] (const juce::String& caption, const juce::String& html)
-    {
-        if (onNotice)
-            onNotice();
-        MessagePostDialog::getInstance()->showMessage (caption, html, true);
-    };
-
+    const auto type = readText (notice, "type");
     if (agreement == type)
     {
         if (auto* user = CUserMgr::getInstance()->getCurrentUser())
@@ -185,16 +214,16 @@ void PushedNotices::show (const juce::var& notice)
         return slideIn (type + "提示"_s, agreementHtml());
     }
 
-    juce::String script;
-    if (type == "公告"_s)
-        script = "qzClient.toMessageCenter('2'," + scriptText (id) + ")";
-    else if (type != "热点聚焦"_s)
-        script = "qzClient.toLiveRoom('a')";
-    else if (Function_Mgr::getInstance()->checkPermission ("10129") == FunctionRight::usable)
-        script = "qzClient.toPopupWindow2(" + scriptText (title) + ","
-                 + scriptText (WebPageBaseUrl.toString() + "/hot_detail/" + id) + ",900,830,1,false)";
-    if (script.isNotEmpty())
-        slideIn (type, buildNoticeHtml (title, readText (notice, "content"), script));
+    const auto link = findNoticeLink (notice);
+    if (link.isNotEmpty())
+        slideIn (type, buildNoticeHtml (readText (notice, "title"), readText (notice, "content"), link));
+}
+
+void PushedNotices::slideIn (const juce::String& caption, const juce::String& html)
+{
+    if (onNotice)
+        onNotice();
+    MessagePostDialog::getInstance()->showMessage (caption, html, true);
 }
 
 void PushedNotices::stop()
@@ -203,6 +232,7 @@ void PushedNotices::stop()
     agreementQuestion.cancel();
 }
 
+// Asks whether there is an agreement, such as a new contract, that the user hasn't signed yet.
 void PushedNotices::checkAgreement()
 {
     const auto& users = *CUserMgr::getInstance();

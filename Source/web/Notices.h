@@ -26,11 +26,12 @@ private:
     MessagePostDialog();
     void requestArrived (const juce::String& text) override;
     void changeListenerCallback (juce::ChangeBroadcaster*) override;
+    void slideIn();
     void slideTo (int top);
 
-    bool leaving = false;
-    juce::String message;
-    CallbackHandle userEnds;                             // of a notice that is meant for the current user alone
+    bool isSlidingOut = false;
+    juce::String shownHtml;
+    CallbackHandle userChangeCallback;                   // of a notice that is meant for the current user alone
 };
 
 // The notices of the current user.
@@ -46,6 +47,7 @@ public:
     std::function<void()> onNotice;                      // a notice slides in: time for its sound
 
 private:
+    void slideIn (const juce::String& caption, const juce::String& html);
     void readAgreement (const juce::var& answer);
 
     LibraryQuestion agreementQuestion { [this] (const juce::var& answer) { readAgreement (answer); } };

@@ -17,30 +17,32 @@ juce::String quoteText (const juce::String& code, const v1::Dyna& quote)
 }
 }
 
-PageMarket::~PageMarket() { forget(); }
+PageMarket::~PageMarket() { cancelRequests(); }
 
+// The page gets the live price of this security from now on.
 void PageMarket::registerQuotation (const juce::String& code)
 {
-    constexpr size_t most = 500;                         // a page shows no more at once
-    if (browser != nullptr && quotes.size() < most && code.isNotEmpty())
+    constexpr size_t mostQuotes = 500;                   // a page shows no more at once
+    if (browser != nullptr && quotes.size() < mostQuotes && code.isNotEmpty())
         quotes[code] = std::make_unique<LiveObject<IFullQuoteStock>> (code.toStdString(), [this, code] (const norvek::GluedQuote& message)
         {
             browser->sendQuotation (quoteText (code, IFullQuoteStock::to_dyna (message)));
         });
 }
 
+// The page wants the latest day bars of a security, as many as the count says.
 void PageMarket::requestKData (const juce::String& code, int count)
 {
     if (browser == nullptr)
         return;
-    constexpr int most = 5000;
-    barRequest = { code, juce::jlimit (0, most, count) };
+    constexpr int mostBars = 5000;
+    barRequest = { code, juce::jlimit (0, mostBars, count) };
     sentBars = {};
     barsArrived = CK_HistoryDataMgr::getInstance()->keepCallback ([this] { sendBars(); });
     sendBars();
 }
 
-// Once for each request, and again when these bars have changed.
+// The page gets the bars when they are here, and again when they have changed.
 void PageMarket::sendBars()
 {
     if (barRequest.code.isEmpty() || barRequest.count == 0)
@@ -55,7 +57,7 @@ void PageMarket::sendBars()
     }
 }
 
-void PageMarket::forget()
+void PageMarket::cancelRequests()
 {
     quotes.clear();
     barRequest = {};

@@ -19,7 +19,7 @@ public:
     void registerQuotation (const juce::String& code);
     void cancelQuotation (const juce::String& code) { quotes.erase (code); }
     void requestKData (const juce::String& code, int count);
-    void forget();                                       // another page loads
+    void cancelRequests();                               // another page loads
 
 private:
     void sendBars();

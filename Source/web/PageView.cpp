@@ -5,17 +5,18 @@
 
 namespace
 {
-constexpr int patience = 10000, spinnerPause = 300, step = 100;                  // milliseconds
+// In milliseconds
+constexpr int longestWait = 10000, waitWithoutSpinner = 300, waitingStep = 100;
 }
 
 PageView::PageView()
 {
     setOpaque (true);
-    failure.text = "页面加载失败"_s;
-    again.onClick = [this] { load (address, true); };
+    failureNotice.text = "页面加载失败"_s;
+    loadAgainButton.onClick = [this] { load (address, true); };
     addChildComponent (spinner);
-    addChildComponent (failure);
-    addChildComponent (again);
+    addChildComponent (failureNotice);
+    addChildComponent (loadAgainButton);
 }
 
 PageView::~PageView() { setBrowser (nullptr); }
@@ -32,13 +33,15 @@ void PageView::setBrowser (BaseBrowser* newBrowser)
     resized();
 }
 
+// With force, a page that is on show already loads again.
 void PageView::load (const juce::String& url, bool force)
 {
-    if (url.isEmpty() || browser == nullptr || (! force && loaded && url == address))
+    const bool isOnShow = loaded && url == address;
+    if (url.isEmpty() || browser == nullptr || (isOnShow && ! force))
         return;
-    loaded = loaded && url == address;
+    loaded = isOnShow;                                   // it stays on show while it loads again
     address = url;
-    wait();
+    startWaiting();
     browser->loadURL (url, force);
     if (! browser->hasHost())
         showFailure();
@@ -48,7 +51,7 @@ void PageView::loadString (const juce::String& html)
 {
     if (browser == nullptr)
         return;
-    wait();
+    startWaiting();
     browser->loadString (html);
 }
 
@@ -56,44 +59,48 @@ void PageView::reload()
 {
     if (browser == nullptr)
         return;
-    wait();
+    startWaiting();
     browser->reload();
 }
 
-void PageView::wait()
+void PageView::startWaiting()
 {
     retry.cancel();
-    waited = 0;
+    waitingTime = 0;
     failed = false;
-    failure.setVisible (false);
-    again.setVisible (false);
-    startTimer (step);
+    failureNotice.setVisible (false);
+    loadAgainButton.setVisible (false);
+    startTimer (waitingStep);
 }
 
+// While a page loads: a spinner takes the place of the page before, unless the new one is quick. One that doesn't come at all has failed.
 void PageView::timerCallback()
 {
-    waited += step;
-    if (! loaded && waited >= spinnerPause && ! spinner.isVisible())
+    waitingTime += waitingStep;
+    if (! loaded && waitingTime >= waitWithoutSpinner && ! spinner.isVisible())
     {
         if (browser != nullptr)
             browser->setVisible (false);                 // it still shows the page before
         spinner.setVisible (true);
         spinner.startLoading();
     }
-    if (waited >= patience)
+    if (waitingTime >= longestWait)
         showFailure();
 }
 
 void PageView::hostMessageArrived (const HostMessage& message)
 {
-    if (message.text == "OnLoadShown" || message.text == "OnLoadEnd" || message.text == "OnLoadError")
+    if (message.text == "OnLoadShown" || message.text == "OnLoadEnd")
     {
         showPage();
-        failed = message.text == "OnLoadError";          // the host shows a page that says so
-        if (failed)
-            retry.schedule();
-        else
-            retry.resetPause();
+        failed = false;
+        retry.resetPause();
+    }
+    else if (message.text == "OnLoadError")
+    {
+        showPage();                                      // the host's own page, which says that there was an error
+        failed = true;
+        retry.schedule();
     }
     else if (message.text == "OnHostEnded")
     {
@@ -109,11 +116,12 @@ void PageView::showPage()
     loaded = true;
     spinner.stopLoading();
     spinner.setVisible (false);
-    failure.setVisible (false);
-    again.setVisible (false);
+    failureNotice.setVisible (false);
+    loadAgainButton.setVisible (false);
     browser->setVisible (true);
 }
 
+// The user can load the page again. The program tries it, too, after a pause.
 void PageView::showFailure()
 {
     stopTimer();
@@ -124,8 +132,8 @@ void PageView::showFailure()
     spinner.setVisible (false);
     if (browser != nullptr)
         browser->setVisible (false);
-    failure.setVisible (true);
-    again.setVisible (true);
+    failureNotice.setVisible (true);
+    loadAgainButton.setVisible (true);
 }
 
 void PageView::resized()
@@ -134,8 +142,9 @@ void PageView::resized()
     if (browser != nullptr)
         browser->setBounds (area);
     spinner.setBounds (area);
-    failure.setBounds (area);
-    again.setBounds (juce::Rectangle<int> (100, 28).withCentre ({ area.getCentreX(), juce::jmin (area.getCentreY() + 110, area.getBottom() - 20) }));
+    failureNotice.setBounds (area);
+    const int belowNotice = juce::jmin (area.getCentreY() + 110, area.getBottom() - 20);
+    loadAgainButton.setBounds (juce::Rectangle<int> (100, 28).withCentre ({ area.getCentreX(), belowNotice }));
 }
 
 void PageView::paint (juce::Graphics& g) { g.fillAll (findColour (skin::window::background)); }

@@ -16,7 +16,7 @@ public:
     void load (const juce::String& url, bool force = false);
     void loadString (const juce::String& html);
     void hostMessageArrived (const HostMessage& message);
-    bool hasFailed() const { return failed || (browser != nullptr && browser->lacksParts()); }       // the user is told, here or by the page itself
+    bool hasFailed() const { return failed || (browser != nullptr && browser->hasIncompletePage()); }  // the user is told, here or by the page itself
     bool isLoaded() const { return loaded; }             // the page is there, perhaps loading again
 
     void resized() override;
@@ -24,19 +24,19 @@ public:
 
 private:
     void reload();
-    void wait();
+    void startWaiting();
     void showFailure();
     void showPage();
     void timerCallback() override;
 
     BaseBrowser* browser = nullptr;
     Loading_Component spinner;
-    emptyData_Component failure;
-    CHvButton again { "重新加载"_s };
+    emptyData_Component failureNotice;
+    CHvButton loadAgainButton { "重新加载"_s };
     juce::String address;
     Renewal retry { [this] { browser != nullptr && browser->hasHost() ? reload() : load (address, true); } };
     bool loaded = false, failed = false;
-    int waited = 0;                                      // milliseconds since the page was asked for
+    int waitingTime = 0;                                 // milliseconds since the page was asked for
 
     JUCE_DECLARE_NON_COPYABLE (PageView)
 };

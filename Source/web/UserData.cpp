@@ -13,6 +13,7 @@ namespace
 constexpr const char* permissionCodes[] { "20001", "20002", "20003", "20004", "20005", "20006", "20007", "20008", "20074", "20075", "20076", "20077",
                                           "10125", "10126", "10127", "10129", "10162", "10164" };
 
+// The user's rights to those functions that web pages offer.
 juce::var permissions()
 {
     juce::Array<juce::var> list;

@@ -46,10 +46,11 @@ int symbolOf (const juce::KeyPress& key)
 }
 }
 
-// Loads what was asked for out of sight, as while the main window was minimised. A page that is there stays: an article may be open.
-struct Web_Component::Sight : juce::ComponentMovementWatcher
+// Loads a page that was asked for while the panel was out of sight, as in a minimised window. A page that is there stays: an article may
+// be open.
+struct Web_Component::VisibilityWatcher : juce::ComponentMovementWatcher
 {
-    explicit Sight (Web_Component& panel) : ComponentMovementWatcher (&panel), owner (panel) {}
+    explicit VisibilityWatcher (Web_Component& panel) : ComponentMovementWatcher (&panel), owner (panel) {}
 
     using ComponentMovementWatcher::componentMovedOrResized;
     using ComponentMovementWatcher::componentVisibilityChanged;
@@ -57,14 +58,14 @@ struct Web_Component::Sight : juce::ComponentMovementWatcher
     void componentPeerChanged() override {}
     void componentVisibilityChanged() override
     {
-        if (owner.isDue)
+        if (owner.mustLoadInSight)
             owner.showPage();
     }
 
     Web_Component& owner;
 };
 
-Web_Component::Web_Component (const PanelContext& context) : BaseComponent (context), sight (std::make_unique<Sight> (*this))
+Web_Component::Web_Component (const PanelContext& context) : BaseComponent (context), visibilityWatcher (std::make_unique<VisibilityWatcher> (*this))
 {
     params = context.params;
     if (params.code.isEmpty())
@@ -81,29 +82,31 @@ Web_Component::Web_Component (const PanelContext& context) : BaseComponent (cont
         if (group.text != getMyStockGroupName())
             return;
         browser->sendClientData (getMyStockCodes().joinIntoString (","));
-        const bool showsNewsOfNoShare = shownAddress.contains ("codes=&");
-        if (showsNewsOfNoShare)                          // the watch list comes later than its user. With shares in it, an article may be open
+        // News are loaded with the codes of the watch list, which comes later than its user: the first page has none. One that has
+        // codes isn't loaded again, as an article may be open.
+        const bool isNewsWithoutCodes = shownAddress.contains ("codes=&");
+        if (isNewsWithoutCodes)
             showPage();
     });
 }
 
 Web_Component::~Web_Component()
 {
-    market.forget();
-    closeBuried();
+    market.cancelRequests();
+    endUsageRecord();
     view.setBrowser (nullptr);
     if (CWebComponentMgr::getInstance() != nullptr)
     {
         browser->listener = nullptr;
-        browser->setHidden (true);
+        browser->setHidden (true);                       // free for another panel
     }
 }
 
 void Web_Component::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
-    minimizeMode = settings["minimizeButton"] ? 1 : 0;
-    url = settings["url"].toString();
+    minimizeMode = settings["minimizeButton"] ? notMinimized : noMinimizeButton;
+    urlTemplate = settings["url"].toString();
     pageTitle = settings["pageTitle"].toString();
     tabUrls.addArray (readTexts (settings["url_list"]));
     showPage();
@@ -113,36 +116,47 @@ void Web_Component::setUrlTemplate (const juce::String& newUrl)
 {
     if (newUrl.isEmpty())
         return;
-    url = newUrl;
+    urlTemplate = newUrl;
     showPage();
 }
 
+// Loads the panel's address, unless it is on show already. With force it is loaded again.
 void Web_Component::showPage (bool force)
 {
-    isDue = ! isShowing();
-    if (browser == nullptr || url.isEmpty() || isDue)
+    mustLoadInSight = ! isShowing();
+    if (browser == nullptr || urlTemplate.isEmpty() || mustLoadInSight)
         return;
-    const auto address = expandUrl (url, params.code);
+    const auto address = expandUrl (urlTemplate, params.code);
     if (force || address != shownAddress)
     {
-        const auto former = shownAddress.isEmpty() ? getStateToRestore() : juce::var();
-        const auto state = former["WebState"].toString();
-        const bool returns = former["WebPage"] == nameOfPage (url, params.code) && (state.isEmpty() || former["WebUser"] == nameOfUser());
-        browser->setPlace (returns ? static_cast<int> (former["WebPlace"]) : 0);
-        pageState = returns ? state : juce::String();
+        restorePlaceInPage();
         sendUserData();                                  // before the page, which may ask at once
-        view.load (pageState.isEmpty() ? address
-                   : address.replaceFirstOccurrenceOf ("?", "?state=" + juce::URL::addEscapeChars (pageState, true) + "&"), force);
+        const auto stateArgument = pageState.isEmpty() ? juce::String() : "state=" + juce::URL::addEscapeChars (pageState, true) + "&";
+        view.load (address.replaceFirstOccurrenceOf ("?", "?" + stateArgument), force);
         shownDay = getBeijingDay (dvex::marketTime());
     }
     shownAddress = address;
-    reader = nameOfUser();
+    userOfPage = nameOfUser();
 }
 
+// A user who comes back to a page finds the place to which he had scrolled, and what the page itself has kept for him.
+void Web_Component::restorePlaceInPage()
+{
+    const auto former = shownAddress.isEmpty() ? getStateToRestore() : juce::var();      // as getPageState wrote it
+    const auto formerPageState = former["WebState"].toString();
+    const bool isSamePage = former["WebPage"] == nameOfPage (urlTemplate, params.code);
+    const bool isHisState = formerPageState.isEmpty() || former["WebUser"] == nameOfUser();
+    const bool comesBack = isSamePage && isHisState;
+    browser->setScrollPosition (comesBack ? static_cast<int> (former["WebPlace"]) : 0);
+    pageState = comesBack ? formerPageState : juce::String();
+}
+
+// Pages with figures of the day load again when another day has begun.
 void Web_Component::reloadData()
 {
     const auto today = getBeijingDay (dvex::marketTime());
-    if (! url.contains ("#newEachDay#") || shownAddress.isEmpty() || shownDay == today)
+    const bool hasFiguresOfDay = urlTemplate.contains ("#newEachDay#");
+    if (! hasFiguresOfDay || shownAddress.isEmpty() || shownDay == today)
         return;
     shownDay = today;
     browser->followDay();
@@ -157,52 +171,58 @@ void Web_Component::lookAndFeelChanged()
 
 void Web_Component::hostMessageArrived (const HostMessage& message)
 {
-    if (leaving)
+    if (isLeaving)
         return;
     view.hostMessageArrived (message);
     if (message.text == "OnLoadStart")
     {
-        escaping = marksLink = false;
-        market.forget();
+        hasAskedToGoBack = false;
+        hasTabMarkedLink = false;
+        market.cancelRequests();
     }
     else if (message.text == "OnLoadShown")
     {
         pageShown();
         platform::DesktopWindows::pageShown (*this);
     }
-    else if (message.text == "juceBack")
+    else if (message.text == "juceBack")                 // the user has gone back beyond the page's first address
         leave();
-    else if (! message.text.startsWith ("OnLoad") && message.text != "HWND")
+    else
         handlePageRequest (message.text);
 }
 
 // A click gives the page the keys that move it, unless the click has opened a window.
 void Web_Component::pageClicked()
 {
-    marksLink = false;                                   // the page has taken the mark away
+    hasTabMarkedLink = false;                            // the page has taken the mark away
     if (const auto* peer = getPeer(); peer != nullptr && peer->isFocused())
         grabKeyboardFocus();
 }
 
 void Web_Component::focusLost (FocusChangeType)
 {
-    if (std::exchange (marksLink, false))
-        browser->unmarkLink();
+    if (! hasTabMarkedLink)
+        return;
+    hasTabMarkedLink = false;
+    browser->unmarkLink();
 }
 
+// Back to where the user came from. A panel beside others can't do that by itself: he must have pressed Escape in it.
 void Web_Component::leave()
 {
-    if (auto* main = findMainContentComponent (*this); main != nullptr && (std::exchange (escaping, false) || isMainModule))
+    const bool mayLeave = isMainModule || hasAskedToGoBack;
+    hasAskedToGoBack = false;
+    if (! mayLeave || findMainContentComponent (*this) == nullptr)
+        return;
+
+    isLeaving = true;
+    callLater (*this, [self = SafePointer (this)]
     {
-        leaving = true;
-        callLater (*this, [self = SafePointer (this)]
-        {
-            if (auto* page = findMainContentComponent (*self))
-                page->goBack();
-            if (self != nullptr)
-                self->leaving = false;                   // there was nowhere to go back to
-        });
-    }
+        if (auto* main = findMainContentComponent (*self))
+            main->goBack();
+        if (self != nullptr)
+            self->isLeaving = false;                     // there was nowhere to go back to
+    });
 }
 
 void Web_Component::sendUserData()
@@ -218,19 +238,21 @@ void Web_Component::commandArrived (const ComponentCommand& command)
     {
         rememberSourceList (command);
         if (const auto given = command.get ("extend")["ex_URL"].toString(); given.isNotEmpty())
-            url = given;
+            urlTemplate = given;
         params.code = command.getText ("Code");
         showPage();
     }
     else if (command.getFunctionNo() == HubCommand::userChanged)
     {
         sendUserData();
-        if (url.contains ("#staysAtSignIn#"))
-            return showPage();                           // loads it only for another watch list
+        const bool isNews = urlTemplate.contains ("#staysAtSignIn#");
+        if (isNews)                                      // it is loaded again only if the address, which has the watch list, is another now
+            return showPage();
         if (shownAddress.isNotEmpty())
-            callback = [state = getPageState()] { return state; };               // who signs in again goes on where he was
+            callback = [state = getPageState()] { return state; };               // for getStateToRestore: who signs in again goes on where he was
         shownAddress = {};
-        showPage (true);
+        constexpr bool loadAgain = true;
+        showPage (loadAgain);
     }
 }
 
@@ -250,7 +272,7 @@ void Web_Component::tabChanged (const TabEvent& tab)
 {
     if (tab.isMinimizeButton())
     {
-        minimizeMode = minimizeMode == 2 ? 1 : 2;
+        minimizeMode = minimizeMode == minimized ? notMinimized : minimized;
         if (container != nullptr)
             container->onPanelLayoutChanged();
     }
@@ -265,8 +287,8 @@ juce::var Web_Component::getPageState() const
 {
     if (shownAddress.isEmpty())
         return {};
-    return makeObject ({ { "WebPage", nameOfPage (url, params.code) }, { "WebPlace", browser->getPlace() },
-                         { "WebState", pageState }, { "WebUser", reader } });
+    return makeObject ({ { "WebPage", nameOfPage (urlTemplate, params.code) }, { "WebPlace", browser->getScrollPosition() },
+                         { "WebState", pageState }, { "WebUser", userOfPage } });
 }
 
 bool Web_Component::keyPressed (const juce::KeyPress& key)
@@ -274,20 +296,21 @@ bool Web_Component::keyPressed (const juce::KeyPress& key)
     const bool isPageDown = key.isKeyCode (juce::KeyPress::pageDownKey), isPageUp = key.isKeyCode (juce::KeyPress::pageUpKey);
     if (isAboutStock() && (isPageDown || isPageUp))
     {
-        if (! isMainModule)                              // the main panel steps, and this one follows
+        if (! isMainModule)                              // the page's main panel steps to the next security, and this one follows
             return false;
         setStockCode (getNeighbourStock (params, isPageDown ? 1 : -1));
         return true;
     }
-    if (key.isKeyCode (juce::KeyPress::escapeKey) && view.isLoaded() && ! leaving)
+    if (key.isKeyCode (juce::KeyPress::escapeKey) && view.isLoaded() && ! isLeaving)
     {
-        escaping = true;                                 // at its first address the browser answers "juceBack": see leave()
+        hasAskedToGoBack = true;                         // at its first address the browser answers "juceBack", which calls leave()
         browser->goBack();
         return true;
     }
     if (const int symbol = symbolOf (key); symbol != 0 && isForPage (key))
     {
-        marksLink |= key.isKeyCode (juce::KeyPress::tabKey);
+        if (key.isKeyCode (juce::KeyPress::tabKey))
+            hasTabMarkedLink = true;
         browser->pressKey (symbol, key.getModifiers().isShiftDown());
         return true;
     }
@@ -296,7 +319,7 @@ bool Web_Component::keyPressed (const juce::KeyPress& key)
         browser->copy();
         return true;
     }
-    if (key.isKeyCode (juce::KeyPress::returnKey) && isMainModule && keepsKeys)
+    if (key.isKeyCode (juce::KeyPress::returnKey) && isMainModule && pageWantsKeyboard)
     {
         browser->grabKeyboardFocus();
         return true;
@@ -306,9 +329,10 @@ bool Web_Component::keyPressed (const juce::KeyPress& key)
 
 bool Web_Component::isAboutStock() const
 {
-    return url.contains ("#stock#") || findParentComponentOfClass<AnalysisComponent>() != nullptr;
+    return urlTemplate.contains ("#stock#") || findParentComponentOfClass<AnalysisComponent>() != nullptr;
 }
 
+// The keyboard is the panel's, not the page's: this says which of its keys the page gets all the same.
 bool Web_Component::isForPage (const juce::KeyPress& key) const
 {
     if (! view.isLoaded())
@@ -317,34 +341,37 @@ bool Web_Component::isForPage (const juce::KeyPress& key) const
         return hasKeyboardFocus (false);
     if (! key.isKeyCode (juce::KeyPress::returnKey))
         return true;
-    // Return opens what is marked: the link that Tab has led to, or a line. News and rankings always mark one.
-    const bool marksLine = url.contains ("#takesReturn#") || (isMainModule && ! isAboutStock() && ! keepsKeys);
-    return marksLink || marksLine;
+    // Return opens what is marked in the page: the link that Tab has led to, or a line of a list. News and rankings always mark one.
+    const bool isList = urlTemplate.contains ("#takesReturn#") || (isMainModule && ! isAboutStock() && ! pageWantsKeyboard);
+    return hasTabMarkedLink || isList;
 }
 
-void Web_Component::resized() { view.setBounds (minimizeMode == 2 ? placeTabBar().withHeight (0) : placeTabBar()); }
+void Web_Component::resized() { view.setBounds (minimizeMode == minimized ? placeTabBar().withHeight (0) : placeTabBar()); }
 
 //======================================================================================================================
+// The page tells which security it shows, or has marked in its list.
 void Web_Component::setStockLinkage (const juce::String& code)
 {
-    if (url.contains ("#takesReturn#") || (isMainModule && ! isAboutStock()))      // marked in a list: F5 and F10 mean it
+    const bool isList = urlTemplate.contains ("#takesReturn#") || (isMainModule && ! isAboutStock());
+    if (isList)                                          // only keys such as F5 and F10 mean the marked security: nothing else follows it
     {
         params.code = code;
         return;
     }
-    // Only the page itself names another security than params.code here, and shows it already: setStockCode has changed params before.
-    if (isMainModule && ! isDue && url.contains ("#stock#") && code != params.code)
+    // A security that the program chose is in params already. Another one comes from the page, whose reader has gone on to it there.
+    const bool hasReaderGoneOn = isMainModule && ! mustLoadInSight && urlTemplate.contains ("#stock#") && code != params.code;
+    if (hasReaderGoneOn)
     {
-        if (! params.stockList.contains (code))          // Page Down would stay in a list without it
+        if (! params.stockList.contains (code))          // Page Down would go on in a list to which it doesn't belong
             params = {};
         params.code = code;
-        shownAddress = expandUrl (url, code);
+        shownAddress = expandUrl (urlTemplate, code);
     }
     postOpenStockCommand ({ .sender = getComponentName(), .code = code, .sourceLinkage = params.sourceLinkage, .typeLinkage = params.typeLinkage });
 }
 
 // A page in the column beside a chart stays open, and the chart shows the share or sector that the page names.
-bool Web_Component::showBeside (StockView chart, const juce::String& code)
+bool Web_Component::showInChartBeside (StockView chart, const juce::String& code)
 {
     if (code.isEmpty() || findParentComponentOfClass<AnalysisComponent>() == nullptr)
         return false;
@@ -355,13 +382,13 @@ bool Web_Component::showBeside (StockView chart, const juce::String& code)
 
 void Web_Component::toKPage (const juce::String& code, const juce::StringArray& codes)
 {
-    if (! showBeside (StockView::kLine, code))
+    if (! showInChartBeside (StockView::kLine, code))
         Web_Base::toKPage (code, codes);
 }
 
 void Web_Component::toTimePage (const juce::String& code, const juce::StringArray& codes)
 {
-    if (! showBeside (StockView::minute, code) && code.isNotEmpty())
+    if (! showInChartBeside (StockView::minute, code) && code.isNotEmpty())
         openStockMinute ({ .sender = getSender(), .params = { .code = code, .stockList = codes }, .openSource = { getGroupName() } });
 }
 

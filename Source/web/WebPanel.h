@@ -24,7 +24,7 @@ public:
     juce::String getStockName() const override;
     bool hasFailed() const override { return view.hasFailed(); }
     void reloadData() override;
-    bool wantsMinimizeButton() const override { return minimizeMode > 0; }
+    bool wantsMinimizeButton() const override { return minimizeMode != noMinimizeButton; }
     void tabChanged (const TabEvent& tab) override;
 
     juce::var getPageState() const override;
@@ -38,36 +38,37 @@ public:
     void toKPage (const juce::String& code, const juce::StringArray& codes) override;
     void toTimePage (const juce::String& code, const juce::StringArray& codes) override;
     void setBrowserTitle (const juce::String& title) override;
-    void forbidKeyboardSearch() override { keepsKeys = true; }
+    void forbidKeyboardSearch() override { pageWantsKeyboard = true; }
     void setStateWithBack (const juce::String& state) override { pageState = state; }
     void loadLink (const juce::String& address) override { view.load (address); }
     void onClose() override { leave(); }
 
 private:
-    struct Sight;
+    struct VisibilityWatcher;
 
     void hostMessageArrived (const HostMessage& message) override;
     void pageClicked() override;
     bool isAboutStock() const;                           // then Page Down leads to the next one
     bool isForPage (const juce::KeyPress& key) const;
     void showPage (bool force = false);                  // once it can be seen
+    void restorePlaceInPage();
     void sendUserData();
-    bool showBeside (StockView chart, const juce::String& code);
+    bool showInChartBeside (StockView chart, const juce::String& code);          // false: there is none
     void leave();
 
     PageView view;
     BaseBrowser* browser = nullptr;                      // of the pool
-    juce::String url, pageTitle, shownAddress;
-    juce::String reader;                                 // the user who has the page on show
+    juce::String urlTemplate, pageTitle, shownAddress;
+    juce::String userOfPage;                             // the user who has the page on show
     juce::String pageState;                              // goes back to the page as "state" of its address
     juce::StringArray tabUrls;
     int64_t shownDay = 0;                                // when the page was loaded
-    bool leaving = false, keepsKeys = false;
-    bool escaping = false;                               // the page was asked to go back
-    bool marksLink = false;                              // Tab has led to a link, which Return opens
-    bool isDue = false;                                  // the page was asked for out of sight
+    bool isLeaving = false, pageWantsKeyboard = false;
+    bool hasAskedToGoBack = false;                               // the page was asked to go back
+    bool hasTabMarkedLink = false;                       // Tab has led to a link, which Return opens
+    bool mustLoadInSight = false;                        // the page was asked for out of sight
     CallbackHandle watchListCallback;
-    std::unique_ptr<Sight> sight;
+    std::unique_ptr<VisibilityWatcher> visibilityWatcher;
 
     JUCE_DECLARE_NON_COPYABLE (Web_Component)
 };

@@ -8,6 +8,7 @@
 #include "QZ_Common/UserChange.h"
 #include "QZ_Common/UserManager.h"
 #include "browser_host/Addresses.h"
+#include "constants/Product.h"
 #include "constants/Servers.h"
 #include "shell/framework/ComponentMgr.h"
 #include "shell/framework/FeatureWindows.h"
@@ -32,27 +33,38 @@ void setMessageCount (const char* flag, const juce::String& count)
 void updatePersonalInfo (const PageRequest& request)
 {
     auto command = toMainContent (HubCommand::userDataChanged);
-    int index = 0;
-    for (const auto* key : { "NickName", "Photo", "token" })
-        if (const auto& value = request[index++]; value.isNotEmpty())
+    const auto setIfGiven = [&command] (const char* key, const juce::String& value)
+    {
+        if (value.isNotEmpty())
             command.set (key, value);
+    };
+    setIfGiven ("NickName", request[0]);
+    setIfGiven ("Photo", request[1]);
+    setIfGiven ("token", request[2]);
     post (command);
 }
 
-void updateUserLevel (const juce::String& product, const juce::String& token)
+// The level that comes with a product of the shop. 0: it is another product.
+int levelOfProduct (const juce::String& productId)
 {
-    constexpr std::pair<int, int> levels[] { { 229, 8 }, { 157, 16 }, { 158, 32 }, { 159, 64 }, { 233, 128 } };
+    struct Product { ConstantText id; int level; };
+    constexpr Product products[] { { "229", account_levels::paid8 }, { "157", account_levels::paid16 }, { "158", account_levels::paid32 },
+                                   { "159", account_levels::paid64 }, { "233", account_levels::paid128 } };
+    const auto* product = findRow (products, &Product::id, productId);
+    return product != nullptr ? product->level : 0;
+}
+
+// The user has bought a product on the page.
+void updateUserLevel (const juce::String& productId, const juce::String& token)
+{
     auto& users = *CUserMgr::getInstance();
     if (token.isEmpty() || users.getCurrentUser() == nullptr)
         return;
-    int level = 0;
-    for (const auto& [id, bit] : levels)
-        if (product == juce::String (id))
-            level = bit;
     users.setToken (token);
-    users.setUserLevel (level);
+    users.setUserLevel (levelOfProduct (productId));
 }
 
+// An event of the page for the usage analytics, with its properties as JSON. Only plain values are taken.
 void recordEvent (const juce::String& event, const juce::String& json)
 {
     const auto record = parseJson (json);
@@ -65,41 +77,48 @@ void recordEvent (const juce::String& event, const juce::String& json)
     Analytics::getInstance()->track (event, properties);
 }
 
-void openRanking (const juce::String& number)
+// One of the pages of 龙虎榜 (lh), by its number.
+void openDragonTigerPage (const juce::String& number)
 {
     constexpr const char* pages[] { "lh_list.json", "lh_lhmm.json", "lh_yztp.json", "lh_jgzc.json" };
-    if (const int index = number.getIntValue(); number.containsOnly ("0123456789") && index < static_cast<int> (std::size (pages)))
-        postOpenPageCommand ({ .sender = "Web_Component", .page = pages[index], .params = { .code = "SH600000" } });
+    const int index = number.getIntValue();
+    const bool isPage = number.containsOnly ("0123456789") && index < static_cast<int> (std::size (pages));
+    if (isPage)
+        postOpenPageCommand ({ .sender = "Web_Component", .page = pages[index], .params = { .code = DefaultStockCode } });
 }
 
+// The argument is the code of a security. Only 策略精选 (teacher_selector) takes the number of one of its tabs instead.
 void openPage (const juce::String& page, const juce::String& argument)
 {
     if (page == "teacher_selector.json")
-        postOpenPageCommand ({ .sender = "Web_Component", .page = page, .params = { .code = "SH600000" },
+        postOpenPageCommand ({ .sender = "Web_Component", .page = page, .params = { .code = DefaultStockCode },
                                .extend = makeObject ({ { "curPageType", argument.getIntValue() } }) });
     else if (page.isNotEmpty())
         postOpenPageCommand ({ .sender = "Web_Component", .page = page, .params = { .code = argument } });
 }
 
-void openChat (const juce::String& number)
+// With the adviser who has this number in the chat program.
+void openChat (const juce::String& adviserNumber)
 {
-    if (const auto host = getServerHost (ServerHost::chat); number.isNotEmpty() && number.containsOnly ("0123456789") && host.isNotEmpty())
-        openInBrowserOrDialog ("http://" + host + "/msgrd?v=3&site=qq&menu=yes&uin=" + number);
+    const auto host = getServerHost (ServerHost::chat);
+    const bool isNumber = adviserNumber.isNotEmpty() && adviserNumber.containsOnly ("0123456789");
+    if (isNumber && host.isNotEmpty())
+        openInBrowserOrDialog ("http://" + host + "/msgrd?v=3&site=qq&menu=yes&uin=" + adviserNumber);
 }
 
-void changeWatchList (bool add, const juce::StringArray& codes)
+// By WatchLists::addStocks or removeStocks, which a visitor may not use.
+void changeWatchList (const decltype (WatchLists::addStocks)& change, const juce::StringArray& codes)
 {
-    const auto& lists = getWatchLists();
-    const auto& change = add ? lists.addStocks : lists.removeStocks;
     if (change && change (codes, GroupName (getMyStockGroupName())) == WatchListResult::signInNeeded)
         requestLoginDialog ("自选股"_s);
 }
 
+// The page gives title, address, width, height and style of the window.
 void openSizedWindow (const PageRequest& request)
 {
     WebDialogParam param { .width = request[2].getIntValue(), .height = request[3].getIntValue(),
                            .style = request[4].getIntValue(), .title = request[0] };
-    if (param.style == 2)                                // without a title bar
+    if (param.style == WebDialogParam::withoutTitleBar)
         param.titleBarHeight = 0;
     WebDialog::getInstance()->open (request[1], param);
 }
@@ -115,8 +134,8 @@ struct Action
 // clang-format off
 constexpr Action actions[] =
 {
-    { "addMyStockGroup",        1, [] (auto&, const auto& r) { changeWatchList (true, r.list (0)); } },
-    { "deleteMyStockGroup",     1, [] (auto&, const auto& r) { changeWatchList (false, r.list (0)); } },
+    { "addMyStockGroup",        1, [] (auto&, const auto& r) { changeWatchList (getWatchLists().addStocks, r.list (0)); } },
+    { "deleteMyStockGroup",     1, [] (auto&, const auto& r) { changeWatchList (getWatchLists().removeStocks, r.list (0)); } },
     { "setStockLinkage",        1, [] (auto& page, const auto& r) { page.setStockLinkage (r[0]); } },
     { "updatePersonalInfo",     2, [] (auto&, const auto& r) { updatePersonalInfo (r); }, true },
     { "updateUserLevel",        4, [] (auto&, const auto& r) { updateUserLevel (r[0], r[3]); }, true },
@@ -135,11 +154,11 @@ constexpr Action actions[] =
           openStockDetailType5 ({ .sender = page.getSender(), .params = { .code = r[0], .stockList = r.list (1) } });
       } },
     { "toBlockSelector",        0, [] (auto&, const auto&) { runCallback (getFeatureWindows().chooseBlocks); } },
-    { "toMarketingPage",        0, [] (auto&, const auto&) { showPermissionPage (16); } },
+    { "toMarketingPage",        0, [] (auto&, const auto&) { showPermissionPage (account_levels::paid16); } },
     { "toLiveRoom",             1, [] (auto& page, const auto&) { openSelectorZbjPage (page.getSender()); } },
     { "toUserCenter",           1, [] (auto& page, const auto& r) { page.toUserCenter (r[0]); } },
     { "toGrowthClass",          1, [] (auto& page, const auto& r) { page.toGrowthClass (r[0]); } },
-    { "toLHRanks",              1, [] (auto&, const auto& r) { openRanking (r[0]); } },
+    { "toLHRanks",              1, [] (auto&, const auto& r) { openDragonTigerPage (r[0]); } },
     { "toExpertAnalysis",       1, [] (auto& page, const auto& r) { page.toExpertAnalysis (r[0]); } },
     { "toMessageCenter",        1, [] (auto& page, const auto&) { page.toMessageCenter(); } },
     { "unReadNotice",           1, [] (auto&, const auto& r) { setMessageCount ("1", r[0]); }, true },
@@ -177,6 +196,8 @@ constexpr Action actions[] =
 }
 
 //======================================================================================================================
+// "messageId=toPage@;home.json;SH600000;" asks for the action "toPage" with two arguments. Each ends with ";". A ";" or "\" inside one
+// stands behind a "\".
 std::optional<PageRequest> PageRequest::parse (const juce::String& text)
 {
     constexpr const char* start = "messageId=";
@@ -187,21 +208,24 @@ std::optional<PageRequest> PageRequest::parse (const juce::String& text)
     PageRequest request { .action = text.fromFirstOccurrenceOf (start, false, false).upToFirstOccurrenceOf (divider, false, false) };
     const auto arguments = text.fromFirstOccurrenceOf (divider, false, false);
     juce::String argument;
-    for (auto c = arguments.getCharPointer(); ! c.isEmpty();)
+    for (auto next = arguments.getCharPointer(); ! next.isEmpty();)
     {
-        auto letter = c.getAndAdvance();
-        if (letter == ';')
+        auto letter = next.getAndAdvance();
+        const bool isEndOfArgument = letter == ';';
+        if (isEndOfArgument)
         {
-            request.arguments.add (std::exchange (argument, {}));
+            request.arguments.add (argument);
+            argument = {};
             continue;
         }
-        if (letter == '\\' && ! c.isEmpty())
-            letter = c.getAndAdvance();
+        if (letter == '\\' && ! next.isEmpty())
+            letter = next.getAndAdvance();
         argument += letter;
     }
     return request;
 }
 
+// An argument such as "SH600000@SZ000001".
 juce::StringArray PageRequest::list (int index) const
 {
     auto items = juce::StringArray::fromTokens (arguments[index], "@", "");
@@ -209,13 +233,17 @@ juce::StringArray PageRequest::list (int index) const
     return items;
 }
 
-Web_Base::Web_Base() : userEnds (keepUserChangeCallback (UserChangeStep::endSubscriptions, [this]
+// Until another page has loaded, the one on show is still that of the former user. What he had typed there is given up. A visitor who
+// signs in keeps his text.
+Web_Base::Web_Base() : userChangeCallback (keepUserChangeCallback (UserChangeStep::endSubscriptions, [this]
 {
     isOfFormerUser = true;
-    if (CUserMgr::getInstance()->isSignedIn())           // what he has typed ends with him; a visitor goes on with it
+    const bool wasVisitor = ! CUserMgr::getInstance()->isSignedIn();
+    if (! wasVisitor)
         holdText (false);
 })) {}
 
+// False: the text is no complete request.
 bool Web_Base::handlePageRequest (const juce::String& text)
 {
     const auto request = PageRequest::parse (text);
@@ -226,7 +254,7 @@ bool Web_Base::handlePageRequest (const juce::String& text)
         {
             if (request->arguments.size() < action.arguments)
                 return false;
-            if (action.aboutUser && isOfFormerUser)
+            if (action.aboutUser && isOfFormerUser)      // it would be taken for the new user's
                 return true;
             action.run (*this, *request);                // may close the page's window
             return true;
@@ -234,33 +262,30 @@ bool Web_Base::handlePageRequest (const juce::String& text)
     return false;
 }
 
-// Links stand for calls.
+// Some pages ask by links: "software://toPage/home.json". A link without an action is an address, which opens in a window.
 bool Web_Base::followLink (const juce::String& link)
 {
-    const auto rest = [&] (const char* start) { return link.fromFirstOccurrenceOf (start, false, false); };
-    if (! link.startsWith ("software://"))
+    const juce::String scheme = "software://";
+    if (! link.startsWith (scheme))
         return false;
 
-    if (link.startsWith ("software://mystockInfo/"))
+    const auto request = link.substring (scheme.length());
+    const auto action = request.substring (0, request.indexOfChar ('/')), argument = request.fromFirstOccurrenceOf ("/", false, false);
+    if (action == "mystockInfo")                         // news about the watch list
+        loadLink (argument + (argument.contains ("?color=") ? "&stock=" : "?stock=") + getMyStockCodes().joinIntoString (","));
+    else if (action == "newsInfo" || action == "noticeInfo")
+        loadLink (argument);
+    else if (action == "toPage")
+        openPage (argument, {});
+    else if (action == "addMyStockGroup")
     {
-        const auto address = rest ("mystockInfo/");
-        loadLink (address + (address.contains ("?color=") ? "&stock=" : "?stock=") + getMyStockCodes().joinIntoString (","));
+        if (const auto security = findSecurity (argument); ! security.code.empty())
+            changeWatchList (getWatchLists().addStocks, { juce::String (security.code) });
     }
-    else if (link.startsWith ("software://newsInfo/"))
-        loadLink (rest ("newsInfo/"));
-    else if (link.startsWith ("software://noticeInfo/"))
-        loadLink (rest ("noticeInfo/"));
-    else if (link.startsWith ("software://toPage/"))
-        openPage (rest ("toPage/"), {});
-    else if (link.startsWith ("software://addMyStockGroup/"))
-    {
-        if (const auto security = findSecurity (rest ("addMyStockGroup/")); ! security.code.empty())
-            changeWatchList (true, { juce::String (security.code) });
-    }
-    else if (link.startsWith ("software://param/"))
-        toTimePage (rest ("param/"), {});
+    else if (action == "param")                          // a share: its minute chart opens
+        toTimePage (argument, {});
     else
-        WebDialog::getInstance()->showUrl (rest (link.startsWith ("software://toPopupWindow/") ? "toPopupWindow/" : "software://"));
+        WebDialog::getInstance()->showUrl (action == "toPopupWindow" ? argument : request);
     return true;
 }
 
@@ -305,23 +330,26 @@ void Web_Base::toRegister()
 
 void Web_Base::toLogin() { requestLoginDialog ("网页"_s); }
 
+// Begins a usage record of the page, which measures how long it is read.
 void Web_Base::createBuried (const juce::String& page, const juce::String& record)
 {
-    closeBuried();
+    endUsageRecord();
     recordedPage = page;
     QZBuriedMgr::getInstance()->enterPage (page);
     QZBuriedMgr::getInstance()->updatePage (page, record);
 }
 
-void Web_Base::closeBuried()
+void Web_Base::endUsageRecord()
 {
     if (auto* records = QZBuriedMgr::getInstance(); records != nullptr && recordedPage.isNotEmpty())
         records->closePage (std::exchange (recordedPage, {}));
 }
 
+// The user's own browser can't reach servers that only the market-data library answers for: their pages open in the program.
 void openInBrowserOrDialog (const juce::String& address)
 {
-    if (host::isLibraryHost (host::parseAddress (address.toStdString()).host))
+    const bool isOutOfReach = host::isLibraryHost (host::parseAddress (address.toStdString()).host);
+    if (isOutOfReach)
         WebDialog::getInstance()->showUrl (address);
     else
         openInBrowser (address);

@@ -52,17 +52,17 @@ public:
     virtual void setStateWithBack (const juce::String& /*state*/) {}             // what the page wants to find when the user comes back to it
     virtual void loadLink (const juce::String& /*address*/) {}                   // in the page's own place
 
-    void createBuried (const juce::String& page, const juce::String& record);    // a usage record, closed by the next one or by closeBuried
+    void createBuried (const juce::String& page, const juce::String& record);    // a usage record, closed by the next one or by endUsageRecord
 
 protected:
     void pageShown() { isOfFormerUser = false; }         // a new page has taken the place of the one before
-    void closeBuried();
+    void endUsageRecord();
 
 private:
     bool followLink (const juce::String& link);
 
     bool isOfFormerUser = false;                         // the page on show: until the next one is there it may still speak of him
-    CallbackHandle userEnds;
+    CallbackHandle userChangeCallback;
     juce::String recordedPage;                           // of the usage records
 };
 

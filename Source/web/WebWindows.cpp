@@ -14,7 +14,7 @@
 namespace
 {
 enum BrowserIds : uint32_t { liveBrowser = 400000, dialogBrowser = 500000, videoBrowser = 600000 };
-constexpr int barHeight = 30, titlePicture = 72, smallest = 100;
+constexpr int barHeight = 30, titlePicture = 72, smallestSize = 100;
 }
 
 WebWindow::WebWindow (const juce::String& name, uint32_t itsBrowser, int buttons)
@@ -28,7 +28,7 @@ WebWindow::WebWindow (const juce::String& name, uint32_t itsBrowser, int buttons
 
 WebWindow::~WebWindow()
 {
-    closeBuried();
+    endUsageRecord();
     view.setBrowser (nullptr);
     clearContentComponent();
     setLookAndFeel (nullptr);
@@ -40,9 +40,10 @@ void WebWindow::apply (const WebDialogParam& param)
     setResizable (param.resizable, false);
     setTitleBarHeight (param.titleBarHeight);
     const auto area = platform::getWorkArea();           // pages may ask for any size
-    const int width = juce::jmax (smallest, juce::jmin (area.getWidth(), param.width)),
-              height = juce::jmax (smallest, juce::jmin (area.getHeight(), param.height));
-    if (! isVisible() || getWidth() != width || getHeight() != height)           // else it stays where the user has moved it
+    const int width = juce::jmax (smallestSize, juce::jmin (area.getWidth(), param.width)),
+              height = juce::jmax (smallestSize, juce::jmin (area.getHeight(), param.height));
+    const bool staysInPlace = isVisible() && getWidth() == width && getHeight() == height;       // the user may have moved it
+    if (! staysInPlace)
     {
         centreWithSize (width, height);
         setTopLeftPosition (getX(), juce::jmax (0, getY()));
@@ -50,11 +51,12 @@ void WebWindow::apply (const WebDialogParam& param)
     }
 
     setLookAndFeel (nullptr);
-    ownLook = param.style == 0 ? std::make_unique<LookAndFeel_S3>() : nullptr;
+    ownLook = param.style == WebDialogParam::standAloneLook ? std::make_unique<LookAndFeel_S3>() : nullptr;
     setLookAndFeel (ownLook.get());
     setName (param.title.isNotEmpty() ? param.title : juce::String (ProductDisplayName));
 }
 
+// The browser of this window, and the program beside it that shows the page. One that has broken down is started again.
 void WebWindow::makeBrowser()
 {
     if (browser == nullptr)
@@ -73,19 +75,21 @@ void WebWindow::makeBrowser()
 
 void WebWindow::loadPage (const juce::String& urlTemplate)
 {
-    if (expandUrl (urlTemplate).isEmpty())
+    if (expandUrl (urlTemplate).isEmpty())               // the page is only for users who have signed in
         return;
     setVisible (true);
     toFront (true);
     fillPage (urlTemplate);
 }
 
+// The window stays where it is, also behind others.
 void WebWindow::fillPage (const juce::String& urlTemplate)
 {
     pageUrl = urlTemplate;
-    holdsText = false;
+    hasUnsentText = false;
     makeBrowser();
-    view.load (expandUrl (urlTemplate), true);           // true: loads it again, also when a link has led away from it
+    constexpr bool loadAgain = true;                     // a link may have led away from the same address
+    view.load (expandUrl (urlTemplate), loadAgain);
 }
 
 void WebWindow::loadText (const juce::String& html)
@@ -95,37 +99,43 @@ void WebWindow::loadText (const juce::String& html)
     view.loadString (html);
 }
 
+// A page that is open already goes on, with the film that it plays. False: it isn't open.
 bool WebWindow::returnTo (const juce::String& urlTemplate)
 {
-    if (! isVisible() || urlTemplate != pageUrl)
+    const bool isOpen = isVisible() && urlTemplate == pageUrl;
+    if (! isOpen)
         return false;
     toFront (true);                                      // also when it was minimised
     return true;
 }
 
+// Loads the page again after a change of user. What he has typed there isn't lost for that.
 void WebWindow::refreshUser()
 {
-    if (browser != nullptr && isVisible() && ! holdsText)
+    if (browser != nullptr && isVisible() && ! hasUnsentText)
         fillPage (pageUrl);
 }
 
-bool WebWindow::mayLeavePage (const juce::String& next)
+// The user is asked when he has typed something into the page that would be lost.
+bool WebWindow::mayLeavePage (const juce::String& nextPage)
 {
-    if (! isVisible() || ! holdsText)
+    if (! isVisible() || ! hasUnsentText)
         return true;
-    if (returnTo (next))                                 // the user comes back to what he has typed
+    const bool staysOnPage = returnTo (nextPage);
+    if (staysOnPage)
         return false;
-    if (std::exchange (asking, true))                    // the window can be used beside the question, which gets the keyboard back now
+    if (isAskingToLeave)                                 // the window can be used beside the question, which comes to the front again
     {
         juce::ModalComponentManager::getInstance()->bringModalComponentsToFront();
         return false;
     }
+    isAskingToLeave = true;
     const SafePointer self (this);
-    const bool agreed = askOkOrCancel ("提示"_s, getName() + "的内容还没有提交，确定要放弃吗？"_s) == dialogOk;
+    const bool isGivenUp = askOkOrCancel ("提示"_s, getName() + "的内容还没有提交，确定要放弃吗？"_s) == dialogOk;
     if (self == nullptr)
         return false;
-    asking = false;
-    return agreed;
+    isAskingToLeave = false;
+    return isGivenUp;
 }
 
 void WebWindow::closeButtonPressed()
@@ -138,33 +148,34 @@ void WebWindow::closeWindow()
 {
     if (! isVisible())
         return;
-    closeBuried();
-    holdsText = false;
+    endUsageRecord();
+    hasUnsentText = false;
     setVisible (false);
-    // A page may have asked for this: its browser still runs.
-    callLater (*this, [this]
-    {
-        if (isVisible())
-            return;
-        if (browser != nullptr)
-        {
-            market.forget();
-            market.browser = nullptr;
-            view.setBrowser (nullptr);
-            browser->closeBrowser();
-            browser = nullptr;
-        }
-        if (isFullScreen())
-        {
-            // It opens in its own size again. Made smaller just before it closes, it would stay out of sight in GNOME on Wayland.
-            removeFromDesktop();
-            addToDesktop();
-        }
-    });
+    callLater (*this, [this] { releaseClosedWindow(); });        // not now: the page itself may have asked for this, in a call of its browser
     closed();
 }
 
-// Nothing else in this window has a use for keys.
+void WebWindow::releaseClosedWindow()
+{
+    if (isVisible())                                     // opened again meanwhile
+        return;
+    if (browser != nullptr)
+    {
+        market.cancelRequests();
+        market.browser = nullptr;
+        view.setBrowser (nullptr);
+        browser->closeBrowser();
+        browser = nullptr;
+    }
+    if (isFullScreen())
+    {
+        // It opens in its own size again. Made smaller just before it closes, it would stay out of sight in GNOME on Wayland.
+        removeFromDesktop();
+        addToDesktop();
+    }
+}
+
+// The page gets the keyboard: nothing else in this window has a use for keys.
 void WebWindow::focusGained (FocusChangeType)
 {
     if (browser == nullptr || ! browser->isShowing())
@@ -178,9 +189,10 @@ void WebWindow::activeWindowStatusChanged()
     DocumentTopWindow::activeWindowStatusChanged();
     if (browser == nullptr || ! isActiveWindow())
         return;
-    browser->returnFilm();                               // who comes back while it fills the screen behind the window would find that empty
-    for (const int wait : { 100, 300, 1000, 3000 })      // milliseconds, until the window manager has done its part; it may be busy
-        callAfterDelay (wait, [page = SafePointer (browser.get())]
+    browser->returnFilmToPage();                         // a film that fills the screen is missing in the window, to which the user has come back
+    // The page can get the keyboard only when the window manager has activated the window. It may be busy, so this is tried several times.
+    for (const int milliseconds : { 100, 300, 1000, 3000 })
+        callAfterDelay (milliseconds, [page = SafePointer (browser.get())]
         {
             if (page != nullptr && page->hasKeyboardFocus (true))
                 platform::DesktopWindows::pageShown (*page);
@@ -197,18 +209,21 @@ bool WebWindow::keyPressed (const juce::KeyPress& key)
 void WebWindow::hostMessageArrived (const HostMessage& message)
 {
     view.hostMessageArrived (message);
-    if (message.text == "OnLoadEnd" && hasKeyboardFocus (true))
-    {
-        browser->grabKeyboardFocus();
-        platform::DesktopWindows::pageShown (*browser);
-    }
     if (message.text == "OnLoadStart")
-        market.forget();
+        market.cancelRequests();
     else if (message.text == "OnLoadShown")
         pageShown();
-    else if (message.text == "juceBack")
+    else if (message.text == "OnLoadEnd")
+    {
+        if (hasKeyboardFocus (true))
+        {
+            browser->grabKeyboardFocus();
+            platform::DesktopWindows::pageShown (*browser);
+        }
+    }
+    else if (message.text == "juceBack")                 // Escape at the page's first address
         escapePressed();
-    else if (! message.text.startsWith ("OnLoad") && message.text != "HWND")
+    else
         requestArrived (message.text);
 }
 
@@ -234,6 +249,7 @@ void WebDialog::showUrl (const juce::String& url, BaseAddress base, const juce::
     open (start + url, { .title = title });
 }
 
+// Shows the page in place of the one that is open, unless the user has typed something there and wants to keep it.
 void WebDialog::open (const juce::String& url, const WebDialogParam& options)
 {
     if (url.isEmpty() || ! mayLeavePage (url))
@@ -242,19 +258,20 @@ void WebDialog::open (const juce::String& url, const WebDialogParam& options)
     CComponentMgr::getInstance()->webDialog = [this] (const ComponentCommand& command)
     {
         if (command.getFunctionNo() == HubCommand::userChanged)
-            buildUserInfo();
+            buildUserInfo();                             // the page loads again for him
     };
     staysBesideCharts = url == DailySpecialPageTemplate;
     apply (options);
     loadPage (url);
 }
 
-void WebDialog::makeRoom()
+void WebDialog::makeRoomForChart()
 {
     if (! staysBesideCharts)
         closeButtonPressed();
 }
 
+// The user has signed in by WeChat on the page, or failed to.
 void WebDialog::SSO_WeChat (bool success, const juce::String& data)
 {
     if (const auto answer = std::exchange (onWeChatLogin, nullptr))
@@ -311,18 +328,18 @@ void WebUserCenter::showUserCenterWindow (const juce::String& url, int height)
     constexpr int width = 1000;
     apply ({ .width = width, .height = height });
     setName ({});                                        // its page names it
-    setStyleWithUserCenter (1);                          // until the page asks for another colour
+    setStyleWithUserCenter (darkTitleBar);               // until the page asks for another one
     loadPage (url);
 }
 
 void WebUserCenter::setStyleWithUserCenter (int style)
 {
     auto look = std::make_unique<LookAndFeel_ImageTitleBar>();
-    if (style == 1)
+    if (style == darkTitleBar)
         look->setTitleColour (juce::Colour (0xff3a4052));
-    else if (style == 2)
+    else if (style == redTitleBar)
         look->setTitleColour (juce::Colour (0xffcc0000));
-    else if (style == 0)
+    else if (style == pictureTitleBar)
         look->setTitlePicture (findPicture (titlePicture));
     setLookAndFeel (look.get());
     titleLook = std::move (look);

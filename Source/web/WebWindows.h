@@ -9,7 +9,9 @@
 
 struct WebDialogParam
 {
-    int width = 920, height = 620, titleBarHeight = 30, style = 1;               // style 0: the stand-alone look
+    enum Style { standAloneLook = 0, usualLook = 1, withoutTitleBar = 2 };       // as pages number them
+
+    int width = 920, height = 620, titleBarHeight = 30, style = usualLook;
     juce::String title {};                               // empty: the product's name
     bool pinButton = false, resizable = false;
 };
@@ -28,7 +30,7 @@ public:
 
     void setBrowserTitle (const juce::String& title) override { setName (title); }
     void onClose() override { closeWindow(); }
-    void holdText (bool holds) override { holdsText = holds; }
+    void holdText (bool holds) override { hasUnsentText = holds; }
     void loadLink (const juce::String& address) override { loadPage (address); }
 
 protected:
@@ -39,7 +41,7 @@ protected:
     bool returnTo (const juce::String& urlTemplate);     // to this page, where a film goes on; false: the window is closed or shows another one
     void fillPage (const juce::String& urlTemplate);     // leaves the window where it is, also behind others
     void refreshUser();                                  // loads the page again for the current user
-    bool mayLeavePage (const juce::String& next = {});   // for the page next; asks the user when something typed would be lost
+    bool mayLeavePage (const juce::String& nextPage = {});       // asks the user when something typed would be lost
     void apply (const WebDialogParam& param);
     virtual void closed() {}
     virtual void escapePressed() { closeButtonPressed(); }                       // here, or in the page at its first address
@@ -48,13 +50,15 @@ protected:
 private:
     void hostMessageArrived (const HostMessage& message) override;
     void makeBrowser();
+    void releaseClosedWindow();
 
     const uint32_t browserId;
     PageView view;
     std::unique_ptr<CCefBrowser> browser;
     std::unique_ptr<juce::LookAndFeel> ownLook;
     juce::String pageUrl;
-    bool holdsText = false, asking = false;
+    bool hasUnsentText = false;                          // the user has typed something into the page
+    bool isAskingToLeave = false;
 };
 
 // The common web window.
@@ -72,15 +76,15 @@ public:
     void SSO_WeChat (bool success, const juce::String& data) override;
 
     // An article would cover the chart. 每日特刊 stays: its reader goes on to the next article and share.
-    void toTimePage (const juce::String& code, const juce::StringArray& codes) override { Web_Base::toTimePage (code, codes), makeRoom(); }
-    void toKPage (const juce::String& code, const juce::StringArray& codes) override { Web_Base::toKPage (code, codes), makeRoom(); }
+    void toTimePage (const juce::String& code, const juce::StringArray& codes) override { Web_Base::toTimePage (code, codes), makeRoomForChart(); }
+    void toKPage (const juce::String& code, const juce::StringArray& codes) override { Web_Base::toKPage (code, codes), makeRoomForChart(); }
 
     JUCE_DECLARE_SINGLETON (WebDialog, true)
 
 private:
     WebDialog();
     void closed() override;
-    void makeRoom();
+    void makeRoomForChart();
 
     bool staysBesideCharts = false;
 };
@@ -134,6 +138,7 @@ public:
     void toGrowthClass (const juce::String& path) override { runCallback (onGrowthClass, path); }
     void toExpertAnalysis (const juce::String& path) override { runCallback (onExpertAnalysis, path); }
     void toTimePage (const juce::String& code, const juce::StringArray& codes) override { runCallback (onTimePage, code, codes); }
+    enum TitleBarStyle { pictureTitleBar = 0, darkTitleBar = 1, redTitleBar = 2 };       // as the pages number them
     void setStyleWithUserCenter (int style) override;
 
 private:

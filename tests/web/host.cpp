@@ -464,7 +464,7 @@ TEST (Host, TheWayBackLeadsFromAnyPageToThePlaceInTheList)
     for (const auto& address : { asking.getAddress(), juce::String ("/hangs"), juce::String ("/loads"), onItsWay })
     {
         ShownBrowser shown;
-        shown.browser->setPlace (700);
+        shown.browser->setScrollPosition (700);
         shown.browser->loadURL ("https://web.tarnwick.test/list");
         ASSERT_TRUE (shown.waitForTitle ("there"));
         shown.texts.clear();
@@ -506,7 +506,7 @@ TEST (Host, APageOpensAtItsOwnPlaceWhenTheFormerOneWasJustScrolled)
     library_test::control ("next dvex::QZdata_get delay=500");
     shown.browser->loadURL ("https://web.tarnwick.test/next");
     EXPECT_TRUE (shown.waitForTitle ("at 0"));
-    EXPECT_EQ (shown.browser->getPlace(), 0);
+    EXPECT_EQ (shown.browser->getScrollPosition(), 0);
 }
 
 TEST (Host, APageThatStillLoadsStaysWhereItIsBeingRead)
@@ -674,7 +674,7 @@ TEST (Host, APageIsMovedByKeysAndComesBackToItsPlace)
                   "setTimeout (() => document.body.style.height = '5000px', 300); "
                   "onscroll = () => scrollY == 700 && qzClient.setBrowserTitle ('there')");
     ShownBrowser shown;
-    shown.browser->setPlace (700);
+    shown.browser->setScrollPosition (700);
     shown.browser->loadURL ("https://web.tarnwick.test/long");
     ASSERT_TRUE (shown.waitForTitle ("there")) << "once the page has grown";
     shown.texts.clear();
@@ -682,7 +682,7 @@ TEST (Host, APageIsMovedByKeysAndComesBackToItsPlace)
     ASSERT_TRUE (shown.waitForTitle ("there")) << "in its next host";
     shown.browser->pressKey (0xff54);
     EXPECT_TRUE (shown.waitForTitle ("ArrowDown1"));
-    EXPECT_TRUE (waitUntil ([&] { return shown.browser->getPlace() > 700; }));
+    EXPECT_TRUE (waitUntil ([&] { return shown.browser->getScrollPosition() > 700; }));
     for (const auto& [symbol, title] : { std::pair (0xff50, "Home2"), { 0xff50, "Home3" }, { 0xff54, "ArrowDown4" } })
     {
         shown.browser->pressKey (symbol);

@@ -280,7 +280,7 @@ TEST (Panel, LinksAndTilesAreReachedByTabAndOpenedByReturn)
     panel.grabKeyboardFocus();
     panel.keyPressed (back);
     EXPECT_TRUE (waitUntil ([&] { return panel.getPageTitle() == "link"; }));
-    findChild<CCefBrowser> (panel, [] (auto&) { return true; })->take ({ .text = "qzClicked" });
+    findChild<CCefBrowser> (panel, [] (auto&) { return true; })->handleHostMessage ({ .text = "qzClicked" });
     EXPECT_FALSE (panel.keyPressed (enter)) << "a click has taken the mark away";
     panel.keyPressed (tab);
     panel.keyPressed (enter);
