@@ -180,6 +180,7 @@ void Analytics::track (const juce::String& event, const Properties& properties)
     sender->add ({ { "type", "track" }, { "event", event }, { "properties", makeObject (all) } });
 }
 
+// With the event "$SignUp" the server counts what was done on this device before as this user's.
 void Analytics::login (const juce::String& userId)
 {
     if (sender == nullptr || userId.isEmpty() || userId == sender->getDistinctId())

@@ -11,8 +11,8 @@ class CallbackHandle
 {
 public:
     CallbackHandle() = default;
-    explicit CallbackHandle (std::function<void()> endFunction) : end (std::move (endFunction)) {}
-    CallbackHandle (CallbackHandle&& other) noexcept : end (std::exchange (other.end, nullptr)) {}
+    explicit CallbackHandle (std::function<void()> functionThatRemoves) : removeCallback (std::move (functionThatRemoves)) {}
+    CallbackHandle (CallbackHandle&& other) noexcept : removeCallback (std::exchange (other.removeCallback, nullptr)) {}
     ~CallbackHandle() { reset(); }
 
     CallbackHandle& operator= (CallbackHandle&& other) noexcept
@@ -20,19 +20,19 @@ public:
         if (this != &other)
         {
             reset();
-            end = std::exchange (other.end, nullptr);
+            removeCallback = std::exchange (other.removeCallback, nullptr);
         }
         return *this;
     }
 
     void reset()
     {
-        if (auto ended = std::exchange (end, nullptr))
-            ended();
+        if (const auto remove = std::exchange (removeCallback, nullptr))
+            remove();
     }
 
 private:
-    std::function<void()> end;
+    std::function<void()> removeCallback;
 };
 
 template <typename... Arguments> class CallbackList
@@ -44,10 +44,12 @@ public:
     CallbackList (CallbackList&&) noexcept = default;
     CallbackList& operator= (CallbackList&&) noexcept = default;
 
-    int add (Callback callback)                          // -1 for an empty function
+    static constexpr int noCallback = -1;                // the id of an empty function
+
+    int add (Callback callback)
     {
         if (! callback)
-            return -1;
+            return noCallback;
         entries->callbacks.emplace (++entries->lastId, std::move (callback));
         return entries->lastId;
     }

@@ -6,6 +6,7 @@
 
 #include "QZ_Common/Text.h"
 
+// Where this installation came from, as channel.ini beside the program says. The file is read once.
 Channel readChannel()
 {
     static const auto channel = []

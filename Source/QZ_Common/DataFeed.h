@@ -24,10 +24,11 @@ public:
             unsubscribe();
     }
 
-    int addCallback (std::function<void (const Answer&...)> callback)                  // called on the message thread
+    // The first callback starts the subscription. All are called on the message thread.
+    int addCallback (std::function<void (const Answer&...)> callback)
     {
         const int id = listeners.add (std::move (callback));
-        if (id >= 0 && ! subscribed && ! renewal.isScheduled())
+        if (id != listeners.noCallback && ! subscribed && ! renewal.isScheduled())
             startSubscription();
         return id;
     }

@@ -107,6 +107,7 @@ void tellUnsaved()
         unsavedSettingsCallback (names.joinIntoString ("、"_s));
 }
 
+// What the disk didn't take is written again every few seconds, until all is saved.
 void retryLater()
 {
     tellUnsaved();
@@ -121,7 +122,7 @@ void retryLater()
         if (! saveUnsavedFiles())
             retryLater();
         else if (unsavedSettingsCallback != nullptr)
-            unsavedSettingsCallback ({});                // all is saved
+            unsavedSettingsCallback ({});                // no names: the user's settings are saved
     });
 }
 }
@@ -178,6 +179,7 @@ bool writeJsonFile (const juce::File& file, const juce::var& json, const FileWri
     return writeOwnFile (file, json.isVoid() ? std::string() : juce::JSON::toString (json).toStdString(), options);
 }
 
+// Tries once more to write what the disk didn't take. False: it still doesn't take all of it.
 bool saveUnsavedFiles()
 {
     const std::lock_guard lock (ownFiles);

@@ -31,8 +31,9 @@ FunctionRecord readFunction (const juce::var& entry)
     function.type = readInt (entry, "ptype");
     function.sources = sourcesOfOrigin (readInt (entry, "pfrom"));
     function.usable = ! readBool (entry, "disabled");
-    function.clickAction = readInt (entry, "clickType") == 2 ? ClickAction::phone : ClickAction::address;
-    function.clickText = readText (entry, function.clickAction == ClickAction::phone ? "phone" : "link");
+    const bool leadsToPhone = readInt (entry, "clickType") == static_cast<int> (ClickAction::phone);
+    function.clickAction = leadsToPhone ? ClickAction::phone : ClickAction::address;
+    function.clickText = readText (entry, leadsToPhone ? "phone" : "link");
     return function;
 }
 }
@@ -41,7 +42,8 @@ Function_Mgr::~Function_Mgr() { clearSingletonInstance(); }
 
 FunctionRight Function_Mgr::checkPermission (const juce::String& code) const
 {
-    const bool isOpenToEverybody = code == "0" || code.contains ("qzp");         // "qzp": entries such as the user's own combinations
+    // Menus give the code "0" to what needs no right, and one with "qzp" to what the user has put together himself and the like.
+    const bool isOpenToEverybody = code == "0" || code.contains ("qzp");
     if (isOpenToEverybody)
         return FunctionRight::usable;
     const auto function = getFunction (code);

@@ -22,6 +22,7 @@ void LibraryQuestion::askAgain()
     send();
 }
 
+// An answer that is still on its way to an earlier question is ignored.
 void LibraryQuestion::send()
 {
     if (! callLibrary)

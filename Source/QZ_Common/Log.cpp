@@ -19,6 +19,7 @@ std::atomic<spdlog::logger*>& currentLogger()
 }
 }
 
+// From the level trace up. With the level "off", or one that doesn't exist, the program stays without a log.
 void createLogger (const juce::String& name, const juce::File& file, int level)
 {
     if (level < spdlog::level::trace || level >= spdlog::level::off)
@@ -26,7 +27,9 @@ void createLogger (const juce::String& name, const juce::File& file, int level)
 
     try
     {
-        auto* logger = keepLogger (name, std::make_shared<spdlog::sinks::daily_file_sink_mt> (file.getFullPathName().toStdString(), 2, 30));
+        constexpr int hourOfNewFile = 2, minuteOfNewFile = 30;
+        auto* logger = keepLogger (name, std::make_shared<spdlog::sinks::daily_file_sink_mt> (file.getFullPathName().toStdString(),
+                                                                                              hourOfNewFile, minuteOfNewFile));
         logger->set_pattern ("[%Y-%m-%d %H:%M:%S.%e] [%t] [%l] %v");
         logger->set_level ((spdlog::level::level_enum) level);
         logger->flush_on (spdlog::level::info);

@@ -37,11 +37,11 @@ public:
         auto* library = ::dlopen ("libsecret-1.so.0", RTLD_NOW | RTLD_LOCAL);
         if (library == nullptr)
             return;
-        find (library, "secret_password_store_sync", storeFunction);
-        find (library, "secret_password_lookup_sync", lookupFunction);
-        find (library, "secret_password_clear_sync", clearFunction);
-        find (library, "secret_password_free", freeFunction);
-        find (library, "g_clear_error", clearErrorFunction);
+        findFunction (library, "secret_password_store_sync", storeFunction);
+        findFunction (library, "secret_password_lookup_sync", lookupFunction);
+        findFunction (library, "secret_password_clear_sync", clearFunction);
+        findFunction (library, "secret_password_free", freeFunction);
+        findFunction (library, "g_clear_error", clearErrorFunction);
         hasAllFunctions = storeFunction && lookupFunction && clearFunction && freeFunction && clearErrorFunction;
     }
 
@@ -85,7 +85,7 @@ public:
     }
 
 private:
-    template <typename Function> static void find (void* library, const char* name, Function& function)
+    template <typename Function> static void findFunction (void* library, const char* name, Function& function)
     {
         function = reinterpret_cast<Function> (::dlsym (library, name));
     }

@@ -5,8 +5,9 @@
 
 v1::ObjInfo findSecurity (const juce::String& code)
 {
+    constexpr int itself = 0;                            // 1 and -1 would give its neighbours
     v1::ObjInfo security;
-    v1::QZdata_GetGoodsinfo (security, code.toStdString(), 0);
+    v1::QZdata_GetGoodsinfo (security, code.toStdString(), itself);
     return security;
 }
 

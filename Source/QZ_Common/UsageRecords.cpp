@@ -126,7 +126,7 @@ void QZBuriedMgr::enterPage (const juce::String& page)
     pages.push_back ({ page, { { "kind", pageRecord }, { "page", page }, { "start", (juce::int64) getNow() } } });
 }
 
-// Its record is finished with the present time.
+// The page's usage record gets the present time as its end, and is stored until it can be sent.
 void QZBuriedMgr::closePage (const juce::String& page)
 {
     auto* open = find (page);
@@ -162,7 +162,7 @@ void QZBuriedMgr::endPage (const juce::String& page, const juce::String& json)
     closePage (page);
 }
 
-// In the records of all open pages.
+// The usage records of all open pages name this share.
 void QZBuriedMgr::setStockInfo (const StockText& stock)
 {
     for (auto& open : pages)
@@ -172,6 +172,7 @@ void QZBuriedMgr::setStockInfo (const StockText& stock)
     }
 }
 
+// The usage record of the page names the share that it shows.
 void QZBuriedMgr::setPageStockInfo (const juce::String& page, const StockText& stock)
 {
     if (auto* open = find (page))

@@ -157,6 +157,7 @@ void CUserMgr::signIn (const UserRecord& newUser)
     saveUserList();
 }
 
+// The program goes on with the visitor 游客. Who was signed in stays in the list of remembered users, without his token.
 void CUserMgr::signOut()
 {
     if (auto* user = getCurrentUser(); user != nullptr && isSignedIn())
@@ -263,7 +264,7 @@ void CUserMgr::readUserList()
 void CUserMgr::saveUserList()
 {
     if (isSignedIn())
-        keepToken (users.front());
+        keepToken (users.front());                       // the current user
 
     juce::XmlElement list ("users");
     auto* property = list.createNewChildElement ("property");
@@ -352,6 +353,7 @@ CallbackHandle CUserMgr::keepCallback (std::function<void (int, int)> onLevelCha
 
 CallbackHandle CUserMgr::keepTokenCallback (std::function<void()> onTokenRenewed) { return tokenCallbacks.keep (std::move (onTokenRenewed)); }
 
+// UserCustom/<user>/, or UserCustom/ while nobody is signed in.
 juce::File userFolder()
 {
     auto* users = CUserMgr::getInstance();

@@ -24,6 +24,7 @@ void closePopUps()
 
 ModalCall::ModalCall (std::function<void()> cancelFunction) : cancel (std::move (cancelFunction)) { running.push_back (this); }
 
+// The call has returned. When no other runs, that which had to wait for this can go on.
 ModalCall::~ModalCall()
 {
     std::erase (running, this);
@@ -31,6 +32,7 @@ ModalCall::~ModalCall()
         juce::MessageManager::callAsync (&runPostponed);
 }
 
+// Closes all dialogs and menus whose callers wait for an answer.
 void ModalCall::cancelAll()
 {
     const std::vector innermostFirst (running.rbegin(), running.rend());

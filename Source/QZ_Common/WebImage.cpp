@@ -13,6 +13,7 @@ namespace
 {
 constexpr juce::int64 mostPixels = 10'000'000;           // a 4K screen has 8 million
 constexpr juce::uint32 longestReading = 2000;            // milliseconds
+constexpr size_t usualPiece = 65536, jpegPiece = 1024;   // bytes that are decoded at once: a few of a JPEG can take long
 
 bool isTooLarge (juce::int64 width, juce::int64 height) { return width * height > mostPixels; }
 
@@ -90,7 +91,7 @@ juce::Image readPng (std::string_view content)
         return {};
     const bool has16BitsPerColour = (png.format & PNG_FORMAT_FLAG_LINEAR) != 0;
     if (has16BitsPerColour)                              // libpng makes such pictures lighter, and mixes up interlaced ones
-        return readInPieces ("png", picture, 65536);
+        return readInPieces ("png", picture, usualPiece);
     png.format = PNG_FORMAT_RGBA;
     std::vector<juce::uint8> rows (PNG_IMAGE_SIZE (png));
     if (! png_image_finish_read (&png, nullptr, rows.data(), 0, nullptr))
@@ -118,9 +119,8 @@ juce::Image readJpeg (std::string_view content)
         const bool isSegment = content[place] == '\xff' && hasLength (marker);
         if (isSegment && hasPictureSize (marker))
         {
-            constexpr size_t pieceLength = 1024;         // a few bytes can take long
             const auto height = numberAt (place + 5), width = numberAt (place + 7);
-            return isTooLarge (width, height) ? juce::Image() : readInPieces ("jpeg", content, pieceLength);
+            return isTooLarge (width, height) ? juce::Image() : readInPieces ("jpeg", content, jpegPiece);
         }
         place += isSegment ? 2u + numberAt (place + 2) : 1u;
     }
@@ -132,7 +132,7 @@ juce::Image readGif (std::string_view content)
     if (content.size() < 10)
         return {};
     const auto width = juce::ByteOrder::littleEndianShort (&content[6]), height = juce::ByteOrder::littleEndianShort (&content[8]);
-    return isTooLarge (width, height) ? juce::Image() : readInPieces ("gif", content, 65536);
+    return isTooLarge (width, height) ? juce::Image() : readInPieces ("gif", content, usualPiece);
 }
 
 // A PNG or JPEG that was cut off is no error to its reader, so their end is looked for.
@@ -196,6 +196,7 @@ juce::Image WebImageCache::findLatest() const
     return {};
 }
 
+// The picture is kept for the next time. The answer may come after this object has gone.
 void WebImageCache::fetch (const juce::String& address, std::function<void (const juce::Image&)> onFetched) const
 {
     const juce::URL url (address);
@@ -218,6 +219,7 @@ void WebImageCache::fetch (const juce::String& address, std::function<void (cons
     }));
 }
 
+// Deletes the pictures of all other addresses.
 void WebImageCache::keepOnly (const juce::StringArray& addresses) const
 {
     for (const auto& file : listPictures (folder))

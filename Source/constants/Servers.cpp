@@ -32,6 +32,7 @@ bool isHostName (const juce::String& text)
 
 using Settings = std::map<juce::String, juce::String>;
 
+// The settings below one heading of servers.ini, such as "[hosts]". Lines that begin with ";" are remarks.
 Settings readSection (const juce::String& wanted)
 {
     juce::StringArray lines;
@@ -85,6 +86,7 @@ juce::String getContactNumber (const juce::String& name)
     return found != contacts.end() ? found->second : juce::String();
 }
 
+// Empty: no host is configured for the usage analytics.
 juce::String getAnalyticsUrl()
 {
     const auto address = AnalyticsCollectUrl.toString();
