@@ -10,23 +10,25 @@ JUCE_IMPLEMENT_SINGLETON (CSunLoginClient)
 
 namespace
 {
-constexpr int patience = 5 * 60;                         // seconds until an unused door closes
+constexpr int longestWaitForAdviser = 5 * 60;            // seconds
+constexpr size_t passwordLength = 8;                     // the server reads no more of a password
 
-std::string makeSecret()                                 // eight characters: no more count in a password
+std::string makePassword()
 {
     constexpr std::string_view letters = "ABCDEFGHJKLMNPQRSTUVWXYZabcdefghijkmnopqrstuvwxyz23456789";
     std::random_device random;                           // the system's
-    std::uniform_int_distribution<size_t> any (0, letters.size() - 1);
-    std::string text;
-    for (int i = 0; i < 8; ++i)
-        text += letters[any (random)];
-    return text;
+    std::uniform_int_distribution<size_t> anyLetter (0, letters.size() - 1);
+    std::string password;
+    while (password.size() < passwordLength)
+        password += letters[anyLetter (random)];
+    return password;
 }
 
+// The file of the socket at which the adviser comes in.
 std::string makeAddress()
 {
-    const char* own = std::getenv ("XDG_RUNTIME_DIR");
-    return std::string (own != nullptr && *own != 0 ? own : "/tmp") + "/tarnwick-" + makeSecret();
+    const char* userFolder = std::getenv ("XDG_RUNTIME_DIR");
+    return std::string (userFolder != nullptr && *userFolder != 0 ? userFolder : "/tmp") + "/tarnwick-" + makePassword();
 }
 }
 
@@ -36,42 +38,46 @@ CSunLoginClient::~CSunLoginClient()
     clearSingletonInstance();
 }
 
+// Opens the user's screen, with mouse and keys, to the adviser who knows the address and the password. Both are passed to onReady.
 void CSunLoginClient::start (std::function<void (const juce::String&, const juce::String&)> onReady)
 {
     endSession();
-    const int number = ++session;
-    const auto address = makeAddress(), secret = makeSecret();
+    const int number = ++sessionNumber;
+    const auto address = makeAddress(), password = makePassword();
+    const std::string ownDisplay;                        // no name: the one on which the program runs
+    constexpr bool withMouseAndKeys = true;
     server = platform::ScreenServer::start ({
         .path = address,
-        .password = secret,
-        .open = [] { return platform::openDisplay ({}, true); },
+        .password = password,
+        .open = [ownDisplay] { return platform::openDisplay (ownDisplay, withMouseAndKeys); },
         .endsWithVisitor = true,
-        .patience = patience,
-        .onVisitor = toMessageThread (*this, [number] (CSunLoginClient& self) { self.visitorCame (number); }),
-        .onEnd = toMessageThread (*this, [number] (CSunLoginClient& self) { self.ended (number); }) });
+        .patience = longestWaitForAdviser,
+        .onVisitor = toMessageThread (*this, [number] (CSunLoginClient& self) { self.adviserCame (number); }),
+        .onEnd = toMessageThread (*this, [number] (CSunLoginClient& self) { self.serverEnded (number); }) });
 
     if (server != nullptr)
-        onReady (address, secret);
+        onReady (address, password);
     else
         runCallback (onFailed);
 }
 
 void CSunLoginClient::endSession()
 {
-    ++session;
+    ++sessionNumber;                                     // what is still reported of this session counts no more
     server = nullptr;
-    working = false;
+    adviserIsAtWork = false;
 }
 
-void CSunLoginClient::visitorCame (int number)
+void CSunLoginClient::adviserCame (int session)
 {
-    if (number == session)
-        working = true;
+    if (session == sessionNumber)
+        adviserIsAtWork = true;
 }
 
-void CSunLoginClient::ended (int number)
+// The adviser has left, or he never came.
+void CSunLoginClient::serverEnded (int session)
 {
-    if (number != session)
+    if (session != sessionNumber)
         return;
     endSession();
     runCallback (onSessionEnded);

@@ -17,19 +17,19 @@ public:
     // Opens the screen to an adviser, in place of a former session that nobody has come to. onReady gets the address and the password.
     void start (std::function<void (const juce::String& address, const juce::String& session)> onReady);
     void endSession();                                   // without calling onSessionEnded
-    bool inUse() const { return working; }
+    bool isAdviserAtWork() const { return adviserIsAtWork; }
 
     std::function<void()> onSessionEnded;                // the adviser has left, or never came
     std::function<void()> onFailed;                      // nobody can be let in
 
 private:
     CSunLoginClient() = default;
-    void visitorCame (int number);
-    void ended (int number);
+    void adviserCame (int session);
+    void serverEnded (int session);
 
     std::unique_ptr<platform::ScreenServer> server;
-    int session = 0;                                     // its number: events of a former one are void
-    bool working = false;
+    int sessionNumber = 0;                               // what is reported of a former session counts no more
+    bool adviserIsAtWork = false;
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (CSunLoginClient)
 };

@@ -9,6 +9,7 @@
 
 namespace
 {
+// The picture of the adviser's screen or, while there is none, a text that says why.
 class URTCComponent final : public juce::Component
 {
 public:
@@ -16,13 +17,13 @@ public:
     {
         setOpaque (true);
         setSize (640, 360);
-        engine.onPicture = [this] (juce::Rectangle<int> changed)
+        engine.onPicture = [this] (const std::optional<juce::Rectangle<int>>& changedPart)
         {
             message.clear();
-            if (changed.isEmpty())
-                repaint();
+            if (changedPart)
+                repaint (changedPart->toFloat().transformedBy (pictureToWindow).getSmallestIntegerContainer().expanded (1));
             else
-                repaint (changed.toFloat().transformedBy (place).getSmallestIntegerContainer().expanded (1));
+                repaint();
         };
         engine.onRoomEnded = [this]
         {
@@ -30,19 +31,19 @@ public:
             end ("远程演示已结束"_s);
         };
         engine.onJoinFailed = [this] { end ("无法连接远程演示，请联系您的专属客服"_s); };
-        if (engine.joinRoom (room) != 0)
+        if (! engine.joinRoom (room))
             engine.onJoinFailed();
     }
 
     void leaveRoom() { engine.leaveRoom(); }
-    bool isOver() const { return over; }
+    bool hasEnded() const { return ended; }
 
-    std::function<void()> onOver;
+    std::function<void()> onEnded;
 
     void paint (juce::Graphics& g) override
     {
         g.fillAll (juce::Colours::black);
-        if (! over)
+        if (! ended)
             paintPicture (g);
         if (message.isEmpty())
             return;
@@ -52,36 +53,40 @@ public:
     }
 
 private:
+    // Sharp at its own size. Only a picture that is larger than the window is made smaller.
     void paintPicture (juce::Graphics& g)
     {
         engine.withPicture ([&] (const juce::Image& picture)
         {
             if (! picture.isValid())
                 return;
-            // Sharp at its own size; only what is larger than the window gets smaller.
             const juce::RectanglePlacement placement (juce::RectanglePlacement::centred | juce::RectanglePlacement::onlyReduceInSize);
-            place = placement.getTransformToFit (picture.getBounds().toFloat(), getLocalBounds().toFloat());
-            if (place.isOnlyTranslation())
-                place = juce::AffineTransform::translation (std::round (place.getTranslationX()), std::round (place.getTranslationY()));
-            g.drawImageTransformed (picture, place);
+            auto& toWindow = pictureToWindow;
+            toWindow = placement.getTransformToFit (picture.getBounds().toFloat(), getLocalBounds().toFloat());
+            const bool hasOwnSize = toWindow.isOnlyTranslation();
+            if (hasOwnSize)                              // on whole pixels
+                toWindow = juce::AffineTransform::translation (std::round (toWindow.getTranslationX()), std::round (toWindow.getTranslationY()));
+            g.drawImageTransformed (picture, toWindow);
         });
     }
 
+    // The demonstration is over. The text takes the place of the picture.
     void end (const juce::String& text)
     {
         engine.leaveRoom();
-        over = true;
+        ended = true;
         message = text;
         repaint();
-        runCallback (onOver);
+        runCallback (onEnded);
     }
 
     URTCEngineImpl engine;
-    juce::AffineTransform place;
+    juce::AffineTransform pictureToWindow;
     juce::String message { "正在连接远程演示..."_s };
-    bool over = false;
+    bool ended = false;
 };
 
+// The picture with a black margin below.
 class URTCDlgComponent final : public juce::Component
 {
 public:
@@ -105,7 +110,7 @@ public:
     explicit URTCWindow (const RoomLogin& room)
         : juce::DocumentWindow ("远程演示"_s, juce::Colour (0xff3a4053), maximiseButton | closeButton), content (room)
     {
-        content.getView().onOver = [this] { closeRemoteAssistMessage (*this); }; // takes back the question whether to leave
+        content.getView().onEnded = [this] { closeRemoteAssistMessage (*this); };        // the question whether to leave: it is over
         setUsingNativeTitleBar (true);
         setTitleBarHeight (30);
         setContentNonOwned (&content, true);
@@ -123,17 +128,20 @@ public:
     // Release 8 of the toolkit leaves out that the window can be resized, and window managers don't maximise one that can't.
     int getDesktopWindowStyleFlags() const override { return DocumentWindow::getDesktopWindowStyleFlags() | juce::ComponentPeer::windowIsResizable; }
 
+    // Asks whether to leave the demonstration, unless it has ended, perhaps while the question was open.
     void closeButtonPressed() override
     {
-        if (asking)
+        if (isQuestionOpen)
             return;
-        asking = true;
+        isQuestionOpen = true;
         const SafePointer self (this);
-        const bool leave = content.getView().isOver() || confirmLeaveRemoteDemo (*this);
-        if (self == nullptr)
+        const bool wantsToLeave = content.getView().hasEnded() || confirmLeaveRemoteDemo (*this);
+        const bool wasClosedMeanwhile = self == nullptr;
+        if (wasClosedMeanwhile)
             return;
-        asking = false;
-        if (leave || content.getView().isOver())
+
+        isQuestionOpen = false;
+        if (wantsToLeave || content.getView().hasEnded())
         {
             content.getView().leaveRoom();
             setVisible (false);
@@ -150,7 +158,7 @@ public:
 
 private:
     URTCDlgComponent content;
-    bool asking = false;
+    bool isQuestionOpen = false;
 };
 
 std::unique_ptr<URTCWindow>& getWindow()

@@ -47,12 +47,12 @@ public:
     void leaveRoom() { room = nullptr; }
 
 private:
-    // Tells the adviser that the user is there; without it the help goes on.
+    // In the room, the adviser sees that the user is there. If joining fails, the help goes on without, unless the adviser has left.
     void joinRoom (const RoomLogin& login)
     {
         room = std::make_unique<URTCEngineImpl>();
         room->onRoomEnded = [this] { adviserLeftRoom(); };
-        room->onJoinFailed = [this]                              // perhaps the adviser had left before the user agreed
+        room->onJoinFailed = [this]
         {
             if (! room->isRoomThere())
                 adviserLeftRoom();
@@ -68,10 +68,10 @@ private:
         client.start (std::move (onReady));
     }
 
-    // Once he is at the screen, he needs the room no more.
+    // An adviser who works on the user's screen already needs the room no more. Otherwise, he won't come.
     void adviserLeftRoom()
     {
-        if (! CSunLoginClient::getInstance()->inUse())
+        if (! CSunLoginClient::getInstance()->isAdviserAtWork())
             endSaying ("远程协助已结束！"_s);
     }
 
@@ -110,40 +110,48 @@ void reportReady (const juce::String& phone, const juce::String& address, const 
     dvex::QZdata_postControl (phone.toStdString(), ready, address.toStdString(), session.toStdString(), {});
 }
 
-// Somebody who can't sign in gives his phone number, and the exchange tells whether an adviser waits for him.
+// The server has answered whether an adviser waits for the user with this phone number. If so, the help begins.
+void beginOfferedHelp (RemoteHelp& help, const juce::String& phone, const std::string& json, dvex::getter_indicator status)
+{
+    if (CSunLoginClient::getInstance()->isAdviserAtWork())                       // the user has asked twice, and the first answer let him in
+        return;
+    if (status == dvex::getter_indicator::failed)
+    {
+        showRemoteAssistMessage ("数据获取失败，请稍后重试"_s, "确 定"_s);
+        return;
+    }
+    const auto answer = parseJson (json);
+    const RoomLogin room { readText (answer, "room_id"), readText (answer, "user_id"), readText (answer, "token") };
+    if (room.roomId.isEmpty())
+        showRemoteAssistMessage ("暂无远程协助，请联系您的专属客服"_s, "确 定"_s);
+    else
+        help.begin (room, [phone] (const juce::String& address, const juce::String& session) { reportReady (phone, address, session); });
+}
+
+// Somebody who can't sign in gives his phone number, and the server is asked whether an adviser waits for him.
 void applyForAssistance()
 {
-    const auto phone = askForPhoneNumber ([] { return ! CSunLoginClient::getInstance()->inUse(); });
-    if (phone.isEmpty() || getHelp() == nullptr)
+    const auto phone = askForPhoneNumber ([] { return ! CSunLoginClient::getInstance()->isAdviserAtWork(); });
+    const bool isProgramEnding = getHelp() == nullptr;
+    if (phone.isEmpty() || isProgramEnding)
         return;
     remoteControl::get (getAssistanceKey (phone).toStdString(), toMessageThread (*getHelp(), [phone]
         (RemoteHelp& help, const std::string& json, const std::string&, dvex::getter_indicator status)
     {
-        if (CSunLoginClient::getInstance()->inUse())
-            return;                                      // asked twice, and the first answer has let him in
-        if (status == dvex::getter_indicator::failed)
-        {
-            showRemoteAssistMessage ("数据获取失败，请稍后重试"_s, "确 定"_s);
-            return;
-        }
-        const auto answer = parseJson (json);
-        const RoomLogin room { readText (answer, "room_id"), readText (answer, "user_id"), readText (answer, "token") };
-        if (room.roomId.isEmpty())
-            showRemoteAssistMessage ("暂无远程协助，请联系您的专属客服"_s, "确 定"_s);
-        else
-            help.begin (room, [phone] (const juce::String& address, const juce::String& session) { reportReady (phone, address, session); });
+        beginOfferedHelp (help, phone, json, status);
     }));
 }
 }
 
-void registerRemotePanels (PanelFactory&)
+// Remote help and demonstrations have no panels. Other folders start them through the functions that are filled in here.
+void offerRemoteSessions()
 {
     platform::setScreenLinkLog ([] (const char* line) { getLogger().debug ("screen link: {}", line); });
     getHelp() = std::make_unique<RemoteHelp>();
 
     auto& sessions = getRemoteSessions();
     sessions.askConsent = askRemoteOperationConsent;
-    sessions.isAssistanceRunning = [] { return CSunLoginClient::getInstance()->inUse(); };
+    sessions.isAssistanceRunning = [] { return CSunLoginClient::getInstance()->isAdviserAtWork(); };
     sessions.startAssistance = [] (const RoomLogin& room, RemoteHelp::Ready onReady) { getHelp()->begin (room, std::move (onReady)); };
     sessions.endAssistance = [] { getHelp()->end(); };
     sessions.askInvitation = showRemoteDemoInvitation;

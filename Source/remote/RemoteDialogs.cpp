@@ -26,20 +26,25 @@ void setUpCloseButton (juce::Component& owner, juce::ImageButton& button)
 
 int getCloseSize() { return findPicture (closePicture).getWidth(); }
 
-// typing: the keyboard belongs to the content. Otherwise to the window, which only knows Escape: these questions come by
-// themselves, and the Return key of somebody who is typing must not answer them. Nothing in them may want the keyboard.
-int runWhiteDialog (juce::Component& content, int width, int height, bool typing = false)
+// The white dialogs have no title bar: the user drags them by their content.
+struct WhiteDialog : ShadowDialogEx
 {
-    content.setSize (width, height);
-    ShadowDialogEx dialog (ProductDisplayName, &content);
-    dialog.setTitleBarHeight (0);
-    dialog.setContentComponentSize (width, height);
-    dialog.centreWithSize (dialog.getWidth(), dialog.getHeight());
-    dialog.dragFromContent = true;
-    dialog.setWantsKeyboardFocus (! typing);
-    std::optional<AccidentalInputGuard> inputGuard;
-    if (! typing)
-        inputGuard.emplace (dialog);
+    WhiteDialog (juce::Component& form, int width, int height) : ShadowDialogEx (ProductDisplayName, &form)
+    {
+        form.setSize (width, height);
+        setTitleBarHeight (0);
+        setContentComponentSize (width, height);
+        centreWithSize (getWidth(), getHeight());
+        dragFromContent = true;
+    }
+};
+
+// Asks something by itself, perhaps while the user is typing. So no key counts as an answer but Escape, and clicks only after a quiet second.
+int askInWhiteDialog (juce::Component& question, int width, int height)
+{
+    WhiteDialog dialog (question, width, height);
+    dialog.setWantsKeyboardFocus (true);                 // rather than anything in it
+    const AccidentalInputGuard inputGuard (dialog);
     return dialog.runModal();
 }
 
@@ -118,7 +123,7 @@ RemoteAssist::RemoteAssist (const RemotePrompt& prompt)
 void RemoteAssist::resized()
 {
     pictureArea = picture.isValid() ? picture.getBounds() : juce::Rectangle (384, 124);
-    centred = getTextWidth (contentFont, content) <= pictureArea.getWidth();
+    isTextCentred = getTextWidth (contentFont, content) <= pictureArea.getWidth();
     layOut ({ .contentWidth = pictureArea.getWidth(), .buttonWidth = 116, .bothButtonsWidth = 277 });
 }
 
@@ -128,15 +133,19 @@ void RemoteAssist::layOut (const Measures& measures)
     const int lines = getTextWidth (contentFont, content) / width + 1;
     const int textHeight = static_cast<int> (static_cast<float> (lines) * contentFont.getHeight()) + 3 * lines;
     const int titleBottom = 21 + static_cast<int> (titleFont.getHeight());
-    const int gap = (getHeight() - titleBottom - textHeight - pictureArea.getHeight() - 95) / 2;
 
-    pictureArea.setPosition ((getWidth() - pictureArea.getWidth()) / 2, titleBottom + gap);
-    contentArea = { (getWidth() - width) / 2, pictureArea.getBottom() + 20, width, textHeight };
+    // Below the title follow picture, text and buttons. What is left of the height lies half above them and half below.
+    constexpr int pictureToText = 20, textToButtons = 30, buttonHeight = 45;
+    const int heightOfAll = pictureArea.getHeight() + pictureToText + textHeight + textToButtons + buttonHeight;
+    const int spaceAbove = (getHeight() - titleBottom - heightOfAll) / 2;
 
-    const int y = contentArea.getBottom() + 30, margin = (getWidth() - measures.bothButtonsWidth) / 2;
-    decline.setBounds (margin, y, measures.buttonWidth, 45);
+    pictureArea.setPosition ((getWidth() - pictureArea.getWidth()) / 2, titleBottom + spaceAbove);
+    contentArea = { (getWidth() - width) / 2, pictureArea.getBottom() + pictureToText, width, textHeight };
+
+    const int y = contentArea.getBottom() + textToButtons, margin = (getWidth() - measures.bothButtonsWidth) / 2;
+    decline.setBounds (margin, y, measures.buttonWidth, buttonHeight);
     accept.setBounds (decline.isVisible() ? getWidth() - margin - measures.buttonWidth : (getWidth() - measures.buttonWidth) / 2,
-                      y, measures.buttonWidth, 45);
+                      y, measures.buttonWidth, buttonHeight);
     const int side = getCloseSize();
     close.setBounds (getWidth() - side, 0, side, side);
 }
@@ -154,13 +163,13 @@ void RemoteAssist::paint (juce::Graphics& g)
     g.setColour (juce::Colour (greyText));
     g.setFont (contentFont);
     drawLines (g, wrapText (contentFont, content, static_cast<float> (contentArea.getWidth())), contentArea,
-               centred ? juce::Justification::centredTop : juce::Justification::topLeft);
+               isTextCentred ? juce::Justification::centredTop : juce::Justification::topLeft);
 }
 
 void RemoteDisplayApply::resized()
 {
     RemoteAssist::resized();
-    centred = true;
+    isTextCentred = true;
     layOut ({ .contentWidth = getWidth() - 42, .buttonWidth = 170, .bothButtonsWidth = 366 });
 }
 
@@ -193,9 +202,10 @@ RemoteAssist_Apply::RemoteAssist_Apply (const juce::String& number, std::functio
     addAndMakeVisible (ok);
     setSize (600, 480);
     timerCallback();
-    startTimer (200);
+    startTimer (200);                                    // milliseconds, to see whether the user may still apply
 }
 
+// The form ends with a phone number. If the user has typed something else, he is told so and stays in the field.
 void RemoteAssist_Apply::confirm()
 {
     const auto number = getPhoneNumber();
@@ -207,7 +217,8 @@ void RemoteAssist_Apply::confirm()
         tip.showTip (&phone, "手机号为空"_s);
     else
         showInvalidPhoneNotice();
-    if (self != nullptr)
+    const bool wasClosedMeanwhile = self == nullptr;
+    if (! wasClosedMeanwhile)
         phone.grabKeyboardFocus();
 }
 
@@ -234,13 +245,13 @@ void RemoteAssist_Apply::resized()
 bool askRemoteOperationConsent()
 {
     RemoteAssist panel ({ consentPicture, "塔恩维克远程协助"_s, "在客服远程操作期间,请不要离开您的电脑！"_s, { "取消"_s, "同意"_s } });
-    return runWhiteDialog (panel, 600, 480) == dialogOk;
+    return askInWhiteDialog (panel, 600, 480) == dialogOk;
 }
 
 bool showRemoteDemoInvitation()
 {
     RemoteDisplayApply panel ({ invitationPicture, "塔恩维克远程演示申请"_s, "远程演示开始咯,您的专属客服将为您远程演示软件操作。专属客服邀请您进入远程演示。"_s, { "取消"_s, "进入直播间"_s } });
-    return runWhiteDialog (panel, 406, 314) == dialogOk;
+    return askInWhiteDialog (panel, 406, 314) == dialogOk;
 }
 
 struct MessageDialog final : CQZCommonDialog
@@ -258,6 +269,7 @@ bool showRemoteAssistMessage (const juce::String& content, const juce::String& o
     return dialog.runModal() == dialogOk;
 }
 
+// Closes the question of this window, if it is open, as the answer doesn't matter any more.
 void closeRemoteAssistMessage (const juce::Component& asker)
 {
     auto& manager = *juce::ModalComponentManager::getInstance();
@@ -270,13 +282,17 @@ bool confirmRemoteAssistDisconnect (juce::Component& asker) { return showRemoteA
 bool confirmLeaveRemoteDemo (juce::Component& asker) { return showRemoteAssistMessage ("确定要离开远程演示直播间吗？"_s, "确定"_s, "取消"_s, &asker); }
 void showInvalidPhoneNotice() { showRemoteAssistMessage ("手机号码不正确"_s, "确 定"_s); }
 
+// The form of somebody who needs help before he can sign in. It begins with the number of the last time, as he often has to send it twice: the
+// adviser can offer his help only once he knows the number. Empty: the user has closed the form.
 juce::String askForPhoneNumber (std::function<bool()> mayApply)
 {
-    static juce::String lastNumber;                      // stands in the next form: the adviser may ask for it only after the user has given it
+    static juce::String lastNumber;
     RemoteAssist_Apply form (lastNumber, std::move (mayApply));
-    if (runWhiteDialog (form, 600, 480, true) != dialogOk)
+    WhiteDialog dialog (form, 600, 480);
+    if (dialog.runModal() != dialogOk)
         return {};
-    return lastNumber = form.getPhoneNumber();
+    lastNumber = form.getPhoneNumber();
+    return lastNumber;
 }
 
 //======================================================================================================================
@@ -310,6 +326,7 @@ private:
     const juce::Image icon = findPicture (helpPicture);
 };
 
+// The small window in which the user can end the help at any time.
 class SuspensionWindow final : public CQZCommonDialog, public WindowBesideDialogs, private juce::Timer
 {
 public:
@@ -320,11 +337,11 @@ public:
         setContentNonOwned (&panel, true);
         escapeCloses = false;
         setAlwaysOnTop (true);
-        panel.addMouseListener (this, false);
-        panel.end.onClick = [this] { ask(); };
+        panel.addMouseListener (this, false);            // the window is dragged by what it shows
+        panel.end.onClick = [this] { askWhetherToEnd(); };
         setTopLeftPosition (platform::getWorkArea().getBottomRight().translated (-getWidth() - 30, -getHeight() - 30));
         showNonModal();
-        startTimer (300);
+        startTimer (300);                                // milliseconds, to stay above windows that open later
     }
 
     ~SuspensionWindow() override
@@ -345,14 +362,15 @@ public:
 private:
     void timerCallback() override { platform::DesktopWindows::raise (*this); }
 
-    void ask()
+    void askWhetherToEnd()
     {
         setVisible (false);                              // it may lie where the question opens
         const SafePointer self (this);
-        const bool confirmed = confirmRemoteAssistDisconnect (*this);
-        if (self == nullptr)
-            return;                                      // the adviser has left meanwhile
-        if (confirmed)
+        const bool wantsToEnd = confirmRemoteAssistDisconnect (*this);
+        const bool hasAdviserLeft = self == nullptr;     // meanwhile, which closes this window
+        if (hasAdviserLeft)
+            return;
+        if (wantsToEnd)
             runCallback (onEnd);
         else
             setVisible (true);

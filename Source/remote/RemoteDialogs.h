@@ -19,7 +19,7 @@ protected:
     struct Measures { int contentWidth, buttonWidth, bothButtonsWidth; };
     void layOut (const Measures& measures);
 
-    bool centred = false;                                // the content
+    bool isTextCentred = false;
 
 private:
     const juce::String title, content;

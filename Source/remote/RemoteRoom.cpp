@@ -7,7 +7,7 @@
 
 namespace
 {
-constexpr int pauses[] { 1000, 2000, 4000 };             // milliseconds before each new attempt
+constexpr int pausesBeforeRetry[] { 1000, 2000, 4000 };  // milliseconds
 constexpr juce::uint32 longestJoining = 8000;
 
 // The name of a room comes from a server and becomes that of a file.
@@ -16,95 +16,110 @@ bool isRoomName (const juce::String& id)
     return id.isNotEmpty() && id.containsOnly ("0123456789abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ");
 }
 
-juce::File getDoor (const juce::String& id) { return platform::fileInRunFolder ("market/rooms/" + id); }
+// The socket at which the adviser's side lets viewers in. It is there as long as he is in his room.
+juce::File getSocketFile (const juce::String& roomId) { return platform::fileInRunFolder ("market/rooms/" + roomId); }
+
+// Copies a part of the picture that has arrived: lines of 0x00rrggbb, one after the other.
+void copyPixels (const uint32_t* pixels, juce::Image& image, platform::ScreenArea area)
+{
+    juce::Image::BitmapData target (image, juce::Image::BitmapData::writeOnly);
+    for (int y = area.y; y < area.y + area.height; ++y)
+    {
+        const auto* line = pixels + static_cast<size_t> (y) * static_cast<size_t> (image.getWidth());
+        auto* point = target.getPixelPointer (area.x, y);
+        for (int x = area.x; x < area.x + area.width; ++x, point += target.pixelStride)
+        {
+            auto& rgb = *reinterpret_cast<juce::PixelRGB*> (point);
+            rgb.setARGB (255, static_cast<juce::uint8> (line[x] >> 16), static_cast<juce::uint8> (line[x] >> 8), static_cast<juce::uint8> (line[x]));
+        }
+    }
+}
 }
 
-// Written by the viewer's thread, painted by the message thread.
+// The adviser's screen as far as it has arrived. The viewer's thread writes it, and the message thread paints it.
 struct URTCEngineImpl::Picture
 {
+    void update (const uint32_t* pixels, int width, int height, platform::ScreenArea area)
+    {
+        const std::lock_guard lock (mutex);
+        if (image.getWidth() != width || image.getHeight() != height)
+        {
+            image = juce::Image (juce::Image::RGB, width, height, false, juce::SoftwareImageType());
+            area = { 0, 0, width, height };
+        }
+        copyPixels (pixels, image, area);
+        changedPart = changedPart.getUnion ({ area.x, area.y, area.width, area.height });
+    }
+
     std::mutex mutex;
     juce::Image image;
-    juce::Rectangle<int> changed;
-    std::atomic<bool> told { false };                    // one message at a time
+    juce::Rectangle<int> changedPart;                    // since the last painting
+    std::atomic<bool> isChangeReported { false };        // the message thread knows, and will see to it
 };
 
 URTCEngineImpl::URTCEngineImpl() : picture (std::make_shared<Picture>()) {}
 URTCEngineImpl::~URTCEngineImpl() { leaveRoom(); }
 
-int URTCEngineImpl::joinRoom (const RoomLogin& room)
+// Goes to the room in which the adviser shows his screen. False: there can't be a room of that name.
+bool URTCEngineImpl::joinRoom (const RoomLogin& room)
 {
     leaveRoom();
     if (! isRoomName (room.roomId))
-        return -1;
+        return false;
     login = room;
-    attempts = 0;
-    shown = false;
-    begun = juce::Time::getMillisecondCounter();
+    retries = 0;
+    hadPicture = false;
+    joiningSince = juce::Time::getMillisecondCounter();
     connect();
-    return 0;
+    return true;
 }
 
 void URTCEngineImpl::leaveRoom()
 {
     stopTimer();
-    ++line;
+    ++connectionNumber;                                  // what the former connection still reports counts no more
     viewer = nullptr;
 }
 
-bool URTCEngineImpl::isRoomThere() const { return getDoor (login.roomId).exists(); }
+bool URTCEngineImpl::isRoomThere() const { return getSocketFile (login.roomId).exists(); }
 
+// Connects to the room. From then on, pictures come on a thread of the viewer, which tells the message thread of changes.
 void URTCEngineImpl::connect()
 {
-    const int number = ++line;
+    const int number = ++connectionNumber;
     picture = std::make_shared<Picture>();
-    const auto tell = toMessageThread (*this, [number] (URTCEngineImpl& self) { self.showChanges (number); });
+    const auto reportChange = toMessageThread (*this, [number] (URTCEngineImpl& self) { self.showChanges (number); });
 
-    // From the run folder, in which the program works: an address of a socket must be short.
-    const auto door = getDoor (login.roomId).getRelativePathFrom (juce::File::getCurrentWorkingDirectory()).toStdString();
-    viewer = std::make_unique<platform::ScreenViewer> (door, login.token.toStdString(), platform::ScreenEvents {
-        .onPicture = [target = picture, tell] (const uint32_t* pixels, int width, int height, platform::ScreenArea area)
+    // A socket's address must be short, so it begins in the run folder, in which the program works.
+    const auto address = getSocketFile (login.roomId).getRelativePathFrom (juce::File::getCurrentWorkingDirectory()).toStdString();
+    viewer = std::make_unique<platform::ScreenViewer> (address, login.token.toStdString(), platform::ScreenEvents {
+        .onPicture = [target = picture, reportChange] (const uint32_t* pixels, int width, int height, platform::ScreenArea area)
         {
-            const std::lock_guard lock (target->mutex);
-            auto& image = target->image;
-            if (image.getWidth() != width || image.getHeight() != height)
-            {
-                image = juce::Image (juce::Image::RGB, width, height, false, juce::SoftwareImageType());
-                area = { 0, 0, width, height };
-            }
-            juce::Image::BitmapData to (image, juce::Image::BitmapData::writeOnly);
-            for (int y = area.y; y < area.y + area.height; ++y)
-            {
-                const auto* from = pixels + static_cast<size_t> (y) * static_cast<size_t> (width);
-                auto* point = to.getPixelPointer (area.x, y);
-                for (int x = area.x; x < area.x + area.width; ++x, point += to.pixelStride)
-                {
-                    auto& rgb = *reinterpret_cast<juce::PixelRGB*> (point);
-                    rgb.setARGB (255, static_cast<juce::uint8> (from[x] >> 16), static_cast<juce::uint8> (from[x] >> 8),
-                                 static_cast<juce::uint8> (from[x]));
-                }
-            }
-            target->changed = target->changed.getUnion ({ area.x, area.y, area.width, area.height });
-            if (! target->told.exchange (true))
-                tell();
+            target->update (pixels, width, height, area);
+            const bool wasReportedAlready = target->isChangeReported.exchange (true);
+            if (! wasReportedAlready)
+                reportChange();
         },
-        .onEnd = toMessageThread (*this, [number] (URTCEngineImpl& self, bool hadPicture) { self.lineEnded (number, hadPicture); }) });
+        .onEnd = toMessageThread (*this, [number] (URTCEngineImpl& self, bool cameToPicture) { self.connectionEnded (number, cameToPicture); }) });
 }
 
-void URTCEngineImpl::showChanges (int number)
+// Tells the window which part of the picture to paint again.
+void URTCEngineImpl::showChanges (int connection)
 {
-    if (number != line)
+    if (connection != connectionNumber)
         return;
-    picture->told = false;
-    juce::Rectangle<int> changed;
+    retries = 0;
+    hadPicture = true;
+
+    picture->isChangeReported = false;
+    std::optional<juce::Rectangle<int>> changedPart;     // none: the whole picture
     {
         const std::lock_guard lock (picture->mutex);
-        changed = std::exchange (picture->changed, {});
-        if (changed.contains (picture->image.getBounds()))
-            changed = {};                                // the first one, or one of another size
+        if (! picture->changedPart.contains (picture->image.getBounds()))
+            changedPart = picture->changedPart;
+        picture->changedPart = {};
     }
-    attempts = 0;
-    shown = true;
-    runCallback (onPicture, changed);
+    runCallback (onPicture, changedPart);
 }
 
 void URTCEngineImpl::withPicture (const std::function<void (const juce::Image&)>& draw) const
@@ -113,16 +128,23 @@ void URTCEngineImpl::withPicture (const std::function<void (const juce::Image&)>
     draw (picture->image);
 }
 
-void URTCEngineImpl::lineEnded (int number, bool hadPicture)
+// The connection has broken, or there was none. Tries again after a pause, unless the adviser has left his room or can't be reached for long.
+void URTCEngineImpl::connectionEnded (int connection, bool cameToPicture)
 {
-    if (number != line)
+    if (connection != connectionNumber)
         return;
     viewer = nullptr;
-    shown = shown || hadPicture;
-    const bool mayBeReached = shown ? isRoomThere() : juce::Time::getMillisecondCounter() - begun < longestJoining;
-    if (mayBeReached && attempts < static_cast<int> (std::size (pauses)))
-        return startTimer (pauses[attempts++]);
-    runCallback (shown ? onRoomEnded : onJoinFailed);
+    hadPicture = hadPicture || cameToPicture;
+
+    const bool isStillJoining = juce::Time::getMillisecondCounter() - joiningSince < longestJoining;
+    const bool isWorthRetry = hadPicture ? isRoomThere() : isStillJoining;
+    if (isWorthRetry && retries < std::size (pausesBeforeRetry))
+    {
+        startTimer (pausesBeforeRetry[retries]);
+        ++retries;
+        return;
+    }
+    runCallback (hadPicture ? onRoomEnded : onJoinFailed);
 }
 
 void URTCEngineImpl::timerCallback()

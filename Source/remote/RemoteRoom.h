@@ -16,12 +16,12 @@ public:
     URTCEngineImpl();
     ~URTCEngineImpl() override;                          // leaves the room
 
-    int  joinRoom (const RoomLogin& room);               // -1: there can't be such a room
+    bool joinRoom (const RoomLogin& room);               // false: there can't be such a room
     void leaveRoom();                                    // at once, also when the other side hangs
     bool isRoomThere() const;                            // else the adviser has left it
 
     // All on the message thread, all may destroy this object.
-    std::function<void (juce::Rectangle<int> changed)> onPicture;                // an empty area: the whole picture
+    std::function<void (const std::optional<juce::Rectangle<int>>& changedPart)> onPicture;          // no part: the whole picture
     std::function<void()> onRoomEnded;
     std::function<void()> onJoinFailed;
 
@@ -32,17 +32,17 @@ private:
     struct Picture;
 
     void connect();
-    void lineEnded (int number, bool hadPicture);
-    void showChanges (int number);
+    void connectionEnded (int connection, bool cameToPicture);
+    void showChanges (int connection);
     void timerCallback() override;
 
     RoomLogin login;
     std::shared_ptr<Picture> picture;
     std::unique_ptr<platform::ScreenViewer> viewer;
-    int line = 0;                                        // the viewer's number: events of former ones are void
-    int attempts = 0;
-    bool shown = false;                                  // the adviser's screen was there
-    juce::uint32 begun = 0;
+    int connectionNumber = 0;                            // what is reported of a former one counts no more
+    size_t retries = 0;                                  // since the last picture
+    bool hadPicture = false;                             // the adviser's screen has been seen
+    juce::uint32 joiningSince = 0;                       // milliseconds
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (URTCEngineImpl)
 };

@@ -24,5 +24,5 @@ void registerPanels (PanelFactory& factory)
     registerCapitalPanels (factory);
     registerSelectionPanels (factory);
     registerInfoPanels (factory);
-    registerRemotePanels (factory);
+    offerRemoteSessions();
 }
