@@ -54,7 +54,7 @@ public:
         addField (password, { badRequest });
         addField (repeated);
         consent.onReturnKey = repeated.getEditor().onReturnKey;
-        consent.onClick = [this] { showError ({}); };    // which had asked for it
+        consent.onClick = [this] { showError ({}); };    // the error that asked the user to tick this box
         addRow (lastRow, 30);
     }
 
@@ -82,7 +82,7 @@ private:
         {
             setBusy (false);
             if (result.ok)
-                endDialog (*this, dialogOk);             // the new user comes once the dialog is closed
+                endDialog (*this, dialogOk);             // a change of user waits until all dialogs are closed
             else
                 showRefusal (result.code, result.message);
         });
@@ -106,14 +106,17 @@ public:
     using AccountForm::AccountForm;
 
 protected:
+    // Sends what was typed, to change a password or to bind a phone. The dialog ends once the server has accepted it.
     void send (int request, const RequestFields& content)
     {
         setBusy (true);
         sendAccountRequest (request, content, [self = SafePointer (this), request] (const AccountAnswer& answer)
         {
-            if (self == nullptr)                         // who closes the dialog doesn't take the new password back
+            const bool wasDialogClosed = self == nullptr;
+            if (wasDialogClosed)
             {
-                if (answer.ok && request != bindRequest)
+                const bool isPasswordChanged = answer.ok && request != bindRequest;      // all the same, which the user has to know
+                if (isPasswordChanged)
                     MessagePostDialog::getInstance()->showMessage ("提示"_s, buildNoticeHtml ("密码已修改"_s, passwordChanged, {}));
                 return;
             }
@@ -205,6 +208,7 @@ private:
             send (bindRequest, { { "token", user.token }, { "phone", phone.getText() }, { "code", code.getText() } });
     }
 
+    // If the phone belongs to another account, the user goes on with that one.
     void succeeded (const juce::var& data) override
     {
         auto bound = readUserRecord (data, user.loginType);
@@ -220,6 +224,7 @@ private:
     CHvButton skip { "跳过"_s };
 };
 
+// Shows the form in a dialog over the window in use. The result is that of the button that ended it.
 int runForm (AccountForm& form, const juce::String& title, int width, int height)
 {
     FormPage page (form, width, height);
@@ -227,12 +232,14 @@ int runForm (AccountForm& form, const juce::String& title, int width, int height
 }
 }
 
+// Who registers is signed in with that. If a window holds him back, he is told to close it.
 int showRegisterDialog (bool backToHome)
 {
     RegisterForm form (backToHome);
     const int result = runForm (form, "账号注册"_s, 600, 460);
-    if (result == dialogOk && UserChangeHold::isActive())
-        showWarningTip ("请先关闭公式窗口"_s);           // until then the new user isn't signed in
+    const bool isUserHeldBack = UserChangeHold::isActive();  // by a window with formulas that may not be saved yet
+    if (result == dialogOk && isUserHeldBack)
+        showWarningTip ("请先关闭公式窗口"_s);
     return result;
 }
 
@@ -250,6 +257,7 @@ UserRecord showBindPhoneDialog (const UserRecord& user)
     return form.getUser();
 }
 
+// Lets the user change his password, and sign in with the new one. A visitor has none: he signs in first.
 void showChangePasswordDialog (const juce::String& source)
 {
     if (CUserMgr::getInstance()->isVisitor())

@@ -11,6 +11,7 @@
 
 namespace
 {
+constexpr juce::juce_wchar passwordDot = 0x2022;
 constexpr int lineHeight = 34, linkHeight = 30, errorHeight = 20, codeButtonWidth = 110;
 
 constexpr int smsRequest = 10015, registrationSmsRequest = 10023, smsAfterPictureRequest = 10024;
@@ -21,8 +22,8 @@ using namespace skin::button;
 }
 
 //======================================================================================================================
-FormField::FormField (const juce::String& placeholder, bool hidden)
-    : isRetyped (hidden), editor ({}, hidden ? (juce::juce_wchar) 0x2022 : 0)
+FormField::FormField (const juce::String& placeholder, bool isPassword)
+    : isRetypedAsWhole (isPassword), editor ({}, isPassword ? passwordDot : 0)
 {
     editor.showsHintWhileFocused = true;
     editor.setFont (makeYaHeiFont (18.0f));
@@ -58,10 +59,11 @@ void FormField::focus()
         editor.grabKeyboardFocus();
 }
 
-void FormField::correct()
+// Something is wrong with what was typed, so the cursor goes there. A password or a code is marked, so that the next key replaces all of it.
+void FormField::focusForRetyping()
 {
     focus();
-    if (isRetyped)
+    if (isRetypedAsWhole)
         editor.selectAll();
 }
 
@@ -76,7 +78,7 @@ void FormField::resized()
 CodeField::CodeField (FormField& phoneField, Purpose codePurpose)
     : FormField ("验证码"_s), phone (phoneField), purpose (codePurpose), button ("获取验证码"_s)
 {
-    isRetyped = true;
+    isRetypedAsWhole = true;
     button.setFont (makeYaHeiFont (16.0f));
     button.setMouseClickGrabsKeyboardFocus (false);      // the cursor stays in its field
     button.onClick = [this] { askForCode(); };
@@ -97,7 +99,8 @@ juce::Rectangle<int> CodeField::placeBeside (juce::Rectangle<int> line)
     return line;
 }
 
-// While the picture check is on, its digits are typed where the code will go.
+// Has a code sent to the user's phone. If the server wants the digits of a picture first, they are typed in this field, where the code will
+// go later.
 void CodeField::askForCode()
 {
     if (! isPhoneNumber (phone.getText()))
@@ -122,22 +125,24 @@ void CodeField::askForCode()
     setError ({});
     focus();                                             // now, not with the answer: the user may be typing elsewhere by then
     button.setEnabled (false);
-    askedFor = phone.getText();
-    const int request = needsPicture ? smsAfterPictureRequest : purpose == Purpose::registration ? registrationSmsRequest : smsRequest;
-    sendAccountRequest (request, fields, [self = SafePointer (this)] (const AccountAnswer& answer)
+    phoneWithCode = phone.getText();
+    const int usualRequest = purpose == Purpose::registration ? registrationSmsRequest : smsRequest;
+    sendAccountRequest (needsPicture ? smsAfterPictureRequest : usualRequest, fields, [self = SafePointer (this)] (const AccountAnswer& answer)
     {
         if (self != nullptr)
             self->answered (answer);
     });
 }
 
-bool CodeField::askFirst()
+// The form is about to be sent. If this field still holds the digits of a picture, they are sent first, to get the code. True: the form waits.
+bool CodeField::requestMissingCode()
 {
     if (needsPicture && button.isEnabled())
         askForCode();
     return needsPicture;
 }
 
+// The server has sent the code, or it says why not.
 void CodeField::answered (const AccountAnswer& answer)
 {
     if (answer.code == wrongCode)                        // the picture's digits are missing or wrong
@@ -145,27 +150,30 @@ void CodeField::answered (const AccountAnswer& answer)
     if (! answer.ok)
     {
         button.setEnabled (true);
-        auto& wrong = answer.code == unknownPhone || answer.code == takenPhone ? phone : *this;
-        wrong.setError (answer.message);
+        const bool isPhoneWrong = answer.code == unknownPhone || answer.code == takenPhone;
+        auto& wrongField = isPhoneWrong ? phone : *this;
+        wrongField.setError (answer.message);
         if (hasKeyboardFocus (true))
-            wrong.focus();
+            wrongField.focus();
         return;
     }
 
-    if (std::exchange (needsPicture, false))
+    if (needsPicture)
     {
+        needsPicture = false;
         picture.setVisible (false);
-        setText ({});
+        setText ({});                                    // the code takes the place of the digits
         resized();
     }
     if (auto* form = findParentComponentOfClass<AccountForm>())
-        form->showError ({});                            // the former code's error goes
+        form->showError ({});                            // it was about the former code
     setNotice (readText (answer.data, "notice"));
     secondsLeft = readInt (answer.data, "wait", 60);
     timerCallback();
     startTimer (1000);
 }
 
+// Shows a picture whose digits the user has to type. The server asks for it where somebody wants many codes.
 void CodeField::showPictureCheck()
 {
     needsPicture = true;
@@ -181,16 +189,23 @@ void CodeField::showPictureCheck()
     }));
 }
 
+// Each second, the button says how long the user has to wait until he can get another code. For another phone he needn't wait.
 void CodeField::timerCallback()
 {
-    const bool waiting = secondsLeft > 0 && phone.getText() == askedFor;         // a corrected number has no code yet
-    button.setEnabled (! waiting);
-    button.setButtonText (waiting ? juce::String (secondsLeft--) + "秒后重新获取"_s : "获取验证码"_s);
-    if (! waiting)
+    const bool mustWait = secondsLeft > 0 && phone.getText() == phoneWithCode;
+    button.setEnabled (! mustWait);
+    if (! mustWait)
+    {
+        button.setButtonText ("获取验证码"_s);
         stopTimer();
+        return;
+    }
+    button.setButtonText (juce::String (secondsLeft) + "秒后重新获取"_s);
+    --secondsLeft;
 }
 
 //======================================================================================================================
+// Makes the button look like a link: blue text without a background.
 void makeLink (CHvButton& button)
 {
     for (const int colour : { fill, fillOver, fillOn, disabledFill })
@@ -213,7 +228,8 @@ AccountForm::AccountForm (const juce::String& buttonText) : button (buttonText)
         if (busy)
             return;
         showError ({});
-        if (std::ranges::none_of (fields, &FormField::askFirst))
+        const bool isCodeMissing = std::ranges::any_of (fields, &FormField::requestMissingCode);
+        if (! isCodeMissing)
             submit();
     };
     status.setFont (makeYaHeiFont (16.0f));
@@ -226,6 +242,7 @@ AccountForm::AccountForm (const juce::String& buttonText) : button (buttonText)
 
 AccountForm::~AccountForm() { setLookAndFeel (nullptr); }
 
+// Adds a field below the others. If the server refuses the form with one of these codes, the field is what was wrong.
 void AccountForm::addField (FormField& field, std::initializer_list<int> refusals)
 {
     fields.push_back (&field);
@@ -241,17 +258,18 @@ void AccountForm::addRow (juce::Component& row, int height)
     addAndMakeVisible (row);
 }
 
+// Puts the cursor where something is missing. If nothing is, it goes to the last field.
 void AccountForm::focusFirstEmpty()
 {
-    const auto empty = std::ranges::find_if (fields, [] (const auto* field) { return field->getText().isEmpty(); });
+    const auto firstEmpty = std::ranges::find_if (fields, [] (const auto* field) { return field->getText().isEmpty(); });
     if (! fields.empty())
-        (empty != fields.end() ? *empty : fields.back())->focus();
+        (firstEmpty != fields.end() ? *firstEmpty : fields.back())->focus();
     else if (isShowing())
         button.grabKeyboardFocus();
-    cursorPlaced = hasKeyboardFocus (true);              // false until the window has the keyboard
+    isCursorPlaced = hasKeyboardFocus (true);            // false until the window has the keyboard
 }
 
-void AccountForm::startAgain()
+void AccountForm::prepareForTyping()
 {
     for (auto* field : fields)
         field->setError ({});
@@ -261,19 +279,20 @@ void AccountForm::startAgain()
 
 void AccountForm::visibilityChanged()
 {
-    cursorPlaced = false;
+    isCursorPlaced = false;
     if (isShowing())
-        startAgain();
+        prepareForTyping();
 }
 
 // A window that gets the keyboard hands it to its first field, which may be filled in. The cursor moves on at once, as the next
 // key may be waiting already.
 void AccountForm::focusOfChildComponentChanged (FocusChangeType cause)
 {
-    if (! cursorPlaced && cause != focusChangedByMouseClick && hasKeyboardFocus (true))
+    if (! isCursorPlaced && cause != focusChangedByMouseClick && hasKeyboardFocus (true))
         focusFirstEmpty();
 }
 
+// While the server is asked, nothing can be typed. Then the cursor, which the fields have lost, comes back.
 void AccountForm::setBusy (bool isNowBusy)
 {
     busy = isNowBusy;
@@ -281,30 +300,33 @@ void AccountForm::setBusy (bool isNowBusy)
         row->setEnabled (! busy);
     button.setEnabled (! busy);
     showError ({});
-    if (! busy)                                          // a field that is switched off loses the focus
-    {
-        focusFirstEmpty();
-        if (! fields.empty() && fields.back()->getEditor().hasKeyboardFocus (false))
-            fields.back()->correct();
-    }
+    if (busy)
+        return;
+
+    focusFirstEmpty();
+    const bool isInLastField = ! fields.empty() && fields.back()->getEditor().hasKeyboardFocus (false);
+    if (isInLastField)
+        fields.back()->focusForRetyping();
 }
 
+// Shows why the server has refused what the form sent, and puts the cursor into the field that is wrong, if the reason tells which.
 void AccountForm::showRefusal (int code, const juce::String& message)
 {
     showError (message);
-    const auto wrong = fieldsByRefusal.find (code);
-    if (wrong == fieldsByRefusal.end())
+    const auto wrongField = fieldsByRefusal.find (code);
+    if (wrongField == fieldsByRefusal.end())
         return;
     for (auto* field : fields)
-        field->getEditor().setHighlightedRegion ({});
-    wrong->second->correct();
+        field->getEditor().setHighlightedRegion ({});    // only what is wrong is to be marked
+    wrongField->second->focusForRetyping();
 }
 
+// False: what was typed isn't right. The field then says what is wrong with it, and gets the cursor.
 bool AccountForm::check (FormField& field, bool isRight, const juce::String& problem)
 {
     field.setError (isRight ? juce::String() : problem);
     if (! isRight)
-        field.correct();
+        field.focusForRetyping();
     return isRight;
 }
 

@@ -22,14 +22,14 @@ public:
     void setError (const juce::String& text);                                    // empty: none
     void setNotice (const juce::String& text);                                   // in the error's place
     void focus();
-    virtual bool askFirst() { return false; }            // true: the form waits for what this field asks the server for
-    void correct();                                      // takes the focus; the next key replaces a whole password or code
+    virtual bool requestMissingCode() { return false; }  // true: the field has to get a code first, so nothing can be sent yet
+    void focusForRetyping();                             // the next key replaces a whole password or code
     CCustomTextEditor& getEditor() { return editor; }
 
     void resized() override;
 
 protected:
-    bool isRetyped;                                      // as a whole: a password, a code
+    bool isRetypedAsWhole;                               // a password or a code: nobody corrects a part of it
 
     virtual juce::Rectangle<int> placeBeside (juce::Rectangle<int> line) { return line; }
 
@@ -38,7 +38,8 @@ private:
     {
         using CCustomTextEditor::CCustomTextEditor;
 
-        // Who comes by Tab replaces what is there. Other causes select nothing: the window may get its focus after the first key.
+        // A user who comes to the field by Tab replaces what stands in it. Otherwise nothing is selected: the window may get the keyboard only
+        // after the first key, which the second one would then replace.
         void focusGained (FocusChangeType cause) override
         {
             CCustomTextEditor::focusGained (cause);
@@ -60,7 +61,7 @@ public:
 
     CodeField (FormField& phone, Purpose purpose);
 
-    bool askFirst() override;                            // for the code, with the digits of the picture
+    bool requestMissingCode() override;
 
 private:
     juce::Rectangle<int> placeBeside (juce::Rectangle<int> line) override;
@@ -73,7 +74,7 @@ private:
     const Purpose purpose;
     CHvButton button;
     juce::ImageComponent picture;
-    juce::String askedFor;                               // the phone that gets the code
+    juce::String phoneWithCode;                          // to which the latest code was sent
     bool needsPicture = false;
     int secondsLeft = 0;
 };
@@ -94,7 +95,7 @@ public:
     bool isTyped() const { return std::ranges::any_of (fields, &FormField::isTyped); }
     void showError (const juce::String& text) { status.setText (text, juce::dontSendNotification); }
     void showRefusal (int code, const juce::String& message);                    // also puts the cursor into the field that is wrong
-    void startAgain();                                   // no errors of what went before, and the cursor where something is missing
+    void prepareForTyping();                             // no errors of what went before, and the cursor where something is missing
 
     void resized() override;
     void paint (juce::Graphics& g) override;
@@ -120,5 +121,5 @@ private:
     std::map<int, FormField*> fieldsByRefusal;
     std::vector<std::pair<juce::Component*, int>> rows;
     juce::Label status;
-    bool busy = false, cursorPlaced = false;
+    bool busy = false, isCursorPlaced = false;
 };

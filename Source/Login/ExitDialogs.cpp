@@ -16,9 +16,9 @@ constexpr int logoutRequest = 10011;
 constexpr int longestLogout = 2000;                      // milliseconds; then the program ends all the same
 enum ExitResult { quitProgram = 1, cancelExit = 2, switchAccount = 4 };
 
-// One question at a time: the window manager and the tray can ask the program to quit while one is open.
 bool isLeavingAsked = false;
 
+// The window manager and the tray can ask the program to quit while the user is asked already. Then the open question comes to the front.
 bool isAskedAlready()
 {
     if (isLeavingAsked)
@@ -55,10 +55,11 @@ public:
         resized();
     }
 
+    // The buttons stand in a row below the text. Beside a picture, they stand one below the other.
     void resized() override
     {
         auto area = getTextArea();
-        if (picture != nullptr)                          // one below the other beside the picture
+        if (picture != nullptr)
         {
             area = area.withTrimmedTop (area.getHeight() / 3);
             for (auto& button : buttons)
@@ -90,6 +91,7 @@ private:
 };
 }
 
+// Asks whether the user wants to end the program or to sign in as somebody else. A click on the advertisement leads to its page instead.
 int showExitLoginDialog (juce::Component&)
 {
     if (isAskedAlready())
@@ -123,9 +125,10 @@ int showSingleLoginNotice (const juce::String& text)
     return runDialogThatOpensByItself (page, "提醒"_s);
 }
 
+// Invites a visitor to register. The dialog opens by itself, below the login button, to which it points.
 int showRegisterBoot (juce::Rectangle<int> loginButton)
 {
-    constexpr int width = 402, height = 294, buttonCentre = 378;                 // the login button stands there, above the dialog
+    constexpr int width = 402, height = 294, buttonCentre = 378;                 // of the login button, from the dialog's left edge
     const CBuriedPoint pageView ({ "注册引导"_s, "弹框浏览量"_s });
     ChoicePage page ("注册后可以保存自选股，使用更多功能"_s, { { "立即注册"_s, dialogOk }, { "以后再说"_s, cancelExit } }, width, height);
     return runDialogThatOpensByItself (page, {}, [&loginButton] (CQZCommonDialog& dialog)
@@ -147,6 +150,7 @@ void confirmLogout()
         postLogout (true);
 }
 
+// Ends the program. A user who isn't to be signed in by himself next time is signed out at the server before.
 void postLogout (bool endAutoLogin)
 {
     auto& users = *CUserMgr::getInstance();
@@ -156,8 +160,9 @@ void postLogout (bool endAutoLogin)
     users.saveLastExitTime();
 
     const auto quit = platform::quitProgram;
-    if (! users.isSignedIn() || user->autoLogin)
-        return quit();                                   // a kept login stays valid for the next start
+    const bool isLoginKept = users.isSignedIn() && user->autoLogin;
+    if (! users.isSignedIn() || isLoginKept)
+        return quit();
     sendAccountRequest (logoutRequest, { { "token", users.getToken() } }, [quit] (const AccountAnswer&) { quit(); });
     callAfterDelay (longestLogout, quit);
 }

@@ -12,6 +12,7 @@ const juce::Identifier imageKey ("image"), linkKey ("link");
 const char* const archiveKey = "ExitComponent";
 }
 
+// Begins with the advertisement of last time, or else with a picture of the program's own.
 ExitPicture::ExitPicture() : cache (userFolder().getChildFile ("exit"))
 {
     setSize (200, 300);
@@ -32,9 +33,10 @@ void ExitPicture::show (const juce::Image& image, const juce::String& newLink)
     repaint();
 }
 
+// The server has named the present advertisement. Its picture is fetched unless it was kept from last time.
 void ExitPicture::dataArrived()
 {
-    const auto advert = readNested (data.getUserPart(), "1");                    // its pictures are numbered; this dialog has one
+    const auto advert = readNested (data.getUserPart(), "1");                    // pictures are numbered, and the exit dialog shows the first
     const auto address = readText (advert, imageKey), newLink = readText (advert, linkKey);
     if (address.isEmpty())
         return;

@@ -13,8 +13,8 @@ namespace
 {
 constexpr int longestSilence = 2000;                     // milliseconds
 
-// Whoever can't sign in may ask for help from here. The toolkit keeps a modal dialog in front of all other windows and gives clicks to
-// it alone: so this one is modal, too, while another one is, but blocks nothing.
+// The toolkit keeps a modal dialog in front of all other windows and gives clicks to it alone. While there is one, the login dialog is modal,
+// too, but blocks nothing: the user can go on with both. Whoever can't sign in may ask for help from here.
 class LoginDialog final : public CQZCommonDialog
 {
 public:
@@ -40,22 +40,26 @@ public:
         setAlwaysOnTop (CUserMgr::getInstance()->getLoginState() != LoginState::nobody);      // else always-on-top web windows would cover it
         platform::DesktopWindows::keepUncovered (*this);
         showNonModal();
-        if (getCurrentlyModalComponent() != nullptr)
+        const bool isAnotherDialogModal = getCurrentlyModalComponent() != nullptr;
+        if (isAnotherDialogModal)                        // it would block this one
             enterModalState (true);
     }
 
+    // While this dialog is the modal one, the user can still click whatever the dialog before it lets him click.
     bool canModalEventBeSentToComponent (const juce::Component* target) override
     {
-        auto* former = juce::ModalComponentManager::getInstance()->getModalComponent (1);        // the latest one is this dialog, number 0
+        constexpr int latest = 0;                        // this dialog
+        auto* former = juce::ModalComponentManager::getInstance()->getModalComponent (latest + 1);
         return former == nullptr || former == target || former->isParentOf (target) || former->canModalEventBeSentToComponent (target);
     }
 
-    // Once no other dialog waits, this one stops being modal: else menus that end would give it the keyboard.
+    // This dialog stops being modal as soon as the others are closed. Otherwise, each menu that closes would give it the keyboard.
     void globalFocusChanged (juce::Component* focused) override
     {
         CQZCommonDialog::globalFocusChanged (focused);
-        if (getNumCurrentlyModalComponents() == 1)
-            exitModalState (0);                          // does nothing when the modal one is another dialog
+        const bool isOnlyOneLeft = getNumCurrentlyModalComponents() == 1;
+        if (isOnlyOneLeft)
+            exitModalState (0);                          // does nothing if that is another dialog
     }
 
     void resized() override
@@ -74,8 +78,7 @@ class LoginWindow final : public juce::Component, private juce::Timer
 {
 public:
     LoginWindow (const LoginRequest& request, login::Listener& loginListener)
-        : page (request),
-          window (&page, CUserMgr::getInstance()->getLoginState() == LoginState::nobody && getRemoteSessions().applyForAssistance)
+        : page (request), window (&page, offersHelp())
     {
         window.onClose = [this, &loginListener]
         {
@@ -84,29 +87,33 @@ public:
         };
     }
 
+    // Opens the window, unless the login that was kept from last time still holds: then the user is signed in without it.
     void open()
     {
         auto& users = *CUserMgr::getInstance();
-        if (users.getLoginState() != LoginState::nobody)
+        const bool isProgramInUse = users.getLoginState() != LoginState::nobody;
+        if (isProgramInUse)
             return window.open();
 
-        // Nobody has to look at the window when the kept login still holds, but nobody waits without one either: the
-        // desktop may first ask for the key of its secret store.
-        startTimer (longestSilence);
+        startTimer (longestSilence);                     // the desktop may first ask for the key of its secret store
         users.resumeLogin ([self = SafePointer (this)] (bool accepted, const UserRecord& user)
         {
-            if (self != nullptr && accepted)
-                self->page.enter (user);                 // unless the user is typing already
-            else if (self != nullptr && ! self->window.isVisible())
-                self->timerCallback();
+            if (self == nullptr)
+                return;
+            if (accepted)
+                self->page.enter (user);
+            else if (! self->window.isVisible())
+                self->stopWaiting();
         });
     }
 
-    // For another account or a given one the page begins anew, unless somebody is signing in there.
+    // Comes to the front if the user is signing in here already. False: a new window has to take its place, as this one is closed, or as the
+    // request is for another account.
     bool showAgain (const LoginRequest& request)
     {
         const bool isForAnother = request.asAnother || request.record != nullptr;
-        if (! window.isVisible() || (isForAnother && ! page.isBegun()))
+        const bool mayKeepPage = page.isUserSigningIn() || ! isForAnother;
+        if (! window.isVisible() || ! mayKeepPage)
             return false;
         page.setBackToHome (request.backToHome);
         window.toFront (true);
@@ -114,7 +121,15 @@ public:
     }
 
 private:
-    void timerCallback() override
+    // Only to somebody who can't sign in: whoever has signed in since the program began doesn't need it here.
+    static bool offersHelp()
+    {
+        return CUserMgr::getInstance()->getLoginState() == LoginState::nobody && getRemoteSessions().applyForAssistance != nullptr;
+    }
+
+    void timerCallback() override { stopWaiting(); }
+
+    void stopWaiting()
     {
         stopTimer();
         window.open();

@@ -13,31 +13,35 @@ static bool usesCode (const RequestFields& fields)
 
 LoginFlow::~LoginFlow()
 {
-    if (isConnecting)
-        connectMarketForCurrentUser();                   // connects for the current user again
-}
-
-void LoginFlow::cancel()
-{
-    attempt.ignoreAnswers();
-    const bool wasDone = std::exchange (isDone, false);
-    if (wasDone)
-        cancelUserChange();
-    if (std::exchange (isConnecting, false) || wasDone)
+    if (isConnecting)                                    // for somebody who won't be signed in
         connectMarketForCurrentUser();
 }
 
+// The user has changed his mind. What the servers still answer counts no more, and he stays who he is.
+void LoginFlow::cancel()
+{
+    attempt.ignoreAnswers();
+    if (isUserChanging)
+        cancelUserChange();
+    if (isUserChanging || isConnecting)
+        connectMarketForCurrentUser();
+    isUserChanging = isConnecting = false;
+}
+
+// Sends what the user has typed to the account server. If it knows him, he is connected to the market.
 void LoginFlow::signIn (int request, const RequestFields& fields, LoginType type, bool autoLogin, std::function<void (const Result&)> onResult)
 {
-    const std::pair wanted (request, fields);
-    if (accepted && wanted == enteredAs && usesCode (fields))
+    const std::pair sentRequest (request, fields);
+    const bool wasAcceptedBefore = accepted && sentRequest == acceptedRequest && usesCode (fields);
+    if (wasAcceptedBefore)                               // only the market could not be reached
     {
         accepted->autoLogin = autoLogin;
         return connect (std::move (onResult));
     }
 
     const int latest = attempt.startNew();
-    sendAccountRequest (request, fields, [self = juce::WeakReference (this), latest, type, autoLogin, wanted, onResult] (const AccountAnswer& answer)
+    sendAccountRequest (request, fields, [self = juce::WeakReference (this), latest, type, autoLogin, sentRequest, onResult]
+                                         (const AccountAnswer& answer)
     {
         if (self == nullptr || ! self->attempt.isLatest (latest))
             return;
@@ -50,9 +54,11 @@ void LoginFlow::signIn (int request, const RequestFields& fields, LoginType type
             return onResult ({ .message = "服务器返回的用户信息有误，请稍后重试！"_s });
         if (type == LoginType::weChat && user.phone.isEmpty())
             user = showBindPhoneDialog (user);
-        if (self == nullptr || ! self->attempt.isLatest (latest))
+
+        const bool wasCancelledMeanwhile = self == nullptr || ! self->attempt.isLatest (latest);     // while the dialog was open
+        if (wasCancelledMeanwhile)
             return;
-        self->enteredAs = wanted;
+        self->acceptedRequest = sentRequest;
         self->enter (user, onResult);
     });
 }
@@ -63,6 +69,7 @@ void LoginFlow::enter (const UserRecord& user, std::function<void (const Result&
     connect (std::move (onResult));
 }
 
+// The account server has accepted the user. Once the market is connected for him, too, he takes the place of the present one.
 void LoginFlow::connect (std::function<void (const Result&)> onResult)
 {
     isConnecting = true;
@@ -76,11 +83,13 @@ void LoginFlow::connect (std::function<void (const Result&)> onResult)
             connectMarketForCurrentUser();
             return onResult ({ .message = "行情服务器连接异常！"_s });
         }
-        self->isDone = true;
-        // Not at once: the change may delete this flow.
+
+        self->isUserChanging = true;
+        // Later, as the change may delete this flow. If the window was closed by then, the user is signed in all the same.
         juce::MessageManager::callAsync ([self, latest, user = *self->accepted, home = self->backToHome]
         {
-            if (self == nullptr || self->attempt.isLatest (latest))
+            const bool wasCancelled = self != nullptr && ! self->attempt.isLatest (latest);
+            if (! wasCancelled)
                 changeUser (user, home);
         });
         onResult ({ .ok = true });

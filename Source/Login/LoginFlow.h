@@ -28,8 +28,8 @@ private:
 
     RequestNumber attempt;
     std::optional<UserRecord> accepted;                  // by the account server; the market may not know him yet
-    std::pair<int, RequestFields> enteredAs;             // the request that he was accepted for
-    bool isConnecting = false, isDone = false;
+    std::pair<int, RequestFields> acceptedRequest;       // for which he was accepted
+    bool isConnecting = false, isUserChanging = false;
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (LoginFlow)
 };

@@ -20,6 +20,7 @@ constexpr int passwordRequest = 10001, visitorRequest = 10002, codeRequest = 100
 class AutoLogin final : public CToggleButton
 {
 public:
+    // Once it is ticked, the desktop is asked for its secret store.
     AutoLogin() : CToggleButton ("自动登录"_s)
     {
         onClick = [this]
@@ -57,8 +58,8 @@ public:
         makeLink (forgotten);
         forgotten.onClick = [this]
         {
-            password.setText ({});                       // the next key would add to what he has guessed
-            startAgain();                                // for when the user comes back
+            password.setText ({});                       // it was a guess
+            prepareForTyping();                          // which the user does after the dialog
             showRecoverPasswordDialog();
         };
         options.addAndMakeVisible (autoLogin);
@@ -77,7 +78,7 @@ public:
         forgotten.setBounds (line.withTrimmedRight (-linkMargin).removeFromRight (forgotten.getWidth()));
     }
 
-    void submit() override
+    void submit() override                               // Return or the button
     {
         if (! check (name, name.getText().isNotEmpty(), "请输入用户名或手机号"_s) || ! check (password, password.getPassword().isNotEmpty(), "请输入密码"_s))
             return;
@@ -87,10 +88,12 @@ public:
 
     juce::Value& getAutoLogin() { return autoLogin.getToggleStateValue(); }
 
+    // A refused password is typed again from the beginning.
     void loginFailed (int code)
     {
-        if (code == 0)
-            return;                                      // no answer: what was typed is not to blame
+        const bool hasServerAnswered = code != 0;        // else what was typed is not to blame
+        if (! hasServerAnswered)
+            return;
         password.setText ({});
         (code == unknownPhone ? name : password).focus();
     }
@@ -178,7 +181,7 @@ LoginPage::LoginPage (const LoginRequest& request)
     registerButton.onClick = [this]
     {
         for (auto* form : std::initializer_list<AccountForm*> { passwordForm.get(), codeForm.get() })
-            form->startAgain();                          // for when the user comes back
+            form->prepareForTyping();                    // which the user may do after the dialog
         showRegisterDialog (flow.backToHome);
     };
     visitorButton.onClick = [this] { signInAsVisitor(); };
@@ -200,6 +203,7 @@ LoginPage::LoginPage (const LoginRequest& request)
 
 LoginPage::~LoginPage() = default;
 
+// Each way to sign in has a tab with its form.
 void LoginPage::tabChanged (const TabEvent& tab)
 {
     if (tab.id.isEmpty())
@@ -211,6 +215,8 @@ void LoginPage::tabChanged (const TabEvent& tab)
         openWeChatPage();
 }
 
+// While the servers are asked, the user can only cancel. His fields are switched off and lose the keyboard: the page takes it, so that Tab leads
+// to the button for that.
 void LoginPage::setBusy (bool busy)
 {
     const bool hadKeyboard = hasKeyboardFocus (true);
@@ -221,7 +227,7 @@ void LoginPage::setBusy (bool busy)
     visitorButton.setEnabled (! busy);
     tabs.setEnabled (! busy);
     cancelButton.setVisible (busy);
-    setWantsKeyboardFocus (busy);                        // fields that are switched off lose the keyboard, and Tab leads on to the button
+    setWantsKeyboardFocus (busy);
     if (busy && hadKeyboard)
         grabKeyboardFocus();
 }
@@ -260,33 +266,37 @@ void LoginPage::openWeChatPage()
     };
 }
 
-bool LoginPage::isBegun() const
+// The user is in the middle of it: he has typed something, the servers are asked, or he is in a dialog that was opened here, to register, say.
+bool LoginPage::isUserSigningIn() const
 {
-    const bool isElsewhere = isShowing() && isCurrentlyBlockedByAnotherModalComponent();         // the user registers, for instance
-    return isElsewhere || isBusy() || passwordForm->isTyped() || codeForm->isTyped() || weChatForm->isVisible();
+    const bool isInAnotherDialog = isShowing() && isCurrentlyBlockedByAnotherModalComponent();
+    return isInAnotherDialog || isBusy() || passwordForm->isTyped() || codeForm->isTyped() || weChatForm->isVisible();
 }
 
+// Signs in somebody whose login was kept from last time, unless he has begun to sign in himself.
 void LoginPage::enter (const UserRecord& user)
 {
-    if (isBegun())
+    if (isUserSigningIn())
         return;
     setBusy (true);
     flow.enter (user, [this] (const LoginFlow::Result& result) { finish (result); });
 }
 
+// The servers have answered. After a success, the user changes soon, and this page is closed with that.
 void LoginPage::finish (const LoginFlow::Result& result)
 {
     const std::initializer_list<AccountForm*> forms { passwordForm.get(), codeForm.get(), weChatForm.get() };
-    auto& form = **std::ranges::find_if (forms, &AccountForm::isVisible);        // a visitor may come from any of them
-    if (result.ok)                                       // the user changes soon, and with him this page goes
+    auto& openForm = **std::ranges::find_if (forms, &AccountForm::isVisible);
+    if (result.ok)
     {
-        if (UserChangeHold::isActive())
-            form.showError ("请先关闭公式窗口"_s);
+        const bool isUserHeldBack = UserChangeHold::isActive();  // by a window with formulas that may not be saved yet
+        if (isUserHeldBack)
+            openForm.showError ("请先关闭公式窗口"_s);
         return;
     }
     setBusy (false);
-    form.showRefusal (result.code, result.message);
-    if (&form == passwordForm.get())
+    openForm.showRefusal (result.code, result.message);
+    if (&openForm == passwordForm.get())
         passwordForm->loginFailed (result.code);
 }
 
@@ -307,7 +317,8 @@ void LoginPage::resized()
 
 void LoginPage::paint (juce::Graphics& g)
 {
-    g.setColour (juce::Colours::white);                  // not behind the picture: it would shine through where that ends within a pixel
+    // The white begins beside the picture. Behind it, white would shine through at an edge that lies between two pixels.
+    g.setColour (juce::Colours::white);
     g.fillRect (getLocalBounds().withTrimmedLeft (pictureWidth));
     {
         const juce::Graphics::ScopedSaveState clipped (g);

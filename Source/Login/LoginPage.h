@@ -15,7 +15,7 @@ public:
     void enter (const UserRecord& user);                 // whose kept login was accepted; nothing once another login has begun
     void signInByWeChat (const juce::String& code);      // which the WeChat page has given
     void cancel();                                       // the user stays who he is
-    bool isBegun() const;                                // the user is signing in, by whatever way
+    bool isUserSigningIn() const;                        // by whatever way
     void setBackToHome (bool backToHome) { flow.backToHome = backToHome; }
 
     void resized() override;

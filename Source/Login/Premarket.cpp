@@ -18,7 +18,7 @@ CPremarketComponent::CPremarketComponent() : retryButton ("重试"_s), skipButto
     message.setFont (makeYaHeiFont (20.0f));
     message.setJustificationType (juce::Justification::centred);
     retryButton.onClick = [this] { reload(); };
-    skipButton.onClick = [this] { finish (true); };
+    skipButton.onClick = [this] { finish (true); };      // goes on as if the data had come
     addChildComponent (loading);
     addChildComponent (message);
     for (auto* button : { &retryButton, &skipButton })
@@ -29,12 +29,12 @@ CPremarketComponent::CPremarketComponent() : retryButton ("重试"_s), skipButto
     }
 }
 
+// Downloads the day's list of securities with their company figures. Until that is done, this panel covers the main window.
 void CPremarketComponent::reload()
 {
     setVisible (true);
     toFront (false);
-    for (auto* component : std::initializer_list<juce::Component*> { &message, &retryButton, &skipButton })
-        component->setVisible (false);
+    showChoices (false);
     loading.startLoading();
     startTimer (longestWait);
     dvex::QZdata_initStex (toMessageThread (*this, [number = request.startNew()] (CPremarketComponent& self, bool done)
@@ -44,21 +44,25 @@ void CPremarketComponent::reload()
     }), longestDownload);
 }
 
+// Gives the main window free, or, if the data haven't come, lets the user choose whether to try again or to go on without.
 void CPremarketComponent::finish (bool done)
 {
     stopTimer();
     request.ignoreAnswers();
     loading.stopLoading();
     if (! done)
-    {
-        message.setColour (juce::Label::textColourId, findColour (skin::window::menuText));
-        for (auto* component : std::initializer_list<juce::Component*> { &message, &retryButton, &skipButton })
-            component->setVisible (true);
-        return;
-    }
+        return showChoices (true);
+
     setVisible (false);
     if (onFinished)
         onFinished();
+}
+
+void CPremarketComponent::showChoices (bool areShown)
+{
+    message.setColour (juce::Label::textColourId, findColour (skin::window::menuText));
+    for (auto* component : std::initializer_list<juce::Component*> { &message, &retryButton, &skipButton })
+        component->setVisible (areShown);
 }
 
 void CPremarketComponent::resized()

@@ -19,6 +19,7 @@ public:
 private:
     void timerCallback() override { finish (false); }    // no answer
     void finish (bool done);
+    void showChoices (bool areShown);                    // to try again or to skip it
 
     Loading_Component loading;
     CHvButton retryButton, skipButton;
