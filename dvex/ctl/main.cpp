@@ -15,8 +15,8 @@ static int failed (const std::string& message)
     return 1;
 }
 
-// `@file` and `json=file` stand for the content of the file.
-static bool fillIn (std::string& word)
+// In a command, the word `@file` stands for the content of that file, and `json=file` for `json=` and the content. False: the file can't be read.
+static bool replaceByFile (std::string& word)
 {
     const std::string_view beginnings[] { "@", "json=" };
     for (const auto beginning : beginnings)
@@ -25,8 +25,9 @@ static bool fillIn (std::string& word)
             std::ifstream file (word.substr (beginning.size()), std::ios::binary);
             if (! file)
                 return false;
-            word = (beginning == "@" ? "" : std::string (beginning)) + std::string (std::istreambuf_iterator<char> (file), {});
-            break;
+            const std::string content (std::istreambuf_iterator<char> (file), {});
+            word = beginning == "@" ? content : std::string (beginning) + content;
+            return true;
         }
     return true;
 }
@@ -41,10 +42,10 @@ int main (int argc, char** argv)
         words.erase (words.begin(), words.begin() + 2);
     }
 
-    std::string request;
+    std::string request;                                 // the words, each closed by a zero byte
     for (auto& word : words)
     {
-        if (! fillIn (word))
+        if (! replaceByFile (word))
             return failed ("Can't read " + word);
         request.append (word).push_back ('\0');
     }
@@ -58,13 +59,17 @@ int main (int argc, char** argv)
         return failed ("The program doesn't listen");
     std::string answer;
     char buffer[65536];
-    for (ssize_t count = 0; (count = recv (connection, buffer, sizeof (buffer), 0)) > 0;)
+    auto count = recv (connection, buffer, sizeof (buffer), 0);
+    while (count > 0)
+    {
         answer.append (buffer, static_cast<size_t> (count));
+        count = recv (connection, buffer, sizeof (buffer), 0);
+    }
     close (connection);
     if (answer.empty())
         return failed ("The program didn't answer");
 
-    const bool good = answer[0] == '0';
-    (good ? std::cout : std::cerr) << answer.substr (1) << '\n';
-    return good ? 0 : 1;
+    const bool isDone = answer[0] == '0';                // the exit code stands before the text
+    (isDone ? std::cout : std::cerr) << answer.substr (1) << '\n';
+    return isDone ? 0 : 1;
 }

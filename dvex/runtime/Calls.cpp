@@ -5,7 +5,7 @@
 
 namespace runtime
 {
-// Calls are known with and without the general namespaces.
+// dvexctl knows calls with and without the general namespaces: "dvex::QZdata_getPE" is also "QZdata_getPE".
 static std::string_view shortName (std::string_view name)
 {
     for (const std::string_view general : { "dvex::", "v1::" })
@@ -14,11 +14,13 @@ static std::string_view shortName (std::string_view name)
     return name;
 }
 
+// For dvexctl, which lists the latest calls of the program.
 void Calls::record (const std::string& name, const Arguments& arguments)
 {
+    constexpr size_t mostCalls = 100;
     std::lock_guard lock (mutex);
     calls.push_back ({ std::time (nullptr), name, arguments });
-    if (calls.size() > 100)
+    if (calls.size() > mostCalls)
         calls.pop_front();
 }
 
@@ -28,21 +30,26 @@ std::vector<Calls::Call> Calls::latest() const
     return { calls.begin(), calls.end() };
 }
 
-void Calls::plan (const std::string& name, const Fate& fate, int times)
+void Calls::planOutcome (const std::string& name, const Outcome& outcome, int times)
 {
     std::lock_guard lock (mutex);
-    plans.push_back ({ std::string (shortName (name)), fate, times });
+    plans.push_back ({ std::string (shortName (name)), outcome, times });
 }
 
-Fate Calls::take (const std::string& name)
+// For tests, dvexctl can plan that the next answers to a call fail, come late or say something else. This is what it wants for the present call;
+// without a plan, the usual answer.
+Outcome Calls::takePlannedOutcome (const std::string& name)
 {
     std::lock_guard lock (mutex);
-    const auto plan = std::find_if (plans.begin(), plans.end(), [&] (const Plan& p) { return p.name == "*" || p.name == shortName (name); });
+    const auto isForThisCall = [&] (const Plan& plan) { return plan.callName == "*" || plan.callName == shortName (name); };
+    const auto plan = std::find_if (plans.begin(), plans.end(), isForThisCall);
     if (plan == plans.end())
         return {};
-    const auto fate = plan->fate;
-    if (--plan->times <= 0)
+
+    const auto outcome = plan->outcome;
+    --plan->timesLeft;
+    if (plan->timesLeft <= 0)
         plans.erase (plan);
-    return fate;
+    return outcome;
 }
 }

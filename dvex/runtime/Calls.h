@@ -10,11 +10,11 @@
 namespace runtime
 {
 // What becomes of one answer.
-struct Fate
+struct Outcome
 {
-    enum class Kind { normal, failed, empty, text };
+    enum class Kind { normal, failed, empty, replaced };
     Kind kind = Kind::normal;
-    std::string text;                                    // sent instead of the answer
+    std::string text;                                    // sent instead of the answer that is replaced
     std::optional<int> delay;                            // milliseconds
 };
 
@@ -26,11 +26,11 @@ public:
     void record (const std::string& name, const Arguments& arguments);
     std::vector<Call> latest() const;                    // at most 100, oldest first
 
-    void plan (const std::string& name, const Fate& fate, int times);      // "*" is any call
-    Fate take (const std::string& name);
+    void planOutcome (const std::string& name, const Outcome& outcome, int times);               // "*" is any call
+    Outcome takePlannedOutcome (const std::string& name);
 
 private:
-    struct Plan { std::string name; Fate fate; int times; };
+    struct Plan { std::string callName; Outcome outcome; int timesLeft; };
 
     mutable std::mutex mutex;
     std::deque<Call> calls;

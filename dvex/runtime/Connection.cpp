@@ -1,21 +1,20 @@
 #include "runtime/Connection.h"
 
-#include <utility>
-
 #include "runtime/Log.h"
 
 namespace runtime
 {
 constexpr Milliseconds timeToConnect { 30 };
 
+// A callback that hears of each loss and return of the connection.
 class Monitor : public Callback<bool>
 {
 public:
     using Callback::Callback;
-    void tell (bool connected) { run ([this, connected] { send (connected); }); }
+    void tell (bool connected) { runInTurn ([this, connected] { send (connected); }); }
 };
 
-// Each registration holds it until it has sent its snapshot. When the last one lets go, all were sent.
+// Each registration holds this object until it has sent a snapshot of its data. So when the last one lets go, all snapshots were sent.
 class PendingSnapshots
 {
 public:
@@ -39,35 +38,42 @@ bool Connection::isBlocked() const
     return blocked;
 }
 
-void Connection::lose() { cut (false); }
-
-void Connection::block (std::optional<int> seconds)
+void Connection::lose()
 {
-    cut (true);
-    if (! seconds)
-        return;
     std::lock_guard lock (mutex);
-    executor.postAfter (Milliseconds (*seconds * 1000), [this, number = blocks]
-    {
-        {
-            std::lock_guard inner (mutex);
-            if (number != blocks)
-                return;                                        // restored and lost again meanwhile
-        }
-        restore();
-    });
+    disconnect();
 }
 
-void Connection::cut (bool blockedNow)
+// The servers can't be reached for some seconds. Without a number, that lasts until restore() is called.
+void Connection::block (std::optional<int> seconds)
 {
     std::lock_guard lock (mutex);
-    if (blockedNow)
+    blocked = true;
+    ++latestBlockade;
+    disconnect();
+    if (seconds)
+        executor.postAfter (Milliseconds (*seconds * 1000), [this, blockade = latestBlockade] { endBlockade (blockade); });
+}
+
+// The time for which the servers couldn't be reached is over. If that was wanted once more meanwhile, the later time counts.
+void Connection::endBlockade (uint64_t blockade)
+{
     {
-        blocked = true;
-        ++blocks;
+        std::lock_guard lock (mutex);
+        const bool hasAnotherBegun = blockade != latestBlockade;
+        if (hasAnotherBegun)
+            return;
     }
-    if (std::exchange (currentNumber, 0) == 0)
+    restore();
+}
+
+// All registrations hear that the connection is lost. Called with the lock.
+void Connection::disconnect()
+{
+    const bool isConnected = currentNumber != 0;
+    if (! isConnected)
         return;
+    currentNumber = 0;
     log ("The connection is lost");
     for (const auto& registration : registrations.all())
     {
@@ -86,36 +92,40 @@ void Connection::restore()
     connectIfPossible();
 }
 
+// The servers are simulated, and so is the moment that connecting takes.
 void Connection::connectIfPossible()
 {
     std::lock_guard lock (mutex);
-    if (currentNumber != 0 || blocked || std::exchange (connecting, true))
+    const bool isConnected = currentNumber != 0;
+    if (isConnected || blocked || isConnecting)
         return;
-    executor.postAfter (timeToConnect, [this] { returned(); });
+    isConnecting = true;
+    executor.postAfter (timeToConnect, [this] { finishConnecting(); });
 }
 
-// The connection is there again. Registrations send new snapshots of their data, and after the last of these, monitors hear of it.
-void Connection::returned()
+// Registrations send new snapshots of their data; each holds `snapshots` until it has done so. After the last one, monitors hear that the
+// connection is there again.
+void Connection::finishConnecting()
 {
     std::lock_guard lock (mutex);
-    connecting = false;
+    isConnecting = false;
     const bool isConnected = currentNumber != 0;
     if (blocked || isConnected)
         return;
     currentNumber = ++lastNumber;
     log ("Connected");
-    const auto snapshots = std::make_shared<PendingSnapshots> ([this, number = currentNumber] { tellMonitors (number); });
+    const auto snapshots = std::make_shared<PendingSnapshots> ([this, number = currentNumber] { tellMonitorsOfReturn (number); });
     for (const auto& registration : registrations.all())
         registration->connectionReturned (snapshots);
 }
 
-// Unless that connection was lost meanwhile.
-void Connection::tellMonitors (uint64_t number)
+void Connection::tellMonitorsOfReturn (uint64_t number)
 {
     executor.post ([this, number]
     {
         std::lock_guard lock (mutex);
-        if (number != currentNumber)
+        const bool wasLostMeanwhile = number != currentNumber;
+        if (wasLostMeanwhile)
             return;
         for (const auto& registration : registrations.all())
             if (const auto monitor = std::dynamic_pointer_cast<Monitor> (registration))
@@ -123,16 +133,18 @@ void Connection::tellMonitors (uint64_t number)
     });
 }
 
-void Connection::wait (Clock::time_point deadline, std::function<void (bool)> answer)
+// Answers true as soon as there is a connection, or false at the deadline.
+void Connection::waitUntilConnected (Clock::time_point deadline, std::function<void (bool)> answer)
 {
-    if (number() != 0)
+    constexpr Milliseconds pauseBetweenLooks { 50 };
+    if (isConnected())
         answer (true);
     else if (Clock::now() >= deadline)
         answer (false);
     else
     {
         connectIfPossible();
-        executor.postAfter (Milliseconds (50), [this, deadline, answer = std::move (answer)] { wait (deadline, answer); });
+        executor.postAfter (pauseBetweenLooks, [this, deadline, answer = std::move (answer)] { waitUntilConnected (deadline, answer); });
     }
 }
 

@@ -14,26 +14,28 @@ public:
 
     // Grows with each new connection; 0 while there is none. What began under another number has failed.
     uint64_t number() const;
+    bool isConnected() const { return number() != 0; }
 
     void lose();                                               // the next request connects anew
     void block (std::optional<int> seconds);                   // unreachable for a while, or until restore()
     void restore();
     void connectIfPossible();                                  // not at once: connecting takes a moment
     bool isBlocked() const;
-    void wait (Clock::time_point deadline, std::function<void (bool)> answer);
+    void waitUntilConnected (Clock::time_point deadline, std::function<void (bool)> answer);
 
     std::string addMonitor (std::function<void (bool)> monitor);
 
 private:
-    void cut (bool blockedNow);
-    void returned();
-    void tellMonitors (uint64_t number);
+    void disconnect();
+    void endBlockade (uint64_t blockade);
+    void finishConnecting();
+    void tellMonitorsOfReturn (uint64_t number);
 
     Executor& executor;
     Registrations& registrations;
     mutable std::mutex mutex;
     uint64_t currentNumber = 1, lastNumber = 1;                // of connections
-    uint64_t blocks = 0;                                       // how often it was blocked
-    bool blocked = false, connecting = false;
+    uint64_t latestBlockade = 0;                               // counts them
+    bool blocked = false, isConnecting = false;
 };
 }

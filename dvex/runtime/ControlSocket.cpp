@@ -2,7 +2,9 @@
 
 #include <cerrno>
 #include <cstring>
+#include <optional>
 #include <poll.h>
+#include <sstream>
 #include <sys/eventfd.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -12,6 +14,7 @@
 
 namespace runtime
 {
+// The number that a file has in its file system; 0 where there is none.
 static uint64_t fileNumberOf (const std::string& path)
 {
     struct stat file {};
@@ -31,35 +34,38 @@ ControlSocket::ControlSocket (Answer answerTo) : answer (std::move (answerTo))
         log (std::string ("dvexctl can't reach this program: ") + std::strerror (errno));
         return;
     }
-    fileNumber = fileNumberOf (controlSocketFile);
-    wakeUp = eventfd (0, EFD_CLOEXEC);
-    thread = std::thread ([this] { run(); });
+    ownFileNumber = fileNumberOf (controlSocketFile);
+    stopSignal = eventfd (0, EFD_CLOEXEC);
+    thread = std::thread ([this] { serveUntilStopped(); });
 }
 
 ControlSocket::~ControlSocket()
 {
     if (thread.joinable())
     {
-        eventfd_write (wakeUp, 1);
+        eventfd_write (stopSignal, 1);
         thread.join();
-        close (wakeUp);
-        if (fileNumberOf (controlSocketFile) == fileNumber)
+        close (stopSignal);
+        const bool isFileOfLaterProgram = fileNumberOf (controlSocketFile) != ownFileNumber;
+        if (! isFileOfLaterProgram)
             unlink (controlSocketFile);
     }
     if (listener >= 0)
         close (listener);
 }
 
-void ControlSocket::run() const
+// Carries out the commands of dvexctl, one after the other.
+void ControlSocket::serveUntilStopped() const
 {
     for (;;)
     {
-        pollfd files[] { { listener, POLLIN, 0 }, { wakeUp, POLLIN, 0 } };
+        pollfd files[] { { listener, POLLIN, 0 }, { stopSignal, POLLIN, 0 } };
+        const auto& [newConnection, stop] = files;
         if (poll (files, 2, -1) < 0 && errno != EINTR)
             return;
-        if (files[1].revents != 0)
+        if (stop.revents != 0)
             return;
-        if (files[0].revents == 0)
+        if (newConnection.revents == 0)
             continue;
         const int connection = accept4 (listener, nullptr, nullptr, SOCK_CLOEXEC);
         if (connection < 0)
@@ -69,30 +75,46 @@ void ControlSocket::run() const
     }
 }
 
-// The words of a command, each closed by a zero byte; then the answer: "0" or "1" (the exit code) and the text.
-void ControlSocket::serve (int connection) const
+static bool isFromSameUser (int connection)
 {
     ucred peer {};
     socklen_t size = sizeof (peer);
-    if (getsockopt (connection, SOL_SOCKET, SO_PEERCRED, &peer, &size) != 0 || peer.uid != geteuid())
-        return;
-    const timeval limit { 5, 0 };
-    setsockopt (connection, SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof (limit));
-    setsockopt (connection, SOL_SOCKET, SO_SNDTIMEO, &limit, sizeof (limit));
+    return getsockopt (connection, SOL_SOCKET, SO_PEERCRED, &peer, &size) == 0 && peer.uid == geteuid();
+}
 
+// What the other end sends until it stops sending. Nothing: it failed, took too long or sent too much.
+static std::optional<std::string> receiveAll (int connection)
+{
+    constexpr size_t mostBytes = 20'000'000;
     std::string received;
     char buffer[4096];
-    for (ssize_t count = 0; (count = recv (connection, buffer, sizeof (buffer), 0)) != 0;)
+    for (;;)
     {
-        if (count < 0 || received.size() > 20'000'000)
-            return;
+        const auto count = recv (connection, buffer, sizeof (buffer), 0);
+        if (count == 0)
+            return received;
+        if (count < 0 || received.size() > mostBytes)
+            return {};
         received.append (buffer, static_cast<size_t> (count));
     }
+}
+
+// dvexctl sends the words of a command, each closed by a zero byte. The answer is its exit code, "0" or "1", and a text.
+void ControlSocket::serve (int connection) const
+{
+    if (! isFromSameUser (connection))
+        return;
+    const timeval limit { 5, 0 };                        // seconds
+    setsockopt (connection, SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof (limit));
+    setsockopt (connection, SOL_SOCKET, SO_SNDTIMEO, &limit, sizeof (limit));
+    const auto command = receiveAll (connection);
+    if (! command)
+        return;
 
     Arguments words;
-    for (size_t begin = 0, end = 0; (end = received.find ('\0', begin)) != std::string::npos; begin = end + 1)
-        words.push_back (received.substr (begin, end - begin));
-
+    std::istringstream text (*command);
+    for (std::string word; std::getline (text, word, '\0') && ! text.eof();)
+        words.push_back (word);
     sendAll (connection, answer (words));
 }
 }

@@ -23,17 +23,16 @@ public:
     ~ControlSocket();                                    // waits for a running command
 
 private:
-    void run() const;
+    void serveUntilStopped() const;
     void serve (int connection) const;
 
     const Answer answer;
-    int listener = -1, wakeUp = -1;
-    uint64_t fileNumber = 0;
+    int listener = -1, stopSignal = -1;                  // a socket, and what wakes the thread to end it
+    uint64_t ownFileNumber = 0;                          // of the socket's file, which a program that starts later may replace
     std::thread thread;
 };
 
-// Address of a socket file in a folder. Socket addresses are short, so a deep folder is reached through a descriptor,
-// which must stay open until the address has been used.
+// Address of a socket file in a folder. The folder must stay open until the address has been used.
 struct SocketAddress
 {
     explicit SocketAddress (const std::string& file);

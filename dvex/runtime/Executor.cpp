@@ -6,14 +6,14 @@
 
 namespace runtime
 {
-static thread_local bool ownThread = false;
+static thread_local bool isThreadOfExecutor = false;
 
-bool Executor::isOwnThread() { return ownThread; }
+bool Executor::isOwnThread() { return isThreadOfExecutor; }
 
 Executor::Executor (unsigned threadCount)
 {
     for (unsigned i = 0; i < threadCount; ++i)
-        threads.emplace_back ([shared = state] { shared->run(); });
+        threads.emplace_back ([shared = state] { shared->runTasks(); });
 }
 
 Executor::~Executor() { stop(); }
@@ -23,8 +23,8 @@ void Executor::post (Task task)
     std::lock_guard lock (state->mutex);
     if (state->stopping)
         return;
-    state->ready.push_back (std::move (task));
-    state->wakeOne();
+    state->readyTasks.push_back (std::move (task));
+    state->wakeOneThread();
 }
 
 void Executor::postAfter (Milliseconds delay, Task task)
@@ -32,86 +32,98 @@ void Executor::postAfter (Milliseconds delay, Task task)
     std::lock_guard lock (state->mutex);
     if (state->stopping)
         return;
-    const auto entry = state->timed.emplace (Clock::now() + delay, std::move (task));
-    if (entry != state->timed.begin())
+    const auto entry = state->laterTasks.emplace (Clock::now() + delay, std::move (task));
+    const bool isNext = entry == state->laterTasks.begin();
+    if (! isNext)
         return;
-    if (state->clockWatched)
-        state->clock.notify_one();                       // the thread that watches the clock sleeps until a later time
+    if (state->isClockWatched)
+        state->clockWatcherWanted.notify_one();          // the thread that watches the clock would sleep until a later time
     else
-        state->wakeOne();
+        state->wakeOneThread();
 }
 
+// Waits for the tasks that run. Those that still wait are dropped.
 void Executor::stop()
 {
-    std::deque<Task> ready;
-    std::multimap<Clock::time_point, Task> timed;        // the dropped tasks are destroyed without the lock
+    std::deque<Task> droppedReady;
+    std::multimap<Clock::time_point, Task> droppedLater; // both are destroyed without the lock
     {
         std::lock_guard lock (state->mutex);
         state->stopping = true;
-        ready.swap (state->ready);
-        timed.swap (state->timed);
-        state->work.notify_all();
-        state->clock.notify_all();
+        droppedReady.swap (state->readyTasks);
+        droppedLater.swap (state->laterTasks);
+        state->taskCame.notify_all();
+        state->clockWatcherWanted.notify_all();
     }
 
     for (auto& thread : std::exchange (threads, {}))
         if (thread.get_id() == std::this_thread::get_id())
-            thread.detach();                             // stopped from inside a callback: that call is the last
+            thread.detach();                             // stopped from inside a task: that task is the last
         else
             thread.join();
 }
 
-void Executor::State::wakeOne()
+// A thread that has nothing to do, or else the one that watches the clock for later tasks.
+void Executor::State::wakeOneThread()
 {
-    if (idle > 0)
-        work.notify_one();
-    else if (clockWatched)
-        clock.notify_one();
+    if (idleThreads > 0)
+        taskCame.notify_one();
+    else if (isClockWatched)
+        clockWatcherWanted.notify_one();
 }
 
-void Executor::State::run()
+// The life of one thread. While no task is ready, one of the threads sleeps until the next later task is due, and the others until a task comes.
+void Executor::State::runTasks()
 {
-    ownThread = true;
+    isThreadOfExecutor = true;
     std::unique_lock lock (mutex);
     while (! stopping)
     {
-        while (! timed.empty() && timed.begin()->first <= Clock::now())
+        while (! laterTasks.empty() && laterTasks.begin()->first <= Clock::now())
         {
-            ready.push_back (std::move (timed.begin()->second));
-            timed.erase (timed.begin());
+            readyTasks.push_back (std::move (laterTasks.begin()->second));
+            laterTasks.erase (laterTasks.begin());
         }
 
-        if (! ready.empty())
+        if (! readyTasks.empty())
+            runNextTask (lock);
+        else if (needsClockWatcher())
         {
-            auto task = std::move (ready.front());
-            ready.pop_front();
-            if (! ready.empty() || (! timed.empty() && ! clockWatched))
-                wakeOne();                               // for the next task, or to watch the clock
-            lock.unlock();
-            try
-            {
-                task();
-            }
-            catch (const std::exception& error)
-            {
-                log (std::string ("A task failed: ") + error.what());
-            }
-            task = nullptr;
-            lock.lock();
-        }
-        else if (! timed.empty() && ! clockWatched)
-        {
-            const auto due = timed.begin()->first;       // a copy: the entry may go while this thread sleeps
-            clockWatched = true;
-            clock.wait_until (lock, due);
-            clockWatched = false;
+            const auto due = laterTasks.begin()->first;  // a copy: the entry may go while this thread sleeps
+            isClockWatched = true;
+            clockWatcherWanted.wait_until (lock, due);
+            isClockWatched = false;
         }
         else
         {
-            ++idle;
-            work.wait (lock);
-            --idle;
+            ++idleThreads;
+            taskCame.wait (lock);
+            --idleThreads;
         }
     }
+}
+
+bool Executor::State::needsClockWatcher() const { return ! laterTasks.empty() && ! isClockWatched; }
+
+// The lock is open while the task runs, and while what the task holds is destroyed.
+void Executor::State::runNextTask (std::unique_lock<std::mutex>& lock)
+{
+    auto task = std::move (readyTasks.front());
+    readyTasks.pop_front();
+    const bool isMoreToDo = ! readyTasks.empty() || needsClockWatcher();
+    if (isMoreToDo)
+        wakeOneThread();
+
+    lock.unlock();
+    try
+    {
+        task();
+    }
+    catch (const std::exception& error)
+    {
+        log (std::string ("A task failed: ") + error.what());
+    }
+    task = nullptr;
+    lock.lock();
 }
 }

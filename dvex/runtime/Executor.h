@@ -33,14 +33,16 @@ private:
     struct State                                         // shared with the threads: one that stops the executor still needs it afterwards
     {
         std::mutex mutex;
-        std::condition_variable work, clock;             // one thread watches the clock, the others wait for work
-        std::deque<Task> ready;
-        std::multimap<Clock::time_point, Task> timed;
-        unsigned idle = 0;
-        bool clockWatched = false, stopping = false;
+        std::condition_variable taskCame, clockWatcherWanted;       // the second one wakes the thread that watches the clock
+        std::deque<Task> readyTasks;
+        std::multimap<Clock::time_point, Task> laterTasks;       // by when they are due
+        unsigned idleThreads = 0;                        // without the one that watches the clock
+        bool isClockWatched = false, stopping = false;
 
-        void run();
-        void wakeOne();
+        void runTasks();
+        void runNextTask (std::unique_lock<std::mutex>& lock);
+        bool needsClockWatcher() const;
+        void wakeOneThread();
     };
 
     std::shared_ptr<State> state = std::make_shared<State>();

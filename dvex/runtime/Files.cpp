@@ -17,6 +17,7 @@ namespace runtime
 {
 namespace fs = std::filesystem;
 
+// False: there is no such folder afterwards.
 bool makeFolder (const std::string& path, int mode)
 {
     std::error_code error;
@@ -27,6 +28,7 @@ bool makeFolder (const std::string& path, int mode)
     return fs::is_directory (path, error);
 }
 
+// Nothing: there is no such file, or it can't be read, which the log tells.
 std::optional<std::string> readFile (const std::string& path, size_t limit)
 {
     std::string content;
@@ -36,6 +38,7 @@ std::optional<std::string> readFile (const std::string& path, size_t limit)
     return reading == safe_file::Reading::done ? std::optional (std::move (content)) : std::nullopt;
 }
 
+// For files that will be written again: one that can't be read is set aside, so that it isn't overwritten.
 std::optional<std::string> readOwnFile (const std::string& path)
 {
     std::string content;
@@ -45,9 +48,11 @@ std::optional<std::string> readOwnFile (const std::string& path)
     return reading == safe_file::Reading::done ? std::optional (std::move (content)) : std::nullopt;
 }
 
-// For one damaged letter, the receiver of a text would refuse all of it.
-static std::string withWholeLetters (const std::string& text)
+// Whoever gets the text later would refuse all of it for one damaged letter. So each byte that belongs to no letter becomes the sign that stands
+// for an unknown one.
+static std::string replaceDamagedLetters (const std::string& text)
 {
+    constexpr unsigned unknownLetter = 0xfffd;
     rapidjson::MemoryStream in (text.data(), text.size());                       // knows its end: a letter may be cut off there
     rapidjson::StringBuffer out;
     while (in.Peek() != 0)
@@ -56,19 +61,21 @@ static std::string withWholeLetters (const std::string& text)
         unsigned letter = 0;
         if (! rapidjson::UTF8<>::Decode (in, &letter))
         {
-            in.src_ = start + 1;
-            letter = 0xfffd;
+            in.src_ = start + 1;                         // whole letters may follow the damaged byte
+            letter = unknownLetter;
         }
         rapidjson::UTF8<>::Encode (out, letter);
     }
     return out.GetString();
 }
 
+// Null: there is no such file, or its content isn't built like the example. Then it is set aside.
 rapidjson::Document readOwnJson (const std::string& path, const std::string& example)
 {
     const auto content = readOwnFile (path);
-    auto root = json::parse (withWholeLetters (content.value_or ("")));
-    if (content && ! json::isLike (root, json::parse (example)))
+    auto root = json::parse (replaceDamagedLetters (content.value_or ("")));
+    const bool isUnusable = content && ! json::isLike (root, json::parse (example));
+    if (isUnusable)
     {
         setAside (path);
         root.SetNull();
@@ -76,6 +83,7 @@ rapidjson::Document readOwnJson (const std::string& path, const std::string& exa
     return root;
 }
 
+// False: the old content is still there.
 bool writeFile (const std::string& path, const std::string& content, int mode)
 {
     if (safe_file::replace (path, content, mode))
@@ -84,10 +92,12 @@ bool writeFile (const std::string& path, const std::string& content, int mode)
     return false;
 }
 
-bool appendLine (const std::string& path, const std::string& line, size_t limit)
+// A file that has grown beyond the limit is kept as <path>.old, and a new one begins.
+bool appendLine (const std::string& path, const std::string& line, size_t sizeLimit)
 {
     std::error_code error;
-    if (const auto size = fs::file_size (path, error); ! error && size > limit)
+    const auto size = fs::file_size (path, error);
+    if (! error && size > sizeLimit)
         fs::rename (path, path + ".old", error);
     std::ofstream out (path, std::ios::app | std::ios::binary);
     out << line << '\n';
@@ -99,6 +109,7 @@ bool appendLine (const std::string& path, const std::string& line, size_t limit)
 
 void setAside (const std::string& path)
 {
-    log (path + " can't be read" + (safe_file::setAside (path) ? "; it is kept as .bad" : " nor set aside: nothing is written there"));
+    const bool isKept = safe_file::setAside (path);
+    log (path + " can't be read" + (isKept ? "; it is kept as .bad" : " nor set aside: nothing is written there"));
 }
 }

@@ -15,6 +15,6 @@ std::optional<std::string> readFile (const std::string& path, size_t limit = 64'
 std::optional<std::string> readOwnFile (const std::string& path);
 rapidjson::Document readOwnJson (const std::string& path, const std::string& example);            // null: no file, or it isn't like the example
 bool writeFile (const std::string& path, const std::string& content, int mode = 0644);   // false, and logged: the old content is still there
-bool appendLine (const std::string& path, const std::string& line, size_t limit);        // past the limit, what there is moves to <path>.old
+bool appendLine (const std::string& path, const std::string& line, size_t sizeLimit);    // past the limit, what there is moves to <path>.old
 void setAside (const std::string& path);                                   // <path>.bad, .bad2 and so on
 }

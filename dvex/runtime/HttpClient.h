@@ -39,15 +39,16 @@ public:
 
 private:
     struct Transfer;
-    void run();
+    void runTransfers();
     void begin (std::unique_ptr<Transfer> transfer);
-    void finished (void* handle, int result);
+    void transferEnded (void* handle, int result);
+    void followRedirect (std::unique_ptr<Transfer> transfer, const std::string& address);
 
     std::mutex mutex;
     std::thread thread;
-    std::vector<std::unique_ptr<Transfer>> waiting;
-    std::vector<std::unique_ptr<Transfer>> running;      // the client's thread only
-    void* multi = nullptr;
+    std::vector<std::unique_ptr<Transfer>> newTransfers;
+    std::vector<std::unique_ptr<Transfer>> runningTransfers;     // the client's thread only
+    void* curlTransfers = nullptr;                       // curl's own list of those that run; null before the first request
     bool stopping = false;
 };
 }

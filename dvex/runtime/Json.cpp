@@ -9,13 +9,17 @@
 
 namespace json
 {
+// The text as JSON writes it, with quotation marks around it.
 std::string quoted (std::string_view text)
 {
     std::string result = "\"";
     for (const char c : text)
     {
         if (c == '"' || c == '\\')
-            (result += '\\') += c;
+        {
+            result += '\\';
+            result += c;
+        }
         else if (c == '\n')
             result += "\\n";
         else if (c == '\r')
@@ -25,7 +29,9 @@ std::string quoted (std::string_view text)
         else if (static_cast<unsigned char> (c) < 0x20)
         {
             constexpr char digits[] = "0123456789abcdef";
-            ((result += "\\u00") += digits[c >> 4]) += digits[c & 15];
+            result += "\\u00";
+            result += digits[c >> 4];
+            result += digits[c & 15];
         }
         else
             result += c;
@@ -39,6 +45,7 @@ std::string numberText (double number)
     return { buffer, std::to_chars (buffer, buffer + sizeof (buffer), number).ptr };
 }
 
+// For a text that is JSON already.
 Value raw (std::string jsonText)
 {
     Value value;
@@ -46,6 +53,7 @@ Value raw (std::string jsonText)
     return value;
 }
 
+// A value without a text is absent, and so is its member then.
 Object& Object::add (std::string_view name, const Value& value)
 {
     if (! value.text.empty())
@@ -53,6 +61,7 @@ Object& Object::add (std::string_view name, const Value& value)
     return *this;
 }
 
+// A value without a text is absent, and left out.
 Array& Array::add (const Value& value)
 {
     if (! value.text.empty())
@@ -60,6 +69,7 @@ Array& Array::add (const Value& value)
     return *this;
 }
 
+// Null: the text is no JSON.
 rapidjson::Document parse (std::string_view text)
 {
     rapidjson::Document document;
@@ -69,6 +79,7 @@ rapidjson::Document parse (std::string_view text)
     return document;
 }
 
+// With line breaks and indents, for people to read.
 std::string pretty (std::string_view text)
 {
     const auto document = parse (text);
@@ -82,27 +93,31 @@ std::string pretty (std::string_view text)
     return buffer.GetString();
 }
 
+// What a file holds is compared with an example of what it should hold: an object where the example has one, and so on. In the example, a member
+// "*" stands for all members that it doesn't name, and one element for all elements of an array.
 bool isLike (const rapidjson::Value& value, const rapidjson::Value& example)
 {
     if (example.IsObject())
         return value.IsObject() && std::all_of (value.MemberBegin(), value.MemberEnd(), [&] (const auto& entry)
         {
-            const auto* known = member (example, entry.name.GetString());
-            known = known != nullptr ? known : member (example, "*");
-            return known == nullptr || isLike (entry.value, *known);
+            const auto* exampleOfMember = member (example, entry.name.GetString());
+            if (exampleOfMember == nullptr)
+                exampleOfMember = member (example, "*");
+            return exampleOfMember == nullptr || isLike (entry.value, *exampleOfMember);
         });
     if (example.IsArray())
-        return value.IsArray() && std::all_of (value.Begin(), value.End(), [&] (const auto& entry)
+        return value.IsArray() && std::all_of (value.Begin(), value.End(), [&] (const auto& element)
         {
-            return example.Empty() || isLike (entry, example[0]);
+            return example.Empty() || isLike (element, example[0]);
         });
     if (example.IsString())
         return value.IsString() || value.IsNumber();     // text() reads both
     if (example.IsBool())
         return value.IsBool();
-    return value.IsInt64() == example.IsInt64();         // a number: whole where the example is
+    return value.IsInt64();                              // the files have whole numbers only
 }
 
+// Null: the value is no object, or has no such member.
 const rapidjson::Value* member (const rapidjson::Value& object, const char* name)
 {
     if (! object.IsObject())
@@ -111,6 +126,7 @@ const rapidjson::Value* member (const rapidjson::Value& object, const char* name
     return found == object.MemberEnd() ? nullptr : &found->value;
 }
 
+// A member as text, also when it is a number. Empty: there is none.
 std::string text (const rapidjson::Value& object, const char* name)
 {
     const auto* value = member (object, name);
@@ -123,6 +139,7 @@ std::string text (const rapidjson::Value& object, const char* name)
     return value->IsDouble() ? numberText (value->GetDouble()) : std::string();
 }
 
+// A member as whole number, also when that is written as a text.
 int64_t number (const rapidjson::Value& object, const char* name, int64_t fallback)
 {
     const auto* value = member (object, name);

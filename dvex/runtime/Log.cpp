@@ -1,7 +1,6 @@
 #include "runtime/Log.h"
 
 #include <cstdio>
-#include <utility>
 #include <ctime>
 #include <mutex>
 
@@ -10,10 +9,11 @@
 
 namespace runtime
 {
+// Adds a line to the log, with the time before it. A log that has become too long is kept as log.txt.old.
 void log (const std::string& line)
 {
     static std::mutex mutex;
-    static bool complained = false;
+    static bool isFailureTold = false;
     constexpr long sizeLimit = 2'000'000;
 
     const std::string file = "market/log.txt";
@@ -29,7 +29,10 @@ void log (const std::string& line)
 
     const bool printed = out != nullptr && std::fprintf (out, "%s %s\n", market::timeText (std::time (nullptr)).c_str(), line.c_str()) > 0;
     const bool written = out != nullptr && std::fclose (out) == 0 && printed;      // a full disk shows only here
-    if (! written && ! std::exchange (complained, true))
+    if (! written && ! isFailureTold)
+    {
+        isFailureTold = true;
         std::fprintf (stderr, "Market data library: %s can't be written. %s\n", file.c_str(), line.c_str());
+    }
 }
 }

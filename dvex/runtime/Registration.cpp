@@ -1,48 +1,47 @@
 #include "runtime/Registration.h"
 
-#include <utility>
-
 #include "runtime/Log.h"
 
 namespace runtime
 {
-void Registration::run (std::function<void()> step)
+void Registration::runInTurn (std::function<void()> step)
 {
     std::lock_guard lock (mutex);
     if (closed)
         return;
     steps.push_back (std::move (step));
-    if (std::exchange (active, true))
+    if (hasSteps)
         return;
-    executor.post ([self = shared_from_this()] { self->runSteps(); });
+    hasSteps = true;
+    executor.post ([self = shared_from_this()] { self->runNextStep(); });
 }
 
-void Registration::runSteps()
+void Registration::runNextStep()
 {
     std::function<void()> step;
     {
         std::lock_guard lock (mutex);
         if (steps.empty())
         {
-            active = false;
+            hasSteps = false;
             return;
         }
         step = std::move (steps.front());
         steps.pop_front();
     }
     step();
-    step = nullptr;
-    executor.post ([self = shared_from_this()] { self->runSteps(); });   // others get their turn between two steps
+    step = nullptr;                                      // what the step holds goes before the next one can begin
+    executor.post ([self = shared_from_this()] { self->runNextStep(); });       // other registrations get their turn between two steps
 }
 
+// Carries out one call of the registered callback. False: the registration was closed, so nothing is called any more.
 bool Registration::deliver (const std::function<void()>& call)
 {
     {
         std::lock_guard lock (mutex);
         if (closed)
             return false;
-        calling = true;
-        caller = std::this_thread::get_id();
+        callingThread = std::this_thread::get_id();
     }
 
     try
@@ -54,43 +53,50 @@ bool Registration::deliver (const std::function<void()>& call)
         log (kind + " " + label + ": the callback threw: " + error.what());
     }
 
-    bool release = false;
+    bool mustRelease = false;
     {
         std::lock_guard lock (mutex);
-        calling = false;
-        caller = {};
-        release = closedInside && waiting == 0 && ! std::exchange (released, true);   // a waiting close() does it itself
-        called.notify_all();
+        callingThread.reset();
+        mustRelease = closedByCallback && closesWaiting == 0;    // a close() that waits releases the callback itself
+        callEnded.notify_all();
     }
-    if (release)
-        releaseCallback();                               // removed from inside its own call
+    if (mustRelease)
+        releaseOnce();
     return true;
 }
 
+// Nothing is called any more once this returns: it waits for a call that runs. Only the callback itself can't wait for its own end; then
+// deliver() releases it afterwards.
 void Registration::close()
 {
-    std::deque<std::function<void()>> dropped;
+    std::deque<std::function<void()>> droppedSteps;      // destroyed without the lock
     {
         std::unique_lock lock (mutex);
         closed = true;
-        dropped.swap (steps);
-        if (calling && caller == std::this_thread::get_id())
+        droppedSteps.swap (steps);
+        if (callingThread == std::this_thread::get_id())
         {
-            closedInside = true;
+            closedByCallback = true;
             return;
         }
-        ++waiting;
-        called.wait (lock, [this] { return ! calling; });
-        --waiting;
-        if (std::exchange (released, true))
-            return;
+        ++closesWaiting;
+        callEnded.wait (lock, [this] { return ! callingThread; });
+        --closesWaiting;
     }
-    releaseCallback();
+    releaseOnce();
+}
+
+// Several threads may close a registration at the same time, but its callback can be released only once.
+void Registration::releaseOnce()
+{
+    const bool wasReleased = released.exchange (true);
+    if (! wasReleased)
+        releaseCallback();
 }
 
 bool Registration::isBusy() const
 {
     std::lock_guard lock (mutex);
-    return active;
+    return hasSteps;
 }
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <atomic>
+#include <optional>
 #include <string>
 
 #include <dvex/status.h>
@@ -11,7 +12,7 @@
 namespace runtime
 {
 using Status = dvex::getter_indicator;
-constexpr Milliseconds leastPause { 2900 };              // between two pushes; pulses come each second
+constexpr Milliseconds leastPause { 2900 };              // between two pushes; checks for changes come each second
 
 class Registration : public std::enable_shared_from_this<Registration>
 {
@@ -23,12 +24,13 @@ public:
     }
     virtual ~Registration() = default;
 
-    void run (std::function<void()> step);               // after the steps before it, on a library thread
+    void runInTurn (std::function<void()> step);         // after the steps before it, on a library thread
     void close();                                        // waits for a running call, except from inside it
     bool isBusy() const;                                 // steps are waiting or running
 
-    virtual void pulse (Clock::time_point, bool /*hurried*/) {}  // about once a second, on a library thread
-    virtual bool needsPulse() const { return false; }
+    // About once a second, on a library thread; isUrgent: also at once after a change by hand.
+    virtual void checkForChanges (Clock::time_point, bool /*isUrgent*/) {}
+    virtual bool needsChecks() const { return false; }
     virtual void connectionLost() {}
     virtual void connectionReturned (std::shared_ptr<void>) {}  // the argument is held until the new snapshot was sent
     virtual void end() {}                                // status `ended`, and nothing afterwards
@@ -44,17 +46,17 @@ protected:
     Executor& executor;
 
 private:
-    void runSteps();
+    void runNextStep();
+    void releaseOnce();
 
     mutable std::mutex mutex;
-    std::condition_variable called;
+    std::condition_variable callEnded;
     std::deque<std::function<void()>> steps;
-    bool active = false;                                 // steps are waiting or running
-    bool calling = false;                                // the callback runs, on the thread `caller`
-    bool closed = false, closedInside = false;           // inside: by the callback itself
-    bool released = false;                               // the callback is gone, or about to go
-    int waiting = 0;                                     // calls of close() that wait for the callback to return
-    std::thread::id caller;
+    bool hasSteps = false;                               // that wait or run
+    std::optional<std::thread::id> callingThread;        // while the callback runs
+    bool closed = false, closedByCallback = false;
+    std::atomic<bool> released { false };                // the callback is gone, or about to go
+    int closesWaiting = 0;                               // calls of close() that wait for the callback to return
 };
 
 template <typename... Arguments> class Callback : public Registration

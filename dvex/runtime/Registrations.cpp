@@ -5,20 +5,20 @@
 
 namespace runtime
 {
-constexpr Milliseconds pulseInterval { 1000 };
+constexpr Milliseconds checkInterval { 1000 };
 
 void Registrations::add (const std::string& key, Pointer registration)
 {
     Pointer unwanted;
     {
         std::lock_guard lock (mutex);
-        if (finished)
+        if (closedForGood)
             unwanted = registration;
         else
         {
             unwanted = std::exchange (entries[key], registration);
-            if (registration->needsPulse() && ! std::exchange (pulsing, true))
-                startPulse();
+            if (registration->needsChecks() && ! isCheckScheduled)
+                scheduleCheck();
         }
     }
     if (unwanted)
@@ -59,38 +59,41 @@ std::vector<Registrations::Pointer> Registrations::all() const
 
 void Registrations::closeAll()
 {
-    decltype (entries) last;
+    decltype (entries) lastEntries;
     {
         std::lock_guard lock (mutex);
-        finished = true;
-        last.swap (entries);
+        closedForGood = true;
+        lastEntries.swap (entries);
     }
-    for (const auto& [key, registration] : last)
+    for (const auto& [key, registration] : lastEntries)
         registration->close();
 }
 
-void Registrations::hurry()
+void Registrations::checkAllAtOnce()
 {
-    ++hurries;
-    executor.post ([this] { pulse (true); });
+    ++urgentChecks;
+    executor.post ([this] { checkAll (true); });
 }
 
-void Registrations::startPulse()
+// Called with the lock. Checks go on as long as any registration needs them.
+void Registrations::scheduleCheck()
 {
-    executor.postAfter (pulseInterval, [this]
+    isCheckScheduled = true;
+    executor.postAfter (checkInterval, [this]
     {
-        pulse (false);
+        checkAll (false);
         std::lock_guard lock (mutex);
-        pulsing = ! finished && std::any_of (entries.begin(), entries.end(), [] (const auto& entry) { return entry.second->needsPulse(); });
-        if (pulsing)
-            startPulse();
+        isCheckScheduled = false;
+        const bool isStillNeeded = std::any_of (entries.begin(), entries.end(), [] (const auto& entry) { return entry.second->needsChecks(); });
+        if (isStillNeeded && ! closedForGood)
+            scheduleCheck();
     });
 }
 
-void Registrations::pulse (bool hurried)
+void Registrations::checkAll (bool isUrgent)
 {
     for (const auto& registration : all())
         if (! registration->ended)
-            registration->pulse (Clock::now(), hurried);
+            registration->checkForChanges (Clock::now(), isUrgent);
 }
 }

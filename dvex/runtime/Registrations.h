@@ -21,17 +21,17 @@ public:
     void closeAll();                                           // for good: no new ones are taken
 
     std::string newKey() { return std::to_string (++lastKey); }
-    void hurry();                                              // something was changed by hand: look now, not in seconds
-    uint64_t hurriedCount() const { return hurries; }
+    void checkAllAtOnce();                                     // something was changed by hand: don't wait for the next second
+    uint64_t urgentCheckCount() const { return urgentChecks; }
 
 private:
-    void pulse (bool hurried);
-    void startPulse();
+    void scheduleCheck();
+    void checkAll (bool isUrgent);
 
     Executor& executor;
     mutable std::mutex mutex;
     std::unordered_map<std::string, Pointer> entries;
-    std::atomic<uint64_t> lastKey { 0 }, hurries { 0 };
-    bool pulsing = false, finished = false;
+    std::atomic<uint64_t> lastKey { 0 }, urgentChecks { 0 };
+    bool isCheckScheduled = false, closedForGood = false;
 };
 }

@@ -2,6 +2,7 @@
 
 namespace runtime
 {
+// The value of a hexadecimal digit; -1 for any other sign.
 static int hexDigit (char c)
 {
     if (c >= '0' && c <= '9') return c - '0';
@@ -10,12 +11,17 @@ static int hexDigit (char c)
     return -1;
 }
 
+// Forms write "自" as "%E8%87%AA", and a blank as "+".
 std::string decoded (std::string_view text)
 {
+    const auto isEncodedByte = [&] (size_t i)
+    {
+        return text[i] == '%' && i + 2 < text.size() && hexDigit (text[i + 1]) >= 0 && hexDigit (text[i + 2]) >= 0;
+    };
     std::string result;
     for (size_t i = 0; i < text.size(); ++i)
     {
-        if (text[i] == '%' && i + 2 < text.size() && hexDigit (text[i + 1]) >= 0 && hexDigit (text[i + 2]) >= 0)
+        if (isEncodedByte (i))
         {
             result += static_cast<char> (hexDigit (text[i + 1]) * 16 + hexDigit (text[i + 2]));
             i += 2;
@@ -26,6 +32,7 @@ std::string decoded (std::string_view text)
     return result;
 }
 
+// The fields of a form that is sent as "phone=1&code=2", or stands in an address like that.
 Fields formFields (std::string_view text)
 {
     Fields fields;
@@ -61,13 +68,18 @@ std::string lowerCase (std::string_view text)
     return result;
 }
 
+// Without the blanks around it, and without the sign that ends lines on Windows.
 std::string trimmed (std::string_view text)
 {
     constexpr auto blanks = " \t\r";
     const auto first = text.find_first_not_of (blanks);
-    return first == std::string_view::npos ? std::string() : std::string (text.substr (first, text.find_last_not_of (blanks) - first + 1));
+    if (first == std::string_view::npos)
+        return {};
+    const auto last = text.find_last_not_of (blanks);
+    return std::string (text.substr (first, last - first + 1));
 }
 
+// The parts between the separators. Empty parts are left out.
 std::vector<std::string> split (std::string_view text, std::string_view separator)
 {
     std::vector<std::string> parts;
@@ -85,9 +97,13 @@ std::string joined (const Arguments& parts, std::string_view separator)
 {
     std::string text;
     for (size_t i = 0; i < parts.size(); ++i)
-        (text += i == 0 ? "" : separator) += parts[i];
+    {
+        if (i > 0)
+            text += separator;
+        text += parts[i];
+    }
     return text;
 }
 
-std::string secret (const std::string& text) { return text.empty() ? "" : "***"; }
+std::string masked (const std::string& text) { return text.empty() ? "" : "***"; }
 }

@@ -19,5 +19,5 @@ std::string lowerCase (std::string_view text);
 std::string trimmed (std::string_view text);             // without the blanks around it
 std::vector<std::string> split (std::string_view text, std::string_view separator);      // empty parts are left out
 std::string joined (const Arguments& parts, std::string_view separator);
-std::string secret (const std::string& text);            // how a password or token shows in `status`
+std::string masked (const std::string& text);            // how a password or token shows in `status`
 }

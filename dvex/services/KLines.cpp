@@ -116,13 +116,13 @@ static void requestBars (const std::string& call, const LabelExK& label, size_t 
         return;
     const bool all = count == 0;
     library->request (call, { labelText (label), std::to_string (count), std::to_string (time) },
-                      [&exchange = library->exchange, label, count, time, all, callback = std::move (callback)] (const Fate& fate)
+                      [&exchange = library->exchange, label, count, time, all, callback = std::move (callback)] (const Outcome& outcome)
     {
         if (! callback)
             return;
-        if (fate.kind != Fate::Kind::normal || ! isKnown (exchange, label))
+        if (outcome.kind != Outcome::Kind::normal || ! isKnown (exchange, label))
         {
-            const bool isEmptied = fate.kind == Fate::Kind::empty || fate.kind == Fate::Kind::text;
+            const bool isEmptied = outcome.kind == Outcome::Kind::empty || outcome.kind == Outcome::Kind::replaced;
             callback ({ std::make_shared<norvek::KMessage> (norvek::KMessage { label }) }, isEmptied ? Status::complete : Status::failed);
             return;
         }

@@ -88,14 +88,14 @@ Milliseconds Library::delay() const
     return std::max (leastDelay, Milliseconds (std::uniform_int_distribution (settings.shortestDelay, settings.longestDelay) (random)));
 }
 
-void Library::request (const std::string& name, const Arguments& arguments, std::function<void (const Fate&)> answer, Server server)
+void Library::request (const std::string& name, const Arguments& arguments, std::function<void (const Outcome&)> answer, Server server)
 {
     calls.record (name, arguments);
-    const auto fate = calls.take (name);
-    const auto wait = fate.delay ? std::max (leastDelay, Milliseconds (*fate.delay)) : delay();
+    const auto outcome = calls.takePlannedOutcome (name);
+    const auto wait = outcome.delay ? std::max (leastDelay, Milliseconds (*outcome.delay)) : delay();
     if (server == Server::account)
     {
-        executor.postAfter (wait, [fate, answer = std::move (answer)] { answer (fate); });
+        executor.postAfter (wait, [outcome, answer = std::move (answer)] { answer (outcome); });
         return;
     }
 
@@ -103,21 +103,21 @@ void Library::request (const std::string& name, const Arguments& arguments, std:
     const auto number = connection.number();
     if (number == 0)
         connection.connectIfPossible();
-    executor.postAfter (wait, [this, number, fate, answer = std::move (answer)] { answerWhenConnected (number, fate, answer, attempts); });
+    executor.postAfter (wait, [this, number, outcome, answer = std::move (answer)] { answerWhenConnected (number, outcome, answer, attempts); });
 }
 
 // A request without a connection waits for one. What began under another connection than the present one has failed.
-void Library::answerWhenConnected (uint64_t number, Fate fate, const std::function<void (const Fate&)>& answer, int attempts)
+void Library::answerWhenConnected (uint64_t number, Outcome outcome, const std::function<void (const Outcome&)>& answer, int attempts)
 {
     const auto present = connection.number();
     if (number == 0 && present == 0 && ! connection.isBlocked() && attempts > 0)
     {
-        executor.postAfter (Milliseconds (20), [this, fate, answer, attempts] { answerWhenConnected (0, fate, answer, attempts - 1); });
+        executor.postAfter (Milliseconds (20), [this, outcome, answer, attempts] { answerWhenConnected (0, outcome, answer, attempts - 1); });
         return;
     }
     if (present == 0 || (number != 0 && present != number))
-        fate.kind = Fate::Kind::failed;
-    answer (fate);
+        outcome.kind = Outcome::Kind::failed;
+    answer (outcome);
 }
 }
 
@@ -137,14 +137,14 @@ void WaitForConnected (const std::string& session, std::function<void (bool)> ca
     const auto library = Library::running();
     if (! library)
         return;
-    library->calls.record ("WaitForConnected", { service::secret (session), std::to_string (timeoutSeconds), std::to_string (retries),
+    library->calls.record ("WaitForConnected", { service::masked (session), std::to_string (timeoutSeconds), std::to_string (retries),
                                                  backupNetwork ? "backup" : "main" });
     const auto deadline = service::Clock::now() + std::chrono::seconds (std::clamp (timeoutSeconds, 0, 3600) * std::clamp (retries, 1, 100));
     const auto number = ++library->sessions;
     library->executor.postAfter (library->delay(), [&library = *library, number, session, deadline, callback = std::move (callback)]
     {
         library.accounts.setPresentUser (session, number);
-        library.connection.wait (deadline, [callback] (bool connected) { if (callback) callback (connected); });
+        library.connection.waitUntilConnected (deadline, [callback] (bool connected) { if (callback) callback (connected); });
     });
 }
 
@@ -160,9 +160,9 @@ void ClearGrpc()
 void dvex::QZdata_initStex (std::function<void (bool)> callback, int timeoutSeconds)
 {
     if (const auto library = Library::running())
-        library->request ("QZdata_initStex", { std::to_string (timeoutSeconds) }, [callback = std::move (callback)] (const service::Fate& fate)
+        library->request ("QZdata_initStex", { std::to_string (timeoutSeconds) }, [callback = std::move (callback)] (const service::Outcome& outcome)
         {
             if (callback)
-                callback (fate.kind != service::Fate::Kind::failed);
+                callback (outcome.kind != service::Outcome::Kind::failed);
         });
 }

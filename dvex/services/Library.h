@@ -33,7 +33,7 @@ public:
     enum class Server { market, account };               // a lost connection concerns the market's servers only
 
     // Notes the call and runs `answer` once on a library thread, after the simulated delay.
-    void request (const std::string& name, const Arguments& arguments, std::function<void (const Fate&)> answer, Server server = Server::market);
+    void request (const std::string& name, const Arguments& arguments, std::function<void (const Outcome&)> answer, Server server = Server::market);
     Milliseconds delay() const;
     static constexpr Milliseconds leastDelay { 2 };      // the call that asks returns first
 
@@ -56,7 +56,7 @@ public:
     service::Adviser adviser;
 
 private:
-    void answerWhenConnected (uint64_t connectionNumber, Fate fate, const std::function<void (const Fate&)>& answer, int attempts);
+    void answerWhenConnected (uint64_t connectionNumber, Outcome outcome, const std::function<void (const Outcome&)>& answer, int attempts);
 
     std::unique_ptr<ControlSocket> control;
 };

@@ -79,12 +79,12 @@ void IMinStock::getHisMin (const std::string& code, const std::string& yyyymmdd,
     if (! library)
         return;
     library->request ("IMinStock::getHisMin", { code, yyyymmdd },
-                      [&exchange = library->exchange, code, yyyymmdd, callback = std::move (callback)] (const service::Fate& fate)
+                      [&exchange = library->exchange, code, yyyymmdd, callback = std::move (callback)] (const service::Outcome& outcome)
     {
         const auto time = market::parseTime (yyyymmdd);
-        const bool hasMinutes = fate.kind == service::Fate::Kind::normal && time != 0 && exchange.find (code) != nullptr;
+        const bool hasMinutes = outcome.kind == service::Outcome::Kind::normal && time != 0 && exchange.find (code) != nullptr;
         const auto day = hasMinutes ? exchange.minutes (service::upperCase (code), market::beijingMidnight (time)) : market::MinuteDay();
-        const auto status = fate.kind == service::Fate::Kind::failed ? service::Status::failed : service::Status::data;
+        const auto status = outcome.kind == service::Outcome::Kind::failed ? service::Status::failed : service::Status::data;
         if (callback)
             callback (service::minuteMessage (day, code), status);
     });
@@ -96,10 +96,10 @@ void IMinStock::tradeCalendar (const std::string& code, std::function<void (cons
     if (! library)
         return;
     library->request ("IMinStock::tradeCalendar", { code },
-                      [&exchange = library->exchange, code, callback = std::move (callback)] (const service::Fate& fate)
+                      [&exchange = library->exchange, code, callback = std::move (callback)] (const service::Outcome& outcome)
     {
         std::vector<std::string> days;
-        if (fate.kind == service::Fate::Kind::normal && exchange.find (code) != nullptr)
+        if (outcome.kind == service::Outcome::Kind::normal && exchange.find (code) != nullptr)
             for (const auto day : exchange.minuteDays (service::upperCase (code)))
             {
                 auto text = market::dateText (day);

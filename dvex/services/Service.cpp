@@ -4,7 +4,7 @@
 
 namespace service
 {
-using runtime::Fate;
+using runtime::Outcome;
 using runtime::Status;
 
 template <typename Callback, typename Subject> static TextCallback withSubject (Callback callback, Subject subject)
@@ -84,17 +84,18 @@ void answer (const std::string& call, const Arguments& arguments, TextCallback c
     const auto library = Library::running();
     if (! library)
         return;
-    library->request (call, arguments, [&library = *library, call, callback = std::move (callback), compute = std::move (compute)] (const Fate& fate)
+    library->request (call, arguments, [&library = *library, call, callback = std::move (callback), compute = std::move (compute)]
+                                       (const Outcome& outcome)
     {
         std::string text;
-        auto status = fate.kind == Fate::Kind::failed ? Status::failed : Status::data;
+        auto status = outcome.kind == Outcome::Kind::failed ? Status::failed : Status::data;
         try
         {
-            if (fate.kind == Fate::Kind::text)
-                text = fate.text;
-            else if (fate.kind != Fate::Kind::failed)
+            if (outcome.kind == Outcome::Kind::replaced)
+                text = outcome.text;
+            else if (outcome.kind != Outcome::Kind::failed)
                 text = upToDate (call, compute, library);
-            if (fate.kind == Fate::Kind::empty)
+            if (outcome.kind == Outcome::Kind::empty)
                 text = emptied (json::parse (text)).text;
         }
         catch (const std::exception& error)
@@ -134,7 +135,7 @@ public:
 
     void push (const std::string& text)
     {
-        run ([this, text]
+        runInTurn ([this, text]
         {
             if (! ended)
                 send (text, Status::data);
@@ -143,7 +144,7 @@ public:
 
     void end() override
     {
-        run ([this]
+        runInTurn ([this]
         {
             if (! ended.exchange (true))
                 send ("", Status::ended);
@@ -151,13 +152,13 @@ public:
     }
     void connectionLost() override { end(); }
 
-    bool needsPulse() const override { return family.watch && ! ended; }
-    void pulse (runtime::Clock::time_point now, bool hurried) override
+    bool needsChecks() const override { return family.watch && ! ended; }
+    void checkForChanges (runtime::Clock::time_point now, bool isUrgent) override
     {
-        if (! family.watch || (now < nextTurn.load() && ! hurried) || isBusy())
+        if (! family.watch || (now < nextTurn.load() && ! isUrgent) || isBusy())
             return;
         nextTurn = now + leastPause;
-        run ([this]
+        runInTurn ([this]
         {
             const auto time = library.exchange.now();
             if (! ended)
@@ -192,10 +193,10 @@ void Family::subscribe (const Arguments& arguments, TextCallback callback)
     library->registrations.add (keyOf (*this, arguments), subscription);
 
     // The subscription ends after a second if there is still no connection.
-    if (library->connection.number() == 0)
+    if (! library->connection.isConnected())
         library->executor.postAfter (std::chrono::seconds (1), [subscription, &connection = library->connection]
         {
-            if (connection.number() == 0)
+            if (! connection.isConnected())
                 subscription->end();
         });
 }
@@ -212,7 +213,7 @@ void Family::unsubscribe (const Arguments& arguments)
 void Family::push (const Arguments& arguments, const std::string& text)
 {
     const auto library = Library::running();
-    if (! library || library->connection.number() == 0)
+    if (! library || ! library->connection.isConnected())
         return;
     ++pushes;
     if (const auto subscription = std::dynamic_pointer_cast<Subscription> (library->registrations.find (keyOf (*this, arguments))))
@@ -222,7 +223,7 @@ void Family::push (const Arguments& arguments, const std::string& text)
 void Family::pushToAll (const std::string& text, const std::function<bool (const Arguments&)>& wanted)
 {
     const auto library = Library::running();
-    if (! library || library->connection.number() == 0)
+    if (! library || ! library->connection.isConnected())
         return;
     ++pushes;
     for (const auto& registration : library->registrations.all())

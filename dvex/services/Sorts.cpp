@@ -100,7 +100,7 @@ private:
     uint64_t changeCount() const override
     {
         const auto now = exchange.now();
-        return (exchange.isTrading (now) ? static_cast<uint64_t> (now) << 16 : 0) + library.registrations.hurriedCount();
+        return (exchange.isTrading (now) ? static_cast<uint64_t> (now) << 16 : 0) + library.registrations.urgentCheckCount();
     }
 
     const LabelExSort asked;
@@ -134,16 +134,16 @@ void IBlockSort::get_once (const LabelExSort& label, Callback callback)
     if (! library)
         return;
     library->request ("IBlockSort::get_once", { service::labelText (label) },
-                      [&exchange = library->exchange, label, callback = std::move (callback)] (const service::Fate& fate)
+                      [&exchange = library->exchange, label, callback = std::move (callback)] (const service::Outcome& outcome)
     {
         const auto* block = exchange.findBlock (label.blockId);
         if (! callback)
             return;
-        if (fate.kind == service::Fate::Kind::normal && block != nullptr)
+        if (outcome.kind == service::Outcome::Kind::normal && block != nullptr)
             callback (service::sortMessage (exchange, block->members, service::sortedMembers (exchange, block->members, label)),
                       service::Status::data);
         else
-            callback ({}, fate.kind == service::Fate::Kind::failed || block == nullptr ? service::Status::failed : service::Status::data);
+            callback ({}, outcome.kind == service::Outcome::Kind::failed || block == nullptr ? service::Status::failed : service::Status::data);
     });
 }
 

@@ -20,15 +20,15 @@ public:
     {
         const auto name = this->kind + "::addCallback";
         library.calls.record (name, { this->label });
-        const auto fate = library.calls.take (name);
-        const auto wait = fate.delay ? Milliseconds (*fate.delay) : library.delay();
-        library.executor.postAfter (wait, [self = this->shared_from_this(), this, fate]
+        const auto outcome = library.calls.takePlannedOutcome (name);
+        const auto wait = outcome.delay ? Milliseconds (*outcome.delay) : library.delay();
+        library.executor.postAfter (wait, [self = this->shared_from_this(), this, outcome]
         {
             const bool isOutOfReach = library.connection.isBlocked();
-            if (fate.kind == Fate::Kind::normal && ! isOutOfReach)
+            if (outcome.kind == Outcome::Kind::normal && ! isOutOfReach)
                 return startSnapshot (nullptr);
             // Only this answer is spoilt: the next one is the present state.
-            this->run ([this, failed = isOutOfReach || fate.kind == Fate::Kind::failed]
+            this->runInTurn ([this, failed = isOutOfReach || outcome.kind == Outcome::Kind::failed]
             {
                 this->send (Message {}, failed ? Status::failed : Status::data);
             });
@@ -36,9 +36,9 @@ public:
         });
     }
 
-    void pulse (Clock::time_point now, bool hurried) override
+    void checkForChanges (Clock::time_point now, bool isUrgent) override
     {
-        if (! isLive() || this->ended || this->isBusy() || (now < nextTurn.load() && ! (hurried && canHurry)))
+        if (! isLive() || this->ended || this->isBusy() || (now < nextTurn.load() && ! (isUrgent && canHurry)))
             return;
         const auto day = exchange.currentDay();
         const auto count = changeCount();
@@ -47,18 +47,18 @@ public:
         const bool newDay = seenDay.exchange (day) != day;
         seenCount = count;
         nextTurn = now + leastPause;
-        this->run ([this, newDay]
+        this->runInTurn ([this, newDay]
         {
             if (isLive() && (! newDay || dayChanged()))
                 changes();
         });
     }
 
-    bool needsPulse() const override { return ! this->ended; }
+    bool needsChecks() const override { return ! this->ended; }
     void connectionReturned (std::shared_ptr<void> heldUntilSent) override { startSnapshot (std::move (heldUntilSent)); }
     void end() override
     {
-        this->run ([this]
+        this->runInTurn ([this]
         {
             if (! this->ended.exchange (true))
                 this->send (Message {}, Status::ended);
@@ -79,7 +79,7 @@ protected:
 private:
     void startSnapshot (std::shared_ptr<void> heldUntilSent)
     {
-        this->run ([this, heldUntilSent = std::move (heldUntilSent)]
+        this->runInTurn ([this, heldUntilSent = std::move (heldUntilSent)]
         {
             const auto connection = library.connection.number();
             if (isLive() || this->ended || connection == 0)

@@ -147,7 +147,7 @@ static const Command agreementCommands[] {
 };
 }
 
-using runtime::secret;
+using runtime::masked;
 
 void dvex::QZdata_post (const std::string& base, unsigned port, const std::string& path, const std::string& body, JsonCallback callback)
 {
@@ -161,7 +161,7 @@ void dvex::QZdata_postLogin (const std::string& base, unsigned port, const std::
 
 void dvex::QZdata_getPermission (const std::string& token, const std::string& deviceId, JsonCallback callback)
 {
-    service::answer ("dvex::QZdata_getPermission", { secret (token), deviceId }, std::move (callback), [token] (service::Library& library)
+    service::answer ("dvex::QZdata_getPermission", { masked (token), deviceId }, std::move (callback), [token] (service::Library& library)
     {
         service::Account visitor;
         visitor.level = 1;
@@ -172,7 +172,7 @@ void dvex::QZdata_getPermission (const std::string& token, const std::string& de
 
 void dvex::QZdata_hasAgreement (const std::string& token, const std::string& userName, const std::string& phone, JsonCallback callback)
 {
-    service::answer ("dvex::QZdata_hasAgreement", { secret (token), userName, phone }, std::move (callback), [token] (service::Library& library)
+    service::answer ("dvex::QZdata_hasAgreement", { masked (token), userName, phone }, std::move (callback), [token] (service::Library& library)
     {
         const auto account = library.accounts.byToken (token);
         if (! account)

@@ -120,7 +120,7 @@ void ycys::unsubscribe (const std::string& key) { service::demonstrations.unsubs
 void dvex::QZdata_postControl (const std::string& phone, int answer, const std::string& address, const std::string& session, JsonCallback callback)
 {
     enum { ready = 1, refused = 2 };
-    service::answer ("dvex::QZdata_postControl", { phone, std::to_string (answer), address, session.empty() ? "" : runtime::secret (session) },
+    service::answer ("dvex::QZdata_postControl", { phone, std::to_string (answer), address, session.empty() ? "" : runtime::masked (session) },
                      callback ? std::move (callback) : [] (const std::string&, const std::string&, dvex::getter_indicator) {},
                      [=] (service::Library& library)
     {

@@ -9,7 +9,7 @@
 
 namespace service
 {
-using runtime::Fate;
+using runtime::Outcome;
 using runtime::Status;
 
 bool isOwnHost (const std::string& base) { return runtime::hostOf (base).ends_with (".test"); }
@@ -20,16 +20,16 @@ void forwardToHost (const std::string& call, const Arguments& arguments, runtime
     if (! library)
         return;
     library->calls.record (call, arguments);
-    const auto fate = library->calls.take (call);
+    const auto outcome = library->calls.takePlannedOutcome (call);
     auto& executor = library->executor;
     const auto finish = [&executor, callback = std::move (callback)] (std::string text, Status status, runtime::Milliseconds wait)
     {
         executor.postAfter (wait, [callback, text = std::move (text), status] { if (callback) callback (text, status); });
     };
 
-    const auto wait = std::max (Library::leastDelay, runtime::Milliseconds (fate.delay.value_or (0)));
-    if (fate.kind != Fate::Kind::normal || request.url.empty())
-        finish (fate.text, fate.kind == Fate::Kind::failed || request.url.empty() ? Status::failed : Status::data, wait);
+    const auto wait = std::max (Library::leastDelay, runtime::Milliseconds (outcome.delay.value_or (0)));
+    if (outcome.kind != Outcome::Kind::normal || request.url.empty())
+        finish (outcome.text, outcome.kind == Outcome::Kind::failed || request.url.empty() ? Status::failed : Status::data, wait);
     else
         library->http.send (std::move (request), [finish, wait] (const runtime::HttpAnswer& answer)
         {

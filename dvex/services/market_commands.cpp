@@ -29,7 +29,7 @@ static json::Value status (Library& library, const Arguments&)
         calls.add (json::Object { { "time", market::timeText (call.time) }, { "call", call.name }, { "arguments", json::Array (call.arguments) } });
 
     return json::Object { { "clock", market::timeText (library.exchange.now()) },
-                          { "connected", library.connection.number() != 0 },
+                          { "connected", library.connection.isConnected() },
                           { "user", library.accounts.presentUser() },
                           { "registrations", registrations },
                           { "calls", calls } };
@@ -125,19 +125,19 @@ static json::Value end (Library& library, const Arguments& words)
 
 static json::Value next (Library& library, const Arguments& words)
 {
-    runtime::Fate fate;
+    runtime::Outcome outcome;
     int64_t times = 1;
     for (const auto& [option, value] : options (words, 1))
     {
-        if (option == "delay")        fate.delay = static_cast<int> (std::clamp<int64_t> (numberFrom (value, "delay"), 0, 3'600'000));
+        if (option == "delay")        outcome.delay = static_cast<int> (std::clamp<int64_t> (numberFrom (value, "delay"), 0, 3'600'000));
         else if (option == "times")   times = numberFrom (value, "times");
-        else if (option == "fail")    fate.kind = runtime::Fate::Kind::failed;
-        else if (option == "empty")   fate.kind = runtime::Fate::Kind::empty;
-        else if (option == "garbage") fate = { runtime::Fate::Kind::text, "{\"code\":200,\"data\":[{\"\xff\x01", fate.delay };
-        else if (option == "json")    fate = { runtime::Fate::Kind::text, value, fate.delay };
+        else if (option == "fail")    outcome.kind = runtime::Outcome::Kind::failed;
+        else if (option == "empty")   outcome.kind = runtime::Outcome::Kind::empty;
+        else if (option == "garbage") outcome = { runtime::Outcome::Kind::replaced, "{\"code\":200,\"data\":[{\"\xff\x01", outcome.delay };
+        else if (option == "json")    outcome = { runtime::Outcome::Kind::replaced, value, outcome.delay };
         else throw CommandError ("Unknown: " + option);
     }
-    library.calls.plan (words[0], fate, static_cast<int> (std::clamp<int64_t> (times, 1, 1'000'000)));
+    library.calls.planOutcome (words[0], outcome, static_cast<int> (std::clamp<int64_t> (times, 1, 1'000'000)));
     return done;
 }
 
@@ -164,7 +164,7 @@ static json::Value trade (Library& library, const Arguments& words)
     const auto volume = words.size() > 2 ? numberFrom (words[2], "The volume") : 100;
     if (volume <= 0 || ! library.exchange.trade (runtime::upperCase (words[0]), price, volume))
         throw CommandError ("No such trade: unknown code, market closed, or price outside the limits");
-    library.registrations.hurry();
+    library.registrations.checkAllAtOnce();
     return done;
 }
 
@@ -186,7 +186,7 @@ static json::Value clock (Library& library, const Arguments& words)
             speed = static_cast<double> (std::clamp<int64_t> (numberFrom (words[place], "The speed"), 0, 100'000));
         exchange.moveClock (time, speed);
     }
-    library.registrations.hurry();
+    library.registrations.checkAllAtOnce();
     return json::Object { { "clock", market::timeText (exchange.now()) } };
 }
 

@@ -29,9 +29,9 @@ void v1::QZdata_getNews (const std::string& code, NewsCallback callback)
     const auto library = service::Library::running();
     if (! library || ! callback)
         return;
-    library->request ("v1::QZdata_getNews", { code }, [&owner = *library, code, callback = std::move (callback)] (const runtime::Fate& fate)
+    library->request ("v1::QZdata_getNews", { code }, [&owner = *library, code, callback = std::move (callback)] (const runtime::Outcome& outcome)
     {
-        callback (code, fate.kind == runtime::Fate::Kind::normal ? newsOf (owner, code) : v1::NewsOfDays());
+        callback (code, outcome.kind == runtime::Outcome::Kind::normal ? newsOf (owner, code) : v1::NewsOfDays());
     });
 }
 

@@ -315,7 +315,7 @@ void qzxg::QZdata_getIntersection (const ZiJinRequest& request, JsonCallback cal
 
 void qzxg::QZdata_getTeachers (const std::string& token, JsonCallback callback)
 {
-    answer ("qzxg::QZdata_getTeachers", { runtime::secret (token) }, std::move (callback), [] (Library&)
+    answer ("qzxg::QZdata_getTeachers", { runtime::masked (token) }, std::move (callback), [] (Library&)
     {
         json::Array teachers;
         for (const auto& [title, text] : std::initializer_list<std::pair<const char*, const char*>> {

@@ -20,10 +20,12 @@ public:
     FixedText() = default;
     FixedText (std::string_view text) { *this = text; }
 
+    // A text that is too long for the field is cut before the character that has no room any more.
     FixedText& operator= (std::string_view text)
     {
+        const auto isInsideCharacter = [text] (size_t place) { return (text[place] & 0xc0) == 0x80; };           // in UTF-8
         auto length = std::min (text.size(), N - 1);
-        while (length < text.size() && length > 0 && (text[length] & 0xc0) == 0x80)
+        while (length < text.size() && length > 0 && isInsideCharacter (length))
             --length;
         std::memset (bytes, 0, N);
         std::memcpy (bytes, text.data(), length);
