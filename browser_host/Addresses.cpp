@@ -20,6 +20,7 @@ std::string realPath (const std::string& path)           // empty: there is noth
 }
 }
 
+// "%20" is a blank. A "%" without two digits behind it stays.
 std::string unescaped (const std::string& text)
 {
     std::string plain;
@@ -30,12 +31,11 @@ std::string unescaped (const std::string& text)
             i += 2;
         }
         else
-        {
             plain += text[i];
-        }
     return plain;
 }
 
+// Takes an address apart. All parts are empty when the text has no "://".
 Address parseAddress (const std::string& text)
 {
     const auto colon = text.find ("://");
@@ -44,9 +44,12 @@ Address parseAddress (const std::string& text)
     Address address { lowerCase (text.substr (0, colon)), {}, {} };
     const auto start = colon + 3, end = std::min (text.find_first_of ("/?#\\", start), text.size());
     auto host = text.substr (start, end - start);
-    host.erase (0, host.rfind ('@') + 1);                // what stands before it is a user name; npos + 1 is 0
-    if (const auto port = host.rfind (':'); port != std::string::npos && host.find (']', port) == std::string::npos)
-        host.resize (port);
+    if (const auto endOfUserName = host.find_last_of ('@'); endOfUserName != std::string::npos)
+        host.erase (0, endOfUserName + 1);
+    const auto lastColon = host.rfind (':');
+    const bool hasPort = lastColon != std::string::npos && host.find (']', lastColon) == std::string::npos;      // "[::1]" has none
+    if (hasPort)
+        host.resize (lastColon);
     address.host = lowerCase (host);
     address.rest = text.substr (end);
     return address;
@@ -54,21 +57,24 @@ Address parseAddress (const std::string& text)
 
 bool isLibraryHost (const std::string& host) { return host.ends_with (".test"); }
 
-std::string toInside (const std::string& text)
+// The program's simulated servers don't exist in the web. Inside the browser, their addresses have a scheme of their own, and are fetched through the
+// program: https://web.x.test/a becomes tarnwick://web.x.test/a. Others stay.
+std::string toLibraryAddress (const std::string& text)
 {
     const auto address = parseAddress (text);
-    const bool web = address.scheme == "http" || address.scheme == "https";
-    return web && isLibraryHost (address.host)
-         ? std::string (libraryScheme) + "://" + address.host + (address.rest.starts_with ('/') ? "" : "/") + address.rest
-         : text;
+    const bool isOfWeb = address.scheme == "http" || address.scheme == "https";
+    if (! isOfWeb || ! isLibraryHost (address.host))
+        return text;
+    return std::string (libraryScheme) + "://" + address.host + (address.rest.starts_with ('/') ? "" : "/") + address.rest;
 }
 
-std::string toOutside (const std::string& text)
+std::string toWebAddress (const std::string& text)
 {
     const auto address = parseAddress (text);
     return address.scheme == libraryScheme ? "https://" + address.host + address.rest : text;
 }
 
+// hostList: "web.x.test,live.x.test:443". The ports don't matter.
 TrustedPlaces::TrustedPlaces (const std::string& hostList, std::string localFolder) : folder (std::move (localFolder))
 {
     for (size_t start = 0; start < hostList.size();)
@@ -82,13 +88,15 @@ TrustedPlaces::TrustedPlaces (const std::string& hostList, std::string localFold
     }
 }
 
+// Whether it is a file below the folder of the program's local pages.
 bool TrustedPlaces::isLocalPage (const std::string& text) const
 {
     const auto address = parseAddress (text);
     if (address.scheme != "file" || ! address.host.empty())
         return false;
-    const auto path = realPath (unescaped (address.rest.substr (0, address.rest.find_first_of ("?#")))), parent = realPath (folder);
-    return ! parent.empty() && path.starts_with (parent + "/");
+    const auto path = realPath (unescaped (address.rest.substr (0, address.rest.find_first_of ("?#"))));
+    const auto realFolder = realPath (folder);
+    return ! realFolder.empty() && path.starts_with (realFolder + "/");
 }
 
 bool TrustedPlaces::isPage (const std::string& text) const
@@ -97,12 +105,14 @@ bool TrustedPlaces::isPage (const std::string& text) const
     return scheme == "http" || scheme == "https" || scheme == libraryScheme || text == blankPage || isLocalPage (text);
 }
 
+// Whether a page at this address is the program's own.
 bool TrustedPlaces::isTrusted (const std::string& text) const
 {
     const auto address = parseAddress (text);
     if (address.scheme == "file")
         return isLocalPage (text);
-    const bool known = address.scheme == libraryScheme ? isLibraryHost (address.host) : address.scheme == "http" || address.scheme == "https";
-    return known && std::find (hosts.begin(), hosts.end(), address.host) != hosts.end();
+    const bool isOfLibrary = address.scheme == libraryScheme && isLibraryHost (address.host);
+    const bool isOfWeb = address.scheme == "http" || address.scheme == "https";
+    return (isOfLibrary || isOfWeb) && std::find (hosts.begin(), hosts.end(), address.host) != hosts.end();
 }
 }

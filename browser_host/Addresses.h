@@ -17,8 +17,8 @@ std::string unescaped (const std::string& text);         // "%20" is a blank
 
 bool isLibraryHost (const std::string& host);            // ends in .test
 
-std::string toInside (const std::string& address);       // https://web.x.test/a -> tarnwick://web.x.test/a; others stay
-std::string toOutside (const std::string& address);      // and back
+std::string toLibraryAddress (const std::string& address); // https://web.x.test/a -> tarnwick://web.x.test/a; others stay
+std::string toWebAddress (const std::string& address);     // and back
 
 class TrustedPlaces
 {

@@ -12,11 +12,12 @@ namespace host
 {
 namespace
 {
-constexpr const char* ownLinks = "software://";
+constexpr const char* programLinks = "software://";      // each stands for a call of the program
 constexpr const char* loadAgainLink = "software://again";        // on the page that tells of an error
-constexpr const char* ownWorld = "place";                // where the page can't reach the scripts of this host
+constexpr const char* pageWorld = nullptr;               // where the page's own scripts run
+constexpr const char* hostWorld = "place";               // where the page can't reach the scripts of this host
 
-// A text as a literal of the script language.
+// A text as JavaScript writes it, with quotation marks around it. No sign in it can end it early.
 std::string scriptLiteral (const std::string& text)
 {
     std::string literal = "\"";
@@ -28,9 +29,7 @@ std::string scriptLiteral (const std::string& text)
             literal += code;
         }
         else
-        {
             literal += c;
-        }
     return literal + "\"";
 }
 
@@ -62,8 +61,8 @@ WebKitWebView* makeView (WebKitWebContext* context)
 
 GtkWidget* makeWindow (WebKitWebView* view)
 {
-    auto* window = gtk_plug_new (0);
-    // The program takes it out of one window and puts it into another.
+    auto* window = gtk_plug_new (0);                     // a window that the program puts into one of its own
+    // When the program moves it from one of its windows into another, the toolkit wants to delete it, but must not.
     g_signal_connect (window, "delete-event", G_CALLBACK (+[]() -> gboolean { return TRUE; }), nullptr);
     gtk_container_add (GTK_CONTAINER (window), GTK_WIDGET (view));
     gtk_window_set_default_size (GTK_WINDOW (window), 1920, 1080);           // what it grows by later is black until the page paints it
@@ -74,7 +73,7 @@ GtkWidget* makeWindow (WebKitWebView* view)
 
 // Ten seconds after painting, the engine gives up its picture of a page whose window hasn't the keyboard. When a part of the page changes just
 // then, the next picture is black around that part, and so is what a menu uncovers. So the engine hears that this window has the keyboard.
-void keepPicture (GtkWidget* window)
+void letEngineKeepPicture (GtkWidget* window)
 {
     GdkEventFocus event { GDK_FOCUS_CHANGE, gtk_widget_get_window (window), FALSE, TRUE };
     gboolean isUsed = FALSE;
@@ -94,35 +93,37 @@ void showOutOfSight (GtkWidget* window)
 
 Browser::Browser (Settings chosen)
     : settings (std::move (chosen)), trusted (settings.hosts, settings.folder + "/Page/html"), program (settings.browserId),
-      context (makeContext()), view (makeView (context)), window (makeWindow (view)), ground (gtk_css_provider_new()),
+      context (makeContext()), view (makeView (context)), window (makeWindow (view)), background (gtk_css_provider_new()),
       requests (context, program, settings.hostFolder + "/loadError/black_index.html"), keys (view, window, program), film (view, window, program)
 {
-    keys.onWayBack = [this] { goBack(); };
-    keys.showsOthers = [this] { return way.showsOthers(); };
+    keys.escapePressed = [this] { goBack(); };
+    keys.showsForeignPage = [this] { return way.showsForeignPage(); };
     watchEngine();
-    gtk_style_context_add_provider_for_screen (gdk_screen_get_default(), GTK_STYLE_PROVIDER (ground), GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
-    setStyle (settings.style);
+    gtk_style_context_add_provider_for_screen (gdk_screen_get_default(), GTK_STYLE_PROVIDER (background), GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
+    setSkin (settings.skin);
     showOutOfSight (window);
-    keepPicture (window);
+    letEngineKeepPicture (window);
     webkit_web_view_load_uri (view, blankPage);          // so that the first page finds its process running
 
     program.setWindow (gtk_plug_get_id (GTK_PLUG (window)));
-    program.listen ([this] (const std::string& text) { obey (text); }, [this]
+    const auto programEnded = [this]
     {
-        if (! closing)
+        if (! isClosing)
             gtk_main_quit();
-    });
-    program.tell ("HWND");
+    };
+    program.listen ([this] (const std::string& text) { obey (text); }, programEnded);
+    program.tell ("HWND");                               // the window is ready to be put into one of the program's
 }
 
 Browser::~Browser()
 {
     gtk_widget_destroy (window);
-    g_clear_object (&wentBackTo);
-    g_object_unref (ground);
+    g_clear_object (&pageGoneBackTo);
+    g_object_unref (background);
 }
 
 //======================================================================================================================
+// Carries out what the program says: the name of a command, and mostly a value behind it.
 void Browser::obey (const std::string& text)
 {
     struct Command { const char* name; void (*run) (Browser& self, const std::string& value); };
@@ -131,25 +132,25 @@ void Browser::obey (const std::string& text)
         { "qzAddress=",     [] (Browser& self, const std::string& value) { self.open (value); } },
         { "qzLoadString=",  [] (Browser& self, const std::string& value)                                 // as a page of the web server
                             { self.open ("https://" + self.settings.hosts.substr (0, self.settings.hosts.find (',')) + "/", value); } },
-        { "qzBrowserId=",   [] (Browser& self, const std::string& value) { self.nextId = toNumber (value); } },
-        { "qzPlace=",       [] (Browser& self, const std::string& value) { self.way.setPlace (std::atoi (value.c_str())); } },
+        { "qzBrowserId=",   [] (Browser& self, const std::string& value) { self.idOfNextPage = toNumber (value); } },
+        { "qzPlace=",       [] (Browser& self, const std::string& value) { self.way.openNextAt (std::atoi (value.c_str())); } },
         { "qzGoBack",       [] (Browser& self, const std::string&) { self.goBack(); } },
         { "qzReload",       [] (Browser& self, const std::string&) { self.loadAgain(); } },
-        { "qzNewDay",       [] (Browser& self, const std::string&) { self.carryOut (self.way.followDay (self.getAddress())); } },
+        { "qzNewDay",       [] (Browser& self, const std::string&) { self.carryOut (self.way.beginNewDay (self.getAddress())); } },
         { "qzFetched=",     [] (Browser& self, const std::string& value) { self.requests.answerArrived (value); } },
         { "qzUserInfo=",    [] (Browser& self, const std::string& value) { self.tellPages ("userInfo", value); } },
         { "qzUserEvent=",   [] (Browser& self, const std::string& value) { self.tellPages ("userEvent", value); } },
         { "qzClientData=",  [] (Browser& self, const std::string& value) { self.tellPages ("myStocks", value); } },
-        { "qzQuotation=",   [] (Browser& self, const std::string& value) { self.runInPage ("getHQdata", value); } },
-        { "qzKData=",       [] (Browser& self, const std::string& value) { self.runInPage ("pushKData", value); } },
-        { "qzStyle=",       [] (Browser& self, const std::string& value) { self.setStyle (value); } },
-        { "qzShown=",       [] (Browser& self, const std::string& value) { webkit_web_view_set_is_muted (self.view, value != "1"); } },
+        { "qzQuotation=",   [] (Browser& self, const std::string& value) { self.callPage ("getHQdata", value); } },
+        { "qzKData=",       [] (Browser& self, const std::string& value) { self.callPage ("pushKData", value); } },
+        { "qzStyle=",       [] (Browser& self, const std::string& value) { self.setSkin (value); } },
+        { "qzShown=",       [] (Browser& self, const std::string& isShown) { webkit_web_view_set_is_muted (self.view, isShown != "1"); } },
         { "qzPress=",       [] (Browser& self, const std::string& value)
                             { self.keys.press (toNumber (value), value.ends_with ('+') ? GDK_SHIFT_MASK : 0); } },
-        { "qzUnmarkLink",   [] (Browser& self, const std::string&) { self.keys.showFocus (false); } },
+        { "qzUnmarkLink",   [] (Browser& self, const std::string&) { self.keys.unmarkLink(); } },
         { "qzCopy",         [] (Browser& self, const std::string&) { self.copy(); } },
-        { "qzFilmInFront",  [] (Browser& self, const std::string&) { self.film.comeForward(); } },
-        { "qzFilmInPage",   [] (Browser& self, const std::string&) { self.film.windowInFront(); } },
+        { "qzFilmInFront",  [] (Browser& self, const std::string&) { self.film.bringForward(); } },
+        { "qzFilmInPage",   [] (Browser& self, const std::string&) { self.film.pageWindowCameForward(); } },
         { "qzCloseBrowser", [] (Browser& self, const std::string&) { self.close(); } },
     };
     for (const auto& [name, run] : commands)
@@ -160,52 +161,54 @@ void Browser::obey (const std::string& text)
 // The page gets the id that the program has announced, so the program can tell what is still said of the former page.
 void Browser::open (const std::string& address, const std::string& ownText)
 {
-    program.setBrowserId (nextId);
+    program.setBrowserId (idOfNextPage);
     carryOut (way.open (address, ownText));
 }
 
-void Browser::setStyle (const std::string& name)
+void Browser::setSkin (const std::string& name)
 {
-    settings.style = name == "white" ? name : "black";
-    requests.setStyle (settings.style);
-    const std::string colour = settings.style == "white" ? "#ffffff" : "#1d1f23";
-    gtk_css_provider_load_from_data (ground, ("window { background: " + colour + " }").c_str(), -1, nullptr);
+    settings.skin = name == "white" ? name : "black";
+    requests.setSkin (settings.skin);
+    const std::string colour = settings.skin == "white" ? "#ffffff" : "#1d1f23";
+    gtk_css_provider_load_from_data (background, ("window { background: " + colour + " }").c_str(), -1, nullptr);
     GdkRGBA value;
     gdk_rgba_parse (&value, colour.c_str());
     webkit_web_view_set_background_color (view, &value);
     G_GNUC_BEGIN_IGNORE_DEPRECATIONS                     // nothing else fills the window while this process is busy
     gdk_window_set_background_rgba (gtk_widget_get_window (window), &value);
     G_GNUC_END_IGNORE_DEPRECATIONS
-    giveStyleToPage();
+    giveSkinToPage();
 }
 
-// By the engine's own command, a copy of nothing would empty the clipboard.
-void Browser::copy()
-{
-    webkit_web_view_evaluate_javascript (view, "getSelection().type == 'Range' && document.execCommand ('copy')", -1, ownWorld,
-                                         nullptr, nullptr, nullptr, nullptr);
-}
+// The engine has a command of its own for this. But that one would empty the clipboard when no text is marked in the page.
+void Browser::copy() { runScript ("getSelection().type == 'Range' && document.execCommand ('copy')", hostWorld); }
 
+// This process ends. The page may have a function for that, which runs first.
 void Browser::close()
 {
-    closing = true;
+    isClosing = true;
     webkit_web_view_evaluate_javascript (view, "typeof viewportOnClose == 'function' && viewportOnClose()", -1, nullptr, nullptr, nullptr,
                                          [] (GObject*, GAsyncResult*, gpointer) { gtk_main_quit(); }, nullptr);
 }
 
-void Browser::runInPage (const std::string& function, const std::string& argument)
+void Browser::runScript (const std::string& script, const char* world)
 {
-    if (argument.empty())
-        return;
-    const auto script = "typeof " + function + " == 'function' && " + function + " (" + scriptLiteral (argument) + ")";
-    webkit_web_view_evaluate_javascript (view, script.c_str(), -1, nullptr, nullptr, nullptr, nullptr, nullptr);
+    webkit_web_view_evaluate_javascript (view, script.c_str(), -1, world, nullptr, nullptr, nullptr, nullptr);
 }
 
+// Calls a function of the page, if it has one of that name.
+void Browser::callPage (const std::string& function, const std::string& argument)
+{
+    if (! argument.empty())
+        runScript ("typeof " + function + " == 'function' && " + function + " (" + scriptLiteral (argument) + ")", pageWorld);
+}
+
+// Data that pages can ask for at any time, such as the user's name. Each process that runs pages has a copy of them.
 void Browser::tellPages (const char* name, const std::string& value)
 {
     if (value.empty())
         return;
-    told[name] = value;
+    dataForPages[name] = value;
     webkit_web_view_send_message_to_page (view, webkit_user_message_new (dataMessage, g_variant_new ("(ss)", name, value.c_str())),
                                           nullptr, nullptr, nullptr);
 }
@@ -217,7 +220,7 @@ void Browser::carryOut (const Orders& orders)
         return;
     for (const auto& order : orders)
         carryOut (order);
-    checkPageOnShow();
+    leavePageThatHangs();
 }
 
 void Browser::carryOut (const Order& order)
@@ -230,9 +233,9 @@ void Browser::carryOut (const Order& order)
                                          : webkit_web_view_load_html (view, order.content.c_str(), order.text.c_str());
         case Order::loadAgain:   return webkit_web_view_reload (view);
         case Order::goBack:
-            g_set_object (&wentBackTo, webkit_back_forward_list_get_nth_item (webkit_web_view_get_back_forward_list (view), -order.number));
+            g_set_object (&pageGoneBackTo, webkit_back_forward_list_get_nth_item (webkit_web_view_get_back_forward_list (view), -order.number));
             [[fallthrough]];
-        case Order::goBackAgain: return webkit_web_view_go_to_back_forward_list_item (view, wentBackTo);
+        case Order::goBackAgain: return webkit_web_view_go_to_back_forward_list_item (view, pageGoneBackTo);
         case Order::endPage:     return endPage();
         case Order::scroll:      return scrollTo (order.number);
     }
@@ -241,7 +244,7 @@ void Browser::carryOut (const Order& order)
 void Browser::goBack()
 {
     auto* pages = webkit_web_view_get_back_forward_list (view);
-    std::vector<std::string> history;
+    std::vector<std::string> history;                    // the page on show, and those before it
     for (int place = 0; auto* page = webkit_back_forward_list_get_nth_item (pages, place); --place)
         history.push_back (webkit_back_forward_list_item_get_uri (page));
     carryOut (way.goBack (getAddress(), history));
@@ -249,8 +252,10 @@ void Browser::goBack()
 
 void Browser::loadAgain() { carryOut (way.loadAgain (getAddress())); }
 
-static bool isQuestion (GtkWidget* part) { return gtk_widget_get_visible (part); }       // the engine itself uses parts that nobody sees
+// A page asks something in a widget above it. The engine also has widgets there that nobody sees.
+static bool isQuestion (GtkWidget* part) { return gtk_widget_get_visible (part); }
 
+// Ends the process that runs the page, which may hang, and takes away what the page asks.
 void Browser::endPage()
 {
     gtk_container_forall (GTK_CONTAINER (view), [] (GtkWidget* part, gpointer)
@@ -261,24 +266,26 @@ void Browser::endPage()
     webkit_web_view_terminate_web_process (view);
 }
 
-// Lists get their content after the load, so the page has to grow to the place first.
+// Lists get their content only after the page has loaded. So this is tried for three seconds, until the page is long enough.
 void Browser::scrollTo (int pixels)
 {
     const auto script = "(place => { let tries = 30;"
                         " const go = () => { scrollTo (0, place); if (scrollY + 1 < place && --tries) setTimeout (go, 100) };"
                         " if (place) go () }) (" + std::to_string (pixels) + ")";
-    webkit_web_view_evaluate_javascript (view, script.c_str(), -1, ownWorld, nullptr, nullptr, nullptr, nullptr);
+    runScript (script, hostWorld);
 }
 
-// The page changes its colours in its place, so an article stays open. One that can't is loaded again with another address.
-void Browser::giveStyleToPage()
+// Most pages have a function that changes their colours, and stay as they are otherwise. All others name the skin in their address, and are loaded
+// again with the other one.
+void Browser::giveSkinToPage()
 {
     const auto script = "(name => { if (typeof setStyle == 'function') return setStyle (name);"
                         " const other = location.href.replace (/([?&]style=)(black|white)/, '$1' + name);"
-                        "if (other != location.href) location.replace (other) }) (" + scriptLiteral (settings.style) + ")";
-    webkit_web_view_evaluate_javascript (view, script.c_str(), -1, nullptr, nullptr, nullptr, nullptr, nullptr);
+                        "if (other != location.href) location.replace (other) }) (" + scriptLiteral (settings.skin) + ")";
+    runScript (script, pageWorld);
 }
 
+// Of the page on show, or already of the next one.
 std::string Browser::getAddress() const
 {
     const auto* address = webkit_web_view_get_uri (view);
@@ -286,6 +293,7 @@ std::string Browser::getAddress() const
 }
 
 //======================================================================================================================
+// Lets the functions of this class hear what happens in the web engine.
 void Browser::watchEngine()
 {
     connect<&Browser::pageProcessStarts> (context, "initialize-web-extensions", this);
@@ -303,41 +311,42 @@ void Browser::watchEngine()
 
     auto* manager = webkit_web_view_get_user_content_manager (view);
     connect<&Browser::pageScrolled> (manager, "script-message-received::place", this);
-    webkit_user_content_manager_register_script_message_handler_in_world (manager, "place", ownWorld);
+    webkit_user_content_manager_register_script_message_handler_in_world (manager, "place", hostWorld);
+    // The page tells how far down it is once the reader has stopped scrolling.
     auto* script = webkit_user_script_new_for_world (
         "let later; addEventListener ('scroll', () => { clearTimeout (later);"
         " later = setTimeout (() => webkit.messageHandlers.place.postMessage (Math.round (scrollY) + ' ' + location.href), 100) })",
-        WEBKIT_USER_CONTENT_INJECT_TOP_FRAME, WEBKIT_USER_SCRIPT_INJECT_AT_DOCUMENT_START, ownWorld, nullptr, nullptr);
+        WEBKIT_USER_CONTENT_INJECT_TOP_FRAME, WEBKIT_USER_SCRIPT_INJECT_AT_DOCUMENT_START, hostWorld, nullptr, nullptr);
     webkit_user_content_manager_add_script (manager, script);
     webkit_user_script_unref (script);
 }
 
-// PageObject.cpp runs there.
+// The engine starts a process that runs pages. A library of this host is loaded there, which lets pages call the program. It gets the trusted hosts,
+// the folder of local pages, the file for texts that pages keep, and all that pages may know.
 void Browser::pageProcessStarts()
 {
     webkit_web_context_set_web_extensions_directory (context, (settings.hostFolder + "/browser_page").c_str());
     GVariantBuilder data;
     g_variant_builder_init (&data, G_VARIANT_TYPE ("a{ss}"));
-    for (const auto& [name, value] : told)
+    for (const auto& [name, value] : dataForPages)
         g_variant_builder_add (&data, "{ss}", name.c_str(), value.c_str());
     webkit_web_context_set_web_extensions_initialization_user_data (context,
         g_variant_new ("(sssa{ss})", settings.hosts.c_str(), (settings.folder + "/Page/html").c_str(),
                        (settings.folder + "/wb_storage.bin").c_str(), &data));
 }
 
+// The engine asks before it loads anything, and once more when a server has answered. True: the decision was made here.
 bool Browser::decide (WebKitPolicyDecision* decision, WebKitPolicyDecisionType type)
 {
     if (type == WEBKIT_POLICY_DECISION_TYPE_RESPONSE)
     {
-        auto* response = WEBKIT_RESPONSE_POLICY_DECISION (decision);
-        way.answered (webkit_uri_response_get_uri (webkit_response_policy_decision_get_response (response)),
-                      ! webkit_response_policy_decision_is_main_frame_main_resource (response));
+        serverAnswered (WEBKIT_RESPONSE_POLICY_DECISION (decision));
         return false;
     }
 
     auto* action = webkit_navigation_policy_decision_get_navigation_action (WEBKIT_NAVIGATION_POLICY_DECISION (decision));
     const std::string address = webkit_uri_request_get_uri (webkit_navigation_action_get_request (action));
-    if (decideOnLink (address, action, type == WEBKIT_POLICY_DECISION_TYPE_NEW_WINDOW_ACTION))
+    if (mayFollowLink (address, action, type == WEBKIT_POLICY_DECISION_TYPE_NEW_WINDOW_ACTION))
     {
         // Films of trusted pages may start by themselves with sound, all others only without.
         auto* policies = webkit_website_policies_new_with_policies ("autoplay",
@@ -352,29 +361,39 @@ bool Browser::decide (WebKitPolicyDecision* decision, WebKitPolicyDecisionType t
     return true;
 }
 
-// False: the page doesn't follow it.
-bool Browser::decideOnLink (const std::string& address, WebKitNavigationAction* action, bool isNewWindow)
+void Browser::serverAnswered (WebKitResponsePolicyDecision* response)
+{
+    const auto* address = webkit_uri_response_get_uri (webkit_response_policy_decision_get_response (response));
+    if (webkit_response_policy_decision_is_main_frame_main_resource (response))
+        way.pageAnswered (address);
+    else
+        way.frameAnswered (address);
+}
+
+// False: the page on show stays. Some links call the program instead, others are loaded from here by another address.
+bool Browser::mayFollowLink (const std::string& address, WebKitNavigationAction* action, bool isNewWindow)
 {
     if (address == loadAgainLink)
     {
         loadAgain();
         return false;
     }
-    if (address.starts_with (ownLinks))
+    if (address.starts_with (programLinks))
     {
-        // Such a link stands for a call, but not when a server redirects to it, which may be anybody's.
-        if (! way.showsOthers() && ! webkit_navigation_action_is_redirect (action))
+        const bool isFromServer = webkit_navigation_action_is_redirect (action);                 // which may be anybody's
+        if (! way.showsForeignPage() && ! isFromServer)
             program.tell (address);
         return false;
     }
     if (isNewWindow)
     {
-        program.tell ("software://toPopupWindow/" + toOutside (address));
+        program.tell ("software://toPopupWindow/" + toWebAddress (address));
         return false;
     }
-    if (const auto inside = toInside (address); inside != address)
+    const auto libraryAddress = toLibraryAddress (address);              // for the program's own servers, which don't exist in the web
+    if (libraryAddress != address)
     {
-        webkit_web_view_load_uri (view, inside.c_str());
+        webkit_web_view_load_uri (view, libraryAddress.c_str());
         return false;
     }
     return parseAddress (address).scheme != "file" || trusted.isLocalPage (address);
@@ -383,13 +402,13 @@ bool Browser::decideOnLink (const std::string& address, WebKitNavigationAction* 
 void Browser::loadChanged (WebKitLoadEvent event)
 {
     if (event == WEBKIT_LOAD_STARTED)
-        carryOut (way.began());
+        carryOut (way.loadBegan());
     else if (event == WEBKIT_LOAD_COMMITTED)
-        carryOut (way.appeared (getAddress()));
+        carryOut (way.pageAppeared (getAddress()));
     else if (event == WEBKIT_LOAD_FINISHED)
     {
         loadEnded();
-        giveStyleToPage();                               // the page may come from before the skin was changed
+        giveSkinToPage();                                // the page may come from before the skin was changed
     }
 }
 
@@ -398,50 +417,55 @@ void Browser::loadingChanged (GParamSpec*) { callLater<&Browser::loadEnded> (thi
 
 void Browser::loadEnded()
 {
-    if (! webkit_web_view_is_loading (view))             // else another load has taken the place of the one that ended
-        carryOut (way.ended (getAddress()));
+    const bool hasAnotherBegun = webkit_web_view_is_loading (view);
+    if (! hasAnotherBegun)
+        carryOut (way.loadEnded (getAddress()));
 }
 
+// True: the engine needn't tell of the error.
 bool Browser::loadFailed (WebKitLoadEvent, const char* address, GError* error)
 {
-    if (g_error_matches (error, WEBKIT_POLICY_ERROR, WEBKIT_POLICY_ERROR_FRAME_LOAD_INTERRUPTED_BY_POLICY_CHANGE))
-        carryOut (way.refused());
-    else if (! g_error_matches (error, WEBKIT_NETWORK_ERROR, WEBKIT_NETWORK_ERROR_CANCELLED))
-        carryOut (way.failedToLoad (address));
+    const bool isNoPage = g_error_matches (error, WEBKIT_POLICY_ERROR, WEBKIT_POLICY_ERROR_FRAME_LOAD_INTERRUPTED_BY_POLICY_CHANGE);
+    const bool isReplaced = g_error_matches (error, WEBKIT_NETWORK_ERROR, WEBKIT_NETWORK_ERROR_CANCELLED);
+    if (isNoPage)
+        carryOut (way.loadRefused());
+    else if (! isReplaced)
+        carryOut (way.loadFailed (address));
     return true;
 }
 
 bool Browser::certificateRefused (const char* address, GTlsCertificate*, GTlsCertificateFlags)
 {
-    carryOut (way.failedToLoad (address));
+    carryOut (way.loadFailed (address));
     return true;
 }
 
+// A page asks the reader something. True: that was answered here.
 bool Browser::questionAsked (WebKitScriptDialog* dialog)
 {
-    if (webkit_script_dialog_get_dialog_type (dialog) != WEBKIT_SCRIPT_DIALOG_BEFORE_UNLOAD_CONFIRM)
-    {
-        callLater<&Browser::checkPageOnShow> (this);     // once the question can be seen
-        return false;
-    }
-    webkit_script_dialog_confirm_set_confirmed (dialog, TRUE);                   // no page keeps the program from showing another
-    return true;
+    const bool isWhetherToLeave = webkit_script_dialog_get_dialog_type (dialog) == WEBKIT_SCRIPT_DIALOG_BEFORE_UNLOAD_CONFIRM;
+    if (isWhetherToLeave)
+        webkit_script_dialog_confirm_set_confirmed (dialog, TRUE);               // no page keeps the program from showing another
+    else
+        callLater<&Browser::leavePageThatHangs> (this);     // once the question can be seen
+    return isWhetherToLeave;
 }
 
-// A page that hangs or asks something would keep the next one waiting.
-void Browser::checkPageOnShow()
+// A page that hangs or asks something would keep the next one waiting. So it is ended.
+void Browser::leavePageThatHangs()
 {
     if (! webkit_web_view_is_loading (view))
         return;
-    bool isHeldUp = ! webkit_web_view_get_is_web_process_responsive (view);
+    bool isWaitingForPage = ! webkit_web_view_get_is_web_process_responsive (view);
     gtk_container_forall (GTK_CONTAINER (view), [] (GtkWidget* part, gpointer found)
     {
         *static_cast<bool*> (found) |= isQuestion (part);
-    }, &isHeldUp);
-    if (isHeldUp)
-        carryOut (way.heldUp());
+    }, &isWaitingForPage);
+    if (isWaitingForPage)
+        carryOut (way.shownPageHangs());
 }
 
+// One of the program's own pages has called a function of the object qzClient.
 bool Browser::pageCalls (WebKitUserMessage* message)
 {
     if (std::strcmp (webkit_user_message_get_name (message), callMessage) != 0)
@@ -465,15 +489,17 @@ void Browser::pageProcessEnded (WebKitWebProcessTerminationReason reason)
         film.close();
         return gtk_main_quit();                          // the engine would never fill the screen again: the program starts another host
     }
-    if (reason != WEBKIT_WEB_PROCESS_TERMINATED_BY_API)
-        carryOut (way.processEnded (getAddress(), g_get_monotonic_time() / G_TIME_SPAN_SECOND));
+    const bool wasEndedHere = reason == WEBKIT_WEB_PROCESS_TERMINATED_BY_API;
+    if (! wasEndedHere)
+        carryOut (way.processBroke (getAddress(), g_get_monotonic_time() / G_TIME_SPAN_SECOND));
 }
 
+// The page says how many pixels the reader has scrolled down, and its address: "700 https://..."
 void Browser::pageScrolled (WebKitJavascriptResult* result)
 {
-    char* text = jsc_value_to_string (webkit_javascript_result_get_js_value (result));           // "700 address"
+    char* text = jsc_value_to_string (webkit_javascript_result_get_js_value (result));
     if (const auto* divider = std::strchr (text, ' '))
-        carryOut (way.scrolled (divider + 1, std::atoi (text)));
+        carryOut (way.pageScrolled (divider + 1, std::atoi (text)));
     g_free (text);
 }
 
@@ -483,12 +509,14 @@ bool Browser::mousePressed (GdkEventButton* press)
     return film.isRestOfDoubleClick (*press);
 }
 
-// A text copied in the page would leave the clipboard with this host, so the program gets it to keep, unless a clipboard manager will.
+// The clipboard loses a text that was copied in the page when this process ends. So the program keeps that text. An empty one means that there is
+// nothing to keep: another program has copied something since, or a clipboard manager keeps all texts.
 void Browser::clipboardChanged (GdkEventOwnerChange* change)
 {
     auto* clipboard = gtk_clipboard_get (GDK_SELECTION_CLIPBOARD);
-    const bool isOthers = change->owner == nullptr || gdk_window_get_window_type (change->owner) == GDK_WINDOW_FOREIGN;
-    if (isOthers || gdk_display_supports_clipboard_persistence (gtk_clipboard_get_display (clipboard)))
+    const bool isOfOtherProgram = change->owner == nullptr || gdk_window_get_window_type (change->owner) == GDK_WINDOW_FOREIGN;
+    const auto hasManager = [clipboard] { return gdk_display_supports_clipboard_persistence (gtk_clipboard_get_display (clipboard)) != FALSE; };
+    if (isOfOtherProgram || hasManager())
         return program.tell ("qzCopied=");
     gtk_clipboard_request_text (clipboard, [] (GtkClipboard*, const char* text, gpointer self)
                                 { static_cast<Browser*> (self)->program.tell (std::string ("qzCopied=") + (text != nullptr ? text : "")); }, this);

@@ -30,7 +30,7 @@ namespace host
 struct Settings
 {
     uint32_t    browserId = 0;
-    std::string hosts, style = "black";
+    std::string hosts, skin = "black";
     std::string folder, hostFolder;                      // the program's working directory, and where the host lies
 };
 
@@ -44,10 +44,11 @@ private:
     // What the program says
     void obey (const std::string& text);
     void open (const std::string& address, const std::string& ownText = {});
-    void setStyle (const std::string& name);
+    void setSkin (const std::string& name);
     void copy();
     void close();
-    void runInPage (const std::string& function, const std::string& argument);
+    void runScript (const std::string& script, const char* world);
+    void callPage (const std::string& function, const std::string& argument);
     void tellPages (const char* name, const std::string& value);
 
     // What follows for the page
@@ -57,22 +58,23 @@ private:
     void loadAgain();
     void endPage();
     void scrollTo (int pixels);
-    void giveStyleToPage();
+    void giveSkinToPage();
     std::string getAddress() const;
 
     // What happens in the web engine
     void watchEngine();
     void pageProcessStarts();
     bool decide (WebKitPolicyDecision* decision, WebKitPolicyDecisionType type);
-    bool decideOnLink (const std::string& address, WebKitNavigationAction* action, bool isNewWindow);
+    void serverAnswered (WebKitResponsePolicyDecision* response);
+    bool mayFollowLink (const std::string& address, WebKitNavigationAction* action, bool isNewWindow);
     void loadChanged (WebKitLoadEvent event);
     void loadingChanged (GParamSpec*);
     void loadEnded();
     bool loadFailed (WebKitLoadEvent, const char* address, GError* error);
     bool certificateRefused (const char* address, GTlsCertificate*, GTlsCertificateFlags);
-    void responsivenessChanged (GParamSpec*) { checkPageOnShow(); }
+    void responsivenessChanged (GParamSpec*) { leavePageThatHangs(); }
     bool questionAsked (WebKitScriptDialog* dialog);
-    void checkPageOnShow();
+    void leavePageThatHangs();
     bool pageCalls (WebKitUserMessage* message);
     void pageProcessEnded (WebKitWebProcessTerminationReason reason);
     void pageScrolled (WebKitJavascriptResult* result);
@@ -85,15 +87,15 @@ private:
     WebKitWebContext* const context;
     WebKitWebView* const view;
     GtkWidget* const window;                             // inside one of the program's
-    GtkCssProvider* const ground;                        // the window's colour until the page paints
+    GtkCssProvider* const background;                     // the window's colour until the page paints
     PageWay way { trusted };
     PageRequests requests;
     PageKeys keys;
     FilmScreen film;
 
-    WebKitBackForwardListItem* wentBackTo = nullptr;     // the last time
-    std::map<std::string, std::string> told;             // what the program's own pages may know, by name
-    uint32_t nextId = 0;                                 // of the browser, from the next page on
-    bool closing = false;                                // the host ends once the page has heard of it
+    WebKitBackForwardListItem* pageGoneBackTo = nullptr; // the last time
+    std::map<std::string, std::string> dataForPages;     // what the program's own pages may know, by name
+    uint32_t idOfNextPage = 0;                           // of the browser, from the next page on
+    bool isClosing = false;                              // the host ends once the page has heard of it
 };
 }

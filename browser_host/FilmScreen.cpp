@@ -9,20 +9,24 @@
 
 namespace host
 {
-FilmScreen::FilmScreen (WebKitWebView* pageView, GtkWidget* pageWindow, Program& mainProgram)
-    : view (pageView), window (pageWindow), program (mainProgram)
+FilmScreen::FilmScreen (WebKitWebView* pageView, GtkWidget* windowOfPage, Program& mainProgram)
+    : view (pageView), pageWindow (windowOfPage), program (mainProgram)
 {
-    connect<&FilmScreen::open> (view, "enter-fullscreen", this);
-    keepInFrontAfterClicks (GTK_WIDGET (view));
-    keepInFrontAfterClicks (window);
+    connect<&FilmScreen::openWindow> (view, "enter-fullscreen", this);
+    bringForwardAfterClicks (GTK_WIDGET (view));
+    bringForwardAfterClicks (pageWindow);
 
-    // The first script: on a busy machine, both clicks of a double click may come before the film fills the screen, see isRestOfDoubleClick.
-    // The second one: when the knob of a playing film is dragged to the end, the engine never finishes that, and the next click on the
-    // time line would leave the knob there.
-    auto* script = webkit_user_script_new_for_world (
-        "let before; addEventListener ('click', event => { const film = document.webkitFullscreenElement;"
-        "if (event.detail > 1 && film != before) event.stopImmediatePropagation(); else before = film }, true);"
-        "addEventListener ('ended', event => { if (event.target.seeking) event.target.currentTime -= 0.1 }, true)",
+    // A double click on a film's button means one click. The second one must not reach what has come under the mouse since: the film that fills the
+    // screen, or the page.
+    constexpr auto ignoreSecondClick =
+        "let filmBefore; addEventListener ('click', event => {"
+        "    const film = document.webkitFullscreenElement, isSecond = event.detail > 1;"
+        "    if (isSecond && film != filmBefore) event.stopImmediatePropagation(); else filmBefore = film }, true);";
+    // When the knob of a playing film is dragged to the end, the engine never finishes that, and the next click on the time line would leave
+    // the knob there.
+    constexpr auto finishDragToEnd =
+        "addEventListener ('ended', event => { if (event.target.seeking) event.target.currentTime -= 0.1 }, true)";
+    auto* script = webkit_user_script_new_for_world ((std::string (ignoreSecondClick) + finishDragToEnd).c_str(),
         WEBKIT_USER_CONTENT_INJECT_TOP_FRAME, WEBKIT_USER_SCRIPT_INJECT_AT_DOCUMENT_START, "film", nullptr, nullptr);
     webkit_user_content_manager_add_script (webkit_web_view_get_user_content_manager (view), script);
     webkit_user_script_unref (script);
@@ -30,76 +34,86 @@ FilmScreen::FilmScreen (WebKitWebView* pageView, GtkWidget* pageWindow, Program&
 
 FilmScreen::~FilmScreen()
 {
-    if (screen != nullptr)
-        gtk_widget_destroy (screen);
+    if (filmWindow != nullptr)
+        gtk_widget_destroy (filmWindow);
 }
 
-// The engine lets the window fill the screen. Without its accelerated painting it leaves a film black there.
-bool FilmScreen::open()
+// A film is to fill the screen. The page moves into a window of its own for that, which the engine makes as large as the screen. Without its
+// accelerated painting, it would leave the film black there.
+bool FilmScreen::openWindow()
 {
-    if (screen != nullptr)
+    if (filmWindow != nullptr)
         return false;
-    screen = gtk_window_new (GTK_WINDOW_TOPLEVEL);
-    connect<&FilmScreen::stateChanged> (screen, "window-state-event", this);
-    connect<&FilmScreen::closeRequested> (screen, "delete-event", this);
-    connect<&FilmScreen::keyPressed> (screen, "key-press-event", this);
-    connect<&FilmScreen::appeared> (screen, "map-event", this);
-    connect<&FilmScreen::keysLost> (screen, "focus-out-event", this);
-    keepInFrontAfterClicks (screen);
-    // As large as it will be: on a busy machine, the engine takes seconds to follow a new size while its accelerated painting begins.
-    GdkRectangle place;
-    int x, y;
-    // The page's window lies inside another program's, so its own place is 0, 0.
-    gdk_window_get_origin (gtk_widget_get_window (window), &x, &y);
-    gdk_monitor_get_geometry (gdk_display_get_monitor_at_point (gtk_widget_get_display (window), x, y), &place);
-    gtk_window_set_default_size (GTK_WINDOW (screen), place.width, place.height);
-    gtk_window_move (GTK_WINDOW (screen), place.x, place.y);
+    filmWindow = gtk_window_new (GTK_WINDOW_TOPLEVEL);
+    connect<&FilmScreen::stateChanged> (filmWindow, "window-state-event", this);
+    connect<&FilmScreen::closeRequested> (filmWindow, "delete-event", this);
+    connect<&FilmScreen::keyPressed> (filmWindow, "key-press-event", this);
+    connect<&FilmScreen::windowAppeared> (filmWindow, "map-event", this);
+    connect<&FilmScreen::keyboardLost> (filmWindow, "focus-out-event", this);
+    bringForwardAfterClicks (filmWindow);
+    giveSizeOfScreen (filmWindow);
     webkit_settings_set_hardware_acceleration_policy (webkit_web_view_get_settings (view), WEBKIT_HARDWARE_ACCELERATION_POLICY_ALWAYS);
-    moveView (screen);
-    gtk_widget_show (screen);
-    openedAt = g_get_monotonic_time();
-    isExpected = true;
+    moveViewTo (filmWindow);
+    gtk_widget_show (filmWindow);
+    cameAt = g_get_monotonic_time();
+    hasStillToAppear = true;
     program.tell ("qzFilm=1");
     return false;
 }
 
-void FilmScreen::comeForward()
+// On a busy machine, the engine takes seconds to follow a new size while its accelerated painting begins. So the film's window gets the size of the
+// screen at once.
+void FilmScreen::giveSizeOfScreen (GtkWidget* newWindow) const
 {
-    if (screen != nullptr)
-        gtk_window_present_with_time (GTK_WINDOW (screen), gdk_x11_get_server_time (gtk_widget_get_window (screen)));
+    int x, y;
+    gdk_window_get_origin (gtk_widget_get_window (pageWindow), &x, &y);          // on the screen: the window lies inside one of the program's
+    GdkRectangle screen;
+    gdk_monitor_get_geometry (gdk_display_get_monitor_at_point (gtk_widget_get_display (pageWindow), x, y), &screen);
+    gtk_window_set_default_size (GTK_WINDOW (newWindow), screen.width, screen.height);
+    gtk_window_move (GTK_WINDOW (newWindow), screen.x, screen.y);
 }
 
-// Who comes back to the page's window while the film fills the screen would find it empty. But just after the film has come, it is the rest
-// of a double or triple click on its button that has brought that window forward.
-void FilmScreen::windowInFront()
+void FilmScreen::bringForward()
+{
+    if (filmWindow != nullptr)
+        gtk_window_present_with_time (GTK_WINDOW (filmWindow), gdk_x11_get_server_time (gtk_widget_get_window (filmWindow)));
+}
+
+// A user who comes back to the page's window while the film fills the screen would find it empty, so the film returns there. But just after the film
+// has come, it is the second click of a double click on its button that has brought the page's window forward.
+void FilmScreen::pageWindowCameForward()
 {
     if (! hasJustCome())
-        leave();
+        endFullScreen();
 }
 
-bool FilmScreen::appeared (GdkEvent*)
+// The film's window shows for the first time, or again because the user has come back to its virtual desktop.
+bool FilmScreen::windowAppeared (GdkEvent*)
 {
-    if (! std::exchange (isExpected, false))
-        return false;                                    // the user comes past it again, on the way from one virtual desktop to another
-    openedAt = g_get_monotonic_time();
-    comeForward();                                       // a busy window manager may have put it behind the window that was clicked meanwhile
+    if (hasStillToAppear)
+    {
+        cameAt = g_get_monotonic_time();
+        bringForward();                                  // a busy window manager may have put it behind the window that was clicked meanwhile
+    }
+    hasStillToAppear = false;
     return false;
 }
 
-bool FilmScreen::keysLost (GdkEventFocus*)
+// Just after the film has come, the second click of a double click on its button may give the keyboard back to the page's window.
+bool FilmScreen::keyboardLost (GdkEventFocus*)
 {
     if (hasJustCome())
-        comeForward();
+        bringForward();
     return false;
 }
 
-bool FilmScreen::hasJustCome() const { return g_get_monotonic_time() - openedAt < G_TIME_SPAN_SECOND / 2; }
+bool FilmScreen::hasJustCome() const { return g_get_monotonic_time() - cameAt < G_TIME_SPAN_SECOND / 2; }
 
 // The page may hang, so nothing waits for it. When a film leaves before the engine has quite finished letting it fill the screen, the engine
 // goes on waiting for that, and the film's button does nothing any more. Only a pause ends that waiting.
-void FilmScreen::leave()
+void FilmScreen::endFullScreen()
 {
-    if (screen == nullptr)
+    if (filmWindow == nullptr)
         return;
     const auto* script = "(film => { if (film?.pause) { const wasPaused = film.paused; film.pause();"
                          " if (! wasPaused) film.play() } }) (document.webkitFullscreenElement);"
@@ -110,7 +124,7 @@ void FilmScreen::leave()
 
 bool FilmScreen::closeRequested (GdkEvent*)
 {
-    leave();
+    endFullScreen();
     return true;
 }
 
@@ -118,32 +132,35 @@ bool FilmScreen::keyPressed (GdkEventKey* key)
 {
     if (key->keyval != GDK_KEY_Escape)
         return false;
-    leave();
+    endFullScreen();
     return true;
 }
 
 bool FilmScreen::stateChanged (GdkEventWindowState* event)
 {
-    if ((event->changed_mask & ~event->new_window_state & GDK_WINDOW_STATE_FULLSCREEN) != 0)
-        leave();                                         // a key of the desktop or the film's own button has ended it
+    const bool hasChanged = (event->changed_mask & GDK_WINDOW_STATE_FULLSCREEN) != 0;
+    const bool fillsScreen = (event->new_window_state & GDK_WINDOW_STATE_FULLSCREEN) != 0;
+    if (hasChanged && ! fillsScreen)
+        endFullScreen();                                 // a key of the desktop or the film's own button has ended it
     return false;
 }
 
+// The page moves back into its own window.
 void FilmScreen::close()
 {
-    if (screen == nullptr)
+    if (filmWindow == nullptr)
         return;
-    moveView (window);
-    gtk_widget_destroy (std::exchange (screen, nullptr));
+    moveViewTo (pageWindow);
+    gtk_widget_destroy (std::exchange (filmWindow, nullptr));
 
     // The film's window must be gone before the program puts the page's window on top again. Otherwise some window managers give the
     // keyboard to another window.
-    gdk_display_sync (gtk_widget_get_display (window));
+    gdk_display_sync (gtk_widget_get_display (pageWindow));
     program.tell ("qzFilm=0");
 
     // The engine breaks down when a page changes its size while accelerated painting ends. So that painting ends only once the page
     // has answered: by then it has its size here.
-    gtk_container_check_resize (GTK_CONTAINER (window));
+    gtk_container_check_resize (GTK_CONTAINER (pageWindow));
     webkit_web_view_evaluate_javascript (view, "0", -1, nullptr, nullptr, nullptr, [] (GObject* page, GAsyncResult*, gpointer self)
     {
         if (! static_cast<FilmScreen*> (self)->isOpen())         // else the film fills the screen again
@@ -152,60 +169,65 @@ void FilmScreen::close()
     }, this);
 }
 
-void FilmScreen::moveView (GtkWidget* to)
+void FilmScreen::moveViewTo (GtkWidget* newWindow)
 {
     g_object_ref (view);
     gtk_container_remove (GTK_CONTAINER (gtk_widget_get_parent (GTK_WIDGET (view))), GTK_WIDGET (view));
-    gtk_container_add (GTK_CONTAINER (to), GTK_WIDGET (view));
+    gtk_container_add (GTK_CONTAINER (newWindow), GTK_WIDGET (view));
     gtk_widget_grab_focus (GTK_WIDGET (view));
     g_object_unref (view);
 }
 
-// The second half of a double click on a film's button may come just before the film covers the program's window. The window manager then
-// brings that one forward, with the keyboard. Whichever widget hears of this click, the film is to have both.
-void FilmScreen::keepInFrontAfterClicks (GtkWidget* widget)
+// The second click of a double click on a film's button may come just before the film covers the program's window. The window manager then
+// brings that window forward, with the keyboard. So after each click, whichever widget gets it, the film comes forward again.
+void FilmScreen::bringForwardAfterClicks (GtkWidget* widget)
 {
     gtk_widget_add_events (widget, GDK_BUTTON_PRESS_MASK | GDK_BUTTON_RELEASE_MASK);
-    connect<&FilmScreen::released> (widget, "button-release-event", this);
+    connect<&FilmScreen::mouseReleased> (widget, "button-release-event", this);
 }
 
-bool FilmScreen::released (GdkEventButton* release)
+bool FilmScreen::mouseReleased (GdkEventButton* release)
 {
-    if (screen != nullptr)
-        gtk_window_present_with_time (GTK_WINDOW (screen), release->time);
+    if (filmWindow != nullptr)
+        gtk_window_present_with_time (GTK_WINDOW (filmWindow), release->time);
     return false;
 }
 
-// The first click has closed a menu or a dialog of the program above the page.
-static bool hasBegunInProgram (const GdkEventButton& press, guint longest)
+// The first press of a double click may have closed a menu or a dialog of the program above the page. The program leaves time and place of its latest
+// press on the screen, for this process to read.
+static bool isSecondPressAfterProgram (const GdkEventButton& press, guint doubleClickTime)
 {
+    struct ProgramPress { long time, x, y; };
+    constexpr int bytesSent = 3 * 4;                     // the toolkit makes a `long` of each four bytes
+    constexpr int samePlace = 8;                         // pixels
     guchar* data = nullptr;
     gint size = 0;
     gdk_property_get (gdk_get_default_root_window(), gdk_atom_intern_static_string (platform::pressProperty),
-                      GDK_NONE, 0, 12, FALSE, nullptr, nullptr, &size, &data);
-    const auto* first = reinterpret_cast<const long*> (data);
-    const bool hasBegun = size == sizeof (long[3]) && press.time - static_cast<guint32> (first[0]) < longest
-                          && std::abs (press.x_root - first[1]) < 8 && std::abs (press.y_root - first[2]) < 8;
+                      GDK_NONE, 0, bytesSent, FALSE, nullptr, nullptr, &size, &data);
+    const auto* first = reinterpret_cast<const ProgramPress*> (data);
+    const bool isSecond = size == sizeof (ProgramPress) && press.time - static_cast<guint32> (first->time) < doubleClickTime
+                          && std::abs (press.x_root - first->x) < samePlace && std::abs (press.y_root - first->y) < samePlace;
     g_free (data);
-    return hasBegun;
+    return isSecond;
 }
 
-// The click that lets a film fill the screen brings something else under the mouse, where a second or third one would stop the film.
+// The first click of a double click may bring something else under the mouse: a film that fills the screen, where the next click would stop it, or
+// the page again. Then the page must not get the clicks that follow soon.
 bool FilmScreen::isRestOfDoubleClick (const GdkEventButton& press)
 {
-    guint longest = 0;
-    g_object_get (gtk_settings_get_default(), "gtk-double-click-time", &longest, nullptr);
-    if (hasBegunInProgram (press, longest))
+    guint doubleClickTime = 0;
+    g_object_get (gtk_settings_get_default(), "gtk-double-click-time", &doubleClickTime, nullptr);
+    const bool isSoon = press.time - lastPressTime < doubleClickTime;
+    lastPressTime = press.time;
+    if (isSecondPressAfterProgram (press, doubleClickTime))
     {
-        pressedIn = nullptr;
-        lastPress = press.time;
+        windowOfLastPress = nullptr;                     // so that a third press is ignored, too
         return true;
     }
-    const bool isSoon = press.time - std::exchange (lastPress, press.time) < longest;
-    auto* place = gtk_widget_get_parent (GTK_WIDGET (view));
-    if (pressedIn != place && isSoon)
-        return true;                                     // and so is the next one, if that is soon, too
-    pressedIn = place;
+    const auto* windowOfView = gtk_widget_get_parent (GTK_WIDGET (view));
+    if (isSoon && windowOfView != windowOfLastPress)
+        return true;
+    windowOfLastPress = windowOfView;
     return false;
 }
 }

@@ -11,37 +11,37 @@ namespace host
 class FilmScreen
 {
 public:
-    // window: the page's own, in the program
-    FilmScreen (WebKitWebView* pageView, GtkWidget* pageWindow, Program& mainProgram);
+    FilmScreen (WebKitWebView* pageView, GtkWidget* windowOfPage, Program& mainProgram);
     ~FilmScreen();
 
-    bool isOpen() const { return screen != nullptr; }
+    bool isOpen() const { return filmWindow != nullptr; }
     // Some window managers would leave the keyboard to the program, where Escape closes its window.
-    void comeForward();
-    void windowInFront();                                // the page's own, for which the film may have to leave the screen
-    void close();                                        // the page is back in its place
+    void bringForward();
+    void pageWindowCameForward();                        // the program tells it
+    void close();
     bool isRestOfDoubleClick (const GdkEventButton& press);
 
 private:
-    bool open();
-    void leave();                                        // the page goes back to its place, and its film out of the full screen
+    bool openWindow();
+    void giveSizeOfScreen (GtkWidget* newWindow) const;
+    void endFullScreen();                                // the page goes back to its place, and its film out of the full screen
     bool stateChanged (GdkEventWindowState* event);
     bool keyPressed (GdkEventKey* key);
-    bool appeared (GdkEvent* event);
-    bool keysLost (GdkEventFocus* event);
+    bool windowAppeared (GdkEvent* event);
+    bool keyboardLost (GdkEventFocus* event);
     bool hasJustCome() const;
     bool closeRequested (GdkEvent* event);
-    bool released (GdkEventButton* release);
-    void keepInFrontAfterClicks (GtkWidget* widget);
-    void moveView (GtkWidget* to);
+    bool mouseReleased (GdkEventButton* release);
+    void bringForwardAfterClicks (GtkWidget* widget);
+    void moveViewTo (GtkWidget* newWindow);
 
     WebKitWebView* const view;
-    GtkWidget* const window;
+    GtkWidget* const pageWindow;                         // where the page is otherwise, inside the program's window
     Program& program;
-    GtkWidget* screen = nullptr;                         // the film's window, while there is one
-    gint64 openedAt = 0;                                 // when the film's window opened or appeared, in microseconds
-    bool isExpected = false;                             // the film's window has still to appear
-    const GtkWidget* pressedIn = nullptr;                // the view's window at the latest press that counted
-    guint32 lastPress = 0;                               // when the latest press was, also one that didn't count
+    GtkWidget* filmWindow = nullptr;                     // while a film fills the screen
+    gint64 cameAt = 0;                                   // when the film's window opened or appeared, in microseconds
+    bool hasStillToAppear = false;                       // the film's window
+    const GtkWidget* windowOfLastPress = nullptr;        // the view's window at the latest press that counted
+    guint32 lastPressTime = 0;                           // also of a press that didn't count
 };
 }

@@ -14,7 +14,7 @@ namespace host
 {
 namespace
 {
-constexpr long plainVersion = 20181114, escapedVersion = 20240601;
+constexpr long escapedVersion = 20240601;                // older files have their items as they were
 
 // Items are divided by white space. Inside them, white space and the escape sign "%" are written as codes. An empty item is "%".
 std::string escaped (const std::string& text)
@@ -28,9 +28,7 @@ std::string escaped (const std::string& text)
             result += code;
         }
         else
-        {
             result += c;
-        }
     return result.empty() ? "%" : result;
 }
 
@@ -45,6 +43,8 @@ bool readNumber (std::istream& in, long& number)
     return true;
 }
 
+// The content of the file. Each item has a line of its own: the version, the number of users, then of each user his name, how many texts he has, and
+// their keys and texts. -1 ends the file.
 std::string textOf (const KeptTexts& texts)
 {
     std::ostringstream out;
@@ -66,7 +66,7 @@ bool read (const std::string& file, KeptTexts& texts)
     if (safe_file::read (file, content) == safe_file::Reading::failed)
         return false;
     if (content.empty())
-        return true;                                     // none yet
+        return true;                                     // there is no file yet
     std::istringstream in (content);
     long version = 0, users = 0, entries = 0;
     if (! readNumber (in, version) || ! readNumber (in, users))
@@ -79,16 +79,17 @@ bool read (const std::string& file, KeptTexts& texts)
             item = item == "%" ? "" : unescaped (item);
         return true;
     };
-    for (; users > 0; --users)
+    for (long i = 0; i < users; ++i)
     {
         std::string user, key, text;
         if (! readItem (user) || ! readNumber (in, entries))
             return false;
-        for (auto& list = texts[user]; entries > 0; --entries)
+        auto& textsOfUser = texts[user];
+        for (long k = 0; k < entries; ++k)
         {
             if (! readItem (key) || ! readItem (text))
                 return false;
-            list[key] = text;
+            textsOfUser[key] = text;
         }
     }
     return true;
@@ -102,6 +103,7 @@ KeptTexts readKeptTexts (const std::string& file)
     return texts;
 }
 
+// Empty: the user has no text under this key.
 std::string findKeptText (const std::string& file, const std::string& user, const std::string& key)
 {
     const auto texts = readKeptTexts (file);
@@ -112,6 +114,7 @@ std::string findKeptText (const std::string& file, const std::string& user, cons
     return entry != entries->second.end() ? entry->second : std::string();
 }
 
+// The lock keeps the hosts of other pages from writing at the same time.
 bool keepText (const std::string& file, const std::string& user, const std::string& key, const std::string& text)
 {
     const int lock = open ((file + ".lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
@@ -121,9 +124,11 @@ bool keepText (const std::string& file, const std::string& user, const std::stri
     if (flock (lock, LOCK_EX) == 0)
     {
         KeptTexts texts;
-        const bool damaged = ! read (file, texts);
+        const bool isDamaged = ! read (file, texts);
         texts[user][key] = text;
-        kept = safe_file::replace (file, textOf (texts), 0600, damaged);
+        constexpr int onlyForOwner = 0600;
+        const bool keepsFormerFile = isDamaged;          // under another name
+        kept = safe_file::replace (file, textOf (texts), onlyForOwner, keepsFormerFile);
     }
     close (lock);
     return kept;

@@ -14,22 +14,23 @@ public:
     // window: the one that the page shows in while no film fills the screen
     PageKeys (WebKitWebView* pageView, GtkWidget* pageWindow, Program& mainProgram);
 
-    std::function<void()> onWayBack;                     // Escape
-    std::function<bool()> showsOthers;                   // a page that isn't the program's
+    std::function<void()> escapePressed;                 // and the page has no use for it
+    std::function<bool()> showsForeignPage;              // one that isn't the program's
 
     void press (unsigned keyValue, unsigned modifiers);  // one that the program hands over
-    void showFocus (bool isShown);                       // marks the link that Tab has come to, although the program has the keyboard
+    void unmarkLink() { pretendKeyboard (false); }       // the one that Tab has come to
 
 private:
     bool pressed (GdkEventKey* key);
     bool offerToPage (GdkEventKey& key);
-    bool passOn (const GdkEventKey& key);
+    bool useOutsidePage (const GdkEventKey& key);
     bool clicked (GdkEvent* release);
-    void askForKeys();
+    void tellWhetherOneCanType();
+    void pretendKeyboard (bool hasKeyboard);
 
     WebKitWebView* const view;
     GtkWidget* const window;
     Program& program;
-    guint32 lastUsed = 0;                                // when the latest key was pressed that the page had a use for
+    guint32 lastUsedKeyTime = 0;                         // when the latest key was pressed that the page had a use for
 };
 }

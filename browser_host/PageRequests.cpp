@@ -9,6 +9,7 @@ namespace host
 {
 namespace
 {
+// By the ending of the path. Without a known one, the content tells whether it is data or a page.
 const char* contentTypeOf (const std::string& path, const std::string& body)
 {
     constexpr std::pair<const char*, const char*> types[] { { ".css", "text/css" }, { ".js", "text/javascript" }, { ".json", "application/json" },
@@ -21,6 +22,7 @@ const char* contentTypeOf (const std::string& path, const std::string& body)
 }
 }
 
+// Pages fetch all addresses of the program's simulated servers through this object.
 PageRequests::PageRequests (WebKitWebContext* context, Program& mainProgram, std::string file) : program (mainProgram), errorFile (std::move (file))
 {
     webkit_web_context_register_uri_scheme (context, libraryScheme, [] (WebKitURISchemeRequest* request, gpointer self)
@@ -30,28 +32,30 @@ PageRequests::PageRequests (WebKitWebContext* context, Program& mainProgram, std
     webkit_security_manager_register_uri_scheme_as_cors_enabled (security, libraryScheme);
 }
 
-// "number;address" goes to the program, "number;1;content" or "number;0;" comes back.
+// A page asks for an address of the simulated servers. The program gets it as "number;address", and answers with the same number.
 void PageRequests::requested (WebKitURISchemeRequest* request)
 {
     const std::string address = webkit_uri_scheme_request_get_uri (request);
     if (address == errorPage)
         return answer (request, readErrorPage());
-    waiting[++lastNumber] = WEBKIT_URI_SCHEME_REQUEST (g_object_ref (request));
-    program.tell ("qzFetch=" + std::to_string (lastNumber) + ";" + toOutside (address));
+    ++lastNumber;
+    waitingForProgram[lastNumber] = WEBKIT_URI_SCHEME_REQUEST (g_object_ref (request));
+    program.tell ("qzFetch=" + std::to_string (lastNumber) + ";" + toWebAddress (address));
 }
 
+// The program's answer to a request: "number;1;content", or "number;0;" when nothing could be had.
 void PageRequests::answerArrived (const std::string& text)
 {
-    const auto found = waiting.find (static_cast<unsigned> (std::strtoul (text.c_str(), nullptr, 10)));
-    const auto divider = text.find (';');
-    if (found == waiting.end() || divider + 2 >= text.size())
+    const auto found = waitingForProgram.find (static_cast<unsigned> (std::strtoul (text.c_str(), nullptr, 10)));
+    const auto successPlace = text.find (';') + 1, contentPlace = successPlace + 2;
+    if (found == waitingForProgram.end() || contentPlace > text.size())
         return;
     auto* request = found->second;
-    waiting.erase (found);
+    waitingForProgram.erase (found);
 
-    if (text[divider + 1] == '1')
+    if (text[successPlace] == '1')
     {
-        answer (request, text.substr (divider + 3));
+        answer (request, text.substr (contentPlace));
     }
     else
     {
@@ -73,14 +77,15 @@ void PageRequests::answer (WebKitURISchemeRequest* request, const std::string& b
     g_bytes_unref (bytes);
 }
 
+// The page that tells of an error, in the colours of the present skin.
 std::string PageRequests::readErrorPage() const
 {
     char* text = nullptr;
     std::string page (g_file_get_contents (errorFile.c_str(), &text, nullptr, nullptr) ? text : "<meta charset=utf-8>页面加载失败");
     g_free (text);
-    constexpr const char* styleKey = "#style#";
-    if (const auto place = page.find (styleKey); place != std::string::npos)
-        page.replace (place, std::strlen (styleKey), style);
+    constexpr const char* skinKey = "#style#";
+    if (const auto place = page.find (skinKey); place != std::string::npos)
+        page.replace (place, std::strlen (skinKey), skin);
     return page;
 }
 }

@@ -16,7 +16,7 @@ class PageRequests
 public:
     PageRequests (WebKitWebContext* context, Program& mainProgram, std::string errorFile);
 
-    void setStyle (const std::string& name) { style = name; }                    // of the page that tells of an error
+    void setSkin (const std::string& name) { skin = name; }                      // of the page that tells of an error
     void answerArrived (const std::string& text);        // from the program
 
 private:
@@ -26,8 +26,8 @@ private:
 
     Program& program;
     const std::string errorFile;
-    std::string style;
-    std::map<unsigned, WebKitURISchemeRequest*> waiting; // for the program
+    std::string skin;
+    std::map<unsigned, WebKitURISchemeRequest*> waitingForProgram;               // by number
     unsigned lastNumber = 0;
 };
 }

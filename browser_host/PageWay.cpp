@@ -8,8 +8,8 @@ namespace host
 {
 namespace
 {
-// For comparisons: a page is the same in either skin.
-std::string withoutStyle (std::string address)
+// For comparisons: a page is the same in the black and in the white skin, which its address names.
+std::string withoutSkin (std::string address)
 {
     for (const char* value : { "style=black", "style=white" })
         if (const auto place = address.find (value); place != std::string::npos)
@@ -17,207 +17,241 @@ std::string withoutStyle (std::string address)
     return address;
 }
 
-// The page alone, without the place in it to which a link leads.
-std::string withoutPlace (const std::string& address)
+// The page alone, without the heading in it to which a link may lead.
+std::string withoutHeading (const std::string& address)
 {
-    return withoutStyle (address.substr (0, address.find ('#')));
+    return withoutSkin (address.substr (0, address.find ('#')));
 }
 }
 
 //======================================================================================================================
+// The program opens a page, or shows a content of its own as if it came from that address.
 Orders PageWay::open (const std::string& address, const std::string& content)
 {
-    base = toInside (address);
-    baseContent = content;
-    const int place = std::exchange (nextPlace, 0);
-    places = { { withoutStyle (base), place } };
-    opensAtPlace = place > 0;
-    want (base);
-    auto orders = state == State::starting ? Orders() : bring();
-    orders.push_back ({ Order::tell, "qzPlace=" + std::to_string (place) });             // the program may still have that of the page before
+    openedAddress = toLibraryAddress (address);
+    openedContent = content;
+    const int pixels = std::exchange (nextScrollPosition, 0);
+    scrollPositions = { { withoutSkin (openedAddress), pixels } };
+    returnsToScrollPosition = pixels > 0;
+    setWantedPage (openedAddress);
+
+    auto orders = state == State::engineStarts ? Orders() : bringWantedPage();
+    orders.push_back ({ Order::tell, "qzPlace=" + std::to_string (pixels) });            // the program may still have that of the page before
     return orders;
 }
 
-Orders PageWay::loadAgain (const std::string& named)
+// Loads the page that the reader has come to once more, and leads him to the same place in it.
+Orders PageWay::loadAgain (const std::string& engineAddress)
 {
-    if (state == State::starting)
+    if (state == State::engineStarts)
         return {};
-    opensAtPlace = true;
-    if (! isOnItsWay())
-        want (getPresent (named));
-    if (state == State::complete && onShow == Owner::program)    // else the engine would take the page before the one on its way
-        wanted.order = { Order::loadAgain };
-    return bring();
+    returnsToScrollPosition = true;
+    if (! isWantedPageOnItsWay())
+        setWantedPage (getPresentAddress (engineAddress));
+
+    const bool isItOnShow = state == State::complete && shownPage == PageKind::own;
+    if (isItOnShow)
+        wantedPage.order = { Order::loadAgain };
+    return bringWantedPage();
 }
 
-Orders PageWay::followDay (const std::string& named)
+// The page that the program opened shows the figures of the new day. An article to which the reader has gone on stays as it is.
+Orders PageWay::beginNewDay (const std::string& engineAddress)
 {
-    return withoutStyle (getPresent (named)) == withoutStyle (base) ? loadAgain (named) : Orders();
+    const bool isOpenedPage = withoutSkin (getPresentAddress (engineAddress)) == withoutSkin (openedAddress);
+    return isOpenedPage ? loadAgain (engineAddress) : Orders();
 }
 
-// Past the pages that told of an error and those of others, which can lengthen the way without end; from the page that the program
-// asked for, back to the program.
-Orders PageWay::goBack (const std::string& named, const std::vector<std::string>& history)
+// To the page before the present one; from the page that the program opened, back to the program. history: addresses, the latest one first
+Orders PageWay::goBack (const std::string& engineAddress, const std::vector<std::string>& history)
 {
-    if (state == State::asked && wanted.order.kind == Order::goBackAgain && ! history.empty() && history.front() == leftAddress)
-        return {};                                       // the reader asks once more before the engine has done anything: the page on show may hang
+    const bool isGoingBack = state == State::wantedPageAsked && wantedPage.order.kind == Order::goBackAgain;
+    const bool isStillWhereItWas = ! history.empty() && history.front() == addressLeftByGoingBack;
+    if (isGoingBack && isStillWhereItWas)
+        return {};                                       // the page on show may hang: to ask the engine again doesn't help
 
-    const auto present = getPresent (named);
-    const bool stays = state == State::following && onShow == Owner::program;            // a link's page is on its way: back to the one on show
-    const auto leadsBack = [&] (const std::string& address)
+    const auto present = getPresentAddress (engineAddress);
+    // While the page of a link is on its way, back means to stay on the page on show.
+    const bool isLeavingByLink = state == State::linkLoads && shownPage == PageKind::own;
+    const auto target = std::find_if (history.begin(), history.end(), [&] (const std::string& address)
     {
-        const bool isPassed = address == errorPage || (trusted.isTrusted (base) && ! trusted.isTrusted (address));
-        return ! isPassed && (stays ? address == present : address != present);
-    };
-    const auto former = std::find_if (history.begin(), history.end(), leadsBack);
-    if (former == history.end() || (! stays && withoutPlace (present) == withoutPlace (base)))
-        return { { Order::tell, "juceBack" } };
+        return mayReturnTo (address) && (isLeavingByLink ? address == present : address != present);
+    });
+    const bool isOpenedPage = withoutHeading (present) == withoutHeading (openedAddress);
+    if (target == history.end() || (isOpenedPage && ! isLeavingByLink))
+        return { { Order::tell, "juceBack" } };          // the program goes back to what it showed before
 
-    leftAddress = history.front();
-    opensAtPlace = true;
-    wanted = { *former, { Order::goBack, {}, static_cast<int> (former - history.begin()) } };
-    return bring();
+    addressLeftByGoingBack = history.front();
+    returnsToScrollPosition = true;
+    wantedPage = { *target, { Order::goBack, {}, static_cast<int> (target - history.begin()) } };
+    return bringWantedPage();
+}
+
+// The way back leads past pages that told of an error, and past those of others, which can lengthen it without end.
+bool PageWay::mayReturnTo (const std::string& address) const
+{
+    const bool isForeign = trusted.isTrusted (openedAddress) && ! trusted.isTrusted (address);
+    return address != errorPage && ! isForeign;
 }
 
 //======================================================================================================================
-// While the next page loads, the engine may still name the one on show.
-std::string PageWay::getPresent (const std::string& named) const
+// The page that the reader sees or is about to see. While the next page loads, the engine may still name the one on show.
+std::string PageWay::getPresentAddress (const std::string& engineAddress) const
 {
-    return state == State::starting || state == State::coming || state == State::failed ? wanted.address : named;
+    const bool isWantedPage = state == State::engineStarts || state == State::wantedPageLoads || state == State::failed;
+    return isWantedPage ? wantedPage.address : engineAddress;
 }
 
-void PageWay::want (const std::string& address)
+void PageWay::setWantedPage (const std::string& address)
 {
-    wanted = { address, { Order::load, address, 0, address == base ? baseContent : "" } };
+    wantedPage = { address, { Order::load, address, 0, address == openedAddress ? openedContent : "" } };
 }
 
-// isHeldUp: by the page on show. A page of others could also stop the next one, or lead elsewhere. The process of such a page ends.
-Orders PageWay::bring (bool isHeldUp)
+// A page of others could stop the next one, or lead elsewhere. So it is ended first.
+Orders PageWay::bringWantedPage()
 {
-    Orders orders;
-    if (isHeldUp || onShow == Owner::others)
-    {
-        onShow = Owner::nobody;
-        orders.push_back ({ Order::endPage });
-    }
-    if (wanted.order.kind == Order::load && wanted.order.content.empty() && ! trusted.isPage (wanted.address))
-    {
-        const auto error = fail (wanted.address);
-        orders.insert (orders.end(), error.begin(), error.end());
-        return orders;
-    }
+    return shownPage == PageKind::foreign ? endPageAndBringWanted() : askForWantedPage();
+}
 
-    state = State::asked;
-    orders.push_back (wanted.order);
-    if (wanted.order.kind == Order::goBack)              // when this has to be done once more, the history may have changed, and the page have gone
-        wanted.order = { Order::goBackAgain };
-    else if (wanted.order.kind == Order::loadAgain)
-        want (wanted.address);
+Orders PageWay::endPageAndBringWanted()
+{
+    shownPage = PageKind::blank;
+    auto orders = askForWantedPage();
+    orders.insert (orders.begin(), Order { Order::endPage });
     return orders;
 }
 
-// The page that is being left can lead elsewhere at the last moment, and stop the wanted one by that. Only other servers redirect; otherwise
-// another address is another page, unless it comes a second time: then the engine writes the wanted one differently.
-bool PageWay::isOfFormer (const std::string& address)
+Orders PageWay::askForWantedPage()
 {
-    const auto isOfOtherServer = [] (const std::string& page) { return parseAddress (page).scheme.starts_with ("http"); };
-    const bool isWanted = unescaped (address) == unescaped (wanted.address);
-    const bool isRedirected = isOfOtherServer (wanted.address) && isOfOtherServer (address);
-    return state == State::coming && ! isWanted && ! isRedirected && std::exchange (wanted.instead, address) != address;
+    const auto order = wantedPage.order;
+    const bool isAddress = order.kind == Order::load && order.content.empty();
+    if (isAddress && ! trusted.isPage (wantedPage.address))      // "javascript:", for instance, would run in the page on show
+        return showError (wantedPage.address);
+
+    state = State::wantedPageAsked;
+    // The engine may have to be asked again. By then the history may have changed, and the page that was to be loaded again may be gone.
+    if (order.kind == Order::goBack)
+        wantedPage.order = { Order::goBackAgain };
+    else if (order.kind == Order::loadAgain)
+        setWantedPage (wantedPage.address);
+    return { order };
 }
 
-Orders PageWay::fail (const std::string& address)
+// The page that is being left can lead elsewhere at the last moment, which stops the wanted one: then a page with another address comes. Another
+// address has two harmless causes, too. A server redirects, which only those of others do. Or the engine writes the wanted address differently; then
+// the same one comes again when the page is asked for once more.
+bool PageWay::hasPageBeforeInterfered (const std::string& address)
+{
+    const auto isOfOtherServer = [] (const std::string& page) { return parseAddress (page).scheme.starts_with ("http"); };
+    const bool isWanted = unescaped (address) == unescaped (wantedPage.address);
+    const bool isRedirected = isOfOtherServer (wantedPage.address) && isOfOtherServer (address);
+    if (state != State::wantedPageLoads || isWanted || isRedirected)
+        return false;
+
+    const bool hasComeBefore = wantedPage.cameInstead == address;
+    wantedPage.cameInstead = address;
+    return ! hasComeBefore;
+}
+
+// The page that can't be had stays the wanted one, so that the reader can try again.
+Orders PageWay::showError (const std::string& address)
 {
     state = State::failed;
-    want (address);
+    setWantedPage (address);
     return { { Order::load, errorPage }, { Order::tell, "OnLoadError" } };
 }
 
 //======================================================================================================================
-// Each document comes by here before it can call the program. A page is the program's own only as long as all its frames are.
-void PageWay::answered (const std::string& address, bool isFrame)
+// A server has answered with the next page. This comes before the page can call the program.
+void PageWay::pageAnswered (const std::string& address)
 {
     const bool isOwn = trusted.isTrusted (address) || address == errorPage;
-    if (! isFrame)
-        next = isOwn ? Owner::program : Owner::others;
-    else if (! isOwn)
-        onShow = Owner::others;
+    nextPage = isOwn ? PageKind::own : PageKind::foreign;
 }
 
-Orders PageWay::began()
+// A server has answered with a frame of the page on show, which is the program's own only as long as all its frames are.
+void PageWay::frameAnswered (const std::string& address)
 {
-    next = baseContent.empty() ? Owner::unknown : Owner::program;
-    const auto before = state;
-    if (state == State::asked)
-        state = State::coming;
-    else if (state == State::complete || state == State::growing)
-        state = State::following;
-
-    // The program hears of one start and one end, also when a page that still grows is left for the next one.
-    const bool isFirst = before == State::complete || (before == State::asked && wanted.address != blankPage);
-    return isFirst ? Orders { { Order::tell, "OnLoadStart" } } : Orders();
+    const bool isOwn = trusted.isTrusted (address) || address == errorPage;
+    if (! isOwn)
+        shownPage = PageKind::foreign;
 }
 
-Orders PageWay::appeared (const std::string& address)
+// The program hears of one start and one end, also when a page that hasn't loaded fully is left for the next one.
+Orders PageWay::loadBegan()
 {
-    onShow = address == blankPage && state != State::asked ? Owner::nobody : next;       // asked: the engine may already name the wanted page
-    if (state == State::asked)                           // the page that is being left has led elsewhere
-        return onShow == Owner::others ? bring() : Orders();
-    if (state == State::starting || state == State::failed)
-        return {};
-    if (onShow == Owner::nobody)
+    const bool isStart = state == State::complete || (state == State::wantedPageAsked && wantedPage.address != blankPage);
+    if (state == State::wantedPageAsked)
+        state = State::wantedPageLoads;
+    else if (state == State::complete || state == State::partlyShown)
+        state = State::linkLoads;
+    nextPage = openedContent.empty() ? PageKind::unknown : PageKind::own;        // the program's own content comes from no server
+    return isStart ? Orders { { Order::tell, "OnLoadStart" } } : Orders();
+}
+
+// The next page has taken the place of the one on show.
+Orders PageWay::pageAppeared (const std::string& address)
+{
+    if (state == State::wantedPageAsked)                 // the page that is being left has led elsewhere
     {
-        state = wanted.address == blankPage ? State::growing : State::asked;             // asked: for another page since the blank one was
+        shownPage = nextPage;
+        return shownPage == PageKind::foreign ? bringWantedPage() : Orders();
+    }
+    shownPage = address == blankPage ? PageKind::blank : nextPage;
+    if (state == State::engineStarts || state == State::failed)
+        return {};
+    if (shownPage == PageKind::blank)
+    {
+        const bool isAnotherWanted = wantedPage.address != blankPage;    // which the engine was asked for meanwhile
+        state = isAnotherWanted ? State::wantedPageAsked : State::partlyShown;
         return {};
     }
-    if (isOfFormer (address))
-        return bring();
-    state = State::growing;
+    if (hasPageBeforeInterfered (address))
+        return bringWantedPage();
+    state = State::partlyShown;
     return { { Order::tell, "OnLoadShown" } };
 }
 
-// The page on show may just have led elsewhere, so the wanted one is asked for again. Refused twice, it is no page, and the one on show stays.
-Orders PageWay::refused()
+// The engine gives up a load. The page on show may just have led elsewhere, so the wanted one is asked for again. When that is refused, too,
+// it is a file or the like, and the page on show stays.
+Orders PageWay::loadRefused()
 {
-    if (state != State::coming || onShow == Owner::nobody)
+    if (state != State::wantedPageLoads || shownPage == PageKind::blank)
         return {};
-    if (std::exchange (wanted.instead, wanted.address) != wanted.address)
-        return bring();
+    const bool wasRefusedBefore = wantedPage.cameInstead == wantedPage.address;          // its own address: nothing came
+    wantedPage.cameInstead = wantedPage.address;
+    if (! wasRefusedBefore)
+        return bringWantedPage();
     state = State::complete;
     return { { Order::tell, "OnLoadEnd" } };
 }
 
-Orders PageWay::ended (const std::string& address)
+// The engine loads nothing any more.
+Orders PageWay::loadEnded (const std::string& address)
 {
     switch (state)
     {
-        case State::starting:
+        case State::engineStarts:
             state = State::complete;
-            return wanted.address.empty() ? Orders() : bring();
+            return wantedPage.address.empty() ? Orders() : bringWantedPage();
 
-        case State::asked:
-            if (wanted.order.kind != Order::goBackAgain)
-                return {};                               // an earlier load has ended
-            state = State::complete;                     // back to a place in the page on show, which stays
-            opensAtPlace = false;
+        case State::wantedPageAsked:
+            if (wantedPage.order.kind == Order::goBackAgain)             // back to another place in the page on show; else an earlier load has ended
+            {
+                state = State::complete;
+                returnsToScrollPosition = false;
+            }
             return {};
 
-        case State::coming:
-            state = State::asked;                        // another load of the wanted page takes the place of this one
-            leftAddress = {};
+        case State::wantedPageLoads:
+            state = State::wantedPageAsked;              // another load of the wanted page takes the place of this one
+            addressLeftByGoingBack = {};
             return {};
 
-        case State::following:
-        case State::growing:
-        {
+        case State::linkLoads:
+        case State::partlyShown:
             state = State::complete;
-            if (onShow == Owner::nobody)
-                return {};
-            Orders orders { { Order::tell, "OnLoadEnd" } };
-            if (std::exchange (opensAtPlace, false))
-                orders.push_back ({ Order::scroll, {}, places[withoutStyle (address)] });
-            return orders;
-        }
+            return shownPage == PageKind::blank ? Orders() : finishPage (address);
 
         case State::complete:
         case State::failed:
@@ -226,43 +260,59 @@ Orders PageWay::ended (const std::string& address)
     return {};
 }
 
-Orders PageWay::failedToLoad (const std::string& address)
+// The program hears that the page is complete. After a way back or a second load, the reader finds his place in it again.
+Orders PageWay::finishPage (const std::string& address)
 {
-    if (isOfFormer (address))
-        return bring();
-    const bool isLate = state == State::asked && address != wanted.address;              // of the page that is being left
-    return state == State::starting || state == State::failed || isLate ? Orders() : fail (address);
+    Orders orders { { Order::tell, "OnLoadEnd" } };
+    if (returnsToScrollPosition)
+        orders.push_back ({ Order::scroll, {}, scrollPositions[withoutSkin (address)] });
+    returnsToScrollPosition = false;
+    return orders;
 }
 
-Orders PageWay::heldUp()
+// A page can't be had. That doesn't matter when it is one that the reader has left since.
+Orders PageWay::loadFailed (const std::string& address)
 {
-    const bool isLeft = onShow != Owner::nobody && (state == State::asked || state == State::coming);
-    return isLeft ? bring (true) : Orders();
+    if (hasPageBeforeInterfered (address))
+        return bringWantedPage();
+    const bool isOfPageBefore = state == State::wantedPageAsked && address != wantedPage.address;
+    if (isOfPageBefore || state == State::engineStarts || state == State::failed)
+        return {};
+    return showError (address);
 }
 
-// A page comes back by itself, but not twice within a minute.
-Orders PageWay::processEnded (const std::string& named, int64_t seconds)
+// The page on show hangs or asks something while another one loads. If the reader is leaving it, he needn't wait for it.
+Orders PageWay::shownPageHangs()
 {
-    onShow = Owner::nobody;
-    if (! isOnItsWay())
-        want (getPresent (named));
-    if (wanted.address.empty() || wanted.address == blankPage)
+    const bool isBeingLeft = state == State::wantedPageAsked || state == State::wantedPageLoads;
+    return isBeingLeft && shownPage != PageKind::blank ? endPageAndBringWanted() : Orders();
+}
+
+// The process that runs the page has broken down. The page comes back by itself, but not twice within a minute.
+Orders PageWay::processBroke (const std::string& engineAddress, int64_t seconds)
+{
+    shownPage = PageKind::blank;
+    if (! isWantedPageOnItsWay())
+        setWantedPage (getPresentAddress (engineAddress));
+    if (wantedPage.address.empty() || wantedPage.address == blankPage)
     {
         state = State::complete;
         return {};
     }
-    const auto before = std::exchange (lastBreakdown, seconds);
-    if (before != 0 && seconds - before < 60)
-        return fail (wanted.address);
-    opensAtPlace = true;
-    return bring();
+    const bool isSecondWithinMinute = lastBreakdown && seconds - *lastBreakdown < 60;
+    lastBreakdown = seconds;
+    if (isSecondWithinMinute)
+        return showError (wantedPage.address);
+    returnsToScrollPosition = true;
+    return bringWantedPage();
 }
 
-// The engine may already name the next page, so the page itself says which one it is.
-Orders PageWay::scrolled (const std::string& address, int pixels)
+// The page itself says which one it is: the engine may already name the next one. The program hears how far down the reader is in the page that it
+// opened.
+Orders PageWay::pageScrolled (const std::string& address, int pixels)
 {
-    const auto page = withoutStyle (address);
-    places[page] = pixels;
-    return page == withoutStyle (base) ? Orders { { Order::tell, "qzPlace=" + std::to_string (pixels) } } : Orders();
+    const auto page = withoutSkin (address);
+    scrollPositions[page] = pixels;
+    return page == withoutSkin (openedAddress) ? Orders { { Order::tell, "qzPlace=" + std::to_string (pixels) } } : Orders();
 }
 }

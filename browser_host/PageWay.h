@@ -5,6 +5,7 @@
 
 #include <cstdint>
 #include <map>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -37,58 +38,65 @@ class PageWay
 public:
     explicit PageWay (const TrustedPlaces& trustedPlaces) : trusted (trustedPlaces) {}
 
-    // What the program and the reader want. named: the address that the engine names at that moment
+    // What the program and the reader want. engineAddress: what the engine names as the page on show at that moment; it may be the next one
     Orders open (const std::string& address, const std::string& content = {});
-    void   setPlace (int pixels) { nextPlace = pixels; } // how far down the next page opens
-    Orders loadAgain (const std::string& named);         // the page that the reader has come to, at his place in it
-    Orders followDay (const std::string& named);         // the same, unless he reads an article
-    Orders goBack (const std::string& named, const std::vector<std::string>& history);   // history: addresses, from the latest one back
+    void   openNextAt (int pixels) { nextScrollPosition = pixels; }
+    Orders loadAgain (const std::string& engineAddress); // the page that the reader has come to, at his place in it
+    Orders beginNewDay (const std::string& engineAddress);
+    Orders goBack (const std::string& engineAddress, const std::vector<std::string>& history);
 
     // What the engine reports, also of loads that a page or its links begin
-    void   answered (const std::string& address, bool isFrame);                          // a server, with the next page or a frame of the one on show
-    Orders began();
-    Orders appeared (const std::string& address);
-    // What was on its way doesn't come: it is a file, for instance, or the page on show has led elsewhere.
-    Orders refused();
-    Orders ended (const std::string& address);           // nothing loads any more
-    Orders failedToLoad (const std::string& address);
-    Orders heldUp();                                     // a page loads, and the one on show hangs or asks something
-    Orders processEnded (const std::string& named, int64_t seconds);                     // seconds: of any clock
-    Orders scrolled (const std::string& address, int pixels);
+    void   pageAnswered (const std::string& address);
+    void   frameAnswered (const std::string& address);   // a frame of the page on show
+    Orders loadBegan();
+    Orders pageAppeared (const std::string& address);
+    Orders loadRefused();
+    Orders loadEnded (const std::string& address);
+    Orders loadFailed (const std::string& address);
+    Orders shownPageHangs();
+    Orders processBroke (const std::string& engineAddress, int64_t seconds);             // seconds: of any clock
+    Orders pageScrolled (const std::string& address, int pixels);
 
-    // A page, or a frame in it, that isn't the program's.
-    bool showsOthers() const { return onShow == Owner::others || onShow == Owner::unknown; }
+    // A page that isn't the program's, or has a frame that isn't.
+    bool showsForeignPage() const { return shownPage == PageKind::foreign || shownPage == PageKind::unknown; }
 
 private:
     enum class State
     {
-        starting,                                        // the engine isn't ready yet; the first page waits for that
-        asked,                                           // for the wanted page. The one on show may still load another one, hang or ask something
-        coming,                                          // the wanted page has begun to load; the one before still shows
-        following,                                       // the page on show has begun to load another one, mostly because the reader chose a link
-        growing,                                         // there is something to see, and more to come
+        engineStarts,                                    // the first page waits for that
+        wantedPageAsked,                                 // of the engine. The page on show may still load another one, hang or ask something
+        wantedPageLoads,                                 // the page before still shows
+        linkLoads,                                       // the page on show has begun to load another one, mostly because the reader chose a link
+        partlyShown,                                     // there is something to see, and more to come
         complete,
         failed                                           // the wanted page can't be had, and the one that says so takes its place
     };
-    enum class Owner { nobody, program, others, unknown };                               // nobody: a blank page; unknown: no server has answered yet
+    enum class PageKind { blank, own, foreign, unknown };        // own: the program's; unknown: no server has answered yet
 
-    bool isOnItsWay() const { return state == State::starting || state == State::asked || state == State::coming; }
-    bool isOfFormer (const std::string& address);
-    std::string getPresent (const std::string& named) const;
-    void want (const std::string& address);
-    Orders bring (bool isHeldUp = false);
-    Orders fail (const std::string& address);
+    bool isWantedPageOnItsWay() const
+    {
+        return state == State::engineStarts || state == State::wantedPageAsked || state == State::wantedPageLoads;
+    }
+    bool hasPageBeforeInterfered (const std::string& address);
+    bool mayReturnTo (const std::string& address) const;
+    std::string getPresentAddress (const std::string& engineAddress) const;
+    void setWantedPage (const std::string& address);
+    Orders bringWantedPage();
+    Orders endPageAndBringWanted();
+    Orders askForWantedPage();
+    Orders showError (const std::string& address);
+    Orders finishPage (const std::string& address);
 
     const TrustedPlaces& trusted;
-    State state = State::starting;
-    Owner onShow = Owner::nobody, next = Owner::nobody;  // of the page on show, and of the one on its way
-    std::string base, baseContent;                       // the last page that the program asked for
-    // The page asked for or gone back to last, what brings it, and which one came instead.
-    struct { std::string address; Order order; std::string instead {}; } wanted;
-    std::string leftAddress;                             // where the reader was when he went back
-    std::map<std::string, int> places;                   // by address: how far down the reader was
-    int nextPlace = 0;
-    bool opensAtPlace = false;                           // the page on its way, where the reader was in it
-    int64_t lastBreakdown = 0;
+    State state = State::engineStarts;
+    PageKind shownPage = PageKind::blank, nextPage = PageKind::blank;
+    std::string openedAddress, openedContent;            // of the last page that the program asked for
+    // The page asked for or gone back to last, what brings it, and what came in its place: another page, or its own address when it was refused.
+    struct { std::string address; Order order; std::string cameInstead {}; } wantedPage;
+    std::string addressLeftByGoingBack;
+    std::map<std::string, int> scrollPositions;          // by address: how far down the reader was, in pixels
+    int nextScrollPosition = 0;                          // of the page that the program opens next
+    bool returnsToScrollPosition = false;                // once the page on its way is complete
+    std::optional<int64_t> lastBreakdown;                // in seconds
 };
 }

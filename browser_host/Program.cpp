@@ -6,6 +6,7 @@
 
 namespace host
 {
+// heard: what the program says; gone: it has ended.
 void Program::listen (std::function<void (const std::string&)> heard, std::function<void()> gone)
 {
     onMessage = std::move (heard);
@@ -14,6 +15,7 @@ void Program::listen (std::function<void (const std::string&)> heard, std::funct
                    [] (int, GIOCondition, gpointer self) -> gboolean { return static_cast<Program*> (self)->read(); }, this);
 }
 
+// False: the program has gone, and nothing more can come.
 bool Program::read()
 {
     std::vector<platform::ChannelMessage> arrived;
@@ -28,26 +30,28 @@ bool Program::read()
 void Program::tell (const std::string& text)
 {
     channel.send ({ id, window, text });
-    flush();
+    sendRestLater();
 }
 
-void Program::flush()
+// What a busy program doesn't take at once goes out later, as soon as there is room in the channel again.
+void Program::sendRestLater()
 {
-    if (flushing || ! channel.hasUnsent())
+    if (isWaitingForRoom || ! channel.hasUnsent())
         return;
-    flushing = true;
+    isWaitingForRoom = true;
     g_unix_fd_add (channel.getDescriptor(), G_IO_OUT, [] (int, GIOCondition, gpointer self) -> gboolean
     {
         auto& program = *static_cast<Program*> (self);
         program.channel.flush();
-        program.flushing = program.channel.hasUnsent();
-        return program.flushing;
+        program.isWaitingForRoom = program.channel.hasUnsent();
+        return program.isWaitingForRoom;
     }, this);
 }
 
 void Program::setBrowserId (uint32_t newId)
 {
-    if (newId / 10 == id / 10)                           // else it is none of this host's: they differ in the last digit only
+    const bool isOfThisHost = newId / 10 == id / 10;     // its ids differ in the last digit only
+    if (isOfThisHost)
         id = newId;
 }
 }

@@ -22,13 +22,13 @@ public:
 
 private:
     bool read();
-    void flush();
+    void sendRestLater();
 
     platform::HostChannel channel { platform::hostDescriptor };
     std::function<void (const std::string&)> onMessage;
     std::function<void()> onEnd;
     uint32_t id;
     uint64_t window = 0;
-    bool flushing = false;
+    bool isWaitingForRoom = false;                       // in the channel
 };
 }

@@ -9,6 +9,7 @@
 
 namespace
 {
+// What stands behind "name=" among the arguments of this program. Empty: it isn't among them.
 std::string valueOf (int argc, char** argv, const std::string& name)
 {
     for (int i = 1; i < argc; ++i)
@@ -36,7 +37,7 @@ int main (int argc, char** argv)
     std::error_code error;
     host::Browser browser ({ .browserId = static_cast<uint32_t> (std::strtoul (valueOf (argc, argv, "--msgWindowID").c_str(), nullptr, 10)),
                              .hosts = valueOf (argc, argv, "--hosts"),
-                             .style = valueOf (argc, argv, "--style"),
+                             .skin = valueOf (argc, argv, "--style"),
                              .folder = std::filesystem::current_path (error),
                              .hostFolder = std::filesystem::read_symlink ("/proc/self/exe", error).parent_path() });
     gtk_main();

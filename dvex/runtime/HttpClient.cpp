@@ -74,11 +74,7 @@ static std::string encodedPath (const std::string& path)
         if (byte > 0x20 && byte < 0x7f)
             result += c;
         else
-        {
-            result += '%';
-            result += digits[byte >> 4];
-            result += digits[byte & 15];
-        }
+            result += { '%', digits[byte >> 4], digits[byte & 15] };
     }
     return result;
 }

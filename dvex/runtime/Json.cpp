@@ -16,10 +16,7 @@ std::string quoted (std::string_view text)
     for (const char c : text)
     {
         if (c == '"' || c == '\\')
-        {
-            result += '\\';
-            result += c;
-        }
+            result += { '\\', c };
         else if (c == '\n')
             result += "\\n";
         else if (c == '\r')
@@ -30,8 +27,7 @@ std::string quoted (std::string_view text)
         {
             constexpr char digits[] = "0123456789abcdef";
             result += "\\u00";
-            result += digits[c >> 4];
-            result += digits[c & 15];
+            result += { digits[c >> 4], digits[c & 15] };
         }
         else
             result += c;

@@ -54,9 +54,9 @@ TEST (Addresses, APageIsTrustedForItsRealAddress)
                                                         "file:///etc/passwd", "file://web.tarnwick.test/etc/passwd" })
         EXPECT_FALSE (places.isTrusted (other)) << other;
 
-    EXPECT_EQ (host::toInside ("http://web.tarnwick.test:80/a?b#c"), "tarnwick://web.tarnwick.test/a?b#c");
-    EXPECT_EQ (host::toInside ("https://real.example/a"), "https://real.example/a");
-    EXPECT_EQ (host::toOutside ("tarnwick://web.tarnwick.test/a?b"), "https://web.tarnwick.test/a?b");
+    EXPECT_EQ (host::toLibraryAddress ("http://web.tarnwick.test:80/a?b#c"), "tarnwick://web.tarnwick.test/a?b#c");
+    EXPECT_EQ (host::toLibraryAddress ("https://real.example/a"), "https://real.example/a");
+    EXPECT_EQ (host::toWebAddress ("tarnwick://web.tarnwick.test/a?b"), "https://web.tarnwick.test/a?b");
 }
 
 TEST (Addresses, OwnPagesAreFoundInAFolderOfAnyName)

@@ -37,41 +37,41 @@ public:
         words >> event >> name;
         const auto address = toAddress (name);
         if (event == "open")          return carryOut (way.open (address));
-        if (event == "place")         return way.setPlace (std::stoi (name)), "";
+        if (event == "place")         return way.openNextAt (std::stoi (name)), "";
         if (event == "back")          return carryOut (way.goBack (getNamed(), { history.begin(), history.end() }));
         if (event == "again")         return carryOut (way.loadAgain (getNamed()));
-        if (event == "day")           return carryOut (way.followDay (getNamed()));
-        if (event == "heldup")        return carryOut (way.heldUp());
-        if (event == "frame")         return way.answered (address, true), "";
-        if (event == "failed")        return carryOut (way.failedToLoad (address));
-        if (event == "scrolled")      return carryOut (way.scrolled (address, 700));
-        if (event == "broke")         return carryOut (way.processEnded (getNamed(), seconds += 10));
+        if (event == "day")           return carryOut (way.beginNewDay (getNamed()));
+        if (event == "heldup")        return carryOut (way.shownPageHangs());
+        if (event == "frame")         return way.frameAnswered (address), "";
+        if (event == "failed")        return carryOut (way.loadFailed (address));
+        if (event == "scrolled")      return carryOut (way.pageScrolled (address, 700));
+        if (event == "broke")         return carryOut (way.processBroke (getNamed(), seconds += 10));
         if (event == "minute")        return seconds += 60, "";
         if (event == "moved")         return history.push_front (shown = address), "";                // a link to a place within the page
-        if (event == "refused")       return carryOut (way.refused());
-        if (event == "ended")         return carryOut (way.ended (shown));
+        if (event == "refused")       return carryOut (way.loadRefused());
+        if (event == "ended")         return carryOut (way.loadEnded (shown));
         if (event == "stayed")
         {
             moveInHistory();
             shown = std::exchange (pending, "");
-            return carryOut (way.ended (shown));
+            return carryOut (way.loadEnded (shown));
         }
         if (event == "began")
         {
             if (! moveInHistory())
                 pending = "";
-            return carryOut (way.began());
+            return carryOut (way.loadBegan());
         }
         if (event == "appeared")
         {
             if (name != "blank")
-                way.answered (address, false);
+                way.pageAnswered (address);
             if (history.empty() || history.front() != address)
                 history.push_front (address);
             shown = address;
             const auto named = getNamed();
             pending = "";
-            return carryOut (way.appeared (named));
+            return carryOut (way.pageAppeared (named));
         }
         return "no such event";
     }
@@ -219,7 +219,7 @@ TEST (PageWay, WhatIsNoPageIsNotLoaded)
 {
     const TrustedPlaces places { "web.tarnwick.test", "/nowhere" };
     PageWay way (places);
-    way.ended (blankPage);
+    way.loadEnded (blankPage);
     const auto orders = way.open ("javascript:alert()");
     ASSERT_EQ (orders.size(), 3u);
     EXPECT_EQ (orders[0].text, errorPage);
@@ -232,9 +232,9 @@ TEST (PageWay, TheFirstPageWaitsForTheEngine)
     PageWay way (places);
     EXPECT_EQ (way.open ("https://web.tarnwick.test/first").size(), 1u) << "the place alone";
     EXPECT_TRUE (way.loadAgain ("").empty());
-    EXPECT_TRUE (way.began().empty());
-    EXPECT_TRUE (way.appeared (blankPage).empty());
-    const auto orders = way.ended (blankPage);
+    EXPECT_TRUE (way.loadBegan().empty());
+    EXPECT_TRUE (way.pageAppeared (blankPage).empty());
+    const auto orders = way.loadEnded (blankPage);
     ASSERT_EQ (orders.size(), 1u);
     EXPECT_EQ (orders[0].text, "tarnwick://web.tarnwick.test/first");
 }
