@@ -17,7 +17,7 @@ const auto noData = "没有您所需要的数据"_s;
 void CQuotationWithHistory::applyLayoutParams (const juce::var& settings)
 {
     CQuotationViewBase::applyLayoutParams (settings);
-    setDay (readInt64 (pageState, "Day"));
+    setDay (readInt64 (listStateToRestore, "Day"));
 }
 
 juce::var CQuotationWithHistory::getPageState() const
@@ -44,7 +44,7 @@ void CQuotationWithHistory::setBlock (const juce::String& blockId, const juce::S
     auto next = model->getBlock();
     next.blockId = findBlockId (blockId).toStdString();
     CQuotationViewBase::setBlock ({}, codeToSelect, rowToSelect);                // empty until the answer is here
-    model->prepare (next);
+    model->prepareRequest (next);
     askForDay();
 }
 
@@ -83,7 +83,7 @@ void CQuotationWithHistory::showDay (const juce::var& answer)
     historyShown();
 }
 
-void CQuotationWithHistory::announceStock (const juce::String& code)
+void CQuotationWithHistory::showInLinkedPanels (const juce::String& code)
 {
     postOpenStockCommand ({ .sender = getComponentName(), .code = code, .blockPath = juce::String (model->getBlock().blockId), .time = day });
 }
@@ -96,7 +96,7 @@ void CBlockListComponent::applyLayoutParams (const juce::var& settings)
     CQuotationWithHistory::applyLayoutParams (settings);
     if (tabBar != nullptr)
         tabBar->reportsClicksOnCurrentTab = true;
-    startBlock();
+    showInitialBlock();
 }
 
 // A click on the marked tab only asks again what failed.
@@ -113,14 +113,14 @@ void CBlockListComponent::commandArrived (const ComponentCommand& command)
         const auto chosen = selectedCode;                // the sector stays chosen, and its members follow to the other day
         setDay (command.getInt64 ("Time"));
         setBlock (juce::String (model->getBlock().blockId), chosen);
-        announceStock (chosen);
+        showInLinkedPanels (chosen);
     }
     else if (const auto sector = command.getText ("BlockPath"); command.getFunctionNo() == HubCommand::selectSector && sector.isNotEmpty())
     {
         if (model->getRow (0) != nullptr)
             return selectStock (sector);
         resetToTop (sector);                             // marked once the rows are there
-        announceStock (sector);
+        showInLinkedPanels (sector);
     }
 }
 
@@ -133,7 +133,7 @@ void CBlockListComponent::requestHistory (const std::string& blockId, const std:
 void CBlockListComponent::historyShown()
 {
     if (model->getNumRows() == 0 || selectedCode.isNotEmpty())
-        announceStock (model->getNumRows() == 0 ? juce::String() : selectedCode);
+        showInLinkedPanels (model->getNumRows() == 0 ? juce::String() : selectedCode);
 }
 
 //======================================================================================================================
@@ -141,12 +141,12 @@ void CStarStockComponent::applyLayoutParams (const juce::var& settings)
 {
     CQuotationWithHistory::applyLayoutParams (settings);
     if (! model->getBlock().blockId.empty())
-        startBlock();
+        showInitialBlock();
 }
 
 void CStarStockComponent::commandArrived (const ComponentCommand& command)
 {
-    if (pageState.isObject() && command.getSender().isEmpty())
+    if (isReopened() && command.getSender().isEmpty())
         return;                                          // the page that comes back tells its last code again, but without the sector's day
     if (command.getFunctionNo() == HubCommand::stockChosen)
         showMembers (command.getText ("Code"), command.getInt64 ("Time"));
@@ -169,5 +169,5 @@ void CStarStockComponent::showMembers (const juce::String& code, int64_t time)
     setDay (time);
     setBlock (code);
     if (code.isEmpty())
-        announceStock ({});                              // no sector, no share: the panel below is empty, too
+        showInLinkedPanels ({});                              // no sector, no share: the panel below is empty, too
 }

@@ -19,7 +19,7 @@ protected:
     virtual void historyShown() {}                       // the rows of a past day are there
 
     void setDay (int64_t time);                          // 0: live. The block is shown by setBlock
-    void announceStock (const juce::String& code) override;                      // with the day
+    void showInLinkedPanels (const juce::String& code) override;                      // with the day
 
     int64_t day = 0;
 
@@ -28,7 +28,7 @@ private:
     void showDay (const juce::var& answer);
 
     // After a failure the linked panels don't keep what belonged to the former day or sector, either.
-    LibraryQuestion question { [this] (const juce::var& answer) { showDay (answer); }, [this] { announceStock ({}); } };
+    LibraryQuestion question { [this] (const juce::var& answer) { showDay (answer); }, [this] { showInLinkedPanels ({}); } };
 };
 
 class CBlockListComponent final : public CQuotationWithHistory                   // panel "BlockList": sectors

@@ -65,7 +65,7 @@ void CLiteQuotationComponent::load()
     else if (getWatchLists().getGroupStocks)
         codes = toStdStrings (getWatchLists().getGroupStocks (group));
 
-    model->prepare ({ .sortField = givenOrder });
+    model->prepareRequest ({ .sortField = givenOrder });
     model->setStockList (codes);
 }
 

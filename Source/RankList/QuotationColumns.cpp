@@ -48,8 +48,8 @@ void CQuotationViewBase::setSortField (int field, bool markColumn)
     auto next = model->getBlock();
     next.sortField = field;
     next.descending |= markColumn;
-    model->prepare (next);
-    awaited = {};                                        // the place in the former order
+    model->prepareRequest (next);
+    placeToRestore = {};                                        // the place in the former order
     if (markColumn)
         markSortColumn();
 }

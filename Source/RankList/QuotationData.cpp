@@ -280,7 +280,7 @@ void CQuotationData::reload()
         updateSubscriptions();
 }
 
-void CQuotationData::providedValuesChanged()
+void CQuotationData::refreshProvidedValues()
 {
     if (! rows.empty() && isProvided (block.sortField))
         sortRows (block.sortField, block.descending);

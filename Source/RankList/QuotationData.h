@@ -71,10 +71,10 @@ public:
     void reset();
     void setActive (bool shouldBeActive);                                        // a hidden list subscribes nothing
     void reload();                                                               // the library may know more codes now, and newer company figures
-    void providedValuesChanged();                                                // a list sorted by them gets its new order
+    void refreshProvidedValues();                                                // a list sorted by them gets its new order
 
     // The next request, for views that are not ready to ask
-    void prepare (const BlockRequest& next) { block = next; }
+    void prepareRequest (const BlockRequest& next) { block = next; }
     const BlockRequest& getBlock() const { return block; }
 
     // Rows are numbered from the top of the whole list.

@@ -34,7 +34,7 @@ std::vector<std::string> CQuotationViewWithResult::getCodes() const
 void CQuotationViewWithResult::setResultStocks (const std::vector<std::string>& codes)
 {
     market = nullptr;
-    const auto place = codes.empty() ? Place() : takePlace (model->getBlock().blockId);
+    const auto place = codes.empty() ? Place() : takePlaceToRestore (model->getBlock().blockId);
     const bool isMarked = std::ranges::find (codes, place.code.toStdString()) != codes.end();
     resetToTop (isMarked ? place.code : juce::String());
     scrollToSelection &= place.showsMark;
@@ -45,7 +45,7 @@ void CQuotationViewWithResult::setResultStocks (const std::vector<std::string>& 
     refreshRows (false);
     getTable().getView().scrollToRow (place.firstRow);
     if (isMarked)
-        announceStock (place.code);
+        showInLinkedPanels (place.code);
     arrange (codes);
 }
 
@@ -69,7 +69,7 @@ void CQuotationViewWithResult::setBlock (const juce::String& blockId, const juce
     CQuotationViewBase::setBlock (blockId, codeToSelect, rowToSelect);
 }
 
-void CQuotationViewWithResult::setMarketBlock (const juce::String& blockId)
+void CQuotationViewWithResult::takeOrderFromBlock (const juce::String& blockId)
 {
     if (std::exchange (marketBlock, blockId) != blockId)
         market = nullptr;
@@ -83,7 +83,7 @@ void CQuotationViewWithResult::sortByColumn (int columnId, bool descending)
     auto next = model->getBlock();
     next.sortField = field;
     next.descending = descending;
-    model->prepare (next);
+    model->prepareRequest (next);
     arrange (getCodes());
 }
 

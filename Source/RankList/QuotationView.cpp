@@ -51,16 +51,16 @@ void CQuotationViewBase::applyLayoutParams (const juce::var& settings)
         labelHeight = settings.getProperty ("labelTextHeight", 20);
     }
 
-    model->prepare ({ .blockId = toStd (findBlockId (settings["defaultBlock"].toString())),
+    model->prepareRequest ({ .blockId = toStd (findBlockId (settings["defaultBlock"].toString())),
                       .sortField = settings.getProperty ("sortTitleId", changePercentField),
                       .descending = ! static_cast<bool> (settings["asc"]) });
     selectedRow = settings.getProperty ("defaultRowSelection", true) ? 0 : -1;
     // Without a state for each of the page's panels, there is only that of the main one.
     if (const auto opened = getStateToRestore(); isMainModule || opened["Panels"].isObject())
-        pageState = opened["List"];
+        listStateToRestore = opened["List"];
     table.getView().setScrollBarMode (settings.getProperty ("columnIdStartScroll", 3));
     setTableType (settings.getProperty ("QuotationViewType", 0));
-    restoreListState (pageState);
+    restoreListState (listStateToRestore);
 
     if (tabBar != nullptr)
         if (const auto key = listKeyOfBlockId (juce::String (model->getBlock().blockId)); key.isNotEmpty())
@@ -98,8 +98,8 @@ juce::var CQuotationViewBase::getListState() const
     const auto visible = table.getView().getVisibleRange();
     const int marked = table.getView().getSelectedRow();
     Place place { block.blockId, isMarkedByItself ? juce::String() : selectedCode, visible.getStart(), marked < 0 || visible.contains (marked) };
-    if (awaited.blockId == block.blockId && (awaited.code.isNotEmpty() || awaited.firstRow > 0))
-        place = awaited;                                 // the list is left again before its rows were there
+    if (placeToRestore.blockId == block.blockId && (placeToRestore.code.isNotEmpty() || placeToRestore.firstRow > 0))
+        place = placeToRestore;                                 // the list is left again before its rows were there
     juce::NamedValueSet widths;
     for (const auto& column : table.getView().getColumnLayout().getAll())
         if (column.width != column.record.width)
@@ -117,31 +117,31 @@ void CQuotationViewBase::restoreListState (const juce::var& state)
     next.blockId = toStd (readText (state, "Block"));
     next.sortField = readInt (state, "SortField", next.sortField);
     next.descending = readBool (state, "Descending", next.descending);
-    model->prepare (next);
+    model->prepareRequest (next);
     markSortColumn();
     for (const auto& column : table.getView().getColumnLayout().getAll())
         if (const int width = readInt (state["Widths"], column.record.key); width > 0)
             table.getView().setColumnWidth (column.id, width);
     table.getView().scrollSideways (readInt (state, "Sideways"));
-    awaited = { next.blockId, readText (state, "Code"), readInt (state, "Row"), readBool (state, "ShowsMark", true) };
+    placeToRestore = { next.blockId, readText (state, "Code"), readInt (state, "Row"), readBool (state, "ShowsMark", true) };
 }
 
-CQuotationViewBase::Place CQuotationViewBase::takePlace (const std::string& blockId)
+CQuotationViewBase::Place CQuotationViewBase::takePlaceToRestore (const std::string& blockId)
 {
-    return awaited.blockId == blockId ? std::exchange (awaited, {}) : Place();
+    return placeToRestore.blockId == blockId ? std::exchange (placeToRestore, {}) : Place();
 }
 
 //======================================================================================================================
 // What is listed
 
-void CQuotationViewBase::startBlock (const juce::String& blockId, int rowToSelect)
+void CQuotationViewBase::showBlockAsLeft (const juce::String& blockId, int rowToSelect)
 {
-    const auto place = takePlace (toStd (findBlockId (blockId)));
+    const auto place = takePlaceToRestore (toStd (findBlockId (blockId)));
     setBlock (blockId, place.code, rowToSelect);
     scrollToSelection &= place.showsMark;                // else the reader had scrolled away from it
     table.getView().scrollToRow (place.firstRow);
     if (place.code.isNotEmpty())
-        announceStock (place.code);                      // the linked panels are as new as this one
+        showInLinkedPanels (place.code);                      // the linked panels are as new as this one
 }
 
 void CQuotationViewBase::setBlock (const juce::String& blockId, const juce::String& codeToSelect, int rowToSelect)
@@ -293,9 +293,9 @@ void CQuotationViewBase::updateVisibleRows()
         storeRow (row);
 }
 
-void CQuotationViewBase::providedValuesChanged()
+void CQuotationViewBase::refreshProvidedValues()
 {
-    model->providedValuesChanged();
+    model->refreshProvidedValues();
     updateVisibleRows();
 }
 
@@ -363,17 +363,17 @@ void CQuotationViewBase::rowsRemoved()
 {
     const auto marked = table.getSelectedRows();
     listChanged();
-    markNextOf (marked);
+    selectNeighbourOfDeleted (marked);
 }
 
-void CQuotationViewBase::markNextOf (const juce::SparseSet<int>& deleted)
+void CQuotationViewBase::selectNeighbourOfDeleted (const juce::SparseSet<int>& deleted)
 {
     if (deleted.isEmpty() || ! table.getSelectedRows().isEmpty())
         return;
     if (const int last = table.getRowCount() - 1; last >= 0)
         chooseRow (std::min (deleted[0], last), true);
     else
-        announceStock ({});                              // linked panels have nothing to show
+        showInLinkedPanels ({});                              // linked panels have nothing to show
 }
 
 void CQuotationViewBase::chooseRow (int row, bool scrollTo) { table.getView().selectRow (row, scrollTo); }
@@ -391,10 +391,10 @@ void CQuotationViewBase::rowSelected (int row)
     isSelectedAgain = code == selectedCode;
     selectedCode = code;
     if (! isSelectedAgain && code.isNotEmpty())
-        announceStock (code);
+        showInLinkedPanels (code);
 }
 
-void CQuotationViewBase::announceStock (const juce::String& code)
+void CQuotationViewBase::showInLinkedPanels (const juce::String& code)
 {
     const auto blockId = juce::String (model->getBlock().blockId);
     if (rowSelectedHook)
@@ -459,7 +459,7 @@ void CQuotationViewBase::cellClicked (int, int)
 {
     takeKeyboard();
     if (std::exchange (isSelectedAgain, false) && selectedCode.isNotEmpty())
-        announceStock (selectedCode);
+        showInLinkedPanels (selectedCode);
 }
 
 void CQuotationViewBase::cellDoubleClicked (int row, int columnId)

@@ -42,7 +42,7 @@ public:
     void setTableType (int type);
     // Writes on the strip above or below the table, which appears with the caption.
     void setCaption (const juce::String& text);
-    void providedValuesChanged();                                                // after a change of what the model's valueProvider gives
+    void refreshProvidedValues();                                                // after a change of what the model's valueProvider gives
     void setSortField (int field, bool markColumn = true);                       // a marked column begins with its largest values
     virtual void sortByColumn (int columnId, bool descending);
     void setStageColumnVisible (bool visible);                                   // "JieduanZiJiLiJingE"
@@ -112,17 +112,19 @@ protected:
 
     // The question is a member of the derived class, for figures beside the quotes or for rows.
     void showFailuresOf (LibraryQuestion& question);
-    virtual void announceStock (const juce::String& code);                       // to the linked panels
+    virtual void showInLinkedPanels (const juce::String& code);                  // an empty code empties them
     virtual void addMenuItems (CBuryPopupMenu& menu, const juce::String& code);
     bool openSelected();                                                         // false: there is none, and the page opens the share of its chart
     bool openProfileOfSelected();
     void keepMark();
     ComponentParams makeStockParams (const juce::String& code) const;            // with the list, for stepping through it
-    void markNextOf (const juce::SparseSet<int>& deleted);                       // the row that stands where the user deleted the marked ones
+    void selectNeighbourOfDeleted (const juce::SparseSet<int>& deleted);         // the row that stands where the user deleted the selected ones
     void setRowCount (int count);
     void placeTable (juce::Rectangle<int> area);                                 // with the notice of a failure below it
-    void startBlock() { startBlock (juce::String (model->getBlock().blockId), selectedRow); }          // the block of the settings, or as restored
-    void startBlock (const juce::String& blockId, int rowToSelect = 0);          // from the top, or as restored
+    // Shows the block of the settings, or of the state that the page was left in.
+    void showInitialBlock() { showBlockAsLeft (juce::String (model->getBlock().blockId), selectedRow); }
+    // Scrolled and with the share marked as when the user left the page. From the top, if it wasn't this block that he left.
+    void showBlockAsLeft (const juce::String& blockId, int rowToSelect = 0);
     int  findSortColumn() const;                                                 // the column with the sort mark; 0 none
     void markSortColumn();
 
@@ -135,11 +137,12 @@ protected:
     int  selectedRow = 0;                                                        // selected when the list arrives and there is no code; -1 none
     int  tableType = 0;
     int  gap = 1;                                                                // between the table and its label or tabs
-    juce::var pageState;                                                         // void: opened anew
+    juce::var listStateToRestore;                                                // void: the page isn't reopened
+    bool isReopened() const { return listStateToRestore.isObject(); }            // the user has come back to a page that he had left
 
     struct Place { std::string blockId {}; juce::String code {}; int firstRow = 0; bool showsMark = true; };       // code: marked by the user
-    Place takePlace (const std::string& blockId);                                // the awaited place, for the first call only
-    Place awaited;                                                               // where the list was left
+    Place takePlaceToRestore (const std::string& blockId);                       // for the first call only: the list is scrolled there once
+    Place placeToRestore;                                                        // where the user left the list
 
 private:
     void applyColumns (bool keepWidths);
@@ -176,7 +179,7 @@ public:
     void refreshResultStocks (const std::vector<std::string>& codes);            // the same result, newer: marked rows, order and place stay
     void setBlock (const juce::String& blockId, const juce::String& codeToSelect = {}, int rowToSelect = 0) override;    // replaces the result
     // The result takes this block's order: call this first. Empty: all shares
-    void setMarketBlock (const juce::String& blockId);
+    void takeOrderFromBlock (const juce::String& blockId);
 
     void sortByColumn (int columnId, bool descending) override;
     void visibilityChanged() override;

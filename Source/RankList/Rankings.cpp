@@ -178,7 +178,7 @@ void CRankListComponent::setBlockForAll (const juce::String& blockId, size_t mar
     block = blockId;
     chosen = marked;
     for (size_t i = 0; i < lists.size(); ++i)
-        static_cast<CRankComponent*> (lists[i]->get())->startBlock (blockId, i == chosen ? 0 : -1);
+        static_cast<CRankComponent*> (lists[i]->get())->showBlockAsLeft (blockId, i == chosen ? 0 : -1);
 }
 
 bool CRankListComponent::keyPressed (const juce::KeyPress& key)

@@ -11,7 +11,7 @@ class CRankComponent final : public CQuotationViewBase
 public:
     CRankComponent (const PanelContext& context, size_t ranking);
 
-    using CQuotationViewBase::startBlock;
+    using CQuotationViewBase::showBlockAsLeft;
     void setBlock (const juce::String& blockId, const juce::String& codeToSelect = {}, int rowToSelect = -1) override;
     void prepareTitles (std::vector<stTableColumn>& columns) override;
     void lookAndFeelChanged() override;

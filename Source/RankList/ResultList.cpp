@@ -46,11 +46,11 @@ void CRecentBrowseComponent::applyLayoutParams (const juce::var& settings)
     CQuotationViewBase::applyLayoutParams (settings);
     setSortField (givenOrder);
     setTableType (settings.getProperty ("QuotationViewType", 3));
-    restoreListState (pageState);
-    if (const auto place = takePlace ({}); place.code.isNotEmpty())
+    restoreListState (listStateToRestore);
+    if (const auto place = takePlaceToRestore ({}); place.code.isNotEmpty())
     {
         resetToTop (place.code);
-        announceStock (place.code);                      // the linked panels are as new as this one
+        showInLinkedPanels (place.code);                      // the linked panels are as new as this one
     }
     model->sortRows (model->getBlock().sortField, model->getBlock().descending);
 }

@@ -21,7 +21,7 @@ constexpr int stockTableTypes[] = { 2, 27 };             // lists of other types
 void StockListComponent::applyLayoutParams (const juce::var& settings)
 {
     CQuotationViewBase::applyLayoutParams (settings);
-    startBlock();
+    showInitialBlock();
     if (tabBar != nullptr)
     {
         tabBar->reportsClicksOnCurrentTab = true;        // opens the sector menu again
@@ -34,7 +34,7 @@ void StockListComponent::applyLayoutParams (const juce::var& settings)
 void StockListComponent::showSectorOnTab()
 {
     v1::stBlock block;
-    if (! pageState.isObject() || ! v1::QZdata_GetBlockInfo (model->getBlock().blockId, block))
+    if (! isReopened() || ! v1::QZdata_GetBlockInfo (model->getBlock().blockId, block))
         return;
     for (const auto& [id, type] : sectorTabs)
         if (block.code.starts_with ("QZ") && sectorListOfBlock (juce::String (block.code)) == blockIdOfListKey (id))
@@ -126,7 +126,7 @@ void StockListComponent::showMembers (const juce::String& code)
 
 void HuShenIndexComponent::showLinkedStock (const juce::String& code, const juce::String& sourceLinkage)
 {
-    if (pageState.isObject() && lastCommand.getSender().isEmpty())
+    if (isReopened() && lastCommand.getSender().isEmpty())
         return;                                          // what the page was opened with, told once more when it comes back
     if (sourceLinkage.isNotEmpty())
     {

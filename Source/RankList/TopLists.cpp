@@ -52,7 +52,7 @@ void CTopCountComponent::applyLayoutParams (const juce::var& settings)
     const auto& blockId = model->getBlock().blockId;
     if (tabBar != nullptr)
         tabBar->selectTabByName (blockId);               // these tabs are named by their blocks
-    setBlock (blockId, takePlace (blockId).code, selectedRow);
+    setBlock (blockId, takePlaceToRestore (blockId).code, selectedRow);
 }
 
 void CTopCountComponent::setBlock (const juce::String& blockId, const juce::String& codeToSelect, int rowToSelect)
@@ -61,7 +61,7 @@ void CTopCountComponent::setBlock (const juce::String& blockId, const juce::Stri
     next.blockId = findBlockId (blockId).toStdString();
     resetToTop (codeToSelect, rowToSelect);
     model->reset();
-    model->prepare (next);
+    model->prepareRequest (next);
     refreshRows (false);
     request();
 }

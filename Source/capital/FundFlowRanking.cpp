@@ -98,7 +98,7 @@ void CFundFlowView::setPeriod (const FlowPeriod& newPeriod)
         auto next = model->getBlock();
         next.sortField = period.isSet() ? periodField : todayField;
         next.descending = true;
-        model->prepare (next);
+        model->prepareRequest (next);
         markSortColumn();
     }
     if (period.isSet())
@@ -119,7 +119,7 @@ void CFundFlowView::showAll (const juce::String& blockId, const juce::String&)
     if (isRankedByPeriod() && ! flows.isAnswered())
         awaitBlock (blockId);                                 // the order is not known yet
     else
-        startBlock (blockId);
+        showBlockAsLeft (blockId);
 }
 
 void CFundFlowView::showFound (const std::vector<std::string>& codes, const juce::String& list)
@@ -127,7 +127,7 @@ void CFundFlowView::showFound (const std::vector<std::string>& codes, const juce
     found = codes;
     if (hasFailed())
         flows.retry();
-    setMarketBlock (isSectorListBlock (list) ? list : juce::String());
+    takeOrderFromBlock (isSectorListBlock (list) ? list : juce::String());
     setResultStocks (codes);
 }
 
@@ -142,7 +142,7 @@ void CFundFlowView::amountsArrived()
         else if (model->getNumRows() > 0)
             model->request (model->getBlock());
         else if (isVisible())                            // a search that found nothing hides the list, which starts when the search ends
-            startBlock (juce::String (model->getBlock().blockId));
+            showBlockAsLeft (juce::String (model->getBlock().blockId));
         showAmounts();                                   // the rows may have brought a scroll bar
     }
     updateVisibleRows();
@@ -164,7 +164,7 @@ void CFundFlowView::sortByColumn (int columnId, bool descending)
         auto next = model->getBlock();                   // rows stay where they are until the amounts come
         next.sortField = periodField;
         next.descending = descending;
-        model->prepare (next);
+        model->prepareRequest (next);
         if (hasFailed())
             flows.retry();
         return;

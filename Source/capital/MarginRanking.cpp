@@ -146,7 +146,7 @@ void CMarginTradingViewBase::showRanking()
             return onNothingFound();
     }
     const auto& ranked = data.getRequest();
-    setMarketBlock (ranked.memberBlock.isEmpty() && isSectorListBlock (ranked.blockId) ? ranked.blockId : juce::String());
+    takeOrderFromBlock (ranked.memberBlock.isEmpty() && isSectorListBlock (ranked.blockId) ? ranked.blockId : juce::String());
     refreshResultStocks (codes);
 }
 
@@ -157,7 +157,7 @@ void CMarginTradingViewBase::sortByColumn (int columnId, bool descending)
     next.descending = descending;
     if (next.sortField == 0)
         return;
-    model->prepare (next);
+    model->prepareRequest (next);
     if (data.hasFigures())
         showRanking();
     if (hasFailed())

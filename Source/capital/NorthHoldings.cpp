@@ -61,7 +61,7 @@ void CNWardFund_TableView::holdingsArrived (const juce::var& answer)
     for (const auto& row : readElements (answer, "data"))
         holdings[readText (row, "stock_code").toStdString()] = row;
     if (isListed)
-        providedValuesChanged();
+        refreshProvidedValues();
     showList();
 }
 
@@ -69,5 +69,5 @@ void CNWardFund_TableView::holdingsArrived (const juce::var& answer)
 void CNWardFund_TableView::showList()
 {
     if (! std::exchange (isListed, true))
-        startBlock();
+        showInitialBlock();
 }

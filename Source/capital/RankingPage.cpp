@@ -21,7 +21,7 @@ void RankingView::awaitBlock (const juce::String& blockId)
     auto next = model->getBlock();
     next.blockId = blockId.toStdString();
     CQuotationViewWithResult::setBlock ({});
-    model->prepare (next);
+    model->prepareRequest (next);
 }
 
 void RankingView::prepareTitles (std::vector<stTableColumn>& columns)

@@ -29,17 +29,17 @@ void MyStockComponent::applyLayoutParams (const juce::var& settings)
 {
     CQuotationViewWithResult::applyLayoutParams (settings);
     isLite = settings["isLite"];
-    if (! pageState.isObject())
+    if (! isReopened())
     {
         setSortField (settings.getProperty ("sortTitleId", 0));
-        awaited = { model->getBlock().blockId, codeToMark };
+        placeToRestore = { model->getBlock().blockId, codeToMark };
     }
     if (! static_cast<bool> (settings.getProperty ("showNumber", true)))
         getTable().getView().setColumnVisible (1, false);
 
     getTable().getView().setRowDragEnabled (isInUserOrder());
 
-    const auto group = pageState.getProperty ("Group", settings["SourceLinkage"]).toString();
+    const auto group = listStateToRestore.getProperty ("Group", settings["SourceLinkage"]).toString();
     if (! waitsForGroup)
         showGroup (GroupName (group.isEmpty() ? getMyStockGroupName() : getPresentName (group)));
 }
@@ -59,7 +59,7 @@ void MyStockComponent::showGroup (const GroupName& group)
     const auto codes = manager->getGroupStocks (shownGroup);
     setResultStocks (toStdStrings (codes));
     if (codes.isEmpty())
-        announceStock ({});                              // linked panels have nothing to show
+        showInLinkedPanels ({});                              // linked panels have nothing to show
     updatePlaceholder();
 }
 
@@ -70,9 +70,9 @@ void MyStockComponent::showCodes()
     const auto marked = getTable().getSelectedRows();
     refreshResultStocks (toStdStrings (codes));
     if (codes.isEmpty() && ! wasEmpty)
-        announceStock ({});
+        showInLinkedPanels ({});
     else
-        markNextOf (marked);
+        selectNeighbourOfDeleted (marked);
     updatePlaceholder();
 }
 
@@ -153,7 +153,7 @@ const ComponentParams& MyStockComponent::getComponentParams()
     return params;
 }
 
-void MyStockComponent::announceStock (const juce::String& code)
+void MyStockComponent::showInLinkedPanels (const juce::String& code)
 {
     if (rowSelectedHook)
         rowSelectedHook (code, {});

@@ -28,7 +28,7 @@ public:
     void sortByColumn (int columnId, bool forwards) override;
 
 protected:
-    void announceStock (const juce::String& code) override;
+    void showInLinkedPanels (const juce::String& code) override;
     void backgroundClicked (const juce::MouseEvent& event) override;
     void rowMoved (int from, int to) override;
 

@@ -431,7 +431,7 @@ TEST_F (Views, ProvidedValuesSortWithTheMissingOnesLast)
     EXPECT_EQ (textAt (*result, 2, "net_buy_vol"), juce::String::fromUTF8 ("12.35万"));
 
     values["SZ300750"] = "-9000";
-    result->providedValuesChanged();
+    result->refreshProvidedValues();
     EXPECT_EQ (order(), "SZ300750 SH600000 SH600519 SZ000001 SZ002950");
 
     // All cells name the same day; the order goes by the hour.
