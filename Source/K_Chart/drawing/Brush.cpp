@@ -11,19 +11,21 @@ constexpr juce::uint32 red = 0xffff0000;
 constexpr juce::uint32 brushColours[] { 0xffffe400, red, 0xfffd7dfe, 0xff2367cc, 0xff00ffff, 0xffffffff };
 constexpr int penPicture = 24;
 
-// The colour of the dots for the widths, and of the arrow beside the colours.
+// The colour of the dots for the widths, and of the arrow beside the colours: dark on a white panel, white on a dark one.
 juce::Colour getPanelInk (const juce::Component& panel)
 {
-    return panel.findColour (skin::drawPalette::body) == juce::Colours::white ? juce::Colour (0xff1c2234) : juce::Colours::white;
+    const bool isPanelWhite = panel.findColour (skin::drawPalette::body) == juce::Colours::white;
+    return isPanelWhite ? juce::Colour (0xff1c2234) : juce::Colours::white;
 }
 }
 
 Brush::Brush()
 {
     style = LineOptionMgr::getInstance()->getOption (freeBrush).value_or (LineOption { .colour = red });
-    showCursor (false);
+    updateCursor (false);
 }
 
+// The settings of the user keep its colour and width.
 Brush::~Brush()
 {
     if (auto* options = LineOptionMgr::getInstance())
@@ -48,10 +50,11 @@ void Brush::setThickness (float thick)
     repaint();
 }
 
+// Whether a click deletes the stroke under the mouse, or begins a new one.
 void Brush::setErasing (bool shouldErase)
 {
     isErasing = shouldErase;
-    showCursor (false);
+    updateCursor (false);
 }
 
 void Brush::clearStrokes()
@@ -60,39 +63,42 @@ void Brush::clearStrokes()
     repaint();
 }
 
-void Brush::showCursor (bool overStroke)
+// While the user erases, the mouse shows whether a click would delete a stroke. Else it is a pen.
+void Brush::updateCursor (bool isOverStroke)
 {
     if (isErasing)
-        setMouseCursor (overStroke ? juce::MouseCursor::TopEdgeResizeCursor : juce::MouseCursor::NormalCursor);
+        setMouseCursor (isOverStroke ? eraserCursor : juce::MouseCursor::NormalCursor);
     else if (const auto pen = getEmbeddedImage (penPicture); pen.isValid())
         setMouseCursor (juce::MouseCursor (pen, 0, pen.getHeight() - 1));
 }
 
-int Brush::findStroke (juce::Point<float> place) const
+// The stroke under the mouse: a hand may miss it by 2 pixels.
+std::optional<size_t> Brush::findStroke (juce::Point<float> place) const
 {
     for (size_t i = 0; i < strokes.size(); ++i)
     {
         juce::Point<float> nearest;
         strokes[i].getNearestPoint (place, nearest);
         if (std::abs (nearest.x - place.x) <= 2 && std::abs (nearest.y - place.y) <= 2)
-            return (int) i;
+            return i;
     }
-    return -1;
+    return std::nullopt;
 }
 
 void Brush::mouseMove (const juce::MouseEvent& event)
 {
     if (isErasing)
-        showCursor (findStroke (event.position) >= 0);
+        updateCursor (findStroke (event.position).has_value());
 }
 
+// Begins a stroke, or deletes one if the user has chosen the eraser. After one deletion, the brush draws again.
 void Brush::mouseDown (const juce::MouseEvent& event)
 {
     if (isErasing)
     {
-        if (const int stroke = findStroke (event.position); stroke >= 0)
+        if (const auto stroke = findStroke (event.position))
         {
-            strokes.erase (strokes.begin() + stroke);
+            strokes.erase (strokes.begin() + (std::ptrdiff_t) *stroke);
             repaint();
             setErasing (false);
             if (onErased)
@@ -109,27 +115,30 @@ void Brush::mouseDrag (const juce::MouseEvent& event)
 {
     if (! isDrawing)
         return;
-    const auto end = strokes.back().getCurrentPosition();
+    const auto formerEnd = strokes.back().getCurrentPosition();
     strokes.back().lineTo (event.position);
-    repaint (juce::Rectangle<float> (end, event.position).expanded (style.thick * 2 + 2).getSmallestIntegerContainer());
+    repaint (juce::Rectangle<float> (formerEnd, event.position).expanded (getStrokeWidth() + 2).getSmallestIntegerContainer());
 }
 
 void Brush::mouseUp (const juce::MouseEvent&)
 {
-    if (std::exchange (isDrawing, false) && strokes.back().getLength() <= 0)
+    const bool isMereClick = isDrawing && strokes.back().getLength() <= 0;
+    if (isMereClick)
         strokes.pop_back();
+    isDrawing = false;
 }
 
-void Brush::lookAndFeelChanged() { showCursor (false); }
+void Brush::lookAndFeelChanged() { updateCursor (false); }
 
 void Brush::paint (juce::Graphics& g)
 {
     g.setColour (juce::Colour (style.colour));
     for (const auto& stroke : strokes)
-        g.strokePath (stroke, juce::PathStrokeType (style.thick * 2));
+        g.strokePath (stroke, juce::PathStrokeType (getStrokeWidth()));
 }
 
 //======================================================================================================================
+// A dot that shows how thick the strokes get.
 class CSetBrush::WidthButton final : public juce::Button
 {
 public:
@@ -154,7 +163,7 @@ public:
     const int thickness;
 };
 
-// Entries and box show the colour instead of a text.
+// Paints the box with the brush's colour, and each entry of its menu with the colour that its text names.
 struct CSetBrush::ColourLook final : juce::LookAndFeel_V3
 {
     explicit ColourLook (const Brush& shown) : brush (shown) {}
@@ -163,10 +172,11 @@ struct CSetBrush::ColourLook final : juce::LookAndFeel_V3
                        juce::ComboBox& box) override
     {
         const auto& panel = *box.getParentComponent();
+        const int colourWidth = buttonX - 5;
         g.setColour (juce::Colour (brush.getStyle().colour));
-        g.fillRect (0, 0, buttonX - 5, height);
+        g.fillRect (0, 0, colourWidth, height);
         g.setColour (panel.findColour (skin::drawPalette::border));
-        g.fillRect (buttonX - 5, 0, 1, height);
+        g.fillRect (colourWidth, 0, 1, height);
         g.drawRect (0, 0, width, height);
         g.setColour (getPanelInk (panel));
         juce::Path arrow;
@@ -178,13 +188,15 @@ struct CSetBrush::ColourLook final : juce::LookAndFeel_V3
     void drawPopupMenuItem (juce::Graphics& g, const juce::Rectangle<int>& area, bool, bool, bool, bool, bool,
                             const juce::String& text, const juce::String&, const juce::Drawable*, const juce::Colour*) override
     {
-        g.setColour (juce::Colour ((juce::uint32) text.getHexValue64()));
+        const auto argb = (juce::uint32) text.getHexValue64();
+        g.setColour (juce::Colour (argb));
         g.fillRect (area.reduced (1));
     }
 
     const Brush& brush;
 };
 
+// Whatever the user chooses here, the brush has at once. It begins with the thinnest strokes, in red.
 CSetBrush::CSetBrush (Brush& brush) : look (std::make_unique<ColourLook> (brush))
 {
     for (const int thickness : { 1, 2, 3 })
@@ -200,25 +212,27 @@ CSetBrush::CSetBrush (Brush& brush) : look (std::make_unique<ColourLook> (brush)
     widths[0]->setToggleState (true, juce::dontSendNotification);
     brush.setThickness (1);
 
-    for (int i = 0; i < (int) std::size (brushColours); ++i)
-        colours.addItem ("0x" + juce::String::toHexString ((int) brushColours[i]), i + 1);
-    colours.setLookAndFeel (look.get());
+    for (const auto colour : brushColours)               // the entries are numbered from 1
+        colours.addItem ("0x" + juce::String::toHexString ((int) colour), colours.getNumItems() + 1);
+    colours.setLookAndFeel (look.get());                 // paints colours instead of these texts
     colours.setColour (juce::ComboBox::textColourId, juce::Colours::transparentBlack);
-    colours.onChange = [this, &brush] { brush.setColour (brushColours[colours.getSelectedId() - 1]); };
-    colours.setSelectedId (2, juce::sendNotificationSync);                       // a new brush is red
+    colours.onChange = [this, &brush] { brush.setColour (brushColours[colours.getSelectedItemIndex()]); };
+    colours.setSelectedItemIndex (1, juce::sendNotificationSync);                // red
     addAndMakeVisible (colours);
     setSize (84, 66);
 }
 
 CSetBrush::~CSetBrush() { colours.setLookAndFeel (nullptr); }
 
+// Marks the brush's width and colour after they were chosen elsewhere. A colour that isn't offered here leaves no entry chosen.
 void CSetBrush::showStyle()
 {
     const auto& style = look->brush.getStyle();
     for (auto& button : widths)
         button->setToggleState (button->thickness == juce::roundToInt (style.thick), juce::dontSendNotification);
-    const auto* offered = std::ranges::find (brushColours, style.colour);
-    colours.setSelectedId (offered != std::end (brushColours) ? (int) (offered - std::begin (brushColours)) + 1 : 0, juce::dontSendNotification);
+    const auto* colour = std::ranges::find (brushColours, style.colour);
+    const int index = colour != std::end (brushColours) ? (int) (colour - std::begin (brushColours)) : -1;
+    colours.setSelectedItemIndex (index, juce::dontSendNotification);
     colours.repaint();
 }
 

@@ -26,8 +26,9 @@ public:
     void paint (juce::Graphics& g) override;
 
 private:
-    int findStroke (juce::Point<float> place) const;     // -1 none
-    void showCursor (bool overStroke);
+    std::optional<size_t> findStroke (juce::Point<float> place) const;
+    void updateCursor (bool isOverStroke);
+    float getStrokeWidth() const { return style.thick * 2; }                     // twice that of a line with the same setting
 
     LineOption style;
     std::vector<juce::Path> strokes;

@@ -13,7 +13,7 @@ const juce::Colour textColour (0xff333333);
 class Set_Brush final : public juce::Component
 {
 public:
-    explicit Set_Brush (Brush& edited) : brush (&edited), before (edited.getStyle()), style (before)
+    explicit Set_Brush (Brush& edited) : brush (&edited), style (edited.getStyle())
     {
         for (auto* label : { &colourLabel, &widthLabel })
         {
@@ -25,7 +25,7 @@ public:
         colour.onColour = [this] (juce::Colour chosen)
         {
             style.colour = chosen.getARGB();
-            show (style);
+            restyleBrush();
         };
         addAndMakeVisible (colour);
         for (size_t i = 0; i < widths.size(); ++i)
@@ -35,31 +35,18 @@ public:
             width.setRadioGroupId (34567);
             width.setColour (juce::ToggleButton::textColourId, textColour);
             width.setColour (juce::ToggleButton::tickColourId, textColour);
-            width.setToggleState (juce::roundToInt (style.thick) == (int) i + 1, juce::dontSendNotification);
-            width.onClick = [this, i]
+            const int pixels = (int) i + 1;
+            width.setToggleState (juce::roundToInt (style.thick) == pixels, juce::dontSendNotification);
+            width.onClick = [this, &width, pixels]
             {
-                if (widths[i].getToggleState())
-                    style.thick = (float) i + 1;
-                show (style);
+                if (width.getToggleState())
+                    style.thick = (float) pixels;
+                restyleBrush();
             };
             addAndMakeVisible (width);
         }
-        styleDialogButtons (ok, cancel, 18);
-        ok.onClick = [this]
-        {
-            confirmed = true;
-            endDialog (*this, dialogOk);
-        };
-        cancel.onClick = [this] { endDialog (*this, dialogCancel); };
-        addAndMakeVisible (ok);
-        addAndMakeVisible (cancel);
+        addDialogButtons (*this, ok, cancel, 18);
         setSize (300, 170);
-    }
-
-    ~Set_Brush() override
-    {
-        if (! confirmed)
-            show (before);
     }
 
     void paint (juce::Graphics& g) override { g.fillAll (juce::Colour (0xfffafafa)); }
@@ -77,25 +64,28 @@ public:
     }
 
 private:
-    void show (const LineOption& shown)
+    void restyleBrush()
     {
         if (brush != nullptr)
-            brush->setStyle (shown);
+            brush->setStyle (style);
     }
 
     const SafePointer<Brush> brush;                      // the brush goes when its palette is closed
-    const LineOption before;
     LineOption style;
     juce::Label colourLabel { {}, "颜  色"_s }, widthLabel { {}, "粗  细"_s };
     ColorButton colour;
     std::array<juce::ToggleButton, 3> widths;
     CHvButton ok { "确 定"_s }, cancel { "取 消"_s };
-    bool confirmed = false;
 };
 }
 
+// The strokes of the brush follow while the user tries. Unless he confirms, they get back the style that they had.
 void showBrushSettings (Brush& brush)
 {
+    const auto formerStyle = brush.getStyle();
+    const juce::Component::SafePointer<Brush> edited (&brush);                   // the brush goes when its palette is closed
     Set_Brush settings (brush);
-    runComponentInDialog (settings, "画线设置"_s, { 300, 200 });
+    const bool isConfirmed = runComponentInDialog (settings, "画线设置"_s, { 300, 200 }) == dialogOk;
+    if (! isConfirmed && edited != nullptr)
+        edited->setStyle (formerStyle);
 }

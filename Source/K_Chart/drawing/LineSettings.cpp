@@ -26,6 +26,7 @@ public:
     std::function<void()> onChange;
 
 protected:
+    // A row of controls, each with its width, behind a caption.
     void addRow (const juce::String& caption, std::initializer_list<std::pair<juce::Component*, int>> controls)
     {
         auto label = std::make_unique<juce::Label> (juce::String(), caption);
@@ -37,6 +38,7 @@ protected:
         rows.push_back ({ std::move (label), { controls } });
     }
 
+    // Returns where the room below the rows begins.
     int layOutRows (int rowHeight, int captionWidth)
     {
         constexpr int controlHeight = 24, margin = 20, gap = 5;
@@ -55,7 +57,8 @@ protected:
         return y;
     }
 
-    void addToggle (juce::ToggleButton& toggle, bool on, std::function<void (bool on)> change)
+    // change: carries over to the line whether the toggle is on now.
+    void prepareToggle (juce::ToggleButton& toggle, bool on, std::function<void (bool on)> change)
     {
         toggle.setColour (juce::ToggleButton::textColourId, textColour);
         toggle.setToggleState (on, juce::dontSendNotification);
@@ -89,14 +92,15 @@ public:
         {
             widths[i].setButtonText (LineWidthNames[i]);
             widths[i].setRadioGroupId (34567);
-            addToggle (widths[i], juce::roundToInt (line.style.thick) == (int) i + 1, [this, i] (bool on)
+            const int pixels = (int) i + 1;
+            prepareToggle (widths[i], juce::roundToInt (line.style.thick) == pixels, [this, pixels] (bool on)
             {
                 if (on)
-                    line.style.thick = (float) i + 1;
+                    line.style.thick = (float) pixels;
             });
         }
-        for (int i = 0; i < 3; ++i)
-            modes.addItem (LineStyleNames[i], i + 1);
+        for (const auto mode : { LineMode::solid, LineMode::dashDot, LineMode::dashed })
+            modes.addItem (LineStyleNames[(int) mode - 1], (int) mode);
         modes.setJustificationType (juce::Justification::centred);
         modes.setSelectedId ((int) line.style.lineMode, juce::dontSendNotification);
         modes.onChange = [this]
@@ -104,7 +108,7 @@ public:
             line.style.lineMode = (LineMode) modes.getSelectedId();
             onChange();
         };
-        addToggle (hidden, line.isHidden, [this] (bool on) { line.isHidden = on; });
+        prepareToggle (hidden, line.isHidden, [this] (bool on) { line.isHidden = on; });
 
         addRow ("颜色"_s, { { &colour, 24 } });
         addRow ("粗细"_s, { { &widths[0], 50 }, { &widths[1], 50 }, { &widths[2], 50 } });
@@ -144,28 +148,28 @@ public:
         faces.onChange = [this] { changeFont ([this] (juce::Font& font) { font.setTypefaceName (faces.getText()); }); };
         sizes.onChange = [this] { changeFont ([this] (juce::Font& font) { font.setHeight ((float) getPixels (sizes.getSelectedItemIndex())); }); };
 
-        ink.onColour = [this] (juce::Colour colour)
+        textSwatch.onColour = [this] (juce::Colour colour)
         {
             line.style.colour = colour.getARGB();
             showStyle();
             onChange();
         };
-        ground.setColour (juce::Colour (style.backgroundColour));
-        ground.onColour = [this] (juce::Colour colour)
+        backgroundSwatch.setColour (juce::Colour (style.backgroundColour));
+        backgroundSwatch.onColour = [this] (juce::Colour colour)
         {
             line.style.backgroundColour = colour.getARGB();
             showStyle();
             onChange();
         };
-        addToggle (bold, style.font.isBold(), [this] (bool on)
+        prepareToggle (bold, style.font.isBold(), [this] (bool on)
         {
             line.style.font.setBold (on);
             showStyle();
         });
-        addToggle (hidden, line.isHidden, [this] (bool on) { line.isHidden = on; });
+        prepareToggle (hidden, line.isHidden, [this] (bool on) { line.isHidden = on; });
 
         addRow ("字体字号"_s, { { &faces, 80 }, { &sizes, 80 } });
-        addRow ("颜色双项"_s, { { &inkLabel, 50 }, { &ink, 24 }, { &groundLabel, 50 }, { &ground, 24 } });
+        addRow ("颜色双项"_s, { { &textLabel, 50 }, { &textSwatch, 24 }, { &backgroundLabel, 50 }, { &backgroundSwatch, 24 } });
         addRow ("字体效果"_s, { { &bold, 60 } });
         addRow ("隐藏文字"_s, { { &hidden, 60 } });
 
@@ -200,9 +204,10 @@ public:
     }
 
 private:
-    // "5号" is 15 pixels high.
+    // The height of a font by its place in the list of sizes: "5号" is 15 pixels high. -1, nothing chosen, counts as the first one.
     static int getPixels (int size) { return juce::String (FontSizeNames[std::max (0, size)]).getIntValue() + 10; }
 
+    // change: sets one quality of the note's font.
     template <typename Change> void changeFont (Change change)
     {
         change (line.style.font);
@@ -210,11 +215,13 @@ private:
         onChange();
     }
 
+    // The text looks here as it does on the chart, and the swatch beside 字体色 has its colour.
     void showStyle()
     {
+        const auto colour = getInk (line.style);
+        textSwatch.setColour (colour);
         text.applyFontToAllText (line.style.font);
-        ink.setColour (getInk (line.style));
-        text.applyColourToAllText (ink.getColour());
+        text.applyColourToAllText (colour);
         text.setColour (juce::TextEditor::backgroundColourId,
                         line.style.backgroundColour != 0 ? juce::Colour (line.style.backgroundColour)
                                                          : findColour (juce::ResizableWindow::backgroundColourId));
@@ -222,8 +229,8 @@ private:
     }
 
     juce::ComboBox faces, sizes;
-    ColorButton ink, ground;
-    juce::Label inkLabel { {}, "字体色"_s }, groundLabel { {}, "背景色"_s };
+    ColorButton textSwatch, backgroundSwatch;
+    juce::Label textLabel { {}, "字体色"_s }, backgroundLabel { {}, "背景色"_s };
     juce::ToggleButton bold { "加粗"_s }, hidden { "隐藏"_s };
     CCustomTextEditor text;
 };
@@ -235,19 +242,19 @@ public:
     explicit CSet_Line (CLine_Manager& manager) : drawings (&manager)
     {
         setLookAndFeel (&look);
-        const auto chosen = manager.getSelectedLine();
-        int chosenRow = 0;
+        const auto selected = manager.getSelectedLine();
         for (const auto& line : manager.getCurrentLines())
         {
-            if (line->id == textNote && line != chosen)
+            const bool isOtherNote = line->id == textNote && line != selected;
+            if (isOtherNote)
                 continue;                                // each note has its own text and style
-            before.push_back ({ line, *line });
-            const auto row = std::ranges::find (rows, line->id, [] (const auto& first) { return first->id; });
-            if (line == chosen)
-                chosenRow = (int) (row - rows.begin());
+            formerLines.push_back ({ line, *line });
+
+            // One row for each tool: it stands for the first drawing of the tool, or for the selected one.
+            const auto row = std::ranges::find (rows, line->id, [] (const auto& shown) { return shown->id; });
             if (row == rows.end())
                 rows.push_back (line);
-            else if (line == chosen)
+            else if (line == selected)
                 *row = line;
         }
 
@@ -255,22 +262,11 @@ public:
         list.setRowHeight (34);
         list.getViewport()->setScrollBarThickness (11);
         addAndMakeVisible (list);
-        styleDialogButtons (ok, cancel);
-        ok.onClick = [this]
-        {
-            confirmed = true;
-            for (const auto& row : rows)
-                LineOptionMgr::getInstance()->setOption (row->id, row->style);
-            if (drawings != nullptr)
-                for (const auto& [row, hidesOrShows] : restyled)
-                    drawings->restyleAll (*row, hidesOrShows);
-            endDialog (*this, dialogOk);
-        };
-        cancel.onClick = [this] { endDialog (*this, dialogCancel); };
-        addAndMakeVisible (ok);
-        addAndMakeVisible (cancel);
+        addDialogButtons (*this, ok, cancel);
+        ok.onClick = [this] { confirm(); };
         setSize (420, 310);
-        list.selectRow (chosenRow);
+        const auto selectedRow = std::ranges::find (rows, selected);
+        list.selectRow (selectedRow != rows.end() ? (int) (selectedRow - rows.begin()) : 0);
     }
 
     // Closed in any other way than by 确 定, each object gets back what it had.
@@ -278,9 +274,9 @@ public:
     {
         list.setModel (nullptr);
         if (! confirmed)
-            for (const auto& [line, data] : before)
+            for (const auto& [line, data] : formerLines)
                 *line = data;
-        for (const auto& [line, data] : before)
+        for (const auto& [line, data] : formerLines)
             if (line->id == textNote && line->text.isEmpty())
                 line->text = emptyNote;
         if (drawings != nullptr)
@@ -304,6 +300,18 @@ public:
     }
 
 private:
+    // The drawings over other periods get the chosen styles, too, and so do the next ones of each tool.
+    void confirm()
+    {
+        confirmed = true;
+        for (const auto& row : rows)
+            LineOptionMgr::getInstance()->setOption (row->id, row->style);
+        if (drawings != nullptr)
+            for (const auto& [row, hidesOrShows] : restyled)
+                drawings->restyleAll (*row, hidesOrShows);
+        endDialog (*this, dialogOk);
+    }
+
     int getNumRows() override { return (int) rows.size(); }
     juce::MouseCursor getMouseCursorForRow (int) override { return juce::MouseCursor::PointingHandCursor; }
 
@@ -318,6 +326,7 @@ private:
         drawText (g, nameOf (*findTool (rows[(size_t) row]->id)), 0, 0, width, height, juce::Justification::centred);
     }
 
+    // Shows the style of the chosen row's drawing beside the list, or its text if it is a note.
     void selectedRowsChanged (int row) override
     {
         if (! juce::isPositiveAndBelow (row, getNumRows()))
@@ -333,27 +342,35 @@ private:
             panel = std::make_unique<LineStylePanel> (*edited);
         panel->onChange = [this, edited, wasHidden = edited->isHidden]() mutable
         {
-            const bool hidesOrShows = std::exchange (wasHidden, edited->isHidden) != edited->isHidden;
-            if (edited->id != textNote)
-                restyled[edited] |= hidesOrShows;        // 确 定 also changes the drawings of other periods
-            for (const auto& [line, data] : before)
-                if (line->id == edited->id && line != edited)
-                {
-                    line->style = edited->style;
-                    if (hidesOrShows)
-                        line->isHidden = edited->isHidden;
-                }
-            if (drawings != nullptr)
-                drawings->linesRestyled (false);
+            const bool hidesOrShows = edited->isHidden != wasHidden;
+            wasHidden = edited->isHidden;
+            styleOthersLike (edited, hidesOrShows);
         };
         addAndMakeVisible (*panel);
         resized();
     }
 
+    // The user has changed the drawing of a row. The other drawings of its tool change in the same way, and the chart shows that at once.
+    // hidesOrShows: the user has also hidden the drawing, or shown it again.
+    void styleOthersLike (const std::shared_ptr<Line_Data>& edited, bool hidesOrShows)
+    {
+        if (edited->id != textNote)
+            restyled[edited] = restyled[edited] || hidesOrShows;                 // drawings over other periods change when he confirms
+        for (const auto& [line, data] : formerLines)
+            if (line->id == edited->id && line != edited)
+            {
+                line->style = edited->style;
+                if (hidesOrShows)
+                    line->isHidden = edited->isHidden;
+            }
+        if (drawings != nullptr)
+            drawings->relayoutLines();
+    }
+
     juce::WeakReference<CLine_Manager> drawings;
     LoginLookAndFeel look;                               // dark on white
     std::vector<std::shared_ptr<Line_Data>> rows;        // one object of each tool: the selected or the first one
-    std::vector<std::pair<std::shared_ptr<Line_Data>, Line_Data>> before;
+    std::vector<std::pair<std::shared_ptr<Line_Data>, Line_Data>> formerLines;   // all drawings that may change, and what they were like
     std::map<std::shared_ptr<Line_Data>, bool> restyled; // rows that the user changed; true: he also hid or showed them
     juce::ListBox list { {}, this };
     std::unique_ptr<CLinePropty_Component> panel;
@@ -366,11 +383,7 @@ class DeleteLineComponent final : public juce::Component
 public:
     DeleteLineComponent()
     {
-        styleDialogButtons (ok, cancel);
-        ok.onClick = [this] { endDialog (*this, dialogOk); };
-        cancel.onClick = [this] { endDialog (*this, dialogCancel); };
-        addAndMakeVisible (ok);
-        addAndMakeVisible (cancel);
+        addDialogButtons (*this, ok, cancel);
         setSize (360, 170);
     }
 
@@ -393,6 +406,7 @@ private:
 };
 }
 
+// Opens the window for the looks of the drawings on a chart. Without drawings, it says so.
 void showLineSettings (CLine_Manager& drawings)
 {
     CSet_Line settings (drawings);

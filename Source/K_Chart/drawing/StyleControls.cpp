@@ -1,15 +1,19 @@
 #include "K_Chart/drawing/StyleControls.h"
 
+#include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
 
-void styleDialogButtons (CHvButton& ok, CHvButton& cancel, float fontHeight)
+void addDialogButtons (juce::Component& dialog, CHvButton& ok, CHvButton& cancel, float fontHeight)
 {
     cancel.styleAsCancel();
     for (auto* button : { &ok, &cancel })
     {
         button->setFont (makeYaHeiFont (fontHeight));
         button->setCornerSize (3.0f);
+        dialog.addAndMakeVisible (button);
     }
+    ok.onClick = [&dialog] { endDialog (dialog, dialogOk); };
+    cancel.onClick = [&dialog] { endDialog (dialog, dialogCancel); };
 }
 
 void ColorButton::setColour (juce::Colour newColour)
@@ -25,6 +29,7 @@ void ColorButton::paintButton (juce::Graphics& g, bool, bool)
     g.drawRect (getLocalBounds());
 }
 
+// The colour selector may still be open. It closes with the swatch.
 ColorButton::~ColorButton()
 {
     if (selector != nullptr)
@@ -33,6 +38,7 @@ ColorButton::~ColorButton()
         box->dismiss();
 }
 
+// Opens a colour selector beside the swatch, which takes each colour that the user tries there.
 void ColorButton::clicked()
 {
     const juce::Colour ground (0xfffafafa), ink (0xff333333), outline (0xff808080);         // the colours of the dialogs
@@ -40,7 +46,7 @@ void ColorButton::clicked()
     content->setColour (juce::ColourSelector::backgroundColourId, ground);
     content->setColour (juce::ColourSelector::labelTextColourId, ink);
     content->setSize (200, 250);
-    content->setCurrentColour (colour.isTransparent() ? colour.withAlpha (1.0f) : colour,     // so that the chosen colour can be seen
+    content->setCurrentColour (colour.isTransparent() ? colour.withAlpha (1.0f) : colour,     // else no colour chosen here could be seen
                                juce::dontSendNotification);
     content->addChangeListener (this);
     selector = content.get();
@@ -48,6 +54,7 @@ void ColorButton::clicked()
                                                              .fill = ground, .outline = outline, .inset = 6 });
 }
 
+// The user has chosen a colour in the selector.
 void ColorButton::changeListenerCallback (juce::ChangeBroadcaster*)
 {
     if (selector == nullptr)

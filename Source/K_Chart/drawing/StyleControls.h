@@ -8,7 +8,7 @@
 #include "widgets/Buttons.h"
 #include "widgets/CallOutBox.h"
 
-void styleDialogButtons (CHvButton& ok, CHvButton& cancel, float fontHeight = 16);
+void addDialogButtons (juce::Component& dialog, CHvButton& ok, CHvButton& cancel, float fontHeight = 16);      // each ends the dialog
 
 // A swatch that opens a colour selector. The selector closes when the swatch is deleted.
 class ColorButton final : public juce::Button, private juce::ChangeListener

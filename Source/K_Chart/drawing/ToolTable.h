@@ -8,6 +8,7 @@
 
 enum ToolAction { hideOrShow = 46, deleteOne = 47, deleteAll = 48, lineSettings = 50, switchLayout = 51, freeBrush = 70 };
 enum SpecialTool { textNote = 34 };
+constexpr auto eraserCursor = juce::MouseCursor::TopEdgeResizeCursor;            // over what a click will delete; there is no real eraser
 
 // How the key points depend on each other.
 enum class PointRule { free, sameBar, samePrice, regression, boxOfBars };
