@@ -64,9 +64,9 @@ juce::StringArray labelsOf (int tool, std::vector<KeyPoint> points, const Scale&
     Line_Data data;
     data.id = tool;
     const auto chart = scale.getChart();
-    arrangePoints (record, points, -1, chart);
-    if (record.complete != nullptr && points.size() == 2)
-        points = record.complete ({ points, data, chart, true });
+    arrangePoints (record, points, std::nullopt, chart);
+    if (record.addFurtherPoints != nullptr && points.size() == 2)
+        points = record.addFurtherPoints ({ points, data, chart, true });
     juce::StringArray texts;
     for (const auto& label : record.draw ({ points, data, chart, false }).labels)
         texts.add (label.text);
@@ -136,12 +136,12 @@ TEST (Drawing, EveryToolDrawsSomethingOnTheChart)
             continue;
         ++count;
         std::vector<KeyPoint> points { at (12, 204), at (11, 300), at (13, 404) };
-        points.resize (static_cast<size_t> (tool->clicks));
+        points.resize (static_cast<size_t> (tool->userPoints));
         Line_Data data;
         data.id = entry.id;
-        arrangePoints (*tool, points, -1, chart);
-        if (tool->complete != nullptr)
-            points = tool->complete ({ points, data, chart, true });
+        arrangePoints (*tool, points, std::nullopt, chart);
+        if (tool->addFurtherPoints != nullptr)
+            points = tool->addFurtherPoints ({ points, data, chart, true });
         const auto figure = tool->draw ({ points, data, chart, false });
         ASSERT_FALSE (figure.pieces.empty()) << juce::String (entry.caption);
 
@@ -194,7 +194,7 @@ TEST (Drawing, DashesEndWithTheirLine)
 {
     Figure figure;
     for (int i = 0; i < 20; ++i)
-        figure.add ({ 10, 10 + 10 * static_cast<float> (i), 10 + 31 + static_cast<float> (i), 10 + 10 * static_cast<float> (i) });
+        figure.addLine ({ 10, 10 + 10 * static_cast<float> (i), 10 + 31 + static_cast<float> (i), 10 + 10 * static_cast<float> (i) });
     for (const auto mode : { LineMode::dashDot, LineMode::dashed })
     {
         juce::Image image (juce::Image::ARGB, 80, 220, true);
@@ -550,7 +550,7 @@ TEST_F (DrawnLayer, WhatMovesLeavesNothingBehind)
         placing.moveTo ({ 420, 220 });
         expectWhole (tool, "while it is placed");
         placing.release();
-        for (int i = 2; i < findTool (tool.id)->clicks; ++i)
+        for (int i = 2; i < findTool (tool.id)->userPoints; ++i)
             drag (*layer, { 460, 340 }, { 460, 340 });
 
         ASSERT_NE (layer->getSelectedLine(), nullptr) << juce::String (tool.caption);
@@ -713,8 +713,7 @@ TEST_F (DrawnLayer, TheNextToolEndsWhatTheLastOneLeft)
 TEST_F (DrawnLayer, WhatIsBeingPlacedStaysOnItsBars)
 {
     const auto layer = makeLayer ("SH600010");
-    constexpr int threeWaves = 58;                       // the last two of its points follow from the others
-    choose (threeWaves);
+    choose (threeWaves);                                 // the last two of its points follow from the others
     MouseDrag mouse (*layer, { 180, 300 });
     scale.scrolled = 80;
     layer->relayoutLines();

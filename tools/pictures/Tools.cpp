@@ -75,9 +75,9 @@ Figure figureOf (const Icon& icon, std::vector<KeyPoint>& points)
     const auto& tool = *findTool (icon.tool);
     Line_Data data;
     data.id = icon.tool;
-    arrangePoints (tool, points, -1, chart);
-    if (tool.complete != nullptr)
-        points = tool.complete ({ points, data, chart, true });
+    arrangePoints (tool, points, std::nullopt, chart);
+    if (tool.addFurtherPoints != nullptr)
+        points = tool.addFurtherPoints ({ points, data, chart, true });
     return tool.draw ({ points, data, chart, false });
 }
 

@@ -7,135 +7,149 @@ namespace
 {
 bool isSlanted (const Line& line) { return line.getStartX() != line.getEndX() && line.getStartY() != line.getEndY(); }
 
+// Rays from the start of the diagonal. Their slopes are multiples of its own slope.
 void addFan (Figure& figure, const Line& diagonal, std::initializer_list<float> slopes, Figure::Stroke stroke, const FigureChart& chart)
 {
     const auto corner = diagonal.getStart(), opposite = diagonal.getEnd();
     for (const float slope : slopes)
-        figure.add (extendRay ({ corner, { opposite.x, corner.y + slope * (opposite.y - corner.y) } }, chart), stroke);
+        figure.addLine (extendRay ({ corner, { opposite.x, corner.y + slope * (opposite.y - corner.y) } }, chart), stroke);
 }
 
-// Parallels at every multiple of `by` that cross the chart. Its corners tell the first and the last of them.
-void addParallels (Figure& figure, const Line& line, Point by, const FigureChart& chart)
+// The shortest way from the endless line to a place, which is perpendicular to the line.
+Point wayFromLine (const Line& line, Point place) { return (place - mirror (place, line)) / 2.0f; }
+
+// Fills the chart with parallels on both sides of a line. spacing: the way from each of them to the next, perpendicular to the line.
+void addParallels (Figure& figure, const Line& line, Point spacing, const FigureChart& chart)
 {
-    constexpr int most = 2000;                           // lines in the whole figure
-    const float spacing = by.getDotProduct (by);
-    if (spacing < 1)
-        return;
+    const float squaredSpacing = spacing.getDotProduct (spacing);
+    if (squaredSpacing < 1)
+        return;                                          // less than a pixel apart
+
+    // How many parallels away from the line the corners of the chart lie. On one side of the line, the number is negative.
     float lowest = FLT_MAX, highest = -FLT_MAX;
     for (const auto& corner : { Point (0, 0), Point (chart.width, 0), Point (0, chart.height), Point (chart.width, chart.height) })
     {
-        const float steps = (corner - line.getStart()).getDotProduct (by) / spacing;
-        lowest = std::min (lowest, steps);
-        highest = std::max (highest, steps);
+        const float parallelsAway = (corner - line.getStart()).getDotProduct (spacing) / squaredSpacing;
+        lowest = std::min (lowest, parallelsAway);
+        highest = std::max (highest, parallelsAway);
     }
-    const int first = static_cast<int> (std::ceil (lowest)), remaining = most - static_cast<int> (figure.pieces.size());
-    const int last = std::min (static_cast<int> (std::floor (highest)), first + remaining);
-    for (int step = first; step <= last; ++step)
-        if (step != 0)
-        {
-            const auto moved = by * static_cast<float> (step);
-            figure.add (extendToBounds ({ line.getStart() + moved, line.getEnd() + moved }, chart));
-        }
+
+    constexpr int mostLines = 2000;                      // in the whole figure
+    const int remaining = mostLines - static_cast<int> (figure.pieces.size());
+    const int first = static_cast<int> (std::ceil (lowest)), last = std::min (static_cast<int> (std::floor (highest)), first + remaining);
+    for (int number = first; number <= last; ++number)
+    {
+        const auto distance = spacing * static_cast<float> (number);
+        if (number != 0)                                 // 0 is the line itself
+            figure.addLine (extendToBounds ({ line.getStart() + distance, line.getEnd() + distance }, chart));
+    }
+}
 }
 
-Point distanceFrom (const Line& line, Point place) { return (place - mirror (place, line)) / 2.0f; }
-}
-
-Figure gannAngles (const FigureInput& input)
+// A ray from the first point through the second, and others from the first point whose slopes are multiples of its slope.
+static Figure rayWithFan (const FigureInput& input, std::initializer_list<float> slopes, Figure::Stroke strokeOfFan)
 {
     const Line line (input.at (0), input.at (1));
-    Figure figure;
-    figure.add (extendRay (line, input.chart));
+    Figure figure (extendRay (line, input.chart));
     if (isSlanted (line))
-        addFan (figure, line, { 8, 4, 3, 2, 0.5f, 0.333f, 0.25f, 0.125f }, Figure::Stroke::dashed, input.chart);
+        addFan (figure, line, slopes, strokeOfFan, input.chart);
     return figure;
 }
 
-Figure speedLines (const FigureInput& input)
-{
-    const Line line (input.at (0), input.at (1));
-    Figure figure;
-    figure.add (extendRay (line, input.chart));
-    if (isSlanted (line))
-        addFan (figure, line, { 0.382f, 0.5f, 0.618f }, Figure::Stroke::styled, input.chart);
-    return figure;
-}
+Figure gannAngles (const FigureInput& input) { return rayWithFan (input, { 8, 4, 3, 2, 0.5f, 0.333f, 0.25f, 0.125f }, Figure::Stroke::dashed); }
+Figure speedLines (const FigureInput& input) { return rayWithFan (input, { 0.382f, 0.5f, 0.618f }, Figure::Stroke::userStyle); }
 
+// A box between two opposite corners. Its diagonals go on to the edge of the chart, each with a fan of dashed rays from its start.
 Figure gannBox (const FigureInput& input)
 {
     const auto a = input.at (0), b = input.at (1);
-    const Line line (a, b), other ({ a.x, b.y }, { b.x, a.y });
-    Figure figure;
-    figure.add (extendRay (line, input.chart));
-    if (! isSlanted (line))
+    const Line diagonal (a, b), otherDiagonal ({ a.x, b.y }, { b.x, a.y });
+    Figure figure (extendRay (diagonal, input.chart));
+    if (! isSlanted (diagonal))
         return figure;
-    figure.add (extendRay (other, input.chart));
+    figure.addLine (extendRay (otherDiagonal, input.chart));
     figure.addPath ({ a, { b.x, a.y }, b, { a.x, b.y }, a });
-    for (const auto& diagonal : { line, other })
-        addFan (figure, diagonal, { 4, 2, 0.5f, 0.25f }, Figure::Stroke::dashed, input.chart);
+    for (const auto& each : { diagonal, otherDiagonal })
+        addFan (figure, each, { 4, 2, 0.5f, 0.25f }, Figure::Stroke::dashed, input.chart);
     return figure;
 }
 
+// Andrews' pitchfork. Its handle runs from point A through the middle between B and C. The tines are parallel to the handle and begin
+// on the line through B and C.
 Figure andrewsFork (const FigureInput& input)
 {
     const auto a = input.at (0), b = input.at (1);
-    Figure figure;
-    figure.add ({ a, b });
+    Figure figure (Line (a, b));
     if (input.size() < 3)
         return figure;
     const auto c = input.at (2);
-    figure.add ({ b, c });
+    figure.addLine ({ b, c });
     if (a == b || b == c)
         return figure;
 
-    // The tines begin on the line through B and C and run away from A.
-    const auto middle = (b + c) / 2.0f, along = middle - a;
-    figure.add (extendRay ({ a, middle }, input.chart));
-    for (const float factor : { -1.0f, 1.0f, -2.0f, -1.5f, -0.5f, 0.5f, 1.5f, 2.0f })
+    const auto middle = (b + c) / 2.0f, handle = middle - a;
+    figure.addLine (extendRay ({ a, middle }, input.chart));
+
+    const auto addTine = [&] (float distance, Figure::Stroke stroke)             // from the middle; B and C have the distance 1
     {
-        const auto root = middle + (c - middle) * factor;
-        figure.add (extendRay ({ root, root + along }, input.chart), std::abs (factor) == 1.0f ? Figure::Stroke::styled : Figure::Stroke::dashed);
-    }
-    for (const auto end : { b, c })
-        figure.add ({ end, end + (end - middle) }, Figure::Stroke::dashed);
+        const auto root = middle + (c - middle) * distance;
+        figure.addLine (extendRay ({ root, root + handle }, input.chart), stroke);
+    };
+    for (const float distance : { -1.0f, 1.0f })
+        addTine (distance, Figure::Stroke::userStyle);
+    for (const float distance : { -2.0f, -1.5f, -0.5f, 0.5f, 1.5f, 2.0f })
+        addTine (distance, Figure::Stroke::dashed);
+
+    // The line through B and C goes on to the outermost tines.
+    figure.addLine ({ b, b + (b - middle) }, Figure::Stroke::dashed);
+    figure.addLine ({ c, c + (c - middle) }, Figure::Stroke::dashed);
     return figure;
 }
 
+// An endless line through the first two points, its parallel through the third, and three more between them at each quarter.
 Figure quarterChannels (const FigureInput& input)
 {
     const Line line (input.at (0), input.at (1));
-    Figure figure;
-    figure.add (extendToBounds (line, input.chart));
+    Figure figure (extendToBounds (line, input.chart));
     if (input.size() < 3)
         return figure;
-    const auto by = distanceFrom (line, input.at (2));
-    for (const float part : { 1.0f, 0.25f, 0.5f, 0.75f })
-        if (part == 1.0f || ! by.isOrigin())
-            figure.add (extendToBounds ({ line.getStart() + by * part, line.getEnd() + by * part }, input.chart));
+
+    const auto wayToThird = wayFromLine (line, input.at (2));
+    const auto addParallel = [&] (float part)
+    {
+        figure.addLine (extendToBounds ({ line.getStart() + wayToThird * part, line.getEnd() + wayToThird * part }, input.chart));
+    };
+    addParallel (1);
+    if (wayToThird.isOrigin())
+        return figure;                                   // the third point stands on the line: there is nothing to divide
+    for (const float part : { 0.25f, 0.5f, 0.75f })
+        addParallel (part);
     return figure;
 }
 
+// An endless line through the first two points, and parallels all over the chart. The third point tells how far they are apart.
 Figure fence (const FigureInput& input)
 {
     const Line line (input.at (0), input.at (1));
-    Figure figure;
-    figure.add (extendToBounds (line, input.chart));
+    Figure figure (extendToBounds (line, input.chart));
     if (input.size() > 2)
-        addParallels (figure, line, distanceFrom (line, input.at (2)), input.chart);
+        addParallels (figure, line, wayFromLine (line, input.at (2)), input.chart);
     return figure;
 }
 
+// A grid of rhombs all over the chart. Its lines are parallel to the line through both points, and to the mirror image of that line,
+// which falls as steeply as the line itself rises. Each side of a rhomb is as long as the way between the points.
 Figure gannGrid (const FigureInput& input)
 {
     const auto a = input.at (0), b = input.at (1);
-    const Line line (a, b), mirrored (a, { b.x, 2 * a.y - b.y });
-    Figure figure;
-    figure.add (extendToBounds (line, input.chart));
+    const Point mirroredB (b.x, 2 * a.y - b.y);
+    const Line line (a, b), crossingLine (a, mirroredB);
+    Figure figure (extendToBounds (line, input.chart));
     if (! isSlanted (line))
         return figure;
-    addParallels (figure, line, distanceFrom (line, mirrored.getEnd()), input.chart);
-    figure.add (extendToBounds (mirrored, input.chart));
-    addParallels (figure, mirrored, distanceFrom (mirrored, b), input.chart);
+    addParallels (figure, line, wayFromLine (line, mirroredB), input.chart);
+    figure.addLine (extendToBounds (crossingLine, input.chart));
+    addParallels (figure, crossingLine, wayFromLine (crossingLine, b), input.chart);
     return figure;
 }
 }

@@ -26,13 +26,17 @@ struct FigureChart
 
 struct Figure
 {
-    enum class Stroke { styled, dashed, solid };         // styled: as the user chose
-    enum class Fill { none, line, background };          // line: in the colour of lines
-    struct Piece { std::vector<Point> points {}; Stroke stroke = Stroke::styled; Fill fill = Fill::none; };
+    enum class Stroke { userStyle, dashed, solid };      // userStyle: as the user chose for his lines
+    enum class Fill { none, lineColour, backgroundColour };
+    struct Piece { std::vector<Point> points {}; Stroke stroke = Stroke::userStyle; Fill fill = Fill::none; };
     struct Label { juce::String text {}; juce::Rectangle<float> area {}; int justification = juce::Justification::centredLeft; };
 
-    void add (const Line& line, Stroke stroke = Stroke::styled) { pieces.push_back ({ { line.getStart(), line.getEnd() }, stroke }); }
-    void addPath (std::vector<Point> points, Stroke stroke = Stroke::styled, Fill fill = Fill::none)
+    Figure() = default;
+    explicit Figure (const Line& line, Stroke stroke = Stroke::userStyle) { addLine (line, stroke); }
+    explicit Figure (std::vector<Point> path, Stroke stroke = Stroke::userStyle, Fill fill = Fill::none) { addPath (std::move (path), stroke, fill); }
+
+    void addLine (const Line& line, Stroke stroke = Stroke::userStyle) { pieces.push_back ({ { line.getStart(), line.getEnd() }, stroke }); }
+    void addPath (std::vector<Point> points, Stroke stroke = Stroke::userStyle, Fill fill = Fill::none)
     {
         pieces.push_back ({ std::move (points), stroke, fill });
     }
@@ -43,14 +47,14 @@ struct Figure
     static constexpr float labelWidth = 100, labelHeight = 18;
     void addLabelAt (const juce::String& text, Point topLeft) { addLabel (text, { topLeft.x, topLeft.y, labelWidth, labelHeight }); }
 
-    void fitLabels (const juce::Font& font);             // each as wide as its text, aligned within its former area
+    void fitLabels (const juce::Font& font);
     juce::Rectangle<float> getBounds() const;            // without the width of the lines
     bool contains (Point place, float tolerance = 3.0f) const;
     void paint (juce::Graphics& g, const LineOption& style, juce::Colour colour, juce::Rectangle<float> visible) const;
 
     std::vector<Piece> pieces;
     std::vector<Label> labels;
-    juce::uint32 fixedColour = 0;                        // instead of the user's
+    std::optional<juce::uint32> fixedColour;             // instead of the colour that the user chose
 };
 
 struct FigureInput
@@ -58,17 +62,22 @@ struct FigureInput
     const std::vector<KeyPoint>& points;                 // the last one follows the mouse while the object is being placed
     const Line_Data& data;
     const FigureChart& chart;
-    bool placing = false;
+    bool isBeingPlaced = false;
 
     Point at (size_t index) const { return { points[index].x, points[index].y }; }
+    Point last() const { return at (points.size() - 1); }
     size_t size() const { return points.size(); }
+    float yOf (double price) const { return chart.yOfPrice (points[0], price); }
 };
 
 // Geometry
 Line extendToBounds (const Line& line, const FigureChart& chart);                // over the whole chart
 Line extendRay (const Line& line, const FigureChart& chart);                     // from the start through the end to the edge
-Line parallelThrough (const Line& line, Point place);                            // the line moved so that it meets the place
+Line parallelThrough (const Line& line, Point place);
 Line verticalAt (float x, const FigureChart& chart);
 Line horizontalAt (float y, const FigureChart& chart);
 Point mirror (Point place, const Line& line);
 std::vector<_KLINEDATA> barsUnder (const Line& line, const FigureChart& chart);
+
+// As rulers and boxes write a number of bars. T stands for a period of the chart.
+inline juce::String formatBarCount (int bars) { return juce::String (bars) + "(T)"; }

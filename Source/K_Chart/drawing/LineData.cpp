@@ -43,7 +43,7 @@ Line_Data Line_Data::fromJson (const juce::var& entry)
     Line_Data data;
     const auto* tool = findTool (readInt (entry, "Id"));
     const auto points = readElements (entry, "KeyPoints");
-    if (tool == nullptr || points.size() < tool->clicks)
+    if (tool == nullptr || points.size() < tool->userPoints)
     {
         data.unreadable = entry;
         return data;

@@ -3,186 +3,199 @@
 
 namespace figures
 {
-Figure segment (const FigureInput& input)
-{
-    Figure figure;
-    figure.add ({ input.at (0), input.at (input.size() - 1) });
-    return figure;
-}
+// A line from the first point to the last.
+Figure segment (const FigureInput& input) { return Figure (Line (input.at (0), input.last())); }
 
-Figure straight (const FigureInput& input)
-{
-    Figure figure;
-    figure.add (extendToBounds ({ input.at (0), input.at (1) }, input.chart));
-    return figure;
-}
+// An endless line through both points.
+Figure straight (const FigureInput& input) { return Figure (extendToBounds ({ input.at (0), input.at (1) }, input.chart)); }
 
+// A line with a filled triangle as its head. The tip is the second point.
 Figure arrow (const FigureInput& input)
 {
     constexpr float headSize = 10;
-    const Line shaft (input.at (0), input.at (1));
-    Figure figure;
-    figure.add (shaft.withShortenedEnd (std::min (headSize, shaft.getLength())), Figure::Stroke::solid);
-    if (shaft.getLength() > 0)
-        figure.addPath ({ shaft.getEnd(), shaft.getPointAlongLine (shaft.getLength() - headSize, headSize / 2),
-                          shaft.getPointAlongLine (shaft.getLength() - headSize, -headSize / 2) },
-                        Figure::Stroke::solid, Figure::Fill::line);
+    const Line whole (input.at (0), input.at (1));
+    const float length = whole.getLength();
+    Figure figure (whole.withShortenedEnd (std::min (headSize, length)), Figure::Stroke::solid);
+    if (length > 0)
+    {
+        const float headStart = length - headSize;
+        const auto oneCorner = whole.getPointAlongLine (headStart, headSize / 2), otherCorner = whole.getPointAlongLine (headStart, -headSize / 2);
+        figure.addPath ({ whole.getEnd(), oneCorner, otherCorner }, Figure::Stroke::solid, Figure::Fill::lineColour);
+    }
     return figure;
 }
 
-Figure ray (const FigureInput& input)
-{
-    Figure figure;
-    figure.add (extendRay ({ input.at (0), input.at (1) }, input.chart));
-    return figure;
-}
+// From the first point through the second one to the edge of the chart.
+Figure ray (const FigureInput& input) { return Figure (extendRay ({ input.at (0), input.at (1) }, input.chart)); }
 
+// An endless line through the first two points, and its parallel through the third.
 Figure parallel (const FigureInput& input)
 {
     const Line line (input.at (0), input.at (1));
-    Figure figure;
-    figure.add (extendToBounds (line, input.chart));
+    Figure figure (extendToBounds (line, input.chart));
     if (input.size() > 2)
-        figure.add (extendToBounds (parallelThrough (line, input.at (2)), input.chart));
+        figure.addLine (extendToBounds (parallelThrough (line, input.at (2)), input.chart));
     return figure;
 }
 
+// An endless line through the first two points between two parallels: one passes through the third point, the other is as far away.
 Figure priceChannel (const FigureInput& input)
 {
     auto figure = parallel (input);
     const Line line (input.at (0), input.at (1));
     if (input.size() > 2)
-        figure.add (extendToBounds (parallelThrough (line, mirror (input.at (2), line)), input.chart));
+        figure.addLine (extendToBounds (parallelThrough (line, mirror (input.at (2), line)), input.chart));
     return figure;
 }
 
-Figure horizontal (const FigureInput& input)
-{
-    Figure figure;
-    figure.add (horizontalAt (input.at (input.size() - 1).y, input.chart));
-    return figure;
-}
-
-Figure vertical (const FigureInput& input)
-{
-    Figure figure;
-    figure.add (verticalAt (input.at (input.size() - 1).x, input.chart));
-    return figure;
-}
+Figure horizontal (const FigureInput& input) { return Figure (horizontalAt (input.last().y, input.chart)); }
+Figure vertical (const FigureInput& input) { return Figure (verticalAt (input.last().x, input.chart)); }
 
 //======================================================================================================================
 namespace
 {
-Point highestOf (const std::vector<_KLINEDATA>& bars)
+using Bars = std::vector<_KLINEDATA>;
+
+// Where the highest and the lowest price of the bars stand on screen, whose y grows downwards.
+Point findHighest (const Bars& bars) { return std::ranges::min_element (bars, {}, [] (const auto& bar) { return bar.highPoint.y; })->highPoint; }
+Point findLowest (const Bars& bars) { return std::ranges::max_element (bars, {}, [] (const auto& bar) { return bar.lowPoint.y; })->lowPoint; }
+
+// The line moved up or down until it, or its endless continuation, meets the place.
+Line movedVerticallyTo (const Line& line, Point place)
 {
-    return std::ranges::min_element (bars, {}, [] (const _KLINEDATA& bar) { return bar.highPoint.y; })->highPoint;
-}
-Point lowestOf (const std::vector<_KLINEDATA>& bars)
-{
-    return std::ranges::max_element (bars, {}, [] (const _KLINEDATA& bar) { return bar.lowPoint.y; })->lowPoint;
+    const auto start = line.getStart(), way = line.getEnd() - start;
+    const float yAtPlace = way.x != 0 ? start.y + (place.x - start.x) * way.y / way.x : start.y;
+    const float shift = place.y - yAtPlace;
+    return { start.translated (0, shift), line.getEnd().translated (0, shift) };
 }
 
-// The line moved up or down until it meets the place.
-Line raisedTo (const Line& line, Point place)
+// The standard deviation of the bars' high or low prices, in pixels.
+float findDeviation (const Bars& bars, Point _KLINEDATA::* placeOfPrice)
 {
-    const float width = line.getEndX() - line.getStartX();
-    const float y = width != 0 ? line.getStartY() + (place.x - line.getStartX()) * (line.getEndY() - line.getStartY()) / width : line.getStartY();
-    return { line.getStart().translated (0, place.y - y), line.getEnd().translated (0, place.y - y) };
-}
-
-float deviationOf (const std::vector<_KLINEDATA>& bars, Point _KLINEDATA::* place)
-{
+    const auto count = static_cast<double> (bars.size());
     double sum = 0, squares = 0;
     for (const auto& bar : bars)
-        sum += (bar.*place).y;
-    const double mean = sum / static_cast<double> (bars.size());
+        sum += (bar.*placeOfPrice).y;
+    const double mean = sum / count;
     for (const auto& bar : bars)
-        squares += juce::square ((bar.*place).y - mean);
-    return static_cast<float> (std::sqrt (squares / static_cast<double> (bars.size())));
+        squares += juce::square ((bar.*placeOfPrice).y - mean);
+    return static_cast<float> (std::sqrt (squares / count));
 }
 
-Figure channel (const FigureInput& input, Point (*extreme) (const std::vector<_KLINEDATA>&))
+// A ray through both points, and its parallel through the highest or lowest price between them.
+Figure channel (const FigureInput& input, Point (*findExtreme) (const Bars&))
 {
     const Line line (input.at (0), input.at (1));
-    Figure figure;
-    figure.add (extendRay (line, input.chart));
+    Figure figure (extendRay (line, input.chart));
     if (const auto bars = barsUnder (line, input.chart); bars.size() > 1)
-        figure.add (extendRay (raisedTo (line, extreme (bars)), input.chart));
+        figure.addLine (extendRay (movedVerticallyTo (line, findExtreme (bars)), input.chart));
     return figure;
 }
-}
 
-void fitRegression (Points& points, const FigureChart& chart)
+float getCentreX (const _KLINEDATA& bar) { return bar.highPoint.x; }             // closePoint stands at the right edge of its bar
+
+struct RegressionLine
 {
-    const auto bars = points.size() > 1 ? barsUnder ({ points[0].x, points[0].y, points[1].x, points[1].y }, chart) : std::vector<_KLINEDATA>();
-    if (bars.size() < 2)
-        return;
+    double centreX = 0, centreY = 0, slope = 0;
 
-    double meanY = 0;
+    float getY (float x) const { return static_cast<float> (centreY + slope * (x - centreX)); }
+};
+
+// The straight line that lies nearest to the closing prices on screen (least squares).
+RegressionLine findRegressionLine (const Bars& bars)
+{
+    RegressionLine line;
     for (const auto& bar : bars)
-        meanY += bar.closePoint.y / static_cast<double> (bars.size());
-    const double first = bars.front().highPoint.x, last = bars.back().highPoint.x, middle = (first + last) / 2;
+        line.centreY += bar.closePoint.y / static_cast<double> (bars.size());
+    const double firstX = getCentreX (bars.front()), lastX = getCentreX (bars.back());
+    line.centreX = (firstX + lastX) / 2;
+
     double products = 0, squares = 0;
     for (const auto& bar : bars)
     {
-        products += (bar.closePoint.y - meanY) * (bar.highPoint.x - middle);
-        squares += juce::square (bar.highPoint.x - middle);
+        const double x = getCentreX (bar) - line.centreX;
+        products += (bar.closePoint.y - line.centreY) * x;
+        squares += juce::square (x);
     }
-    const double slope = squares > 0 ? products / squares : 0;
-
-    const bool backwards = points[0].x > points[1].x;
-    for (auto [point, bar] : { std::pair { &points[backwards ? 1 : 0], &bars.front() }, { &points[backwards ? 0 : 1], &bars.back() } })
-    {
-        point->x = bar->highPoint.x;
-        point->y = static_cast<float> (meanY + slope * (bar->highPoint.x - middle));
-        point->time = bar->time;
-        point->offset = 0;
-        if (chart.priceAt)
-            point->price = chart.priceAt ({ point->x, point->y });
-    }
+    if (squares > 0)
+        line.slope = products / squares;
+    return line;
+}
 }
 
+// Moves both ends of a drawing onto the regression line of the bars between them: one to the first bar, the other to the last.
+void fitRegression (Points& points, const FigureChart& chart)
+{
+    if (points.size() < 2)
+        return;
+    const auto bars = barsUnder ({ points[0].x, points[0].y, points[1].x, points[1].y }, chart);
+    if (bars.size() < 2)
+        return;
+
+    const auto line = findRegressionLine (bars);
+    const auto moveTo = [&] (const _KLINEDATA& bar, KeyPoint& point)
+    {
+        point.x = getCentreX (bar);
+        point.y = line.getY (point.x);
+        point.time = bar.time;
+        point.offset = 0;
+        if (chart.priceAt)
+            point.price = chart.priceAt ({ point.x, point.y });
+    };
+    const bool wasDrawnLeftwards = points[0].x > points[1].x;
+    moveTo (bars.front(), wasDrawnLeftwards ? points[1] : points[0]);
+    moveTo (bars.back(), wasDrawnLeftwards ? points[0] : points[1]);
+}
+
+// The line between both points, which fitRegression() has put onto the regression line. While the user still moves them, verticals
+// show which bars count.
 Figure regression (const FigureInput& input)
 {
     auto figure = segment (input);
-    if (input.placing && input.size() > 1)               // shows between which bars the line is fitted
+    if (input.isBeingPlaced && input.size() > 1)
         for (size_t i = 0; i < 2; ++i)
-            figure.add (verticalAt (input.at (i).x, input.chart), Figure::Stroke::solid);
+            figure.addLine (verticalAt (input.at (i).x, input.chart), Figure::Stroke::solid);
     return figure;
 }
 
+// The regression line between two parallels, through the highest and the lowest price of its bars.
 Figure regressionBand (const FigureInput& input)
 {
     auto figure = regression (input);
-    const Line line (input.at (0), input.at (input.size() - 1));
+    const Line line (input.at (0), input.last());
     if (const auto bars = barsUnder (line, input.chart); ! bars.empty())
-        for (const auto extreme : { highestOf (bars), lowestOf (bars) })
-            figure.add (raisedTo (line, extreme));
+        for (const auto extreme : { findHighest (bars), findLowest (bars) })
+            figure.addLine (movedVerticallyTo (line, extreme));
     return figure;
 }
 
+// A regression band whose three lines go on to the edge of the chart as dashes.
 Figure regressionChannel (const FigureInput& input)
 {
-    auto figure = regressionBand (input);
-    const auto pieces = figure.pieces;
-    for (const auto& piece : pieces)
-        if (piece.stroke == Figure::Stroke::styled)      // not the verticals that show where the fit begins and ends
-            if (const Line line (piece.points[0], piece.points[1]); line.getLength() > 0)
-                figure.add ({ line.getEnd(), extendRay (line, input.chart).getEnd() }, Figure::Stroke::dashed);
+    const auto band = regressionBand (input);
+    auto figure = band;
+    for (const auto& piece : band.pieces)
+    {
+        const bool showsWhichBarsCount = piece.stroke == Figure::Stroke::solid;
+        const Line line (piece.points[0], piece.points[1]);
+        if (! showsWhichBarsCount && line.getLength() > 0)
+            figure.addLine ({ line.getEnd(), extendRay (line, input.chart).getEnd() }, Figure::Stroke::dashed);
+    }
     return figure;
 }
 
+// The regression line between two parallels: one standard deviation of the highs above it, and one of the lows below it.
 Figure deviationChannel (const FigureInput& input)
 {
     auto figure = regression (input);
-    const Line line (input.at (0), input.at (input.size() - 1));
+    const Line line (input.at (0), input.last());
     const auto bars = barsUnder (line, input.chart);
     if (bars.size() > 1)
-        for (const float by : { -deviationOf (bars, &_KLINEDATA::highPoint), deviationOf (bars, &_KLINEDATA::lowPoint) })
-            figure.add ({ line.getStart().translated (0, by), line.getEnd().translated (0, by) });
+        for (const float distance : { -findDeviation (bars, &_KLINEDATA::highPoint), findDeviation (bars, &_KLINEDATA::lowPoint) })
+            figure.addLine ({ line.getStart().translated (0, distance), line.getEnd().translated (0, distance) });
     return figure;
 }
 
-Figure risingChannel (const FigureInput& input) { return channel (input, highestOf); }
-Figure fallingChannel (const FigureInput& input) { return channel (input, lowestOf); }
+Figure risingChannel (const FigureInput& input) { return channel (input, findHighest); }
+Figure fallingChannel (const FigureInput& input) { return channel (input, findLowest); }
 }

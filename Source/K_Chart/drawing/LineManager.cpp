@@ -164,7 +164,7 @@ Figure CLine_Manager::draw (const Line_Data& data, const std::vector<KeyPoint>& 
 
 void CLine_Manager::drawDraft()
 {
-    if (draft->tool->clicks == 1 || draft->points.size() > 1)
+    if (draft->tool->userPoints == 1 || draft->points.size() > 1)
         draft->figure = draw (draft->data, draft->points, true);
 }
 
@@ -199,7 +199,7 @@ void CLine_Manager::layOut()
         if (! std::ranges::all_of (points, isPlaced))
             continue;
         if (const auto& tool = *findTool (line->id); tool.rule == PointRule::boxOfBars)
-            arrangePoints (tool, points, -1, getChart());            // the newest bar still grows
+            arrangePoints (tool, points, std::nullopt, getChart());            // the newest bar still grows
         auto figure = draw (*line, points, false);
         isSelectedShown |= line == selected;
         shown.push_back ({ line, std::move (points), std::move (figure) });
@@ -219,7 +219,7 @@ void CLine_Manager::paint (juce::Graphics& g)
     layOut();
     const auto colourOf = [] (const Line_Data& line, const Figure& figure)
     {
-        return figure.fixedColour != 0 ? inPresentSkin (figure.fixedColour) : getInk (line.style);
+        return figure.fixedColour ? inPresentSkin (*figure.fixedColour) : getInk (line.style);
     };
     const auto visible = g.getClipBounds().toFloat();
     for (const auto& item : shown)
@@ -315,14 +315,14 @@ LineOption CLine_Manager::getFirstStyle (const DrawingTool& tool) const
     if (const auto option = options.getOption (tool.entry.id))
         return *option;
     LineOption style;
-    style.colour = tool.colour != 0 ? tool.colour : findColour (skin::kline::line1 + juce::Random::getSystemRandom().nextInt (9)).getARGB();
+    style.colour = tool.colour ? *tool.colour : findColour (skin::kline::line1 + juce::Random::getSystemRandom().nextInt (9)).getARGB();
     options.setOption (tool.entry.id, style);
     return style;
 }
 
 void CLine_Manager::beginDraft (const DrawingTool& tool, juce::Point<float> place)
 {
-    const auto first = lines != nullptr ? placePoint (place, tool.snapsFirst, tool.bars == BarRule::always) : std::nullopt;
+    const auto first = lines != nullptr ? placePoint (place, tool.firstSnapsToPrice, tool.staysOnBars == BarRule::always) : std::nullopt;
     if (! first)
         return;
     deselect();
@@ -331,7 +331,7 @@ void CLine_Manager::beginDraft (const DrawingTool& tool, juce::Point<float> plac
     draft->data.id = tool.entry.id;
     draft->data.style = getFirstStyle (tool);
     draft->points = { *first };
-    draft->fixed = tool.clicks == 1 ? 0 : 1;
+    draft->fixed = tool.userPoints == 1 ? 0 : 1;
     drawDraft();
     repaint();
 }
@@ -339,15 +339,15 @@ void CLine_Manager::beginDraft (const DrawingTool& tool, juce::Point<float> plac
 void CLine_Manager::moveDraft (juce::Point<float> place, bool isDragged)
 {
     layOut();                                            // the chart may have moved under the points already placed
-    const auto rule = draft->tool->bars;
+    const auto rule = draft->tool->staysOnBars;
     const bool needsBar = rule == BarRule::always || (rule == BarRule::whileDragged && isDragged);
-    const auto point = placePoint (place, draft->tool->snapsLast, needsBar);
+    const auto point = placePoint (place, draft->tool->othersSnapToPrice, needsBar);
     if (! point)
         return;
     const auto before = getArea (draft->figure, draft->points);
     draft->points.resize ((size_t) draft->fixed);
     draft->points.push_back (*point);
-    arrangePoints (*draft->tool, draft->points, draft->fixed, getChart());
+    arrangePoints (*draft->tool, draft->points, (size_t) draft->fixed, getChart());
     drawDraft();
     repaint (before.getUnion (getArea (draft->figure, draft->points)));
 }
@@ -355,7 +355,7 @@ void CLine_Manager::moveDraft (juce::Point<float> place, bool isDragged)
 void CLine_Manager::fixDraftPoint (juce::Point<float> place)
 {
     const bool isFitted = draft->tool->rule == PointRule::regression, wasDragged = draft->hasMovingPoint();
-    if (draft->tool->bars == BarRule::always && ! isFitted && ! hasBarAt (place))
+    if (draft->tool->staysOnBars == BarRule::always && ! isFitted && ! hasBarAt (place))
         return;                                          // the draft waits for a bar; a fitted one ends at the last bar that it reached
     moveDraft (place, false);
     if (! draft->hasMovingPoint())
@@ -365,15 +365,15 @@ void CLine_Manager::fixDraftPoint (juce::Point<float> place)
         draft.reset();
         return repaint();
     }
-    if (++draft->fixed < draft->tool->clicks)
+    if (++draft->fixed < draft->tool->userPoints)
         return;
 
     auto finished = *std::exchange (draft, std::nullopt);
-    if (finished.tool->complete != nullptr)
-        finished.points = finished.tool->complete ({ finished.points, finished.data, getChart(), true });
+    if (finished.tool->addFurtherPoints != nullptr)
+        finished.points = finished.tool->addFurtherPoints ({ finished.points, finished.data, getChart(), true });
     for (auto& point : finished.points)
         if (point.time < 0)
-            requestChartPoint (point, finished.tool->snapsLast);
+            requestChartPoint (point, finished.tool->othersSnapToPrice);
     finished.data.keyPoints = finished.points;
     finished.data.timePeriod = period;
     finished.data.recoveryRight = recoveryRight;
@@ -438,7 +438,7 @@ void CLine_Manager::mouseDrag (const juce::MouseEvent& event)
 {
     const auto from = std::exchange (lastPlace, event.position), way = event.position - from;
     const auto* tool = draft ? draft->tool : selected != nullptr ? findTool (selected->id) : nullptr;
-    const int steps = tool != nullptr && tool->bars != BarRule::never ? 1 + (int) way.getDistanceFromOrigin() / 4 : 1;
+    const int steps = tool != nullptr && tool->staysOnBars != BarRule::never ? 1 + (int) way.getDistanceFromOrigin() / 4 : 1;
     for (int step = 1; step <= steps; ++step)
     {
         const auto place = from + way * ((float) step / (float) steps);
@@ -455,22 +455,22 @@ void CLine_Manager::dragSelected (juce::Point<float> place)
     if (item == nullptr)
         return;
     const auto& tool = *findTool (selected->id);
-    if (tool.bars != BarRule::never && ! hasBarAt (place))
+    if (tool.staysOnBars != BarRule::never && ! hasBarAt (place))
         return;
     const auto by = place - dragStart;
     const bool single = draggedPoint >= 0;
-    const auto bars = tool.movesFreely && ! single ? BarRule::never : tool.bars;
+    const auto bars = tool.mayLeaveBarsAsWhole && ! single ? BarRule::never : tool.staysOnBars;
     auto points = dragPoints;
     for (size_t i = 0; i < points.size(); ++i)
     {
         if (single && (int) i != draggedPoint)
             continue;
-        const auto point = placePoint (juce::Point (points[i].x, points[i].y) + by, single && tool.snapsLast, bars == BarRule::always);
+        const auto point = placePoint (juce::Point (points[i].x, points[i].y) + by, single && tool.othersSnapToPrice, bars == BarRule::always);
         if (! point || (bars != BarRule::never && point->x < 0))
             return;                                      // the drawing would leave the bars
         points[i] = *point;
     }
-    arrangePoints (tool, points, draggedPoint, getChart());
+    arrangePoints (tool, points, single ? std::optional ((size_t) draggedPoint) : std::nullopt, getChart());
     moved = true;
     const auto before = getArea (item->figure, item->points);
     item->points = points;

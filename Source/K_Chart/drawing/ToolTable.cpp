@@ -5,81 +5,84 @@
 namespace
 {
 using namespace figures;
+using enum BarRule;
 constexpr juce::uint32 yellow = 0xffffff00, red = 0xffff0000;
 
 constexpr DrawingTool tools[]
 {
-    { .entry = { 2, "直线", 1, 0 }, .snapsFirst = true, .draw = straight },
-    { .entry = { 1, "线段", 1, 1 }, .snapsFirst = true, .draw = segment },
-    { .entry = { 3, "箭头", 1, 2 }, .name = "箭头线", .snapsFirst = true, .draw = arrow },
-    { .entry = { 4, "射线", 1, 3 }, .snapsFirst = true, .draw = ray },
-    { .entry = { 7, "水平线", 1, 4 }, .clicks = 1, .draw = horizontal },
-    { .entry = { 8, "垂直线", 1, 5 }, .clicks = 1, .draw = vertical },
+    { .entry = { 2, "直线", 1, 0 }, .firstSnapsToPrice = true, .draw = straight },
+    { .entry = { 1, "线段", 1, 1 }, .firstSnapsToPrice = true, .draw = segment },
+    { .entry = { 3, "箭头", 1, 2 }, .name = "箭头线", .firstSnapsToPrice = true, .draw = arrow },
+    { .entry = { 4, "射线", 1, 3 }, .firstSnapsToPrice = true, .draw = ray },
+    { .entry = { 7, "水平线", 1, 4 }, .userPoints = 1, .draw = horizontal },
+    { .entry = { 8, "垂直线", 1, 5 }, .userPoints = 1, .draw = vertical },
 
-    { .entry = { 5, "平行直线", 2, 7 }, .name = "平行线", .clicks = 3, .snapsFirst = true, .colour = yellow, .draw = parallel },
-    { .entry = { 6, "价格通道线", 2, 8 }, .clicks = 3, .snapsFirst = true, .colour = yellow, .draw = priceChannel },
-    { .entry = { 52, "线性回归线", 2, 9 }, .rule = PointRule::regression, .snapsLast = false, .bars = BarRule::always,
+    { .entry = { 5, "平行直线", 2, 7 }, .name = "平行线", .userPoints = 3, .firstSnapsToPrice = true, .colour = yellow, .draw = parallel },
+    { .entry = { 6, "价格通道线", 2, 8 }, .userPoints = 3, .firstSnapsToPrice = true, .colour = yellow, .draw = priceChannel },
+    { .entry = { 52, "线性回归线", 2, 9 }, .rule = PointRule::regression, .othersSnapToPrice = false, .staysOnBars = always,
       .colour = yellow, .draw = regression },
-    { .entry = { 53, "线性回归带", 2, 6 }, .rule = PointRule::regression, .snapsLast = false, .bars = BarRule::always,
+    { .entry = { 53, "线性回归带", 2, 6 }, .rule = PointRule::regression, .othersSnapToPrice = false, .staysOnBars = always,
       .colour = yellow, .draw = regressionBand },
-    { .entry = { 54, "回归通道", 2, 10 }, .rule = PointRule::regression, .snapsLast = false, .bars = BarRule::always,
+    { .entry = { 54, "回归通道", 2, 10 }, .rule = PointRule::regression, .othersSnapToPrice = false, .staysOnBars = always,
       .colour = yellow, .draw = regressionChannel },
-    { .entry = { 55, "标准差通道", 2, 11 }, .rule = PointRule::regression, .snapsLast = false, .bars = BarRule::always,
+    { .entry = { 55, "标准差通道", 2, 11 }, .rule = PointRule::regression, .othersSnapToPrice = false, .staysOnBars = always,
       .colour = yellow, .draw = deviationChannel },
-    { .entry = { 56, "上升通道", 2, 12 }, .name = "向上通道", .snapsFirst = true, .bars = BarRule::whileDragged, .colour = yellow, .draw = risingChannel },
-    { .entry = { 57, "下降通道", 2, 13 }, .name = "向下通道", .snapsFirst = true, .bars = BarRule::whileDragged, .colour = yellow, .draw = fallingChannel },
+    { .entry = { 56, "上升通道", 2, 12 }, .name = "向上通道", .firstSnapsToPrice = true, .staysOnBars = whileDragged,
+      .colour = yellow, .draw = risingChannel },
+    { .entry = { 57, "下降通道", 2, 13 }, .name = "向下通道", .firstSnapsToPrice = true, .staysOnBars = whileDragged,
+      .colour = yellow, .draw = fallingChannel },
 
-    { .entry = { 58, "三浪线", 3, 15 }, .draw = waves, .complete = addWaves },
-    { .entry = { 59, "五浪线", 3, 16 }, .draw = waves, .complete = addWaves },
-    { .entry = { 60, "八浪线", 3, 17 }, .draw = waves, .complete = addWaves },
-    { .entry = { 61, "头肩底", 3, 18 }, .draw = waves, .complete = addWaves },
-    { .entry = { 62, "M头W底", 3, 14 }, .draw = waves, .complete = addWaves },
+    { .entry = { threeWaves, "三浪线", 3, 15 }, .draw = waves, .addFurtherPoints = addWaves },
+    { .entry = { fiveWaves, "五浪线", 3, 16 }, .draw = waves, .addFurtherPoints = addWaves },
+    { .entry = { eightWaves, "八浪线", 3, 17 }, .draw = waves, .addFurtherPoints = addWaves },
+    { .entry = { headAndShoulders, "头肩底", 3, 18 }, .draw = waves, .addFurtherPoints = addWaves },
+    { .entry = { doubleTopOrBottom, "M头W底", 3, 14 }, .draw = waves, .addFurtherPoints = addWaves },
 
     { .entry = { 9, "圆弧线", 4, 19 }, .draw = arc },
     { .entry = { 10, "圆或椭圆", 4, 20 }, .draw = ellipse },
-    { .entry = { 11, "斐波纳契圆", 4, 21 }, .snapsLast = false, .bars = BarRule::always, .movesFreely = true, .draw = fibonacciEllipses },
-    { .entry = { 12, "多圆弧", 4, 22 }, .snapsLast = false, .bars = BarRule::always, .movesFreely = true, .draw = arcs },
+    { .entry = { 11, "斐波纳契圆", 4, 21 }, .othersSnapToPrice = false, .staysOnBars = always, .mayLeaveBarsAsWhole = true, .draw = fibonacciEllipses },
+    { .entry = { 12, "多圆弧", 4, 22 }, .othersSnapToPrice = false, .staysOnBars = always, .mayLeaveBarsAsWhole = true, .draw = arcs },
     { .entry = { 13, "抛物线", 4, 23 }, .draw = parabola },
-    { .entry = { 14, "三点曲线", 4, 24 }, .clicks = 3, .draw = curveOfThree },
+    { .entry = { 14, "三点曲线", 4, 24 }, .userPoints = 3, .draw = curveOfThree },
     { .entry = { 15, "正弦线", 4, 25 }, .draw = sine },
     { .entry = { 16, "对数螺旋线", 4, 26 }, .draw = spiral },
 
     { .entry = { 18, "黄金分割线", 5, 27 }, .rule = PointRule::sameBar, .draw = goldenLevels },
-    { .entry = { 19, "黄金分割A", 5, 28 }, .rule = PointRule::samePrice, .snapsFirst = true, .draw = goldenMultiples },
+    { .entry = { 19, "黄金分割A", 5, 28 }, .rule = PointRule::samePrice, .firstSnapsToPrice = true, .draw = goldenMultiples },
     { .entry = { 20, "黄金分割B", 5, 29 }, .draw = goldenSpan },
-    { .entry = { 21, "百分比线", 5, 30 }, .rule = PointRule::sameBar, .draw = percentLevels, .complete = addPercentLevels },
+    { .entry = { 21, "百分比线", 5, 30 }, .rule = PointRule::sameBar, .draw = percentLevels, .addFurtherPoints = addPercentLevels },
     { .entry = { 23, "幅度尺", 5, 31 }, .draw = rangeRuler },
-    { .entry = { 17, "波浪尺", 5, 32 }, .clicks = 3, .draw = waveRuler },
+    { .entry = { 17, "波浪尺", 5, 32 }, .userPoints = 3, .draw = waveRuler },
     { .entry = { 25, "度量目标", 5, 33 }, .draw = measureTarget },
     { .entry = { 26, "解消点", 5, 34 }, .draw = solutionPoint },
 
-    { .entry = { 37, "等周期线", 6, 36 }, .snapsLast = false, .draw = equalPeriods },
-    { .entry = { 38, "斐波拉契周期线", 6, 37 }, .name = "斐波那契周期线", .snapsLast = false, .draw = fibonacciPeriods },
-    { .entry = { 39, "自由斐氏线", 6, 38 }, .clicks = 3, .snapsLast = false, .draw = freeFibonacci },
-    { .entry = { 40, "斐波纳契时间", 6, 39 }, .snapsLast = false, .draw = fibonacciTimes },
-    { .entry = { 41, "自由周期", 6, 40 }, .clicks = 1, .snapsLast = false, .draw = squarePeriods },
-    { .entry = { 42, "时间尺", 6, 41 }, .rule = PointRule::samePrice, .snapsLast = false, .draw = timeRuler },
-    { .entry = { 43, "周期尺", 6, 42 }, .clicks = 3, .snapsLast = false, .draw = periodRuler },
-    { .entry = { 44, "对称线", 6, 43 }, .snapsLast = false, .draw = symmetricTimes },
-    { .entry = { 45, "对称角度线", 6, 35 }, .snapsLast = false, .draw = symmetricAngle },
+    { .entry = { 37, "等周期线", 6, 36 }, .othersSnapToPrice = false, .draw = equalPeriods },
+    { .entry = { 38, "斐波拉契周期线", 6, 37 }, .name = "斐波那契周期线", .othersSnapToPrice = false, .draw = fibonacciPeriods },
+    { .entry = { 39, "自由斐氏线", 6, 38 }, .userPoints = 3, .othersSnapToPrice = false, .draw = freeFibonacci },
+    { .entry = { 40, "斐波纳契时间", 6, 39 }, .othersSnapToPrice = false, .draw = fibonacciTimes },
+    { .entry = { 41, "自由周期", 6, 40 }, .userPoints = 1, .othersSnapToPrice = false, .draw = squarePeriods },
+    { .entry = { 42, "时间尺", 6, 41 }, .rule = PointRule::samePrice, .othersSnapToPrice = false, .draw = timeRuler },
+    { .entry = { 43, "周期尺", 6, 42 }, .userPoints = 3, .othersSnapToPrice = false, .draw = periodRuler },
+    { .entry = { 44, "对称线", 6, 43 }, .othersSnapToPrice = false, .draw = symmetricTimes },
+    { .entry = { 45, "对称角度线", 6, 35 }, .othersSnapToPrice = false, .draw = symmetricAngle },
 
     { .entry = { 29, "矩形", 7, 44 }, .draw = rectangle },
-    { .entry = { 30, "时空矩形", 7, 45 }, .snapsLast = false, .bars = BarRule::always, .draw = timePriceBox },
-    { .entry = { 31, "箱体线", 7, 46 }, .rule = PointRule::boxOfBars, .snapsLast = false, .bars = BarRule::always, .draw = fittedBox },
-    { .entry = { 32, "三角形", 7, 47 }, .clicks = 3, .draw = triangle },
-    { .entry = { 33, "平行四边形", 7, 48 }, .clicks = 3, .draw = parallelogram },
+    { .entry = { 30, "时空矩形", 7, 45 }, .othersSnapToPrice = false, .staysOnBars = always, .draw = timePriceBox },
+    { .entry = { 31, "箱体线", 7, 46 }, .rule = PointRule::boxOfBars, .othersSnapToPrice = false, .staysOnBars = always, .draw = fittedBox },
+    { .entry = { 32, "三角形", 7, 47 }, .userPoints = 3, .draw = triangle },
+    { .entry = { 33, "平行四边形", 7, 48 }, .userPoints = 3, .draw = parallelogram },
 
-    { .entry = { 63, "江恩角度线", 8, 49 }, .snapsLast = false, .bars = BarRule::whileDragged, .movesFreely = true, .draw = gannAngles },
-    { .entry = { 64, "江恩箱", 8, 50 }, .snapsLast = false, .bars = BarRule::whileDragged, .movesFreely = true, .draw = gannBox },
-    { .entry = { 65, "速阻线", 8, 51 }, .snapsLast = false, .bars = BarRule::whileDragged, .movesFreely = true, .draw = speedLines },
+    { .entry = { 63, "江恩角度线", 8, 49 }, .othersSnapToPrice = false, .staysOnBars = whileDragged, .mayLeaveBarsAsWhole = true, .draw = gannAngles },
+    { .entry = { 64, "江恩箱", 8, 50 }, .othersSnapToPrice = false, .staysOnBars = whileDragged, .mayLeaveBarsAsWhole = true, .draw = gannBox },
+    { .entry = { 65, "速阻线", 8, 51 }, .othersSnapToPrice = false, .staysOnBars = whileDragged, .mayLeaveBarsAsWhole = true, .draw = speedLines },
 
-    { .entry = { 66, "安德鲁音叉线", 9, 52 }, .clicks = 3, .snapsLast = false, .draw = andrewsFork },
-    { .entry = { 67, "多通道线", 9, 53 }, .clicks = 3, .snapsLast = false, .draw = quarterChannels },
-    { .entry = { 68, "栅形线", 9, 54 }, .clicks = 3, .snapsLast = false, .draw = fence },
+    { .entry = { 66, "安德鲁音叉线", 9, 52 }, .userPoints = 3, .othersSnapToPrice = false, .draw = andrewsFork },
+    { .entry = { 67, "多通道线", 9, 53 }, .userPoints = 3, .othersSnapToPrice = false, .draw = quarterChannels },
+    { .entry = { 68, "栅形线", 9, 54 }, .userPoints = 3, .othersSnapToPrice = false, .draw = fence },
     { .entry = { 69, "江恩网络", 9, 55 }, .draw = gannGrid },
 
-    { .entry = { 35, "上涨标记", 10, 56 }, .clicks = 1, .snapsLast = false, .colour = red, .draw = riseMark },
-    { .entry = { 36, "下跌标记", 10, 57 }, .clicks = 1, .snapsLast = false, .colour = red, .draw = fallMark },
+    { .entry = { 35, "上涨标记", 10, 56 }, .userPoints = 1, .othersSnapToPrice = false, .colour = red, .draw = riseMark },
+    { .entry = { 36, "下跌标记", 10, 57 }, .userPoints = 1, .othersSnapToPrice = false, .colour = red, .draw = fallMark },
     { .entry = { textNote, "文字标注", 11, 58 }, .draw = note },
 };
 
@@ -109,24 +112,25 @@ std::span<const PaletteEntry> getPaletteEntries()
     return entries;
 }
 
-void arrangePoints (const DrawingTool& tool, std::vector<KeyPoint>& points, int moved, const FigureChart& chart)
+// After a point of a drawing was placed or dragged, its other points follow as the tool demands. moved: that point; none: all of them.
+void arrangePoints (const DrawingTool& tool, std::vector<KeyPoint>& points, std::optional<size_t> moved, const FigureChart& chart)
 {
     if (points.size() < 2)
         return;
-    const auto leader = moved >= 0 ? points[static_cast<size_t> (moved)] : points.back();
     if (tool.rule == PointRule::regression)
-        fitRegression (points, chart);
-    else if (tool.rule == PointRule::boxOfBars)
-        fitBox (points, chart);
-    else if (tool.rule == PointRule::sameBar)
-        for (auto& point : points)
+        return fitRegression (points, chart);
+    if (tool.rule == PointRule::boxOfBars)
+        return fitBox (points, chart);
+
+    const auto leader = moved ? points[*moved] : points.back();
+    for (auto& point : points)
+        if (tool.rule == PointRule::sameBar)
         {
             point.x = leader.x;
             point.time = leader.time;
             point.offset = leader.offset;
         }
-    else if (tool.rule == PointRule::samePrice)
-        for (auto& point : points)
+        else if (tool.rule == PointRule::samePrice)
         {
             point.y = leader.y;
             point.price = leader.price;

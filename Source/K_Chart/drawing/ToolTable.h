@@ -7,13 +7,14 @@
 #include "constants/ConstantText.h"
 
 enum ToolAction { hideOrShow = 46, deleteOne = 47, deleteAll = 48, lineSettings = 50, switchLayout = 51, freeBrush = 70 };
-enum SpecialTool { textNote = 34 };
+enum SpecialTool { textNote = 34, threeWaves = 58, fiveWaves = 59, eightWaves = 60, headAndShoulders = 61, doubleTopOrBottom = 62 };
+constexpr int noTool = -1;
 constexpr auto eraserCursor = juce::MouseCursor::TopEdgeResizeCursor;            // over what a click will delete; there is no real eraser
 
 // How the key points depend on each other.
 enum class PointRule { free, sameBar, samePrice, regression, boxOfBars };
 
-// When the mouse must not be right of the newest bar: a drag stands still there, and a press or release places nothing.
+// When a drawing stays on the bars. Right of the newest bar, a drag then stands still, and a press or release places nothing.
 enum class BarRule { never, whileDragged, always };
 
 // Groups of the palette unlike the others: marks show no handles, and single entries have a button each.
@@ -25,14 +26,14 @@ struct DrawingTool
 {
     PaletteEntry entry;
     ConstantText name {};                                // of the object; empty: the caption
-    int clicks = 2;                                      // press and release count as two
+    int userPoints = 2;                                  // that the user places: one by the press, one by the release, others by clicks
     PointRule rule = PointRule::free;
-    bool snapsFirst = false, snapsLast = true;           // to open, high, low and close
-    BarRule bars = BarRule::never;
-    bool movesFreely = false;                            // as a whole, its points may leave the view and the bars
-    juce::uint32 colour = 0;                             // 0: one of the indicator colours
+    bool firstSnapsToPrice = false, othersSnapToPrice = true;                    // to open, high, low or close of the bar
+    BarRule staysOnBars = BarRule::never;
+    bool mayLeaveBarsAsWhole = false;                    // also the view, when all its points are moved together
+    std::optional<juce::uint32> colour {};               // none: one of the indicator colours
     Figure (*draw) (const FigureInput& input) = nullptr;
-    std::vector<KeyPoint> (*complete) (const FigureInput& input) = nullptr;      // adds the points that follow from the user's
+    std::vector<KeyPoint> (*addFurtherPoints) (const FigureInput& input) = nullptr;          // those that follow from the user's
 };
 
 const DrawingTool* findTool (int id);                    // null: no such tool
@@ -40,5 +41,5 @@ std::span<const PaletteEntry> getPaletteEntries();       // tools and actions in
 
 inline juce::String nameOf (const DrawingTool& tool) { return juce::String (tool.name).isNotEmpty() ? tool.name : tool.entry.caption; }
 
-// Applies the tool's rule after point `moved` was placed or dragged, or all were (-1).
-void arrangePoints (const DrawingTool& tool, std::vector<KeyPoint>& points, int moved, const FigureChart& chart);
+// moved: the point that was placed or dragged; none: all of them were.
+void arrangePoints (const DrawingTool& tool, std::vector<KeyPoint>& points, std::optional<size_t> moved, const FigureChart& chart);
