@@ -315,7 +315,7 @@ protected:
 
     static void choose (int tool)
     {
-        CDrawLineTools::getInstance()->releaseTool();
+        CDrawLineTools::getInstance()->releaseAllTools();
         if (tool != -1)
             CDrawLineTools::getInstance()->pressTool (tool);
     }
@@ -391,7 +391,7 @@ TEST_F (DrawnLayer, HiddenOnesPressTheButtonAndAStyleIsForAllPeriods)
     like.style.colour = 0xff123456;
     like.isHidden = true;
     layer->restyleAll (like, true);
-    layer->linesRestyled (true);
+    layer->saveLines();
     EXPECT_TRUE (palette.isHidePressed());
     layer->setPeriod (weekBars);
     ASSERT_EQ (layer->getCurrentLines().size(), 1u);

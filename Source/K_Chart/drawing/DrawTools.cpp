@@ -14,12 +14,14 @@
 namespace
 {
 constexpr int titleHeight = 30, iconSize = 24, arrowWidth = 8, gap = 6, uprightRow = 40;     // upright, there are two buttons a row
-constexpr int strip = 8, litStrip = 9, arrowPicture = 10, litArrowPicture = 11, closePicture = 12, litClosePicture = 13;
+constexpr int iconStrip = 8, litIconStrip = 9, arrowPicture = 10, litArrowPicture = 11, closePicture = 12, litClosePicture = 13;
 
-juce::Image iconOf (const PaletteEntry& entry, int picture)
+// The icons of all entries are squares side by side in one picture.
+juce::Image cutIcon (const PaletteEntry& entry, int stripPicture)
 {
-    const auto all = getEmbeddedImage (picture);
-    return all.isValid() ? cutPicture (all, { entry.picture * all.getHeight(), 0, all.getHeight(), all.getHeight() }) : juce::Image();
+    const auto strip = getEmbeddedImage (stripPicture);
+    const int side = strip.getHeight();
+    return strip.isValid() ? cutPicture (strip, { entry.picture * side, 0, side, side }) : juce::Image();
 }
 }
 
@@ -34,10 +36,10 @@ public:
         show (entries[0]);
     }
 
-    bool hasOthers() const { return entries.size() > 1; }
     int getPreferredWidth() const { return iconSize + (entries[0].group == singleGroup ? 0 : arrowWidth); }
     int getId() const { return current.id; }
 
+    // Presses the button for one of the tools that it offers; false: it doesn't offer that one.
     bool choose (int id)
     {
         const auto found = std::ranges::find (entries, id, &PaletteEntry::id);
@@ -45,32 +47,35 @@ public:
             return false;
         show (*found);
         setPressed (true);
-        owner.pressed (*this);
+        owner.buttonClicked (*this);
         return true;
     }
 
     void setPressed (bool on)
     {
-        if (std::exchange (isPressed, on) != on)
-            repaint();
+        if (on == isPressed)
+            return;
+        isPressed = on;
+        repaint();
     }
 
     void mouseEnter (const juce::MouseEvent&) override { repaint(); }
     void mouseExit (const juce::MouseEvent&) override { repaint(); }
     void mouseDown (const juce::MouseEvent& event) override
     {
-        if (event.x >= iconSize - 2 && hasOthers())      // the arrow is narrow: the room around it counts, too
+        const bool isAtArrow = event.x >= iconSize - 2;  // the arrow is narrow: the room around it counts, too
+        if (isAtArrow && entries.size() > 1)
             return showMenu();
         platform::DesktopWindows::ignoreRestOfDoubleClick();                     // the second click would release the tool
         setPressed (! isPressed);
-        owner.pressed (*this);
+        owner.buttonClicked (*this);
     }
 
     void paint (juce::Graphics& g) override
     {
         const bool lit = isPressed || isMouseOver();
         g.setOpacity (lit ? 1.0f : 0.7f);
-        g.drawImageAt (iconOf (current, lit ? litStrip : strip), 0, 0);
+        g.drawImageAt (cutIcon (current, lit ? litIconStrip : iconStrip), 0, 0);
         if (entries[0].group != singleGroup)
             g.drawImageAt (getEmbeddedImage (lit ? litArrowPicture : arrowPicture), iconSize, 0);
     }
@@ -85,12 +90,13 @@ private:
         repaint();
     }
 
+    // The other tools of the group. The menu opens beside the palette, so that it doesn't cover the buttons.
     void showMenu()
     {
         juce::PopupMenu menu;
         for (const auto& entry : entries)
             if (entry.id != current.id)
-                menu.addItem (entry.id, entry.caption, true, false, iconOf (entry, strip));
+                menu.addItem (entry.id, entry.caption, true, false, cutIcon (entry, iconStrip));
         const auto palette = owner.getScreenBounds();
         const auto beside = owner.isUpright ? juce::Rectangle (palette.getRight(), getScreenY(), 1, 1)
                                             : getScreenBounds().withWidth (1).withBottom (palette.getBottom());
@@ -106,27 +112,26 @@ private:
 //======================================================================================================================
 JUCE_IMPLEMENT_SINGLETON (CDrawLineTools)
 
+// A button for each group of tools comes first, then the entries with a button of their own.
 CDrawLineTools::CDrawLineTools()
 {
     setAlwaysOnTop (true);
     std::map<int, std::vector<PaletteEntry>> groups;
-    std::vector<std::vector<PaletteEntry>> singles;
     for (const auto& entry : getPaletteEntries())
-        if (entry.group == singleGroup)
-            singles.push_back ({ entry });
-        else
-            groups[entry.group].push_back (entry);
-    for (auto& [number, group] : groups)
-        items.push_back (std::make_unique<CDrawItem> (*this, std::move (group)));
-    for (auto& single : singles)
-        items.push_back (std::make_unique<CDrawItem> (*this, std::move (single)));
+        groups[entry.group].push_back (entry);
+    const auto singles = groups.extract (singleGroup).mapped();
+    for (const auto& [number, group] : groups)
+        items.push_back (std::make_unique<CDrawItem> (*this, group));
+    for (const auto& single : singles)
+        items.push_back (std::make_unique<CDrawItem> (*this, std::vector { single }));
     for (auto& item : items)
         addAndMakeVisible (*item);
 
     closeButton.onClick = [this] { setVisible (false); };
     closeButton.setWantsKeyboardFocus (false);
     addAndMakeVisible (closeButton);
-    constrainer.setMinimumOnscreenAmounts (0xffff, 0xffff, 0xffff, 0xffff);      // more than it has: all of it stays in sight
+    constexpr int allPixels = 0xffff;                    // more than the palette has: no part of it can be dragged out of sight
+    constrainer.setMinimumOnscreenAmounts (allPixels, allPixels, allPixels, allPixels);
     lookAndFeelChanged();
     setSize (getPreferredWidth(), getPreferredHeight());
 }
@@ -137,33 +142,43 @@ CDrawLineTools::~CDrawLineTools()
     clearSingletonInstance();
 }
 
+// Shows the palette on the page of a chart, whose drawings it serves from now on.
 void CDrawLineTools::openOver (juce::Component& page, CLine_Manager& drawings, juce::Point<int> position)
 {
     if (target != &drawings)
     {
-        setVisible (false);
-        releaseTool();
+        setVisible (false);                              // ends what was begun on the former chart
+        releaseAllTools();
     }
     target = &drawings;
     page.addChildComponent (this);
     placeOnPage (position);
-    showHidden (drawings);
+    updateHideButton (drawings);
     setVisible (true);
     toFront (false);
 }
 
+// The tool whose button is pressed. 隐藏|显示 is no tool: its button stays pressed while the drawings are hidden.
 int CDrawLineTools::getActiveToolId() const
 {
     for (const auto& item : items)
         if (item->isPressed && item->getId() != hideOrShow)
             return item->getId();
-    return -1;
+    return noTool;
 }
 
 void CDrawLineTools::releaseTool (int id)
 {
     for (auto& item : items)
-        if (item->getId() == id || (id == -1 && item->getId() != hideOrShow))
+        if (item->getId() == id)
+            item->setPressed (false);
+}
+
+// The button 隐藏|显示 is no tool: it stays pressed while the drawings are hidden.
+void CDrawLineTools::releaseAllTools()
+{
+    for (auto& item : items)
+        if (item->getId() != hideOrShow)
             item->setPressed (false);
 }
 
@@ -175,12 +190,14 @@ CDrawLineTools::CDrawItem* CDrawLineTools::findItem (int id) const
 
 bool CDrawLineTools::isHidePressed() const { return findItem (hideOrShow)->isPressed; }
 
-void CDrawLineTools::showHidden (const CLine_Manager& drawings)
+// The button 隐藏|显示 is pressed while a drawing of the palette's chart is hidden. While the brush is open, it tells of the brush instead.
+void CDrawLineTools::updateHideButton (const CLine_Manager& drawings)
 {
     if (target.get() == &drawings && brush == nullptr)
         findItem (hideOrShow)->setPressed (std::ranges::any_of (drawings.getCurrentLines(), [] (const auto& line) { return line->isHidden; }));
 }
 
+// As if the user had chosen the tool; its group's button then stands for it.
 void CDrawLineTools::pressTool (int id)
 {
     for (auto& item : items)
@@ -188,7 +205,8 @@ void CDrawLineTools::pressTool (int id)
             return;
 }
 
-void CDrawLineTools::pressed (CDrawItem& item)
+// A click has pressed or released a button of the palette. The chart itself asks for the pressed tool when the user begins to draw.
+void CDrawLineTools::buttonClicked (CDrawItem& item)
 {
     const int id = item.getId();
     if (item.isPressed)
@@ -213,7 +231,7 @@ void CDrawLineTools::pressed (CDrawItem& item)
                 target->onPaletteAction (id);
             return;
 
-        // While the brush can be seen, these commands are meant for it.
+        // While the brush can be seen, these commands are meant for its strokes.
         case deleteOne:
             if (isBrushShown())
                 brush->setErasing (item.isPressed);
@@ -222,8 +240,10 @@ void CDrawLineTools::pressed (CDrawItem& item)
         case deleteAll:
         case lineSettings:
             item.setPressed (false);
-            if (isBrushShown())
-                openBrushDialog (id);
+            if (isBrushShown() && id == deleteAll)
+                askToClearBrush();
+            else if (isBrushShown())
+                showBrushStyle();
             else if (target != nullptr)
                 target->onPaletteAction (id);
             return;
@@ -235,10 +255,11 @@ void CDrawLineTools::pressed (CDrawItem& item)
                 openBrush();
             return;
 
-        default: closeBrush(); return;                   // the chart asks for the pressed tool when the mouse goes down
+        default: closeBrush(); return;                   // a drawing tool
     }
 }
 
+// Makes a level palette upright, or an upright one level.
 void CDrawLineTools::turn()
 {
     isUpright = ! isUpright;
@@ -252,12 +273,13 @@ void CDrawLineTools::turn()
 //======================================================================================================================
 // Brush
 
+// Opens a free-hand brush over the whole page of the chart, with a panel for its width and colour.
 void CDrawLineTools::openBrush()
 {
     auto* page = getParentComponent();
     if (page == nullptr)
         return;
-    brushPanel = nullptr;                                // the panel of a hidden brush goes first
+    brushPanel = nullptr;                                // before its brush: there may be a hidden one, and the panel refers to that
     brush = std::make_unique<Brush>();
     brush->onErased = [this]
     {
@@ -284,16 +306,19 @@ void CDrawLineTools::showBrush (bool shown)
     findItem (freeBrush)->setPressed (shown);
 }
 
-// The brush may be closed while the dialog is open.
-void CDrawLineTools::openBrushDialog (int id)
+// Opens the window for the brush's colour and width. The brush may be closed while the window is open.
+void CDrawLineTools::showBrushStyle()
 {
-    if (id == lineSettings)
-    {
-        showBrushSettings (*brush);
-        if (brushPanel != nullptr)
-            brushPanel->showStyle();
-    }
-    else if (askToDeleteAllLines() && brush != nullptr)
+    showBrushSettings (*brush);
+    if (brushPanel != nullptr)
+        brushPanel->showStyle();
+    findItem (freeBrush)->setPressed (brush != nullptr);
+}
+
+// Deletes all strokes of the brush if the user agrees. The brush may be closed while he is asked.
+void CDrawLineTools::askToClearBrush()
+{
+    if (askToDeleteAllLines() && brush != nullptr)
         brush->clearStrokes();
     findItem (freeBrush)->setPressed (brush != nullptr);
 }
@@ -306,21 +331,31 @@ void CDrawLineTools::closeBrush()
         item->setPressed (false);
 }
 
+// The panel for the brush's width and colour stands beside the palette, next to the brush's button: right of an upright palette and below
+// a level one, or on the other side if there is no room.
 void CDrawLineTools::placeBrushPanel()
 {
     if (brushPanel == nullptr)
         return;
-    const auto item = findItem (freeBrush)->getPosition();
+    const auto button = findItem (freeBrush)->getPosition();
     const auto page = getParentComponent()->getLocalBounds();
-    auto place = brushPanel->getBounds().withPosition (isUpright ? juce::Point (getRight(), getY() + item.y)
-                                                                 : juce::Point (getX() + item.x, getBottom()));
-    if (isUpright && place.getRight() > page.getRight())
-        place.setX (getX() - place.getWidth());
-    else if (! isUpright && place.getBottom() > page.getBottom())
-        place.setY (getY() - place.getHeight());
+    auto place = brushPanel->getBounds();
+    if (isUpright)
+    {
+        place.setPosition (getRight(), getY() + button.y);
+        if (place.getRight() > page.getRight())
+            place.setX (getX() - place.getWidth());
+    }
+    else
+    {
+        place.setPosition (getX() + button.x, getBottom());
+        if (place.getBottom() > page.getBottom())
+            place.setY (getY() - place.getHeight());
+    }
     brushPanel->setBounds (place.constrainedWithin (page));
 }
 
+// Puts the palette where it was asked for, but so that the whole of it stays on the page.
 void CDrawLineTools::placeOnPage (juce::Point<int> position)
 {
     juce::Rectangle<int> bounds (position.x, position.y, getPreferredWidth(), getPreferredHeight());
@@ -339,13 +374,15 @@ void CDrawLineTools::parentSizeChanged()
     placeBrushPanel();
 }
 
+// When the palette closes, its tools are released. A drawing that still lacks a point is given up. Otherwise the chart would wait for that
+// point, and its mouse wheel would not go on to other securities.
 void CDrawLineTools::visibilityChanged()
 {
     if (isVisible())
         return;
     if (target != nullptr && target->isPlacingLine())
-        target->deselect();                              // the wheel would go on waiting for the next point
-    releaseTool();
+        target->deselect();
+    releaseAllTools();
     closeBrush();
 }
 
@@ -362,7 +399,7 @@ void CDrawLineTools::parentHierarchyChanged()
 int CDrawLineTools::getPreferredWidth() const
 {
     if (isUpright)
-        return 2 * iconSize + 32;
+        return 2 * iconSize + 32;                        // two columns, with the room around them
     int width = 10;
     for (const auto& item : items)
         width += item->getPreferredWidth() + gap;
@@ -371,17 +408,19 @@ int CDrawLineTools::getPreferredWidth() const
 
 int CDrawLineTools::getPreferredHeight() const { return isUpright ? titleHeight + uprightRow * (((int) items.size() + 1) / 2) : 70; }
 
+// An upright palette has two columns of buttons, a level one has a single row.
 void CDrawLineTools::resized()
 {
+    constexpr int top = titleHeight + 8, leftColumn = 6, rightColumn = 45;
     int x = 8;
-    for (size_t i = 0; i < items.size(); ++i)
+    for (int i = 0; i < (int) items.size(); ++i)
     {
-        auto& item = *items[i];
-        const int width = item.getPreferredWidth() + gap;
+        auto& item = *items[(size_t) i];
+        const int width = item.getPreferredWidth() + gap;                        // a click into the gap still counts for the button before it
         if (isUpright)
-            item.setBounds (i % 2 == 0 ? 6 : 45, titleHeight + uprightRow * (int) (i / 2) + 8, width, iconSize);
+            item.setBounds (i % 2 == 0 ? leftColumn : rightColumn, top + uprightRow * (i / 2), width, iconSize);
         else
-            item.setBounds (x, titleHeight + 8, width, iconSize);
+            item.setBounds (x, top, width, iconSize);
         x += width;
     }
     const int side = getEmbeddedImage (closePicture).getWidth();

@@ -16,10 +16,11 @@ public:
 
     int getPreferredWidth() const;
     int getPreferredHeight() const;
-    int getActiveToolId() const;                         // -1 none; else the chart ignores presses
-    void releaseTool (int id = -1);                      // -1: all tools
+    int getActiveToolId() const;                         // or noTool; with a tool, the chart leaves the mouse to the drawings
+    void releaseTool (int id);
+    void releaseAllTools();
     bool isHidePressed() const;
-    void showHidden (const CLine_Manager& drawings);     // presses the button 隐藏|显示 when the drawings are hidden
+    void updateHideButton (const CLine_Manager& drawings);
     void pressTool (int id);                             // as a click on its button
 
     void visibilityChanged() override;
@@ -38,15 +39,16 @@ private:
     class CDrawItem;
 
     CDrawLineTools();
-    void pressed (CDrawItem& item);
+    void buttonClicked (CDrawItem& item);
     void turn();                                         // between upright and level
     CDrawItem* findItem (int id) const;
     void openBrush();
     void closeBrush();
     void showBrush (bool shown);
-    void openBrushDialog (int id);                       // lineSettings or deleteAll, for the strokes of the brush
+    void showBrushStyle();
+    void askToClearBrush();
     void placeBrushPanel();
-    void placeOnPage (juce::Point<int> position);        // the whole palette stays in sight
+    void placeOnPage (juce::Point<int> position);
     bool isBrushShown() const;                           // open, and not hidden
 
     std::vector<std::unique_ptr<CDrawItem>> items;

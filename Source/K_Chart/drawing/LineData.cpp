@@ -17,6 +17,14 @@ juce::String toText (double number)                      // the text reads back 
 juce::uint32 readColour (const juce::var& entry, const char* key) { return static_cast<juce::uint32> (readInt64 (entry, key)); }
 }
 
+// A solid line if the file doesn't say.
+LineMode readLineMode (const juce::var& entry, const char* key)
+{
+    constexpr int solid = (int) LineMode::solid, dashed = (int) LineMode::dashed;            // the first and the last
+    return static_cast<LineMode> (juce::jlimit (solid, dashed, readInt (entry, key, solid)));
+}
+
+// The drawing as an entry of the security's file. Every value is a text.
 juce::var Line_Data::toJson() const
 {
     if (! unreadable.isVoid())
@@ -27,7 +35,6 @@ juce::var Line_Data::toJson() const
         points.add (makeObject ({ { "Time", juce::String (point.time) }, { "Price", toText (point.price) },
                                   { "Offset", juce::String (point.offset) } }));
 
-    // Every value is a text.
     return makeObject ({
         { "name", nameOf (*findTool (id)) }, { "Id", juce::String (id) }, { "Color", juce::String (static_cast<juce::int64> (style.colour)) },
         { "backgroundColor", juce::String (static_cast<juce::int64> (style.backgroundColour)) }, { "Text", text },
@@ -38,6 +45,7 @@ juce::var Line_Data::toJson() const
         { "KeyPoints", points } });
 }
 
+// Reads a drawing from the security's file. An entry of an unknown tool or with too few points can't be shown, but is kept for saving.
 Line_Data Line_Data::fromJson (const juce::var& entry)
 {
     Line_Data data;
@@ -53,15 +61,15 @@ Line_Data Line_Data::fromJson (const juce::var& entry)
     data.style.colour = readColour (entry, "Color");
     data.style.backgroundColour = readColour (entry, "backgroundColor");
     data.style.thick = juce::jlimit (0.5f, 20.0f, static_cast<float> (readDouble (entry, "Thick", 1)));
-    data.style.lineMode = static_cast<LineMode> (juce::jlimit (1, 3, readInt (entry, "LineMode", 1)));
+    data.style.lineMode = readLineMode (entry, "LineMode");
     const auto face = readText (entry, "nameFont");
-    const int flags = (readBool (entry, "BoldFont") ? juce::Font::bold : 0) | (readBool (entry, "ItalicFont") ? juce::Font::italic : 0);
+    const int fontStyle = (readBool (entry, "BoldFont") ? juce::Font::bold : 0) | (readBool (entry, "ItalicFont") ? juce::Font::italic : 0);
     data.style.font = { face.isNotEmpty() ? face : juce::String ("Microsoft YaHei"),
-                        juce::jlimit (5.0f, 100.0f, static_cast<float> (readDouble (entry, "SizeFont", 15))), flags };
+                        juce::jlimit (5.0f, 100.0f, static_cast<float> (readDouble (entry, "SizeFont", 15))), fontStyle };
     data.text = readText (entry, "Text");
     data.timePeriod = readInt (entry, "timePeriod", -1);
-    data.recoveryRight = readInt (entry, "recoveryRight", -1);
-    data.isHidden = readBool (entry, "IsHide", true);
+    data.recoveryRight = readInt (entry, "recoveryRight", -1);                   // how the prices under it were adjusted
+    data.isHidden = readBool (entry, "IsHide", true);    // unless the file says otherwise
     for (const auto& point : points)
         data.keyPoints.push_back ({ .price = readDouble (point, "Price"), .time = readInt64 (point, "Time"), .offset = readInt (point, "Offset") });
     return data;

@@ -24,7 +24,7 @@ struct Line_Data
     LineOption style {};
     juce::String text {};                                // of a note
     std::vector<KeyPoint> keyPoints {};
-    int timePeriod = -1, recoveryRight = -1;
+    int timePeriod = -1, recoveryRight = -1;             // the bars that it was drawn over: their period, and how their prices were adjusted
     bool isHidden = false;
 
     juce::var unreadable {};                             // an entry that this program can't show, kept as it came
@@ -32,3 +32,5 @@ struct Line_Data
     juce::var toJson() const;
     static Line_Data fromJson (const juce::var& entry);  // id 0: unreadable
 };
+
+LineMode readLineMode (const juce::var& entry, const char* key);

@@ -6,10 +6,8 @@
 #include "K_Chart/drawing/LineStore.h"
 
 struct DrawingTool;
-// New drawings get a line colour of the skin; in the other skin it could hardly be seen, and its counterpart takes its place.
-juce::Colour inPresentSkin (juce::uint32 argb);
-// The same for a note's text. On a background of its own it keeps the colour that was chosen, unless nobody could read it there.
-juce::Colour getInk (const LineOption& style);
+juce::Colour inPresentSkin (juce::uint32 argb);          // the colour in place of a chosen one that could hardly be seen in this skin
+juce::Colour getInk (const LineOption& style);           // of lines and texts, so that a note can be read on its background
 
 struct BarStep { float step = 0, gap = 0; };             // pixels
 
@@ -31,7 +29,7 @@ public:
     void setRecoveryRight (int adjustMode);
     void relayoutLines();                                // after a change of the chart's scale
 
-    bool hasSelectedLine() const { return selected != nullptr; }
+    bool hasSelectedLine() const { return selectedLine != nullptr; }
     bool isPlacingLine() const { return draft.has_value(); }                     // also between its clicks
     bool isEditingLine() const;                          // also with a tool pressed: the drawings take the mouse then
     void deselect();                                     // gives up an object that is being placed, too
@@ -41,8 +39,8 @@ public:
 
     // What the settings change
     std::vector<std::shared_ptr<Line_Data>> getCurrentLines() const;             // of this period and adjustment
-    std::shared_ptr<Line_Data> getSelectedLine() const { return selected; }
-    void linesRestyled (bool keep);                      // keep: the lines are saved, else only shown
+    std::shared_ptr<Line_Data> getSelectedLine() const { return selectedLine; }
+    void saveLines();
     void restyleAll (const Line_Data& like, bool hidesOrShows);                  // all objects of its tool, also of other periods
 
     bool hitTest (int x, int y) override;
@@ -56,7 +54,7 @@ public:
     void lookAndFeelChanged() override;
 
 private:
-    struct Shown                                         // an object where it stands now
+    struct ShownLine                                     // an object where it stands now
     {
         std::shared_ptr<Line_Data> line;
         std::vector<KeyPoint> points;
@@ -68,51 +66,60 @@ private:
         Line_Data data;
         std::vector<KeyPoint> points;                    // the last one follows the mouse
         Figure figure;
-        int fixed = 0;                                   // points already placed
+        int fixedPoints = 0;                             // already placed
 
-        bool hasMovingPoint() const { return (int) points.size() > fixed; }
+        bool hasMovingPoint() const { return (int) points.size() > fixedPoints; }
+    };
+    struct Drag                                          // of the selected object
+    {
+        juce::Point<float> start;                        // of the mouse
+        std::vector<KeyPoint> points;                    // as they were at the press
+        std::optional<size_t> movedPoint;                // none: all points move together
+        bool hasMoved = false;
     };
 
     bool isCurrent (const Line_Data& line) const;
     void loadLines();
-    void linesReplaced();                                // other drawings are shown now
-    void layOut();                                       // if something has changed since the last time
+    void refreshLines();
+    void layOut();
+    void showLine (const std::shared_ptr<Line_Data>& line, std::vector<KeyPoint> points);
     FigureChart getChart() const;
-    Figure draw (const Line_Data& data, const std::vector<KeyPoint>& points, bool placing) const;
+    Figure draw (const Line_Data& data, const std::vector<KeyPoint>& points) const;
     void drawDraft();
+    void paintHandles (juce::Graphics& g, const ShownLine& item) const;
     juce::Rectangle<int> getArea (const Figure& figure, const std::vector<KeyPoint>& points) const;     // with its handles
-    Shown* findShown (const Line_Data* line);
-    Shown* findAt (juce::Point<float> place);            // the topmost one
-    static int findPointAt (const std::vector<KeyPoint>& points, juce::Point<float> place);
+    ShownLine* findShown (const Line_Data* line);
+    ShownLine* findAt (juce::Point<float> place);
+    static std::optional<size_t> findPointAt (const std::vector<KeyPoint>& points, juce::Point<float> place);
     const DrawingTool* getActiveTool() const;
-    LineOption getFirstStyle (const DrawingTool& tool) const;
-    // None: there are no bars yet, or the point needs one and would stand right of the newest.
-    std::optional<KeyPoint> placePoint (juce::Point<float> place, bool snap, bool needsBar) const;
-    bool hasBarAt (juce::Point<float> place) const { return placePoint (place, false, true).has_value(); }
+    LineOption chooseFirstStyle (const DrawingTool& tool) const;
+    std::optional<KeyPoint> findKeyPoint (juce::Point<float> place, bool snapsToPrice, bool needsBar) const;
+    bool hasBarAt (juce::Point<float> place) const { return findKeyPoint (place, false, true).has_value(); }
 
     void beginDraft (const DrawingTool& tool, juce::Point<float> place);
-    void moveDraft (juce::Point<float> place, bool isDragged = true);
+    void moveDraft (juce::Point<float> place, bool needsBar);
     void fixDraftPoint (juce::Point<float> place);
+    void finishDraft();
     void select (std::shared_ptr<Line_Data> line);
+    void beginDrag (const ShownLine& item, juce::Point<float> place);
     void dragSelected (juce::Point<float> place);
+    std::optional<std::vector<KeyPoint>> findDraggedPoints (const DrawingTool& tool, juce::Point<float> way) const;
     void finishDrag();
+    void deleteLine (std::shared_ptr<Line_Data> unwanted);
     void showSettings();
     void updateCursor (juce::Point<float> place);
 
     juce::String code;
-    int period = -1, recoveryRight = -1;
+    int period = -1, recoveryRight = -1;                 // recoveryRight: how the chart adjusts its prices
     std::shared_ptr<DrawnLines> lines;
     CallbackHandle linesChanged, userChanged;
 
-    std::vector<Shown> shown;
-    bool outdated = false;
+    std::vector<ShownLine> shownLines;
+    bool isLayoutOutdated = false;
     std::optional<Draft> draft;
-    std::shared_ptr<Line_Data> selected;
-
-    juce::Point<float> dragStart, lastPlace;             // of the mouse
-    std::vector<KeyPoint> dragPoints;                    // as they were at the press; empty: nothing is dragged
-    int draggedPoint = -1;                               // -1: all points
-    bool moved = false;
+    std::shared_ptr<Line_Data> selectedLine;
+    std::optional<Drag> drag;
+    juce::Point<float> lastMousePlace;
     juce::MouseCursor penCursor, handCursor;             // the toolkit's own hand cursor reads beyond its data
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (CLine_Manager)

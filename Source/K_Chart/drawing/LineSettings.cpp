@@ -280,7 +280,7 @@ public:
             if (line->id == textNote && line->text.isEmpty())
                 line->text = emptyNote;
         if (drawings != nullptr)
-            drawings->linesRestyled (true);
+            drawings->saveLines();
         setLookAndFeel (nullptr);
     }
 

@@ -14,36 +14,38 @@ juce::File drawingFolder() { return userFolder().getChildFile ("DrawLine"); }
 
 DrawnLines::DrawnLines (const juce::File& source) : file (source)
 {
-    for (const auto& entry : readElements (readJsonFile (file, R"({"qz_lines":[]})"), "qz_lines"))
+    const juce::String expectedForm = R"({"qz_lines":[]})";                      // a file of another form is set aside
+    for (const auto& entry : readElements (readJsonFile (file, expectedForm), "qz_lines"))
         lines.push_back (std::make_shared<Line_Data> (Line_Data::fromJson (entry)));
 }
 
 DrawnLines::~DrawnLines() = default;
 
+// What the present user has drawn for a security. All charts that show it share one object, so each shows what another one changes.
 std::shared_ptr<DrawnLines> DrawnLines::of (const juce::String& code)
 {
-    static std::map<juce::String, std::weak_ptr<DrawnLines>> known;
+    static std::map<juce::String, std::weak_ptr<DrawnLines>> linesOnShow;        // by the path of their file, which also tells the user
     const auto file = drawingFolder().getChildFile (juce::File::createLegalFileName (code) + ".json");
-    auto& entry = known[file.getFullPathName()];
-    auto lines = entry.lock();
+    auto& shared = linesOnShow[file.getFullPathName()];
+    auto lines = shared.lock();
     if (lines == nullptr)
-        entry = lines = std::make_shared<DrawnLines> (file);
+        shared = lines = std::make_shared<DrawnLines> (file);
     return lines;
 }
 
 void DrawnLines::add (std::shared_ptr<Line_Data> line)
 {
     lines.push_back (std::move (line));
-    edited();
+    saveAndShow();
 }
 
 void DrawnLines::remove (const std::function<bool (const Line_Data&)>& unwanted)
 {
     if (std::erase_if (lines, [&] (const auto& line) { return unwanted (*line); }) > 0)
-        edited();
+        saveAndShow();
 }
 
-void DrawnLines::edited()
+void DrawnLines::saveAndShow()
 {
     save();
     changed.call();
@@ -51,19 +53,14 @@ void DrawnLines::edited()
 
 void DrawnLines::save()
 {
-    juce::var json;
-    if (! lines.empty())
-    {
-        juce::Array<juce::var> entries;
-        for (const auto& line : lines)
-            entries.add (line->toJson());
-        json = makeObject ({ { "version", "1" }, { "qz_lines", entries } });
-    }
-    const bool written = writeJsonFile (file, json);
-    if (! written && ! std::exchange (failed, true))
+    juce::Array<juce::var> entries;
+    for (const auto& line : lines)
+        entries.add (line->toJson());
+    const auto noFile = juce::var();                     // deletes the file: a security without drawings needs none
+    const bool isSaved = writeJsonFile (file, lines.empty() ? noFile : makeObject ({ { "version", "1" }, { "qz_lines", entries } }));
+    if (! isSaved && ! hasReportedFailure)
         showBubble ("画线保存失败，请检查磁盘空间和写入权限"_s);
-    else if (written)
-        failed = false;
+    hasReportedFailure = ! isSaved;
 }
 
 //======================================================================================================================
@@ -80,6 +77,7 @@ LineOptionMgr::~LineOptionMgr()
     clearSingletonInstance();
 }
 
+// The look with which the next drawing of a tool begins, if the user has chosen one.
 std::optional<LineOption> LineOptionMgr::getOption (int tool) const
 {
     const auto found = std::ranges::find (options, tool, &std::pair<int, LineOption>::first);
@@ -95,14 +93,16 @@ void LineOptionMgr::setOption (int tool, const LineOption& option)
     save();
 }
 
+// Reads the looks that the present user has chosen for his drawing tools.
 void LineOptionMgr::load()
 {
+    const juce::String expectedForm = "[{}]";            // a file of another form is set aside
     options.clear();
-    for (const auto& entry : readElements (readJsonFile (drawingFolder().getChildFile ("LineOption.json"), "[{}]")))
+    for (const auto& entry : readElements (readJsonFile (drawingFolder().getChildFile ("LineOption.json"), expectedForm)))
     {
         LineOption option;
         option.thick = juce::jlimit (0.5f, 20.0f, static_cast<float> (readDouble (entry, "LINETHICK", 1)));
-        option.lineMode = static_cast<LineMode> (juce::jlimit (1, 3, readInt (entry, "LINEMODE", 1)));
+        option.lineMode = readLineMode (entry, "LINEMODE");
         option.colour = static_cast<juce::uint32> (readInt64 (entry, "COLOUR"));
         option.backgroundColour = static_cast<juce::uint32> (readInt64 (entry, "BACKGROUDCOLOR"));
         const auto face = readText (entry, "TYPEFACENAME");
@@ -110,7 +110,7 @@ void LineOptionMgr::load()
                         juce::jlimit (5.0f, 100.0f, static_cast<float> (readDouble (entry, "FONTHEIGHT", 15))),
                         readInt (entry, "STYLEFLAGS") };
         option.font.setItalic (readBool (entry, "FONTITALIC"));
-        options.emplace_back (readInt (entry, "LINEID", -1), option);
+        options.emplace_back (readInt (entry, "LINEID", noTool), option);
     }
 }
 

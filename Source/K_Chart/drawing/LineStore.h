@@ -18,7 +18,7 @@ public:
     const std::vector<std::shared_ptr<Line_Data>>& getAll() const { return lines; }
     void add (std::shared_ptr<Line_Data> line);
     void remove (const std::function<bool (const Line_Data&)>& unwanted);
-    void edited();                                       // saves, and tells the charts
+    void saveAndShow();                                  // after a change; all charts of the security show it
 
     CallbackList<> changed;
 
@@ -27,7 +27,7 @@ private:
 
     const juce::File file;
     std::vector<std::shared_ptr<Line_Data>> lines;       // in the order in which they were drawn
-    bool failed = false;
+    bool hasReportedFailure = false;
 };
 
 class LineOptionMgr
