@@ -20,7 +20,7 @@ public:
         states.push_back ({ juce::AffineTransform::translation (origin), clip, target.getFormat() != juce::Image::SingleChannel });
     }
 
-    juce::AffineTransform getTransform() const { return state().toPicture; }
+    juce::AffineTransform getTransformToPicture() const { return state().toPicture; }
 
     void saveState() override
     {
@@ -32,11 +32,12 @@ public:
         Toolkit::restoreState();
         states.pop_back();
     }
+    // The toolkit paints a layer into a picture of its own and mixes that in at the end: until then nothing may be written past it.
     void beginTransparencyLayer (float opacity) override
     {
         Toolkit::beginTransparencyLayer (opacity);
         states.push_back (state());
-        state().isPlain = false;
+        state().allowsDirectWriting = false;
     }
     void endTransparencyLayer() override
     {
@@ -48,8 +49,9 @@ public:
     void addTransform (const juce::AffineTransform& transform) override
     {
         state().toPicture = transform.followedBy (state().toPicture);
-        state().letters = nullptr;
-        if (! state().fill.isColour())
+        state().glyphShapes = nullptr;                   // they are of the former size
+        const bool isGradientOrPicture = ! state().fill.isColour();
+        if (isGradientOrPicture)                         // it moves with the transform
             Toolkit::setFill (state().fill.transformed (state().toPicture));
     }
     float getPhysicalPixelScaleFactor() CONST_SINCE_JUCE_8 override { return std::sqrt (std::abs (state().toPicture.getDeterminant())); }
@@ -66,17 +68,19 @@ public:
     }
     void setFont (const juce::Font& font) override
     {
-        state().letters = nullptr;
+        state().glyphShapes = nullptr;                   // they are of the former font
         Toolkit::setFont (font);
     }
 
+    // From now on, only the area is painted on. The toolkit doesn't tell its own clip region: what is written without it needs another one.
     bool clipToRectangle (const juce::Rectangle<int>& area) override
     {
         if (isRotated())
             return clipToRectangleList (area);
-        state().parts.clipTo (toPixels (area));
+        state().clipForDirectWriting.clipTo (toPixels (area));
         return Toolkit::clipToRectangle (toPixels (area));
     }
+    // From now on, only the areas are painted on. If they are rotated, they aren't rectangles of pixels any more, but a path.
     bool clipToRectangleList (const juce::RectangleList<int>& areas) override
     {
         if (isRotated())
@@ -84,30 +88,32 @@ public:
             clipToPath (areas.toPath(), {});
             return ! isClipEmpty();
         }
-        juce::RectangleList<int> parts;
+        juce::RectangleList<int> rectangles;
         for (const auto& area : areas)
-            parts.add (toPixels (area));
-        state().parts.clipTo (parts);
-        return Toolkit::clipToRectangleList (parts);
+            rectangles.add (toPixels (area));
+        state().clipForDirectWriting.clipTo (rectangles);
+        return Toolkit::clipToRectangleList (rectangles);
     }
+    // Spares the painting of an area that something else will cover. It may be painted nonetheless, as where it is rotated: that only
+    // takes longer. Pixels that the area covers in part are painted, too.
     void excludeClipRectangle (const juce::Rectangle<int>& area) override
     {
         if (isRotated())
-            return;                                      // whatever is painted over the area follows anyway
-        const auto covered = area.toFloat().transformedBy (state().toPicture);
-        const auto pixel = juce::Rectangle<int>::leftTopRightBottom ((int) std::ceil (covered.getX()), (int) std::ceil (covered.getY()),
-                                                                     (int) std::floor (covered.getRight()), (int) std::floor (covered.getBottom()));
-        state().parts.subtract (pixel);
-        Toolkit::excludeClipRectangle (pixel);
+            return;
+        const auto exact = area.toFloat().transformedBy (state().toPicture);
+        const auto wholePixels = juce::Rectangle<int>::leftTopRightBottom ((int) std::ceil (exact.getX()), (int) std::ceil (exact.getY()),
+                                                                           (int) std::floor (exact.getRight()), (int) std::floor (exact.getBottom()));
+        state().clipForDirectWriting.subtract (wholePixels);
+        Toolkit::excludeClipRectangle (wholePixels);
     }
     void clipToPath (const juce::Path& path, const juce::AffineTransform& transform) override
     {
-        state().isPlain = false;
+        state().allowsDirectWriting = false;             // only the toolkit can keep to a region that isn't made of rectangles
         Toolkit::clipToPath (path, transform.followedBy (state().toPicture));
     }
     void clipToImageAlpha (const juce::Image& image, const juce::AffineTransform& transform) override
     {
-        state().isPlain = false;
+        state().allowsDirectWriting = false;             // only the toolkit can keep to a region that isn't made of rectangles
         Toolkit::clipToImageAlpha (image, transform.followedBy (state().toPicture));
     }
     bool clipRegionIntersects (const juce::Rectangle<int>& area) override
@@ -116,23 +122,24 @@ public:
     }
     juce::Rectangle<int> getClipBounds() const override { return Toolkit::getClipBounds().transformedBy (state().toPicture.inverted()); }
 
+    // An opaque colour is written straight into the picture: a first row, and copies of it below. The toolkit paints the others.
     void fillRect (const juce::Rectangle<int>& area, bool replace) override
     {
         if (isRotated())
             return fillRect (area.toFloat());
-        const auto* parts = getParts();
+        const auto areaInPixels = toPixels (area);
         const auto colour = getColour();
-        if (parts == nullptr || colour.getAlpha() != 255)
-            return Toolkit::fillRect (toPixels (area), replace);
-        for (const auto& part : *parts)
+        if (! canWritePixels() || colour.getAlpha() != 255)
+            return Toolkit::fillRect (areaInPixels, replace);
+        for (const auto& clipRectangle : state().clipForDirectWriting)
         {
-            const auto filled = toPixels (area).getIntersection (part);
+            const auto filled = areaInPixels.getIntersection (clipRectangle);
             if (filled.isEmpty())
                 continue;
-            auto* first = pixelAt (filled.getX(), filled.getY());
-            std::fill_n (first, filled.getWidth(), colour);
+            auto* firstRow = pixelAt (filled.getX(), filled.getY());
+            std::fill_n (firstRow, filled.getWidth(), colour);
             for (int y = filled.getY() + 1; y < filled.getBottom(); ++y)
-                std::copy_n (first, filled.getWidth(), pixelAt (filled.getX(), y));
+                std::copy_n (firstRow, filled.getWidth(), pixelAt (filled.getX(), y));
         }
     }
     void fillRect (const juce::Rectangle<float>& area) override
@@ -160,176 +167,205 @@ public:
         fillPath (path, {});
     }
 
+    // On a screen with a scale, a picture looks sharper when it is painted from its copy of twice the size. Not every picture has one.
     void drawImage (const juce::Image& image, const juce::AffineTransform& transform) override
     {
         const auto toPicture = transform.followedBy (state().toPicture);
-        if (const auto large = getPhysicalPixelScaleFactor() > 1 ? getDoubleSizeCopy (image) : juce::Image(); large.isValid())
-            Toolkit::drawImage (large, juce::AffineTransform::scale (0.5f).followedBy (toPicture));
+        const auto doubleSize = getPhysicalPixelScaleFactor() > 1 ? getDoubleSizeCopy (image) : juce::Image();
+        if (doubleSize.isValid())
+            Toolkit::drawImage (doubleSize, juce::AffineTransform::scale (0.5f).followedBy (toPicture));
         else
             Toolkit::drawImage (image, toPicture);
     }
 
-    void drawPicture (const juce::Image& source, juce::Point<int> place, bool isOpaque)      // pixel by pixel
+    // Puts a picture of the same kind and scale at a place that is given in pixels. One without transparent parts is just copied.
+    void drawPixelByPixel (const juce::Image& source, juce::Point<int> place, bool isSourceOpaque)
     {
-        const auto* parts = isOpaque && getColour().getAlpha() == 255 ? getParts() : nullptr;
-        if (parts == nullptr)
+        const bool isOpaque = isSourceOpaque && getColour().getAlpha() == 255;
+        if (! isOpaque || ! canWritePixels())
             return Toolkit::drawImage (source, juce::AffineTransform::translation (place));
         const juce::Image::BitmapData from (source, juce::Image::BitmapData::readOnly);
-        for (const auto& part : *parts)
+        for (const auto& clipRectangle : state().clipForDirectWriting)
         {
-            const auto copied = (source.getBounds() + place).getIntersection (part);
+            const auto copied = (source.getBounds() + place).getIntersection (clipRectangle);
             for (int y = copied.getY(); y < copied.getBottom(); ++y)
                 std::copy_n (reinterpret_cast<const Pixel*> (from.getPixelPointer (copied.getX() - place.x, y - place.y)),
                              copied.getWidth(), pixelAt (copied.getX(), y));
         }
     }
 
+    // Writes a character straight into the picture, from its shape, which is computed once for each font and size.
     void drawGlyph (int glyph, const juce::AffineTransform& transform) override
     {
-        const auto* parts = transform.isOnlyTranslation() ? getPartsForText() : nullptr;
-        if (parts == nullptr)
-        {
-            const auto& font = getFont();
-            return fillPath (getGlyphOutline (font, glyph),
-                             juce::AffineTransform::scale (font.getHeight() * font.getHorizontalScale(), font.getHeight())
-                                 .followedBy (transform));
-        }
+        if (! transform.isOnlyTranslation() || ! canWriteTexts())
+            return fillGlyphOutline (glyph, transform);
+
         const auto& toPicture = state().toPicture;
-        auto& letters = state().letters;
-        if (letters == nullptr)
-            letters = GlyphShapes::of (getFont(), toPicture.mat00, toPicture.mat11);
-        const auto& shape = letters->get (glyph);
+        auto& glyphShapes = state().glyphShapes;
+        if (glyphShapes == nullptr)
+            glyphShapes = GlyphShapes::of (getFont(), toPicture.mat00, toPicture.mat11);
+        const auto& shape = glyphShapes->get (glyph);
         if (shape.levels.empty())                        // a blank, or a coloured picture
             return GlyphRenderer::drawGlyph (glyph, transform.followedBy (toPicture));
 
-        const auto place = juce::Point<float> (transform.mat02, transform.mat12).transformedBy (toPicture)
-                               .translated (0.5f / GlyphShapes::columns, 0);             // half a column: the nearest one is meant
-        const float left = std::floor (place.x);
-        for (const auto& part : *parts)
-            draw (shape, { (int) left, juce::roundToInt (place.y) }, (int) ((place.x - left) * GlyphShapes::columns), part);
+        // Each pixel is divided into columns, and the character begins at the nearest of them.
+        constexpr float halfColumn = 0.5f / GlyphShapes::columns;
+        const auto place = juce::Point<float> (transform.mat02, transform.mat12).transformedBy (toPicture).translated (halfColumn, 0);
+        const float firstPixel = std::floor (place.x);
+        const int firstColumn = (int) ((place.x - firstPixel) * GlyphShapes::columns);
+        for (const auto& clipRectangle : state().clipForDirectWriting)
+            writeShape (shape, { (int) firstPixel, juce::roundToInt (place.y) }, firstColumn, clipRectangle);
     }
 
+    // Draws a line that consists of straight pieces. False, with nothing drawn: it has curves, or only the toolkit can paint here.
     bool strokeThinLine (const juce::Path& path, float thickness)
     {
-        const auto* parts = getParts();
-        if (parts == nullptr)
+        if (! canWritePixels())
             return false;
         const auto toPicture = state().toPicture;
-        thickness *= getPhysicalPixelScaleFactor();
-        std::vector<Segment> segments;                   // measured ahead: drawing would wait for each root and quotient
+        const float thicknessInPixels = thickness * getPhysicalPixelScaleFactor();
+
+        // All pieces are measured before the first one is drawn: otherwise drawing would wait for each square root and division.
+        std::vector<LinePiece> pieces;
         juce::Point<float> end;
-        for (juce::Path::Iterator i (path); i.next();)
+        for (juce::Path::Iterator element (path); element.next();)
         {
-            const auto start = std::exchange (end, juce::Point<float> (i.x1, i.y1).transformedBy (toPicture));
-            if (i.elementType == juce::Path::Iterator::lineTo)
-                segments.push_back (measure (start, end, thickness));
-            else if (i.elementType != juce::Path::Iterator::startNewSubPath)
+            const auto start = end;
+            end = juce::Point<float> (element.x1, element.y1).transformedBy (toPicture);
+            if (element.elementType == juce::Path::Iterator::lineTo)
+                pieces.push_back (measure (start, end, thicknessInPixels));
+            else if (element.elementType != juce::Path::Iterator::startNewSubPath)
                 return false;
         }
-        const auto colour = spread (getColour());
-        for (const auto& part : *parts)
-            for (const auto& segment : segments)
-                draw (segment, colour, part);
+
+        const auto colour = spreadChannels (getColour());
+        for (const auto& clipRectangle : state().clipForDirectWriting)
+            for (const auto& piece : pieces)
+                writePiece (piece, colour, clipRectangle);
         return true;
     }
 
 private:
     struct State
     {
-        juce::AffineTransform toPicture;
-        juce::RectangleList<int> parts;                  // of the picture, to paint in
-        bool isPlain;                                    // not in a region of another shape nor in a transparency layer
+        juce::AffineTransform toPicture;                 // from the coordinates of whoever paints
+        juce::RectangleList<int> clipForDirectWriting;   // the same as the toolkit's clip region, while that consists of rectangles
+        bool allowsDirectWriting;                        // else only the toolkit may change the picture
         juce::FillType fill;
-        std::shared_ptr<GlyphShapes> letters;            // of the font, since it was used
+        std::shared_ptr<GlyphShapes> glyphShapes;        // of the font, once a character was drawn with it
     };
     State& state() { return states.back(); }
     const State& state() const { return states.back(); }
 
-    // The rectangles to paint in. Null: the toolkit paints. In pictures without transparency, it paints all but texts.
-    const juce::RectangleList<int>* getPartsForText() const
-    {
-        return state().isPlain && state().fill.isColour() && ! isRotated() ? &state().parts : nullptr;
-    }
-    const juce::RectangleList<int>* getParts() const { return pixels.pixelFormat == juce::Image::ARGB ? getPartsForText() : nullptr; }
+    // Whether texts can be written straight into the picture. Otherwise the toolkit has to paint them.
+    bool canWriteTexts() const { return state().allowsDirectWriting && state().fill.isColour() && ! isRotated(); }
 
+    // The same for all else, which is written only into pictures with transparency: they have 32 bits for each pixel.
+    bool canWritePixels() const { return pixels.pixelFormat == juce::Image::ARGB && canWriteTexts(); }
+
+    // Also when mirrored. Then the sides of a rectangle aren't those of a rectangle of pixels.
     bool isRotated() const
     {
         const auto& transform = state().toPicture;
         return transform.mat01 != 0 || transform.mat10 != 0 || transform.mat00 < 0 || transform.mat11 < 0;       // NOLINT: never computed
     }
 
-    // Edges move to the nearest whole pixel. With a scale an edge may lie within a pixel, which both neighbours would paint otherwise:
-    // the later would cover a thin line of the earlier. Thin lines are equally thick wherever they stand, and never leave the pixels
-    // that they touch, as only those are painted anew when the lines change.
+    // The whole pixels that are painted for an area. With a scale such as 1.25 its edges may lie within a pixel: each moves to the nearest
+    // one, the same for both neighbours, so that the later one never covers a thin line of the earlier.
     juce::Rectangle<int> toPixels (juce::Rectangle<int> area) const
     {
         const auto exact = area.toFloat().transformedBy (state().toPicture);
-        const auto nearest = [] (float place) { return (int) std::ceil (place - 0.5f); };
-        // Windows have whole pixels, so their scale may be 1.4997 in place of 1.5: that must be rounded up, too.
-        const auto thicknessOf = [] (float line) { return (int) std::lround (line + 0.1f); };
+        const auto nearest = [] (float edge) { return (int) std::ceil (edge - 0.5f); };
         const int left = nearest (exact.getX()), top = nearest (exact.getY());
-        return { left, top, area.getWidth() == 1 ? thicknessOf (exact.getWidth()) : nearest (exact.getRight()) - left,
-                 area.getHeight() == 1 ? thicknessOf (exact.getHeight()) : nearest (exact.getBottom()) - top };
+        const bool isVerticalLine = area.getWidth() == 1, isHorizontalLine = area.getHeight() == 1;
+        const int right = isVerticalLine ? left + getLineThickness (exact.getWidth()) : nearest (exact.getRight());
+        const int bottom = isHorizontalLine ? top + getLineThickness (exact.getHeight()) : nearest (exact.getBottom());
+        return juce::Rectangle<int>::leftTopRightBottom (left, top, right, bottom);
     }
+
+    // Thin lines are equally thick wherever they stand, and never leave the pixels that they touch, as only those are painted anew when the
+    // lines change. Windows have whole pixels, so their scale may be 1.4997 in place of 1.5: that must be rounded up, too.
+    static int getLineThickness (float exact) { return (int) std::lround (exact + 0.1f); }
+
     Pixel getColour() const { return state().fill.colour.getPixelARGB(); }
     Pixel* pixelAt (int x, int y) const { return reinterpret_cast<Pixel*> (pixels.getPixelPointer (x, y)); }
 
-    // The four parts of a pixel with room for a product each: all are multiplied at once. The results are those of Pixel::blend,
-    // but the sums need no limit: no part of a colour exceeds its alpha, so none can become too large. A pixel is covered by 0 to 256.
-    static juce::uint64 spread (Pixel pixel) { return pixel.getEvenBytes() | (juce::uint64) pixel.getOddBytes() << 32; }
-    static void mixIn (juce::uint64 colour, juce::uint32 covered, Pixel& pixel)
+    void fillGlyphOutline (int glyph, const juce::AffineTransform& transform)
     {
-        constexpr juce::uint64 parts = 0xff00ff00ff00ff;
-        const auto added = colour * covered >> 8 & parts;
-        const auto sum = added + (spread (pixel) * (256 - (added >> 48)) >> 8 & parts);
-        pixel = std::bit_cast<Pixel> ((juce::uint32) (sum | sum >> 24));
+        const auto& font = getFont();
+        const auto toSize = juce::AffineTransform::scale (font.getHeight() * font.getHorizontalScale(), font.getHeight());
+        fillPath (getGlyphOutline (font, glyph), toSize.followedBy (transform));
     }
 
-    // A straight piece of a line. Each step, which is a column of pixels where the piece is flat and a row where it is steep, gets as
-    // much colour as the piece covers of it. Pieces that meet share no step.
-    struct Segment
+    // The channels of a pixel with 16 bits for each, so that all are multiplied at once. From the top: alpha, green, red, blue.
+    static juce::uint64 spreadChannels (Pixel pixel) { return pixel.getEvenBytes() | (juce::uint64) pixel.getOddBytes() << 32; }
+
+    // Paints a colour over a pixel, of which it covers 0 to 256 parts. The colour's channels are spread, with 16 bits for each: from the top
+    // alpha, green, red, blue. The results are those of Pixel::blend, but the sums need no limit: no channel exceeds its colour's alpha.
+    static void mixIn (juce::uint64 colour, juce::uint32 covered, Pixel& pixel)
+    {
+        constexpr juce::uint64 eightBitsOfEach = 0xff00ff00ff00ff;
+        const auto added = colour * covered >> 8 & eightBitsOfEach;
+        const auto addedAlpha = added >> 48;
+        const auto sum = added + (spreadChannels (pixel) * (256 - addedAlpha) >> 8 & eightBitsOfEach);
+        pixel = std::bit_cast<Pixel> ((juce::uint32) (sum | sum >> 24)); // alpha and green go back between red and blue
+    }
+
+    // A straight piece of a line, drawn step by step: a step is a column of pixels where the piece is flat, and a row where it is steep.
+    // Each step gets as much colour as the piece covers of it. Pieces that meet share no step.
+    struct LinePiece
     {
         bool isFlat;
-        int first, end;                                  // steps
-        int thickness, slope;                            // how much of a step is covered, and how far the next one is shifted;
-                                                         // onePixel is a whole pixel
-        juce::int64 top;                                 // where the first step begins to be covered, in the same unit
+        int firstStep, endStep;
+        // Across the step, in parts of a pixel, of which it has onePixel:
+        int thickness, shiftOfEachStep;
+        juce::int64 firstEdge;                           // where the first step begins to be covered
     };
     static constexpr int partBits = 24, onePixel = 1 << partBits;        // whole numbers are quicker here than floats
 
-    static Segment measure (juce::Point<float> start, juce::Point<float> end, float thickness)
+    // Prepares a straight piece of a line to be drawn step by step: a step is a column of pixels where the piece is flat, and a row where it is
+    // steep. In the first step the line covers a stretch that begins at firstEdge. Further on, the stretch is shifted with each step. These lengths
+    // are whole numbers, of which a pixel has onePixel.
+    static LinePiece measure (juce::Point<float> start, juce::Point<float> end, float thickness)
     {
         const bool isFlat = std::abs (end.x - start.x) >= std::abs (end.y - start.y);
-        if (! isFlat)
+        if (! isFlat)                                    // from here on, x runs along the piece, and y across it
         {
             std::swap (start.x, start.y);
             std::swap (end.x, end.y);
         }
         if (start.x > end.x)
             std::swap (start, end);
-        if (start.x == end.x || ! std::isfinite (start.x + start.y + end.x + end.y))     // NOLINT: nothing between them
+        const bool hasLength = start.x != end.x;         // NOLINT: however short
+        if (! hasLength || ! std::isfinite (start.x + start.y + end.x + end.y))
             return {};
 
-        constexpr float farthest = 1e6f;                 // beyond every picture
-        const auto findStep = [farthest] (float place) { return (int) std::ceil (std::clamp (place - 0.5f, 0.0f, farthest)); };
-        const int first = findStep (start.x);
-        const float slope = (end.y - start.y) / (end.x - start.x), across = thickness * std::sqrt (1 + slope * slope);
-        const float top = start.y + slope * ((float) first + 0.5f - start.x) - across / 2;
-        return { isFlat, first, findStep (end.x), (int) (across * onePixel), (int) (slope * onePixel),
-                 (juce::int64) (std::clamp (top, -farthest, farthest) * onePixel) };
+        // A pixel belongs to the piece that covers its middle.
+        constexpr float beyondEveryPicture = 1e6f;
+        const auto findStep = [beyondEveryPicture] (float place) { return (int) std::ceil (std::clamp (place - 0.5f, 0.0f, beyondEveryPicture)); };
+        const int firstStep = findStep (start.x);
+        const float slope = (end.y - start.y) / (end.x - start.x);
+        const float thicknessAcross = thickness * std::sqrt (1 + slope * slope); // a slanted line covers more of a column or row
+        const float firstEdge = start.y + slope * ((float) firstStep + 0.5f - start.x) - thicknessAcross / 2;
+        return { .isFlat = isFlat, .firstStep = firstStep, .endStep = findStep (end.x),
+                 .thickness = (int) (thicknessAcross * onePixel), .shiftOfEachStep = (int) (slope * onePixel),
+                 .firstEdge = (juce::int64) (std::clamp (firstEdge, -beyondEveryPicture, beyondEveryPicture) * onePixel) };
     }
 
-    void draw (const Segment& segment, juce::uint64 colour, juce::Rectangle<int> part) const
+    // Draws a straight piece of a line within a rectangle, step by step: a step is a column of pixels where the piece is flat, and a row where
+    // it is steep. Lengths across the step are whole numbers: onePixel stands for a pixel, and the bits above partBits are its place.
+    void writePiece (const LinePiece& piece, juce::uint64 colour, juce::Rectangle<int> clipRectangle) const
     {
-        const bool isFlat = segment.isFlat;
-        const auto steps = isFlat ? part.getHorizontalRange() : part.getVerticalRange(),
-                   places = isFlat ? part.getVerticalRange() : part.getHorizontalRange();
-        const int end = std::min (segment.end, steps.getEnd());
-        for (int step = std::max (segment.first, steps.getStart()); step < end; ++step)
+        const bool isFlat = piece.isFlat;
+        const auto steps = isFlat ? clipRectangle.getHorizontalRange() : clipRectangle.getVerticalRange(),
+                   places = isFlat ? clipRectangle.getVerticalRange() : clipRectangle.getHorizontalRange();
+        const int end = std::min (piece.endStep, steps.getEnd());
+        for (int step = std::max (piece.firstStep, steps.getStart()); step < end; ++step)
         {
-            const auto top = segment.top + (juce::int64) (step - segment.first) * segment.slope;
-            int room = onePixel - (int) (top & (onePixel - 1)), rest = segment.thickness;        // room: in the pixel where the line begins
-            for (int place = (int) (top >> partBits); rest > 0; ++place)
+            const auto edge = piece.firstEdge + (juce::int64) (step - piece.firstStep) * piece.shiftOfEachStep;
+            int room = onePixel - (int) (edge & (onePixel - 1));         // in the pixel where the line begins; the next ones are free
+            int rest = piece.thickness;                                  // not yet drawn in this step
+            for (int place = (int) (edge >> partBits); rest > 0; ++place)
             {
                 const int covered = std::min (room, rest);
                 if (places.contains (place))
@@ -341,30 +377,37 @@ private:
     }
 
     // Light letters on dark ground would look thinner than dark ones on light ground, so that their soft edges are strengthened. In bold ones,
-    // which are thick enough, as much would fill the gaps between the lines.
-    // The letter begins at firstColumn of its first pixel, so that it may reach into one pixel more than its shape has.
-    void draw (const GlyphShapes::Shape& shape, juce::Point<int> place, int firstColumn, juce::Rectangle<int> part) const
+    // which are thick enough, as much would fill the gaps between the lines. 256 means edges as they are.
+    int getStrengthOfEdges() const
+    {
+        const float moreForWhite = state().glyphShapes->isBold ? 0.4f : 0.8f;
+        return juce::roundToInt (256 * (1 + moreForWhite * std::max (0.0f, 2 * state().fill.colour.getBrightness() - 1)));
+    }
+
+    // Writes a character into the pixels of a rectangle. Its shape tells how much is covered of each column, of which a pixel has several. The
+    // character begins at firstColumn of its first pixel, so that it may reach into one pixel more than its shape has.
+    void writeShape (const GlyphShapes::Shape& shape, juce::Point<int> place, int firstColumn, juce::Rectangle<int> clipRectangle) const
     {
         constexpr int columns = GlyphShapes::columns;
-        const auto area = shape.pixels + place, drawn = area.withWidth (area.getWidth() + 1).getIntersection (part);
-        const auto colour = spread (getColour());
-        const float moreForWhite = state().letters->isBold ? 0.4f : 0.8f;
-        const int strength = juce::roundToInt (256 * (1 + moreForWhite * std::max (0.0f, 2 * state().fill.colour.getBrightness() - 1)));
-        const int width = area.getWidth() * columns;
+        const auto area = shape.pixels + place, drawn = area.withWidth (area.getWidth() + 1).getIntersection (clipRectangle);
+        const auto colour = spreadChannels (getColour());
+        const int strength = getStrengthOfEdges();       // 256: the levels stay as they are
+        const int columnsOfRow = area.getWidth() * columns;
         for (int y = drawn.getY(); y < drawn.getBottom(); ++y)
         {
-            const auto* levels = shape.levels.data() + (y - area.getY()) * width;
+            const auto* levels = shape.levels.data() + (y - area.getY()) * columnsOfRow;
             for (int x = drawn.getX(); x < drawn.getRight(); ++x)
             {
+                // The pixel is covered as its columns are on average.
                 const int first = (x - area.getX()) * columns - firstColumn;
-                int covered = 0;
-                for (int i = std::max (0, first); i < std::min (width, first + columns); ++i)
-                    covered += std::min (255, levels[i] * strength >> 8);
-                const auto share = (juce::uint32) (covered / columns);
+                int sum = 0;
+                for (int i = std::max (0, first); i < std::min (columnsOfRow, first + columns); ++i)
+                    sum += std::min (255, levels[i] * strength >> 8);
+                const auto covered = (juce::uint32) (sum / columns);     // 255: all of it
                 if (pixels.pixelFormat == juce::Image::RGB)
-                    reinterpret_cast<juce::PixelRGB*> (pixels.getPixelPointer (x, y))->blend (getColour(), share);
-                else if (share > 0)
-                    mixIn (colour, share + 1, *pixelAt (x, y));
+                    reinterpret_cast<juce::PixelRGB*> (pixels.getPixelPointer (x, y))->blend (getColour(), covered);
+                else if (covered > 0)
+                    mixIn (colour, covered + 1, *pixelAt (x, y));        // which counts to 256
             }
         }
     }
@@ -375,81 +418,103 @@ private:
 
 // A component's picture of itself. Its pixels are those that the component covers in the window, even if the component begins between
 // two of them. With others, texts would be soft, and what changes would leave traces beside the area that the window paints anew.
-class KeptPicture final : public juce::CachedComponentImage
+class PaintedContentCache final : public juce::CachedComponentImage
 {
 public:
-    explicit KeptPicture (juce::Component& component) : owner (component) {}
+    explicit PaintedContentCache (juce::Component& component) : owner (component) {}
 
+    // Shows the component in its window, from the picture that was kept of it. Only what has changed is painted anew.
     void paint (juce::Graphics& g) override
     {
         auto* renderer = dynamic_cast<QuickRenderer*> (&g.getInternalContext());
+        const bool isMostlyNew = hasMostlyChanged (g.getClipBounds());
+        upToDateAreas.subtract (changedAreas);
+        changedAreas.clear();
+
+        // A picture would be out of date at once while everything keeps changing, as when a chart is scrolled.
+        const bool hidesWhatIsBelow = owner.isOpaque() && owner.getAlpha() >= 1;
+        if (isMostlyNew && renderer != nullptr && hidesWhatIsBelow)
+            return owner.paintEntireComponent (g, true);
+
         const auto toWindow = renderer != nullptr
-                            ? renderer->getTransform()
+                            ? renderer->getTransformToPicture()
                             : juce::AffineTransform::scale (g.getInternalContext().getPhysicalPixelScaleFactor());
-        const auto area = owner.getLocalBounds();
-        const auto isMostOfIt = [area] (juce::Rectangle<int> part)
-        {
-            return 2 * part.getWidth() * part.getHeight() > area.getWidth() * area.getHeight();
-        };
-        const bool isMostlyNew = changed.containsRectangle (g.getClipBounds()) || std::any_of (changed.begin(), changed.end(), isMostOfIt);
-        valid.subtract (std::exchange (changed, {}));
-        if (isMostlyNew && renderer != nullptr && owner.isOpaque() && owner.getAlpha() >= 1)
-            return owner.paintEntireComponent (g, true);         // a kept picture might be out of date at once, as when a chart is scrolled
-        if (! hasPixelsOf (toWindow) || image.getBounds() != area.transformedBy (toPicture))
-        {
-            toPicture = toWindow.translated (-std::floor (toWindow.mat02), -std::floor (toWindow.mat12));
-            const auto size = area.transformedBy (toPicture);
-            image = juce::Image (juce::Image::ARGB, size.getWidth(), size.getHeight(), true, juce::SoftwareImageType());
-            valid.clear();
-        }
-        if (! valid.containsRectangle (area))
-            paintOwner (area);
-        valid = area;
-        g.setColour (juce::Colours::black.withAlpha (owner.getAlpha()));
+        updatePicture (toWindow);
+        g.setColour (juce::Colours::black.withAlpha (owner.getAlpha())); // only its opacity counts for a picture
         if (renderer != nullptr)
-            renderer->drawPicture (image, getPlace (toWindow).roundToInt(), owner.isOpaque());
+            renderer->drawPixelByPixel (picture, getPlaceInWindow (toWindow).roundToInt(), owner.isOpaque());
         else
-            g.drawImageTransformed (image, toPicture.inverted());
+            g.drawImageTransformed (picture, toPicture.inverted());
     }
 
-    bool invalidateAll() override { changed = owner.getLocalBounds(); return true; }
-    bool invalidate (const juce::Rectangle<int>& area) override { changed.add (area); return true; }
-    void releaseResources() override { image = {}; }
+    bool invalidateAll() override { changedAreas = owner.getLocalBounds(); return true; }
+    bool invalidate (const juce::Rectangle<int>& area) override { changedAreas.add (area); return true; }
+    void releaseResources() override { picture = {}; }
 
 private:
-    juce::Point<float> getPlace (const juce::AffineTransform& toWindow) const
+    // Whether all that is to be painted has changed, or more than half of the component in one piece.
+    bool hasMostlyChanged (juce::Rectangle<int> areaToPaint) const
+    {
+        const auto isMoreThanHalf = [whole = owner.getLocalBounds()] (juce::Rectangle<int> area)
+        {
+            return 2 * area.getWidth() * area.getHeight() > whole.getWidth() * whole.getHeight();
+        };
+        return changedAreas.containsRectangle (areaToPaint) || std::any_of (changedAreas.begin(), changedAreas.end(), isMoreThanHalf);
+    }
+
+    // Paints what is missing in the picture, or all of it where the component has another size or covers other pixels of the window.
+    void updatePicture (const juce::AffineTransform& toWindow)
+    {
+        const auto whole = owner.getLocalBounds();
+        if (! hasPixelsOfWindow (toWindow) || picture.getBounds() != whole.transformedBy (toPicture))
+        {
+            const float firstColumn = std::floor (toWindow.mat02), firstRow = std::floor (toWindow.mat12);       // of the window's pixels
+            toPicture = toWindow.translated (-firstColumn, -firstRow);
+            const auto size = whole.transformedBy (toPicture);
+            picture = juce::Image (juce::Image::ARGB, size.getWidth(), size.getHeight(), true, juce::SoftwareImageType());
+            upToDateAreas.clear();
+        }
+        if (! upToDateAreas.containsRectangle (whole))
+            paintOutdatedAreas();
+        upToDateAreas = whole;
+    }
+
+    // Where the picture's corner lies in the window, in pixels.
+    juce::Point<float> getPlaceInWindow (const juce::AffineTransform& toWindow) const
     {
         return { toWindow.mat02 - toPicture.mat02, toWindow.mat12 - toPicture.mat12 };
     }
 
-    bool hasPixelsOf (const juce::AffineTransform& toWindow) const
+    // Whether the kept picture can be copied into the window pixel by pixel: it has the same scale, and begins where a pixel begins.
+    bool hasPixelsOfWindow (const juce::AffineTransform& toWindow) const
     {
-        constexpr float rounding = 0.01f;                // places differ by less, depending on the part of the window that is painted
-        const auto place = getPlace (toWindow);
+        constexpr float rounding = 0.01f;                // more than what computed places differ by
+        const auto place = getPlaceInWindow (toWindow);
         const bool hasSameScale = toWindow.mat00 == toPicture.mat00 && toWindow.mat11 == toPicture.mat11;        // NOLINT: copied, not computed
         return hasSameScale && place.getDistanceFrom (place.roundToInt().toFloat()) < rounding;
     }
 
-    void paintOwner (juce::Rectangle<int> area)
+    // Paints the component into its picture, except where that is still up to date.
+    void paintOutdatedAreas()
     {
-        QuickRenderer renderer (image, {}, image.getBounds());
+        QuickRenderer renderer (picture, {}, picture.getBounds());
         juce::Graphics g (renderer);
         g.addTransform (toPicture);
-        for (const auto& part : valid)
-            g.excludeClipRegion (part);
-        if (! owner.isOpaque())
+        for (const auto& area : upToDateAreas)
+            g.excludeClipRegion (area);
+        if (! owner.isOpaque())                          // else the former content would shine through
         {
             renderer.setFill (juce::Colours::transparentBlack);
-            renderer.fillRect (area, true);
+            renderer.fillRect (owner.getLocalBounds(), true);
             renderer.setFill (juce::Colours::black);
         }
         owner.paintEntireComponent (g, true);
     }
 
     juce::Component& owner;
-    juce::Image image;
-    juce::AffineTransform toPicture;
-    juce::RectangleList<int> valid, changed;             // changed: since the window was painted
+    juce::Image picture;
+    juce::AffineTransform toPicture;                             // from the component's coordinates
+    juce::RectangleList<int> upToDateAreas, changedAreas;        // the latter since the window was painted
 };
 }
 
@@ -458,12 +523,18 @@ std::unique_ptr<juce::LowLevelGraphicsContext> makeRenderer (const juce::Image& 
     return std::make_unique<QuickRenderer> (target, origin, clip);
 }
 
-void cachePaintedContent (juce::Component& component) { component.setCachedComponentImage (new KeptPicture (component)); }     // owned by the component
+void cachePaintedContent (juce::Component& component)
+{
+    component.setCachedComponentImage (new PaintedContentCache (component));     // which the component deletes
+}
 
+// Strokes a path as the toolkit does. Thin lines without curves take a fraction of its time, as in a chart.
 void strokeLine (juce::Graphics& g, const juce::Path& path, const juce::PathStrokeType& stroke)
 {
-    constexpr float widest = 1.5f;                       // beyond, corners would show
-    auto* renderer = stroke.getStrokeThickness() <= widest ? dynamic_cast<QuickRenderer*> (&g.getInternalContext()) : nullptr;
-    if (renderer == nullptr || ! renderer->strokeThinLine (path, stroke.getStrokeThickness()))
+    constexpr float widestThinLine = 1.5f;               // a wider one would show at its corners that it is made of pieces
+    auto* renderer = dynamic_cast<QuickRenderer*> (&g.getInternalContext());
+    const bool isThin = stroke.getStrokeThickness() <= widestThinLine;
+    const bool isDrawn = isThin && renderer != nullptr && renderer->strokeThinLine (path, stroke.getStrokeThickness());
+    if (! isDrawn)
         g.strokePath (path, stroke);
 }

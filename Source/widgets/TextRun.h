@@ -22,6 +22,8 @@ private:
 
     juce::String text;
     juce::Font font;
+    int endWithDots (const juce::Array<float>& starts);
+
     std::vector<Glyph> glyphs;
     float width = 0, fullWidth = 0, limit = 0;           // full: without being cut
 };

@@ -27,6 +27,7 @@ JUCE_IMPLEMENT_SINGLETON (KnownCharacters)
 
 #if JUCE_MAJOR_VERSION >= 9
 
+// The glyph of a character, and its width in heights of the font.
 static Character measure (juce::Font font, const juce::String& character)
 {
     constexpr float height = 100;
@@ -42,24 +43,26 @@ static Character measure (juce::Font font, const juce::String& character)
 
 #elif JUCE_MAJOR_VERSION == 8
 
+// The glyph of a character, and its width in heights of the font.
 static Character measure (const juce::Font& font, const juce::String& character)
 {
     constexpr float height = 100;
     juce::Array<int> glyphs;
     juce::Array<float> places;
-    if (const auto face = font.getTypefacePtr())         // null: no font has this name, and no skin is there to choose another one
+    if (const auto face = font.getTypefacePtr())         // null: a name that only the skins know, before there is a skin
         face->getGlyphPositions (font.getMetricsKind(), character, glyphs, places, height);
     return glyphs.isEmpty() ? Character() : Character { glyphs[0], places.getLast() / height };
 }
 
 #else
 
+// The glyph of a character, and its width in heights of the font.
 static Character measure (const juce::Font& font, const juce::String& character)
 {
     juce::Array<int> glyphs;
     juce::Array<float> places;
     font.getTypefacePtr()->getGlyphPositions (character, glyphs, places);
-    return { glyphs[0], places.getLast() };
+    return { glyphs[0], places.getLast() };              // the last place is where the character ends
 }
 
 #endif
@@ -99,6 +102,8 @@ void drawGlyph (juce::Graphics& g, int glyph, juce::Point<float> place)
 
 #endif
 
+// The outline of a character in a font of height 1: whoever draws it scales it to the font's size. A bold font has the same outlines as a
+// regular one here, as the Chinese faces have no bold style.
 juce::Path getUnitHeightOutline (const juce::Font& font, int glyph)
 {
     juce::Path outline;
@@ -107,13 +112,15 @@ juce::Path getUnitHeightOutline (const juce::Font& font, int glyph)
     return outline;
 }
 
+// Finds the glyph of each character of a line, and where it begins. The last place is the end of the line. Each character is measured once for
+// its face, in heights of the font, so that this is quick in any size.
 void getGlyphs (const juce::Font& font, const juce::String& text, juce::Array<int>& glyphs, juce::Array<float>& places)
 {
     auto* known = KnownCharacters::getInstance();
     const juce::ScopedLock lock (known->access);
     auto& characters = known->faces[getFace (font)];
     const float scale = font.getHeight() * font.getHorizontalScale();
-    float end = 0;                                       // in heights
+    float end = 0;
     for (auto next = text.getCharPointer(); ! next.isEmpty();)
     {
         const auto character = next.getAndAdvance();
