@@ -83,7 +83,7 @@ template <typename Base> struct WithWholeTitles : Base
             return;
         const int room = shownTable.getWidth() - 2 - CTableView::scrollBarThickness - columns.getTotalWidth();
         paperWidth = juce::jlimit (270, 450, paperWidth + room);
-        shownTable.setColumnWidth (paper->id, paperWidth, false);
+        shownTable.setDefaultColumnWidth (paper->id, paperWidth);
     }
 
 private:

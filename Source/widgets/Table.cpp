@@ -6,11 +6,18 @@
 namespace
 {
 constexpr int headerHeight = 26, sidewaysStep = 20, wheelRows = 3;
-constexpr juce::uint32 changeDuration = 500;
-constexpr int changeTimerInterval = 50;
+constexpr juce::uint32 highlightDuration = 500;          // milliseconds, as the next one
+constexpr int highlightTimerInterval = 50;
 constexpr int rowsBeyondVisible = 2;                     // reported to be ready for the next scroll step
 
 const juce::String noValue = "一"_s;
+
+// Whether a cell shows another price than before. A list that is filled anew has no prices for a moment: that is no change.
+bool isPriceChange (const juce::String& former, const juce::String& now)
+{
+    const bool hadPrice = former.isNotEmpty() && former != noValue;
+    return hadPrice && now != noValue && now != former;
+}
 }
 
 CTableView::CTableView (Listener* newListener)
@@ -37,27 +44,27 @@ CTableView::~CTableView() = default;
 
 void CTableView::setColumns (const std::vector<stTableColumn>& records)
 {
-    sideways = 0;
-    applyColumns (records, false);
+    sidewaysPosition = 0;
+    columns.set (records, allowedColumnFlags);
+    emptyRowsForNewColumns();
 }
 
 void CTableView::updateColumns (const std::vector<stTableColumn>& records)
 {
-    applyColumns (records, true);
+    columns.setKeepingWidths (records, allowedColumnFlags);
+    emptyRowsForNewColumns();
 }
 
-void CTableView::applyColumns (const std::vector<stTableColumn>& records, bool keep)
+// Rows that were stored for the former columns would show values under the wrong titles.
+void CTableView::emptyRowsForNewColumns()
 {
-    columns.set (records, columnMask, keep);
-
-    // Rows that were stored for the former columns would show values under the wrong titles.
     for (auto& row : rows)
         row = {};
-    shownCodes.clear();
-    markingColumns.clear();
+    pricesOnScreen.clear();
+    highlightingColumns.clear();
     for (const auto& column : columns.getAll())
         if (column.record.markChanges)
-            markingColumns.push_back (column.id);
+            highlightingColumns.push_back (column.id);
 
     layOutColumns();
     updateContent();
@@ -71,15 +78,13 @@ void CTableView::showDividerAbove (int row)
     body->repaint();
 }
 
-void CTableView::setAllowedColumnFlags (int mask)
-{
-    columnMask = mask;
-}
+void CTableView::setAllowedColumnFlags (int allowedFlags) { allowedColumnFlags = allowedFlags; }
 
-void CTableView::setScrollBarMode (int numFrozen)
+// The first columns stay where they are, and the others scroll sideways. Without such frozen columns nothing scrolls sideways.
+void CTableView::setScrollBarMode (int numFrozenColumns)
 {
-    frozenColumns = juce::jmax (0, numFrozen);
-    sideways = 0;
+    frozenColumns = juce::jmax (0, numFrozenColumns);
+    sidewaysPosition = 0;
     resized();
 }
 
@@ -89,9 +94,15 @@ void CTableView::setColumnVisible (int columnId, bool shouldBeVisible)
     layOutColumns();
 }
 
-void CTableView::setColumnWidth (int columnId, int width, bool byUser)
+void CTableView::setColumnWidth (int columnId, int width)
 {
-    columns.setWidth (columnId, width, byUser);
+    columns.setWidth (columnId, width);
+    layOutColumns();
+}
+
+void CTableView::setDefaultColumnWidth (int columnId, int width)
+{
+    columns.setDefaultWidth (columnId, width);
     layOutColumns();
 }
 
@@ -109,6 +120,7 @@ int CTableView::findColumn (const juce::StringArray& titles) const
     return -1;
 }
 
+// The column for the period that the user has chosen, by which rankings are sorted: how much money has flowed into each share.
 int CTableView::findKeyColumn() const
 {
     for (const auto& column : columns.getAll())
@@ -140,6 +152,7 @@ int CTableView::getNumRows() const
     return columns.isEmpty() ? 0 : (int) rows.size();
 }
 
+// Null where the owner hasn't stored anything yet: then the row's own number is missing, too.
 const TableRow* CTableView::getRow (int row) const
 {
     return row >= 0 && row < (int) rows.size() && rows[(size_t) row].row == row ? &rows[(size_t) row] : nullptr;
@@ -152,21 +165,22 @@ void CTableView::setRowCount (int count)
     rows.resize ((size_t) count);
     selection.removeRange ({ count, std::numeric_limits<int>::max() });
     if (currentRow >= count)
-        currentRow = anchorRow = -1;
+        currentRow = anchorRow = noRow;
     updateContent();
 }
 
+// Shows new content in its row. Cells whose text is the same as before needn't measure it again.
 void CTableView::store (TableRow row)
 {
     if (row.row < 0 || row.row >= (int) rows.size())
         return;
     const int number = row.row;
-    markChanges (row);
-    auto& stored = rows[(size_t) number];
-    for (size_t i = 0; i < std::min (row.cells.size(), stored.cells.size()); ++i)
-        if (row.cells[i] != nullptr && stored.cells[i] != nullptr)
-            row.cells[i]->keepLayoutOf (*stored.cells[i]);
-    stored = std::move (row);
+    highlightChanges (row);
+    auto& former = rows[(size_t) number];
+    for (size_t i = 0; i < std::min (row.cells.size(), former.cells.size()); ++i)
+        if (row.cells[i] != nullptr && former.cells[i] != nullptr)
+            row.cells[i]->keepLayoutOf (*former.cells[i]);
+    former = std::move (row);
     repaintRow (number);
 }
 
@@ -176,6 +190,7 @@ void CTableView::repaintRow (int row)
         body->repaint (body->getRowBounds (row));
 }
 
+// After a change of what can be scrolled: rows, columns, or where the list is scrolled to.
 void CTableView::updateContent()
 {
     arrange();
@@ -192,115 +207,122 @@ void CTableView::setNotice (const juce::String& text)
 }
 
 //==============================================================================
-// Changed values
+// Highlights of changed prices
 
-void CTableView::markChanges (const TableRow& row)
+// Compares a row that is about to be shown with what was shown of its security, and highlights the prices that have changed.
+void CTableView::highlightChanges (const TableRow& row)
 {
-    if (markingColumns.empty() || row.code.isEmpty() || ! getVisibleRange().contains (row.row))
+    if (highlightingColumns.empty() || row.code.isEmpty() || ! getVisibleRange().contains (row.row))
         return;
 
     // A list that changes its order brings new codes, even while it isn't scrolled.
-    if ((int) shownCodes.size() > std::max (64, 2 * getVisibleRange().getLength()))
-        forgetHiddenCodes();
+    if ((int) pricesOnScreen.size() > std::max (64, 2 * getVisibleRange().getLength()))
+        forgetHiddenPrices();
 
-    const auto [found, isNew] = shownCodes.try_emplace (row.code);
+    const auto [found, isNew] = pricesOnScreen.try_emplace (row.code);
     auto& shown = found->second;
     shown.row = row.row;
-    shown.texts.resize (markingColumns.size());
-    shown.changedUntil.resize (markingColumns.size());
+    shown.texts.resize (highlightingColumns.size());
+    shown.highlightEnds.resize (highlightingColumns.size());
 
-    for (size_t i = 0; i < markingColumns.size(); ++i)
+    for (size_t i = 0; i < highlightingColumns.size(); ++i)
     {
-        const size_t index = (size_t) markingColumns[i] - 1;
+        const size_t index = (size_t) highlightingColumns[i] - 1;        // cells stand in the order of the columns' ids, which begin with 1
         if (index >= row.cells.size() || row.cells[index] == nullptr)
             continue;
         const auto& text = row.cells[index]->text;
         auto& former = shown.texts[i];
         if (text == former)
             continue;
-        // A list that is filled anew has no prices for a moment.
-        if (! isNew && former.isNotEmpty() && former != noValue && text != noValue)
+        if (! isNew && isPriceChange (former, text))
         {
-            shown.lastEnd = shown.changedUntil[i] = juce::Time::getMillisecondCounter() + changeDuration;
+            shown.highlightEnds[i] = juce::Time::getMillisecondCounter() + highlightDuration;
+            shown.lastHighlightEnd = shown.highlightEnds[i];
             if (! isTimerRunning())
-                startTimer (changeTimerInterval);
+                startTimer (highlightTimerInterval);
         }
         former = text;
     }
 }
 
-const CTableView::ShownCode* CTableView::findChanges (const TableRow& row, juce::uint32 now) const
+// What to highlight in a row. Null where there is nothing, as mostly: the timer runs only while a price is highlighted.
+const CTableView::ShownPrices* CTableView::findHighlights (const TableRow& row, juce::uint32 now) const
 {
     if (! isTimerRunning())
         return nullptr;
-    const auto found = shownCodes.find (row.code);
-    return found != shownCodes.end() && found->second.lastEnd > now ? &found->second : nullptr;
+    const auto found = pricesOnScreen.find (row.code);
+    return found != pricesOnScreen.end() && found->second.lastHighlightEnd > now ? &found->second : nullptr;
 }
 
-bool CTableView::isChanged (const ShownCode& shown, int columnId, juce::uint32 now) const
+// Whether the price of this security in this column has changed so lately that it is still highlighted.
+bool CTableView::isHighlighted (const ShownPrices& shown, int columnId, juce::uint32 now) const
 {
-    for (size_t i = 0; i < markingColumns.size(); ++i)
-        if (markingColumns[i] == columnId)
-            return shown.changedUntil[i] > now;
+    for (size_t i = 0; i < highlightingColumns.size(); ++i)
+        if (highlightingColumns[i] == columnId)
+            return shown.highlightEnds[i] > now;
     return false;
 }
 
-void CTableView::forgetHiddenCodes()
+// Keeps only the prices of securities that are on screen: one that comes back after a while isn't to be highlighted as changed.
+void CTableView::forgetHiddenPrices()
 {
-    // A security that comes back after a while is not "changed", so only those on screen are remembered.
-    std::erase_if (shownCodes, [this, visible = getVisibleRange()] (const auto& entry)
+    std::erase_if (pricesOnScreen, [this, visible = getVisibleRange()] (const auto& entry)
     {
-        const auto* row = getRow (entry.second.row);
-        return row == nullptr || row->code != entry.first || ! visible.contains (entry.second.row);
+        const auto& [code, shown] = entry;
+        const auto* row = getRow (shown.row);
+        return row == nullptr || row->code != code || ! visible.contains (shown.row);
     });
 }
 
+// Takes the highlight from changed prices when its time is over. Runs as long as any price is highlighted.
 void CTableView::timerCallback()
 {
     const auto now = juce::Time::getMillisecondCounter();
-    bool anyLeft = false;
-    for (auto& [code, shown] : shownCodes)
+    bool isAnyLeft = false;
+    for (auto& [code, shown] : pricesOnScreen)
     {
-        if (shown.lastEnd == 0)
+        if (shown.lastHighlightEnd == 0)
             continue;
-        bool ended = false;
-        for (auto& end : shown.changedUntil)
-            if (end != 0 && end <= now)
+        bool hasEnded = false;
+        for (auto& highlightEnd : shown.highlightEnds)
+            if (highlightEnd != 0 && highlightEnd <= now)
             {
-                end = 0;
-                ended = true;
+                highlightEnd = 0;
+                hasEnded = true;
             }
-        if (ended)
+        if (hasEnded)
             repaintRow (shown.row);
-        if (shown.lastEnd <= now)
-            shown.lastEnd = 0;
+        if (shown.lastHighlightEnd <= now)
+            shown.lastHighlightEnd = 0;
         else
-            anyLeft = true;
+            isAnyLeft = true;
     }
-    if (! anyLeft)
+    if (! isAnyLeft)
         stopTimer();
 }
 
 //==============================================================================
 // Selection
 
+// Selects this row alone, or none if the list has no such row.
 void CTableView::selectRow (int row, bool scrollTo)
 {
     if (row < 0 || row >= getNumRows())
     {
         if (! selection.isEmpty())
-            setSelection ({}, -1);
+            setSelection ({}, noRow);
         return;
     }
 
     if (scrollTo)
-        scrollToShow (row);
+        scrollIntoView (row);
     anchorRow = row;
-    juce::SparseSet<int> one;
-    one.addRange ({ row, row + 1 });
-    setSelection (one, row);
+    juce::SparseSet<int> onlyThisRow;
+    onlyThisRow.addRange ({ row, row + 1 });
+    setSelection (onlyThisRow, row);
 }
 
+// The current row is the one from which the arrow keys go on.
 void CTableView::setSelection (const juce::SparseSet<int>& newSelection, int current)
 {
     if (newSelection != selection)
@@ -313,6 +335,7 @@ void CTableView::setSelection (const juce::SparseSet<int>& newSelection, int cur
         listener->rowSelected (current);
 }
 
+// Marks the same securities as before after they have moved to other rows. The listener isn't told, as nothing else was selected.
 void CTableView::restoreSelection (const juce::SparseSet<int>& rowsNow, int current, int anchor)
 {
     const auto former = std::exchange (selection, rowsNow);
@@ -324,27 +347,28 @@ void CTableView::restoreSelection (const juce::SparseSet<int>& rowsNow, int curr
             repaintRow (row);
 }
 
-void CTableView::choose (int row, const juce::ModifierKeys& modifiers)
+// Selects a row that was clicked, or gone to by a key: with Shift all rows from the one where the choice began, with Ctrl this one besides
+// the others, or no longer if it was selected.
+void CTableView::chooseRow (int row, const juce::ModifierKeys& modifiers)
 {
     if (modifiers.isShiftDown() && anchorRow >= 0)
     {
         juce::SparseSet<int> chosen;
         chosen.addRange ({ juce::jmin (anchorRow, row), juce::jmax (anchorRow, row) + 1 });
-        setSelection (chosen, row);
+        return setSelection (chosen, row);
     }
-    else if (modifiers.isCommandDown())
+    if (! modifiers.isCommandDown())
+        return selectRow (row, false);                   // no scrolling: the last row may be cut off, and the rest of a double click must meet it
+
+    auto chosen = selection;
+    anchorRow = row;
+    if (chosen.contains (row))
     {
-        auto chosen = selection;
-        const bool remove = chosen.contains (row);
-        if (remove)
-            chosen.removeRange ({ row, row + 1 });
-        else
-            chosen.addRange ({ row, row + 1 });
-        anchorRow = row;
-        setSelection (chosen, remove ? (chosen.isEmpty() ? -1 : chosen[0]) : row);
+        chosen.removeRange ({ row, row + 1 });
+        return setSelection (chosen, chosen.isEmpty() ? noRow : chosen[0]);
     }
-    else
-        selectRow (row, false);                          // no scrolling: the last row may be cut off, and the rest of a double click must meet it
+    chosen.addRange ({ row, row + 1 });
+    setSelection (chosen, row);
 }
 
 void CTableView::setRowDragEnabled (bool enabled)
@@ -352,50 +376,68 @@ void CTableView::setRowDragEnabled (bool enabled)
     rowDragEnabled = enabled;
 }
 
+// Escape lets go of a row or column that is being dragged, Return opens the selected row, and the arrow and page keys move the selection.
 bool CTableView::keyPressed (const juce::KeyPress& key)
 {
     const auto modifiers = key.getModifiers();
     if (modifiers.isAltDown() || modifiers.isCommandDown())
         return false;
-
     if (key.getKeyCode() == juce::KeyPress::escapeKey)
-        return header->giveUpDrag() || body->giveUpDrag();
+        return header->cancelDrag() || body->cancelDrag();
     if (key.getKeyCode() == juce::KeyPress::returnKey && ! modifiers.isShiftDown())
-    {
-        if (currentRow < 0)
-            return false;
-        if (listener != nullptr)
-            listener->returnKeyPressed (currentRow);
-        return true;
-    }
+        return openSelectedRow();
+    return moveByKey (key);
+}
 
-    const int last = getNumRows() - 1, page = juce::jmax (1, getNumWholeRows() - 1);
-    const struct { int code, target; } moves[] {
-        { juce::KeyPress::upKey,       currentRow < 0 ? last : currentRow - 1 },
+// False: no row is selected, so that the key may mean something else.
+bool CTableView::openSelectedRow()
+{
+    if (currentRow < 0)
+        return false;
+    if (listener != nullptr)
+        listener->returnKeyPressed (currentRow);
+    return true;
+}
+
+// The row to which a key leads from the selected one; nothing for keys that don't move. It may lie beyond the ends of the list.
+std::optional<int> CTableView::findTargetOfKey (int keyCode) const
+{
+    const int lastRow = getNumRows() - 1, rowsOfPage = juce::jmax (1, getNumWholeRows() - 1);
+    const bool isAnySelected = currentRow >= 0;
+    const struct { int keyCode, target; } moves[] {
+        { juce::KeyPress::upKey,       isAnySelected ? currentRow - 1 : lastRow },
         { juce::KeyPress::downKey,     currentRow + 1 },
-        { juce::KeyPress::pageUpKey,   currentRow - page },
-        { juce::KeyPress::pageDownKey, currentRow + page },
+        { juce::KeyPress::pageUpKey,   currentRow - rowsOfPage },
+        { juce::KeyPress::pageDownKey, currentRow + rowsOfPage },
         { juce::KeyPress::homeKey,     0 },
-        { juce::KeyPress::endKey,      last } };
-
+        { juce::KeyPress::endKey,      lastRow } };
     for (const auto& move : moves)
-        if (key.getKeyCode() == move.code)
-        {
-            if (last < 0)
-                return true;
-            const int row = juce::jlimit (0, last, move.target);
-            if (modifiers.isShiftDown() && anchorRow >= 0)
-            {
-                choose (row, modifiers);
-                scrollToShow (row);
-            }
-            else if (row != currentRow || selection.size() != 1)
-                selectRow (row, true);
-            else
-                scrollToShow (row);                      // the row may have been scrolled away
-            return true;
-        }
-    return false;
+        if (move.keyCode == keyCode)
+            return move.target;
+    return {};
+}
+
+// Moves the selection by an arrow or page key, with Shift only its end. False for other keys.
+bool CTableView::moveByKey (const juce::KeyPress& key)
+{
+    const auto target = findTargetOfKey (key.getKeyCode());
+    if (! target.has_value())
+        return false;
+    if (getNumRows() == 0)
+        return true;
+
+    const int row = juce::jlimit (0, getNumRows() - 1, *target);
+    const bool isSelectedAlone = row == currentRow && selection.size() == 1;
+    if (key.getModifiers().isShiftDown() && anchorRow >= 0)
+    {
+        chooseRow (row, key.getModifiers());
+        scrollIntoView (row);
+    }
+    else if (isSelectedAlone)
+        scrollIntoView (row);                            // it may have been scrolled away
+    else
+        selectRow (row, true);
+    return true;
 }
 
 //==============================================================================
@@ -406,39 +448,43 @@ int CTableView::getNumWholeRows() const
     return body->getHeight() / rowHeight;
 }
 
+// The rows on screen, and a few below them, so that these are there already when the list is scrolled on.
 juce::Range<int> CTableView::getVisibleRange() const
 {
-    const int end = juce::jmin (getNumRows(), firstRow + getNumWholeRows() + rowsBeyondVisible);
-    return { juce::jmin (firstRow, end), end };
+    const int end = juce::jmin (getNumRows(), firstVisibleRow + getNumWholeRows() + rowsBeyondVisible);
+    return { juce::jmin (firstVisibleRow, end), end };
 }
 
+// Makes this row the topmost one on screen, or the nearest that can be: the last row never goes higher than the lower edge.
 void CTableView::scrollToRow (int row)
 {
     const int target = juce::jlimit (0, juce::jmax (0, getNumRows() - getNumWholeRows()), row);
-    if (target == firstRow)
+    if (target == firstVisibleRow)
         return;
-    firstRow = target;
+    firstVisibleRow = target;
     updateContent();
 }
 
-void CTableView::scrollToShow (int row)
+// Scrolls as little as possible until the whole row can be seen.
+void CTableView::scrollIntoView (int row)
 {
     const int numWhole = juce::jmax (1, getNumWholeRows());
-    if (row < firstRow)
+    if (row < firstVisibleRow)
         scrollToRow (row);
-    else if (row >= firstRow + numWhole)
+    else if (row >= firstVisibleRow + numWhole)
         scrollToRow (row - numWhole + 1);
 }
 
+// Scrolls sideways until the column can be seen, as little as possible.
 void CTableView::scrollToColumn (int columnId)
 {
-    const auto* place = frozenColumns > 0 ? columns.findPlace (columnId) : nullptr;
-    if (place == nullptr || place->frozen)
+    const auto* place = columns.findPlace (columnId);
+    if (! scrollsSideways() || place == nullptr || place->frozen)
         return;
     if (place->x < columns.getFrozenWidth())
-        sideways -= columns.getFrozenWidth() - place->x;
+        sidewaysPosition -= columns.getFrozenWidth() - place->x;
     else if (place->getRight() > body->getWidth())
-        sideways += place->getRight() - body->getWidth();
+        sidewaysPosition += place->getRight() - body->getWidth();
     else
         return;
     layOutColumns();
@@ -446,43 +492,50 @@ void CTableView::scrollToColumn (int columnId)
 
 void CTableView::scrollSideways (int pixels)
 {
-    sideways = pixels;
+    sidewaysPosition = pixels;
     layOutColumns();
 }
 
+// Places the titles, the rows and the scroll bars. Each bar shows only if it is needed, but takes room from the other direction, so that the
+// other bar may be needed, too.
 void CTableView::arrange()
 {
     const auto area = getLocalBounds().reduced (1);
     auto rowArea = area.withTrimmedTop (headerHeight);
-    columns.layOut (area.getWidth(), frozenColumns, sideways);           // for their total width; once more when the bars have their room
+    columns.layOut (area.getWidth(), frozenColumns, sidewaysPosition);   // for their total width; once more when the bars have their room
 
-    // A bar that appears takes room from the other direction.
-    const int numRows = getNumRows();
-    bool down = numRows * rowHeight > rowArea.getHeight();
-    const bool across = frozenColumns > 0 && columns.getTotalWidth() > rowArea.getWidth() - (down ? scrollBarThickness : 0);
-    down = down || (across && numRows * rowHeight > rowArea.getHeight() - scrollBarThickness);
+    const int heightOfRows = getNumRows() * rowHeight;
+    const bool isTooHighAnyway = heightOfRows > rowArea.getHeight();
+    const int widthForColumns = rowArea.getWidth() - (isTooHighAnyway ? scrollBarThickness : 0);
+    const bool isTooWide = scrollsSideways() && columns.getTotalWidth() > widthForColumns;
+    const bool isTooHigh = isTooHighAnyway || (isTooWide && heightOfRows > rowArea.getHeight() - scrollBarThickness);
 
-    if (down != vertical.isVisible())
+    if (isTooHigh != vertical.isVisible())
         header->repaint();                               // its last title ends where the rows do, beside the bar
-    vertical.setVisible (down);
-    horizontal.setVisible (across);
-    const auto side = down ? rowArea.removeFromRight (scrollBarThickness) : juce::Rectangle<int>();
-    const auto bottom = across ? rowArea.removeFromBottom (scrollBarThickness) : juce::Rectangle<int>();
+    vertical.setVisible (isTooHigh);
+    horizontal.setVisible (isTooWide);
+    const auto side = isTooHigh ? rowArea.removeFromRight (scrollBarThickness) : juce::Rectangle<int>();
+    const auto bottom = isTooWide ? rowArea.removeFromBottom (scrollBarThickness) : juce::Rectangle<int>();
     vertical.setBounds (side.withHeight (rowArea.getHeight()));
     horizontal.setBounds (bottom);
     header->setBounds (area.withHeight (headerHeight));
     body->setBounds (rowArea);
     notice.setBounds (rowArea);
+    updateScrollBars();
+}
 
-    const int numWhole = getNumWholeRows();
-    firstRow = juce::jlimit (0, juce::jmax (0, numRows - numWhole), firstRow);
-    columns.layOut (rowArea.getWidth(), frozenColumns, sideways);
-    sideways = frozenColumns > 0 ? juce::jlimit (0, columns.getScrollRange(), sideways) : 0;
+// Keeps what is scrolled to within the list, which may have become shorter or narrower, and shows it on the scroll bars.
+void CTableView::updateScrollBars()
+{
+    const int numRows = getNumRows(), numWhole = getNumWholeRows(), width = body->getWidth();
+    firstVisibleRow = juce::jlimit (0, juce::jmax (0, numRows - numWhole), firstVisibleRow);
+    columns.layOut (width, frozenColumns, sidewaysPosition);
+    sidewaysPosition = scrollsSideways() ? juce::jlimit (0, columns.getScrollRange(), sidewaysPosition) : 0;
 
     vertical.setRangeLimits (0, juce::jmax (numRows, numWhole), juce::dontSendNotification);
-    vertical.setCurrentRange (firstRow, numWhole, juce::dontSendNotification);
-    horizontal.setRangeLimits (0, rowArea.getWidth() + columns.getScrollRange(), juce::dontSendNotification);
-    horizontal.setCurrentRange (sideways, rowArea.getWidth(), juce::dontSendNotification);
+    vertical.setCurrentRange (firstVisibleRow, numWhole, juce::dontSendNotification);
+    horizontal.setRangeLimits (0, width + columns.getScrollRange(), juce::dontSendNotification);
+    horizontal.setCurrentRange (sidewaysPosition, width, juce::dontSendNotification);
 }
 
 void CTableView::scrollBarMoved (juce::ScrollBar* bar, double start)
@@ -502,20 +555,22 @@ void CTableView::mouseWheelMove (const juce::MouseEvent& event, const juce::Mous
 
     const int direction = (delta > 0) != wheel.isReversed ? -1 : 1;
     if (! isWheelSideways && ! event.mods.isShiftDown())
-        scrollToRow (firstRow + direction * wheelRows);
-    else if (frozenColumns > 0)
-        scrollSideways (sideways + direction * wheelRows * sidewaysStep);
+        scrollToRow (firstVisibleRow + direction * wheelRows);
+    else if (scrollsSideways())
+        scrollSideways (sidewaysPosition + direction * wheelRows * sidewaysStep);
 }
 
+// Tells the owner which rows are on screen, so that he stores their content.
 void CTableView::requestVisibleRows()
 {
     cancelPendingUpdate();
-    forgetHiddenCodes();
+    forgetHiddenPrices();
     reportedRange = getVisibleRange();
     if (listener != nullptr)
         listener->visibleRangeChanged (reportedRange.getStart(), reportedRange.getEnd());
 }
 
+// After the list was scrolled or resized, several times perhaps: asks for the rows that have come on screen.
 void CTableView::handleAsyncUpdate()
 {
     if (getVisibleRange() != reportedRange)
@@ -525,6 +580,7 @@ void CTableView::handleAsyncUpdate()
 //==============================================================================
 // Layout
 
+// Where a cell stands in the table, as far as it is in sight. Column 0 means the whole row.
 juce::Rectangle<int> CTableView::getCellBounds (int row, int columnId) const
 {
     if (! getVisibleRange().contains (row))
@@ -548,10 +604,10 @@ void CTableView::setRowHeight (int height)
 
 void CTableView::resized()
 {
-    const bool wasInSight = currentRow >= 0 && body->getRowBounds (currentRow).intersects (body->getLocalBounds());
+    const bool wasSelectionInSight = currentRow >= 0 && body->getRowBounds (currentRow).intersects (body->getLocalBounds());
     layOutColumns();
-    if (wasInSight && getNumWholeRows() > 0)
-        scrollToShow (currentRow);                       // a chart that unfolds below the list doesn't hide it
+    if (wasSelectionInSight && getNumWholeRows() > 0)
+        scrollIntoView (currentRow);                     // a chart that unfolds below the list doesn't hide the selected row
     requestVisibleRowsLater();
 }
 

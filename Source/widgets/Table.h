@@ -3,6 +3,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <unordered_map>
 
 #include "widgets/Placeholders.h"
@@ -46,8 +47,9 @@ public:
     void setColumnVisible (int columnId, bool visible);
     void scrollToColumn (int columnId);                                   // sideways, unless it is on show
     void scrollSideways (int pixels);                                     // from the first column
-    int  getSidewaysPosition() const { return sideways; }
-    void setColumnWidth (int columnId, int width, bool byUser = true);    // held within the column's limits; the user's choice is kept with the page
+    int  getSidewaysPosition() const { return sidewaysPosition; }
+    void setColumnWidth (int columnId, int width);                        // as the user's choice, which is kept with the page
+    void setDefaultColumnWidth (int columnId, int width);                 // both are held within the column's limits
     void showSortArrow (int columnId, bool descending);                   // in its title; sorts nothing. 0: no arrow
     int  findColumn (const juce::StringArray& titles) const;              // first column with one of them, or -1
     int  findKeyColumn() const;                                           // the amount of the chosen period, or -1
@@ -69,7 +71,7 @@ public:
     void setNotice (const juce::String& text);                            // in place of rows; empty: none
     void requestVisibleRows();                                            // by visibleRangeChanged, even if the range is the same as before
     juce::Range<int> getVisibleRange() const;
-    void scrollToRow (int firstRow);
+    void scrollToRow (int row);
     juce::Rectangle<int> getCellBounds (int row, int columnId) const;     // column 0: the whole row; empty when not on screen
     void setRowHeight (int height);
     void showDividerAbove (int row);                                      // a brighter line than between other rows, one at a time
@@ -87,12 +89,12 @@ private:
     friend class TableHeader;
     friend class TableBody;
 
-    struct ShownCode                                     // texts of a security on screen, to find its changed prices
+    struct ShownPrices                                   // of a security on screen: a price that changes is highlighted for a moment
     {
         int row = -1;
-        std::vector<juce::String> texts;                 // of the columns that mark changes
-        std::vector<juce::uint32> changedUntil;
-        juce::uint32 lastEnd = 0;                        // when the last of these marks ends
+        std::vector<juce::String> texts;                 // one for each of highlightingColumns
+        std::vector<juce::uint32> highlightEnds;         // the same; 0: not highlighted
+        juce::uint32 lastHighlightEnd = 0;               // the latest of them
     };
 
     void setRowCount (int count);
@@ -101,18 +103,23 @@ private:
     int  getNumWholeRows() const;
     const TableRow* getRow (int row) const;
 
-    void applyColumns (const std::vector<stTableColumn>& records, bool keep);
+    void emptyRowsForNewColumns();
+    bool scrollsSideways() const { return frozenColumns > 0; }
     void layOutColumns();
     void arrange();                                      // places the areas and their scroll bars
-    void scrollToShow (int row);
+    void updateScrollBars();
+    void scrollIntoView (int row);
     void repaintRow (int row);
-    void markChanges (const TableRow& row);
-    const ShownCode* findChanges (const TableRow& row, juce::uint32 now) const;    // null: nothing changed lately
-    bool isChanged (const ShownCode& shown, int columnId, juce::uint32 now) const;
-    void forgetHiddenCodes();
-    void choose (int row, const juce::ModifierKeys& modifiers);
+    void highlightChanges (const TableRow& row);
+    const ShownPrices* findHighlights (const TableRow& row, juce::uint32 now) const;     // null: none of its prices is highlighted
+    bool isHighlighted (const ShownPrices& shown, int columnId, juce::uint32 now) const;
+    void forgetHiddenPrices();
+    void chooseRow (int row, const juce::ModifierKeys& modifiers);
+    bool openSelectedRow();
+    std::optional<int> findTargetOfKey (int keyCode) const;
+    bool moveByKey (const juce::KeyPress& key);
     void setSelection (const juce::SparseSet<int>& rows, int current);
-    void requestVisibleRowsLater() { triggerAsyncUpdate(); }             // unless the range has stayed the same
+    void requestVisibleRowsLater() { triggerAsyncUpdate(); }     // unless the range has stayed the same
 
     void scrollBarMoved (juce::ScrollBar*, double newRangeStart) override;
     void handleAsyncUpdate() override;
@@ -120,14 +127,15 @@ private:
 
     Listener* listener;
     TableColumns columns;
-    std::vector<int> markingColumns;                     // ids
-    int columnMask = -1, frozenColumns = 0;
+    std::vector<int> highlightingColumns;                // ids of those whose changed prices are highlighted
+    int allowedColumnFlags = -1;                         // -1: all
+    int frozenColumns = 0;
 
     std::vector<TableRow> rows;
-    std::unordered_map<juce::String, ShownCode> shownCodes;
+    std::unordered_map<juce::String, ShownPrices> pricesOnScreen;
     juce::SparseSet<int> selection;
     int currentRow = -1, anchorRow = -1;
-    int firstRow = 0, sideways = 0;
+    int firstVisibleRow = 0, sidewaysPosition = 0;       // what is scrolled to: a row, and pixels from the first column
     int rowBelowDivider = 0;                             // 0: there is no divider
     int rowHeight = 26;
     bool rowDragEnabled = false;

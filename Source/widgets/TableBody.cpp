@@ -4,7 +4,7 @@
 
 namespace
 {
-constexpr float fontHeight = 16.0f, changedAlpha = 0.2f;
+constexpr float fontHeight = 16.0f, highlightAlpha = 0.2f;
 constexpr int dragThreshold = 5, autoScrollInterval = 60;
 }
 
@@ -21,17 +21,33 @@ void TableBody::lookAndFeelChanged()
 
 juce::Rectangle<int> TableBody::getRowBounds (int row) const
 {
-    return { 0, (row - table.firstRow) * table.rowHeight, getWidth(), table.rowHeight };
+    return { 0, (row - table.firstVisibleRow) * table.rowHeight, getWidth(), table.rowHeight };
 }
 
+// Paints the rows that need it. Columns that scroll sideways come first, and only right of the frozen ones.
 void TableBody::paint (juce::Graphics& g)
 {
     const auto clip = g.getClipBounds();
     const int height = table.rowHeight;
-    const juce::Range<int> rows (table.firstRow + clip.getY() / height,
-                                 juce::jmin (table.getNumRows(), table.firstRow + (clip.getBottom() + height - 1) / height));
+    const juce::Range<int> rows (table.firstVisibleRow + clip.getY() / height,
+                                 juce::jmin (table.getNumRows(), table.firstVisibleRow + (clip.getBottom() + height - 1) / height));
 
     g.fillAll (findColour (skin::list::row));
+    paintRowLines (g, rows);
+
+    const auto now = juce::Time::getMillisecondCounter();
+    {
+        juce::Graphics::ScopedSaveState state (g);
+        if (g.reduceClipRegion (getLocalBounds().withTrimmedLeft (table.columns.getFrozenWidth())))
+            paintCells (g, rows, ColumnKind::scrolling, now);
+    }
+    paintCells (g, rows, ColumnKind::frozen, now);
+    paintDropMark (g);
+}
+
+// Fills the selected rows, and draws the line below each row: brighter under the mouse and where two parts of the list meet.
+void TableBody::paintRowLines (juce::Graphics& g, juce::Range<int> rows)
+{
     const auto line = findColour (skin::list::grid), lineUnderMouse = findColour (skin::list::lineOver),
                divider = findColour (skin::list::text).withAlpha (0.5f), selected = findColour (skin::list::selectedRow);
     for (int row = rows.getStart(); row < rows.getEnd(); ++row)
@@ -42,42 +58,41 @@ void TableBody::paint (juce::Graphics& g)
             g.setColour (selected);
             g.fillRect (area);
         }
-        g.setColour (row == hoveredRow ? lineUnderMouse : row + 1 == table.rowBelowDivider ? divider : line);
+        const bool isAboveDivider = row + 1 == table.rowBelowDivider;
+        g.setColour (row == hoveredRow ? lineUnderMouse : isAboveDivider ? divider : line);
         g.fillRect (area.removeFromBottom (1));
-    }
-
-    const auto now = juce::Time::getMillisecondCounter();
-    {
-        juce::Graphics::ScopedSaveState state (g);
-        if (g.reduceClipRegion (getLocalBounds().withTrimmedLeft (table.columns.getFrozenWidth())))
-            paintCells (g, rows, false, now);
-    }
-    paintCells (g, rows, true, now);
-
-    const bool movesRow = dropRow != draggedRow && dropRow != draggedRow + 1;    // dropped above or below itself, the row stays
-    if (draggedRow >= 0 && dropRow >= 0 && movesRow)
-    {
-        g.setColour (lineUnderMouse);
-        g.fillRect (getRowBounds (dropRow).withHeight (2).translated (0, -1));
     }
 }
 
-void TableBody::paintCells (juce::Graphics& g, juce::Range<int> rows, bool frozen, juce::uint32 now)
+// While a row is dragged, a line shows between which rows it would go. There is none where it would stay in its place.
+void TableBody::paintDropMark (juce::Graphics& g)
+{
+    const bool isDragged = draggedRow >= 0 && dropRow >= 0;
+    const bool staysInPlace = dropRow == draggedRow || dropRow == draggedRow + 1;        // dropped right above or below itself
+    if (! isDragged || staysInPlace)
+        return;
+    g.setColour (findColour (skin::list::lineOver));
+    g.fillRect (getRowBounds (dropRow).withHeight (2).translated (0, -1));
+}
+
+// Paints the cells of some rows: of the frozen columns, or of those that scroll sideways and may be hidden behind them in part.
+void TableBody::paintCells (juce::Graphics& g, juce::Range<int> rows, ColumnKind kind, juce::uint32 now)
 {
     const auto clip = g.getClipBounds();
+    const bool paintsFrozen = kind == ColumnKind::frozen;
     for (int row = rows.getStart(); row < rows.getEnd(); ++row)
     {
         const auto* content = table.getRow (row);
-        if (content == nullptr)
+        if (content == nullptr)                          // not there yet
             continue;
-        const auto* changes = table.findChanges (*content, now);
+        const auto* highlights = table.findHighlights (*content, now);
         const auto area = getRowBounds (row).withTrimmedBottom (1);
 
         for (const auto& place : table.columns.getPlaces())
         {
             const size_t index = (size_t) place.column->id - 1;
-            if (place.frozen != frozen || place.getRight() <= clip.getX() || place.x >= clip.getRight()
-                || index >= content->cells.size() || content->cells[index] == nullptr)
+            const bool isInClip = place.getRight() > clip.getX() && place.x < clip.getRight();
+            if (place.frozen != paintsFrozen || ! isInClip || index >= content->cells.size() || content->cells[index] == nullptr)
                 continue;
 
             const auto& cell = *content->cells[index];
@@ -85,12 +100,13 @@ void TableBody::paintCells (juce::Graphics& g, juce::Range<int> rows, bool froze
             if (part.isEmpty())
                 continue;
             const auto cellArea = area.withX (part.getStart()).withWidth (part.getLength());
-            if (changes != nullptr && table.isChanged (*changes, place.column->id, now))
+            if (highlights != nullptr && table.isHighlighted (*highlights, place.column->id, now))
             {
-                g.setColour (cell.textColour.withMultipliedAlpha (changedAlpha));
+                g.setColour (cell.textColour.withMultipliedAlpha (highlightAlpha));
                 g.fillRect (cellArea);
             }
-            if (place.holdsNumbers() && part.getLength() < place.column->width && ! cell.fits (font, part.getLength()))
+            const bool isPartlyHidden = part.getLength() < place.column->width;
+            if (place.holdsNumbers() && isPartlyHidden && ! cell.fits (font, part.getLength()))
             {
                 g.setColour (cell.textColour);           // cut off, the number would read as another one
                 g.setFont (font);
@@ -104,20 +120,22 @@ void TableBody::paintCells (juce::Graphics& g, juce::Range<int> rows, bool froze
 
 int TableBody::getRowAt (int y) const
 {
-    const int row = table.firstRow + juce::jmax (0, y) / table.rowHeight;
-    return y >= 0 && row < table.getNumRows() ? row : -1;
+    const int row = table.firstVisibleRow + juce::jmax (0, y) / table.rowHeight;
+    return y >= 0 && row < table.getNumRows() ? row : noRow;
 }
 
-// The order may change during a double click or a drag, and bring another row under the mouse.
-int TableBody::getClickedRow (int rowThen) const
+// Where the row now stands that was pressed when the double click or drag began: the list may have got a new order since, and another
+// row lies under the mouse. noRow if its security has left the list. In lists that keep their order, it is still at its former place.
+int TableBody::findPressedRow (int rowThen) const
 {
-    return table.rowOfCode && clickedCode.isNotEmpty() ? table.rowOfCode (clickedCode) : rowThen;
+    return table.rowOfCode && codeOfPressedRow.isNotEmpty() ? table.rowOfCode (codeOfPressedRow) : rowThen;
 }
 
+// The row that a click is for. The second click of a double click is for the row of the first one, even if that has moved meanwhile.
 int TableBody::getMeantRow (const juce::MouseEvent& event) const
 {
     const int row = getRowAt (event.y);
-    return event.getNumberOfClicks() > 1 ? getClickedRow (row) : row;
+    return event.getNumberOfClicks() > 1 ? findPressedRow (row) : row;
 }
 
 int TableBody::getColumnAt (int x) const
@@ -126,11 +144,13 @@ int TableBody::getColumnAt (int x) const
     return place != nullptr ? place->column->id : -1;
 }
 
+// Before which row a dragged one would go if it were dropped here: the nearest line between two rows counts.
 int TableBody::getDropRow (int y) const
 {
-    return juce::jlimit (0, table.getNumRows(), table.firstRow + (y + table.rowHeight / 2) / table.rowHeight);
+    return juce::jlimit (0, table.getNumRows(), table.firstVisibleRow + (y + table.rowHeight / 2) / table.rowHeight);
 }
 
+// The line below the row under the mouse is brighter.
 void TableBody::setHovered (int row)
 {
     if (row == hoveredRow)
@@ -141,53 +161,58 @@ void TableBody::setHovered (int row)
     hoveredRow = row;
 }
 
+// After the list was scrolled, another row lies under the mouse, though that hasn't moved.
 void TableBody::updateHover()
 {
     if (hoveredRow >= 0)
-        hoveredRow = isMouseOver() ? getRowAt (getMouseXYRelative().y) : -1;
+        hoveredRow = isMouseOver() ? getRowAt (getMouseXYRelative().y) : noRow;
 }
 
 void TableBody::mouseMove (const juce::MouseEvent& event) { setHovered (getRowAt (event.y)); }
 
 void TableBody::mouseExit (const juce::MouseEvent&)
 {
-    setHovered (-1);
-    clickedCode.clear();                                 // the next double click may begin elsewhere
+    setHovered (noRow);
+    codeOfPressedRow.clear();                            // a click after the mouse has come back is for the row that is under it by then
 }
 
 void TableBody::mouseWheelMove (const juce::MouseEvent& event, const juce::MouseWheelDetails& wheel)
 {
-    if (! event.mods.isAnyMouseButtonDown())             // else the row is still held, to be dragged
-        clickedCode.clear();                             // the next click means the row that comes under the mouse
+    const bool mayBeDragging = event.mods.isAnyMouseButtonDown();
+    if (! mayBeDragging)
+        codeOfPressedRow.clear();                        // a click after scrolling is for the row that has come under the mouse
     Component::mouseWheelMove (event, wheel);            // the table scrolls
 }
 
+// Selects the row and tells the listener, who may open a menu for the right button.
 void TableBody::mouseDown (const juce::MouseEvent& event)
 {
     const int row = getMeantRow (event), column = getColumnAt (event.x);
-    const juce::Component::SafePointer<CTableView> alive (&table);
     if (event.getNumberOfClicks() == 1)
-        clickedCode = table.getRow (row) != nullptr ? table.getRow (row)->code : juce::String();
+        codeOfPressedRow = table.getRow (row) != nullptr ? table.getRow (row)->code : juce::String();
 
     if (row < 0)
     {
-        if (clickedCode.isEmpty() && table.listener != nullptr)                  // else the row clicked first has left the list
+        const bool hasPressedRowLeft = codeOfPressedRow.isNotEmpty();    // between the clicks of a double click
+        if (! hasPressedRowLeft && table.listener != nullptr)
             table.listener->backgroundClicked (event);
         return;
     }
 
-    const bool right = event.mods.isPopupMenu();
-    draggedRow = -1;
-    if (! right || ! table.selection.contains (row))
-        table.choose (row, right ? juce::ModifierKeys() : event.mods);
+    const juce::Component::SafePointer<CTableView> tableIfAlive (&table);
+    const bool isRightButton = event.mods.isPopupMenu();
+    draggedRow = noRow;
+    if (! isRightButton)
+        table.chooseRow (row, event.mods);
+    else if (! table.selection.contains (row))           // a menu is for all selected rows, if it is opened on one of them
+        table.chooseRow (row, {});
 
-    if (alive != nullptr && table.listener != nullptr)   // the listener may have closed the list
-    {
-        if (right)
-            table.listener->cellRightClicked (row, column);
-        else
-            table.listener->cellClicked (row, column);
-    }
+    if (tableIfAlive == nullptr || table.listener == nullptr)    // the listener may have closed the list
+        return;
+    if (isRightButton)
+        table.listener->cellRightClicked (row, column);
+    else
+        table.listener->cellClicked (row, column);
 }
 
 void TableBody::mouseDoubleClick (const juce::MouseEvent& event)
@@ -196,49 +221,53 @@ void TableBody::mouseDoubleClick (const juce::MouseEvent& event)
         table.listener->cellDoubleClicked (row, getColumnAt (event.x));
 }
 
+// Drags a row to another place in the list, once the mouse has moved far enough from where it was pressed.
 void TableBody::mouseDrag (const juce::MouseEvent& event)
 {
-    if (! table.rowDragEnabled || event.mods.isPopupMenu() || hasGivenUp)
+    if (! table.rowDragEnabled || event.mods.isPopupMenu() || isDragCancelled)
         return;
 
     if (draggedRow < 0 && std::abs (event.getDistanceFromDragStartY()) > dragThreshold)
     {
-        draggedRow = getClickedRow (getRowAt (event.getMouseDownY()));
-        rowsAtStart = table.getNumRows();
+        draggedRow = findPressedRow (getRowAt (event.getMouseDownY()));          // the list may have got a new order since the press
+        numRowsAtDragStart = table.getNumRows();
     }
     if (draggedRow < 0)
         return;
 
     // Beyond the edges the list scrolls under the held row.
     beginDragAutoRepeat (autoScrollInterval);
-    if (event.y < 0 || event.y >= getHeight())
-        table.scrollToRow (table.firstRow + (event.y < 0 ? -1 : 1));
+    if (event.y < 0)
+        table.scrollToRow (table.firstVisibleRow - 1);
+    else if (event.y >= getHeight())
+        table.scrollToRow (table.firstVisibleRow + 1);
     dropRow = getDropRow (juce::jlimit (0, getHeight(), event.y));
     repaint();
 }
 
-bool TableBody::giveUpDrag()
+bool TableBody::cancelDrag()
 {
     if (draggedRow < 0)
         return false;
-    draggedRow = -1;
-    hasGivenUp = true;
+    draggedRow = noRow;
+    isDragCancelled = true;
     repaint();
     return true;
 }
 
+// Drops the dragged row, if there is one. If rows were added or removed meanwhile, its new place would be a wrong one: it stays.
 void TableBody::mouseUp (const juce::MouseEvent&)
 {
-    hasGivenUp = false;
-    int from = std::exchange (draggedRow, -1), to = std::exchange (dropRow, -1);
-    if (from < 0 || to < 0)
+    isDragCancelled = false;
+    const int heldRow = std::exchange (draggedRow, noRow), rowBelowDrop = std::exchange (dropRow, noRow);
+    if (heldRow < 0 || rowBelowDrop < 0)
         return;
 
     repaint();
-    from = getClickedRow (from);
-    clickedCode.clear();                                 // the next press means the row that lies there by then, however soon it comes
-    if (to > from)                                       // counted without the row itself
-        --to;
-    if (from >= 0 && to != from && table.getNumRows() == rowsAtStart && table.listener != nullptr)        // else the rows are others now
+    const int from = findPressedRow (heldRow);
+    codeOfPressedRow.clear();                            // the next press, however soon it comes, is for the row that lies there by then
+    const int to = rowBelowDrop > from ? rowBelowDrop - 1 : rowBelowDrop;        // counted without the row itself
+    const bool hasSameLength = table.getNumRows() == numRowsAtDragStart;
+    if (from >= 0 && to != from && hasSameLength && table.listener != nullptr)
         table.listener->rowMoved (from, to);
 }

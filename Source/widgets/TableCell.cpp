@@ -8,10 +8,12 @@ constexpr int padding = 4, gapBetweenCells = 4;
 constexpr int dotSize = 6, tickSize = 14, tagHeight = 18;
 constexpr float tagCorner = 3.0f;
 
-// What the decoration takes beside the text.
+// How much wider a cell's decoration makes its text: a dot stands before it, a tag lies behind it. A tick stands alone.
 constexpr int getDecorationWidth (CCellBase::Decoration decoration)
 {
-    return decoration == CCellBase::dot ? dotSize + padding : decoration == CCellBase::tag ? 2 * padding : 0;
+    if (decoration == CCellBase::dot)
+        return dotSize + padding;
+    return decoration == CCellBase::tag ? 2 * padding : 0;
 }
 
 void drawTick (juce::Graphics& g, juce::Rectangle<float> area)
@@ -24,17 +26,19 @@ void drawTick (juce::Graphics& g, juce::Rectangle<float> area)
 }
 }
 
-const TextRun& CCellBase::getRun (const juce::Font& font, int maxWidth) const
+// The text, cut to this width. It is measured only if the text, the font or the room isn't the same as the last time.
+const TextRun& CCellBase::getMeasuredText (const juce::Font& font, int maxWidth) const
 {
-    if (run == nullptr || ! run->matches (text, font, (float) maxWidth))
-        run = std::make_shared<const TextRun> (text, font, (float) maxWidth);
-    return *run;
+    if (measuredText == nullptr || ! measuredText->matches (text, font, (float) maxWidth))
+        measuredText = std::make_shared<const TextRun> (text, font, (float) maxWidth);
+    return *measuredText;
 }
 
+// For a cell that takes the place of another one: if both have the same text, it needn't be measured again.
 void CCellBase::keepLayoutOf (const CCellBase& former)
 {
-    if (run == nullptr && text == former.text)
-        run = former.run;
+    if (measuredText == nullptr && text == former.text)
+        measuredText = former.measuredText;
 }
 
 int CCellBase::getPreferredWidth (const juce::Font& font) const
@@ -42,7 +46,7 @@ int CCellBase::getPreferredWidth (const juce::Font& font) const
     if (decoration == tick)
         return tickSize;
     constexpr int uncut = 10000;
-    return (int) std::ceil (getRun (font, uncut).getWidth()) + getDecorationWidth (decoration);
+    return (int) std::ceil (getMeasuredText (font, uncut).getWidth()) + getDecorationWidth (decoration);
 }
 
 bool CCellBase::fits (const juce::Font& font, int width) const { return text.isEmpty() || getPreferredWidth (font) <= width - padding; }
@@ -60,58 +64,63 @@ void CCellBase::paint (juce::Graphics& g, juce::Rectangle<int> area, const juce:
         g.drawRect (area);
     }
 
-    // A number may reach to the cell's left edge: the text before it ends with its own padding.
-    const auto inner = area.withTrimmedRight (padding).withTrimmedLeft (justification.testFlags (juce::Justification::right) ? 0 : padding);
+    // Numbers stand at the right. A long one may reach to the cell's left edge, as the cell before it ends with some padding of its own.
+    const bool isNumber = justification.testFlags (juce::Justification::right);
+    const auto inner = area.withTrimmedRight (padding).withTrimmedLeft (isNumber ? 0 : padding);
+    const auto decorationColour = tagColour.isTransparent() ? textColour : tagColour;
     if (decoration == tick)
     {
-        g.setColour (tagColour.isTransparent() ? textColour : tagColour);
+        g.setColour (decorationColour);
         drawTick (g, justification.appliedToRectangle (juce::Rectangle<int> (tickSize, tickSize), inner).toFloat());
         return;
     }
     if (text.isEmpty())
         return;
 
-    const int extra = getDecorationWidth (decoration);
-    const auto& shown = getRun (font, juce::jmax (0, inner.getWidth() - extra));
-    if (extra == 0)
+    const int decorationWidth = getDecorationWidth (decoration);
+    const auto& shownText = getMeasuredText (font, juce::jmax (0, inner.getWidth() - decorationWidth));
+    if (decorationWidth == 0)
     {
         g.setColour (textColour);
-        shown.draw (g, inner.toFloat(), justification);
+        shownText.draw (g, inner.toFloat(), justification);
         return;
     }
 
-    auto block = justification.appliedToRectangle (
-        juce::Rectangle<float> (shown.getWidth() + (float) extra, (float) inner.getHeight()), inner.toFloat());
-    g.setColour (tagColour.isTransparent() ? textColour : tagColour);
+    auto decorated = justification.appliedToRectangle (
+        juce::Rectangle<float> (shownText.getWidth() + (float) decorationWidth, (float) inner.getHeight()), inner.toFloat());
+    g.setColour (decorationColour);
     if (decoration == dot)
-        g.fillEllipse (block.removeFromLeft ((float) extra).withWidth (dotSize).withSizeKeepingCentre (dotSize, dotSize));
+        g.fillEllipse (decorated.removeFromLeft ((float) decorationWidth).withWidth (dotSize).withSizeKeepingCentre (dotSize, dotSize));
     else
-        g.fillRoundedRectangle (block.withSizeKeepingCentre (block.getWidth(), tagHeight), tagCorner);
+        g.fillRoundedRectangle (decorated.withSizeKeepingCentre (decorated.getWidth(), tagHeight), tagCorner);
 
     g.setColour (textColour);
-    shown.draw (g, block, decoration == dot ? juce::Justification::centredLeft : juce::Justification::centred);
+    shownText.draw (g, decorated, decoration == dot ? juce::Justification::centredLeft : juce::Justification::centred);
 }
 
+// Paints as many of the texts as fit side by side, but always the first one, which is cut if it is too long.
 void CCellMultiText::paint (juce::Graphics& g, juce::Rectangle<int> area, const juce::Font& font, juce::Justification justification) const
 {
     CCellBase::paint (g, area, font, justification);     // background and border, and a text of its own
 
     const int available = area.getWidth() - 2 * padding;
-    int total = 0;
+    int totalWidth = 0;
     size_t numShown = 0;
-    for (; numShown < cells.size(); ++numShown)
+    for (const auto& cell : cells)
     {
-        const int wanted = total + (numShown > 0 ? gapBetweenCells : 0) + cells[numShown].getPreferredWidth (font);
-        if (wanted > available && numShown > 0)
+        const bool isFirst = numShown == 0;
+        const int widthWithCell = totalWidth + (isFirst ? 0 : gapBetweenCells) + cell.getPreferredWidth (font);
+        if (widthWithCell > available && ! isFirst)
             break;
-        total = juce::jmin (wanted, available);
+        totalWidth = juce::jmin (widthWithCell, available);
+        ++numShown;
     }
 
-    auto place = justification.appliedToRectangle (juce::Rectangle<int> (total, area.getHeight()), area.reduced (padding, 0));
+    auto rest = justification.appliedToRectangle (juce::Rectangle<int> (totalWidth, area.getHeight()), area.reduced (padding, 0));
     for (size_t i = 0; i < numShown; ++i)
     {
-        const auto part = place.removeFromLeft (cells[i].getPreferredWidth (font));
-        cells[i].paint (g, part.expanded (padding, 0), font, juce::Justification::centredLeft);
-        place.removeFromLeft (gapBetweenCells);
+        const auto cellArea = rest.removeFromLeft (cells[i].getPreferredWidth (font));
+        cells[i].paint (g, cellArea.expanded (padding, 0), font, juce::Justification::centredLeft);
+        rest.removeFromLeft (gapBetweenCells);
     }
 }

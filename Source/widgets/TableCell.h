@@ -27,8 +27,8 @@ protected:
     int getPreferredWidth (const juce::Font&) const;
 
     friend struct CCellMultiText;
-    const TextRun& getRun (const juce::Font&, int maxWidth) const;
-    mutable std::shared_ptr<const TextRun> run;          // the text as it was drawn last
+    const TextRun& getMeasuredText (const juce::Font&, int maxWidth) const;
+    mutable std::shared_ptr<const TextRun> measuredText; // as it was drawn last
 };
 
 // Several texts side by side, as many as fit.

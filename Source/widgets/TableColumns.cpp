@@ -1,25 +1,28 @@
 #include "widgets/TableColumns.h"
 
-void TableColumns::set (const std::vector<stTableColumn>& records, int mask, bool keepWidths)
+void TableColumns::set (const std::vector<stTableColumn>& records, int allowedFlags)
 {
-    std::vector<Column> former;
-    former.swap (columns);
+    columns.clear();
     order.clear();
-
     for (const auto& record : records)
     {
-        Column column { record, (int) columns.size() + 1, record.width, record.flags & mask, record.title };
+        Column column { record, (int) columns.size() + 1, record.width, record.flags & allowedFlags, record.title };
         if (record.key == "XuHao")                       // the serial number speaks for itself
             column.shownTitle.clear();
-
-        if (keepWidths)
-            for (const auto& old : former)
-                if (old.record.key == record.key)
-                    column.width = old.width;
-
         order.push_back (column.id);
         columns.push_back (std::move (column));
     }
+}
+
+// Columns that were there before keep their widths, which the user may have chosen.
+void TableColumns::setKeepingWidths (const std::vector<stTableColumn>& records, int allowedFlags)
+{
+    const auto former = std::move (columns);
+    set (records, allowedFlags);
+    for (auto& column : columns)
+        for (const auto& old : former)
+            if (old.record.key == column.record.key)
+                column.width = old.width;
 }
 
 const TableColumns::Column* TableColumns::find (int id) const
@@ -27,16 +30,23 @@ const TableColumns::Column* TableColumns::find (int id) const
     return id >= 1 && id <= (int) columns.size() ? &columns[(size_t) id - 1] : nullptr;
 }
 
-void TableColumns::setWidth (int id, int newWidth, bool byUser)
+void TableColumns::setWidth (int id, int newWidth)
 {
     if (find (id) == nullptr)
         return;
     auto& column = columns[(size_t) id - 1];
     column.width = juce::jmax (column.record.minWidth, newWidth);
-    if (column.record.maxWidth > 0)
+    const bool hasLimit = column.record.maxWidth > 0;
+    if (hasLimit)
         column.width = juce::jmin (column.width, column.record.maxWidth);
-    if (! byUser)
-        column.record.width = column.width;              // a width that differs from it counts as the user's choice
+}
+
+// The user's choices are kept with the page: they are told by a width that differs from that of the column's record.
+void TableColumns::setDefaultWidth (int id, int newWidth)
+{
+    setWidth (id, newWidth);
+    if (find (id) != nullptr)
+        columns[(size_t) id - 1].record.width = find (id)->width;
 }
 
 void TableColumns::setFlag (int id, Flag flag, bool on)
@@ -47,6 +57,7 @@ void TableColumns::setFlag (int id, Flag flag, bool on)
     flags = on ? flags | flag : flags & ~flag;
 }
 
+// In the title of this column, and of no other. 0: in none.
 void TableColumns::showSortArrow (int id, bool descending)
 {
     for (auto& column : columns)
@@ -57,6 +68,7 @@ void TableColumns::showSortArrow (int id, bool descending)
     }
 }
 
+// The position counts only visible columns. Hidden ones keep their place: the column goes right before the visible one that is there now.
 void TableColumns::move (int id, int position)
 {
     const auto from = std::find (order.begin(), order.end(), id);
@@ -64,14 +76,20 @@ void TableColumns::move (int id, int position)
         return;
     order.erase (from);
 
-    // Hidden columns keep their place: the column goes before the one that is visible at the position.
     auto to = order.begin();
-    for (int numVisible = 0; to != order.end(); ++to)
-        if (find (*to)->has (visible) && numVisible++ == position)
+    int numVisibleBefore = 0;
+    for (; to != order.end(); ++to)
+    {
+        const bool isVisible = find (*to)->has (visible);
+        if (isVisible && numVisibleBefore == position)
             break;
+        numVisibleBefore += isVisible;
+    }
     order.insert (to, id);
 }
 
+// Places the visible columns from left to right. The first ones, of which there are numFrozen, stand still; the others are moved left by the
+// scroll position. If the frozen ones took more than half of the width, little would be left to scroll: then all columns scroll.
 void TableColumns::layOut (int availableWidth, int numFrozen, int scrollPosition)
 {
     width = availableWidth;
@@ -88,23 +106,27 @@ void TableColumns::layOut (int availableWidth, int numFrozen, int scrollPosition
                 frozenWidth = totalWidth;
         }
 
-    const bool tooWide = frozenWidth > availableWidth / 2;      // little would be left to scroll
-    if (tooWide)
+    const bool areFrozenTooWide = frozenWidth > availableWidth / 2;
+    if (areFrozenTooWide)
         frozenWidth = 0;
 
-    const int moved = juce::jlimit (0, getScrollRange(), scrollPosition);
+    const int scrolledBy = juce::jlimit (0, getScrollRange(), scrollPosition);
     for (auto& place : places)
     {
-        place.frozen = place.frozen && ! tooWide;
+        place.frozen = place.frozen && ! areFrozenTooWide;
         if (! place.frozen)
-            place.x -= moved;
+            place.x -= scrolledBy;
     }
 }
 
+// The part of a column that isn't hidden behind the frozen columns or beyond the right edge. Less than half of a number can't be read, and
+// would look like another one: then the part is empty.
 juce::Range<int> TableColumns::getReadablePart (const Place& place) const
 {
-    const auto part = juce::Range<int> (place.x, place.getRight()).getIntersectionWith ({ place.frozen ? 0 : frozenWidth, width });
-    return place.holdsNumbers() && 2 * part.getLength() < place.column->width ? juce::Range<int>() : part;
+    const juce::Range<int> inSight (place.frozen ? 0 : frozenWidth, width);
+    const auto part = juce::Range<int> (place.x, place.getRight()).getIntersectionWith (inSight);
+    const bool isLessThanHalf = 2 * part.getLength() < place.column->width;
+    return place.holdsNumbers() && isLessThanHalf ? juce::Range<int>() : part;
 }
 
 int TableColumns::getScrollRange() const
@@ -120,9 +142,9 @@ const TableColumns::Place* TableColumns::findPlace (int id) const
     return nullptr;
 }
 
+// The column that can be seen here. Where others are scrolled behind the frozen columns, that is a frozen one.
 const TableColumns::Place* TableColumns::findPlaceAt (int x) const
 {
-    // Frozen columns come first and cover the others.
     for (const auto& place : places)
         if (x >= place.x && x < place.getRight() && (place.frozen || x >= frozenWidth))
             return &place;

@@ -39,8 +39,10 @@ public:
         bool holdsNumbers() const { return (column->record.justification & juce::Justification::right) != 0; }
     };
 
-    void set (const std::vector<stTableColumn>& records, int mask, bool keepWidths);
-    void setWidth (int id, int width, bool byUser = true);                // held within the column's limits
+    void set (const std::vector<stTableColumn>& records, int allowedFlags);
+    void setKeepingWidths (const std::vector<stTableColumn>& records, int allowedFlags); // of columns that were there before
+    void setWidth (int id, int width);                   // as the user's choice; held within the column's limits
+    void setDefaultWidth (int id, int width);            // the same, but it counts as the width that the column has by itself
     void setFlag (int id, Flag flag, bool on);
     void showSortArrow (int id, bool descending);        // 0: no arrow
     void move (int id, int position);                    // among the visible columns

@@ -3,6 +3,8 @@
 
 #include "widgets/Table.h"
 
+constexpr int noRow = -1;
+
 class TableHeader : public juce::Component
 {
 public:
@@ -16,12 +18,13 @@ public:
     void mouseDrag (const juce::MouseEvent&) override;
     void mouseUp (const juce::MouseEvent&) override;
 
-    bool giveUpDrag();                                   // the held column stays as it was; false: none is held
+    bool cancelDrag();                                   // the held column stays as it was; false: none is held
 
 private:
     enum class Action { none, click, resize, move };
 
     void paintTitle (juce::Graphics&, const TableColumns::Place&, bool highlighted);
+    void paintDraggedColumn (juce::Graphics&);
     int  findResizableAt (int x) const;                  // column whose right edge is there, or 0
     int  getDropPosition (int x) const;                  // among the visible columns without the dragged one
     void showContextMenu();
@@ -29,9 +32,9 @@ private:
 
     CTableView& table;
     juce::Font font;
-    Action action = Action::none;
-    int activeColumn = 0, hoveredColumn = 0;
-    int widthAtStart = 0, dragX = 0;
+    Action action = Action::none;                        // what the pressed mouse button does with pressedColumn
+    int pressedColumn = 0, hoveredColumn = 0;            // ids; 0: none
+    int widthBeforeResizing = 0, mouseX = 0;
 };
 
 class TableBody : public juce::Component
@@ -52,21 +55,25 @@ public:
     void mouseWheelMove (const juce::MouseEvent&, const juce::MouseWheelDetails&) override;
 
     void updateHover();                                  // after scrolling under a resting mouse
-    bool giveUpDrag();                                   // the held row stays where it was; false: none is held
+    bool cancelDrag();                                   // the held row stays where it was; false: none is held
 
 private:
-    int  getRowAt (int y) const;                         // -1 below the last one
-    int  getClickedRow (int rowThen) const;              // where the row first clicked stands now, -1 when it has left; without a code: rowThen
-    int  getMeantRow (const juce::MouseEvent&) const;    // the rest of a double click means the row first clicked
+    enum class ColumnKind { scrolling, frozen };
+
+    int  getRowAt (int y) const;                         // noRow below the last one
+    int  findPressedRow (int rowThen) const;
+    int  getMeantRow (const juce::MouseEvent&) const;
     int  getColumnAt (int x) const;                      // -1 right of the last one
     int  getDropRow (int y) const;                       // the dragged row goes before this one
     void setHovered (int row);
-    void paintCells (juce::Graphics&, juce::Range<int> rows, bool frozen, juce::uint32 now);
+    void paintRowLines (juce::Graphics&, juce::Range<int> rows);
+    void paintCells (juce::Graphics&, juce::Range<int> rows, ColumnKind kind, juce::uint32 now);
+    void paintDropMark (juce::Graphics&);
 
     CTableView& table;
     juce::Font font;
-    int hoveredRow = -1;
-    juce::String clickedCode;                            // of the row on which the last double click or drag began; empty: elsewhere, or it has none
-    int draggedRow = -1, dropRow = -1, rowsAtStart = 0;
-    bool hasGivenUp = false;                             // the row, until the button is released
+    int hoveredRow = noRow;
+    juce::String codeOfPressedRow;                       // where the last double click or drag began; empty: elsewhere, or the row has none
+    int draggedRow = noRow, dropRow = noRow, numRowsAtDragStart = 0;
+    bool isDragCancelled = false;                        // until the button is released
 };
