@@ -27,23 +27,23 @@ public:
     }
 
     // Whether what is pressed now is meant for the window.
-    bool isInputMeant() const { return turnsWithoutInput >= turnsToWait; }
+    bool isInputMeantForWindow() const { return turnsWithoutInput >= turnsToWait; }
 
-    void mouseDown (const juce::MouseEvent&) override { restartWait(); }         // the second click of a double click is no answer either
+    void mouseDown (const juce::MouseEvent&) override { restartWait(); } // the second click of a double click is no answer either
 
 private:
     // Counts the time without a key or click, and uncovers the window when that is long enough.
     void timerCallback() override
     {
-        if (! platform::DesktopWindows::isOpen (*this))
+        if (! platform::DesktopWindows::isOpen (*this))  // the window isn't on the screen yet
             return;
         ++turnsWithoutInput;
-        if (! isInputMeant())
+        if (! isInputMeantForWindow())
             return;
         stopTimer();
         setVisible (false);                              // from now on clicks reach the window
     }
 
-    static constexpr int turnInterval = 50, turnsToWait = 20;                    // milliseconds; together a second
+    static constexpr int turnInterval = 50, turnsToWait = 20;    // milliseconds; together a second
     int turnsWithoutInput = 0;
 };

@@ -17,7 +17,7 @@ public:
     // Tab leads to the content's buttons, but only after a pause: otherwise it was typed for another window, as were the keys before it.
     bool keyPressed (const juce::KeyPress& key) override
     {
-        const bool isMeantForThisWindow = inputGuard.isInputMeant();
+        const bool isMeantForThisWindow = inputGuard.isInputMeantForWindow();
         inputGuard.restartWait();
         const bool isFirstTab = key == juce::KeyPress::tabKey && hasKeyboardFocus (false);
         if (! isFirstTab)

@@ -6,22 +6,26 @@
 
 constexpr int productPicture = 64;                       // also in the tray and the panels of the desktop
 
-inline std::vector<juce::Image> findPictures (int id)    // always three: normal, over, down; or none
+// A button's pictures by their id: normal, under the mouse, pressed. Empty when the program has no such pictures, or is about to end.
+inline std::vector<juce::Image> findPictures (int id)
 {
     auto* images = Image_Mgr::getInstance();
     return images != nullptr ? images->getImages (id) : std::vector<juce::Image>();
 }
 
+// A picture by its id. Invalid, so that it is drawn as nothing, when there is none.
 inline juce::Image findPicture (int id)
 {
     const auto pictures = findPictures (id);
     return pictures.empty() ? juce::Image() : pictures[0];
 }
 
-// Scaled to the button's size. The second picture also shows while the button is held down.
+// Scaled to the button's size. The picture for the mouse over the button also shows while that is held down.
 inline void setPictures (juce::ImageButton& button, const juce::Image& normal, const juce::Image& over)
 {
-    button.setImages (false, true, true, normal, 1.0f, {}, over, 1.0f, {}, over, 1.0f, {});
+    constexpr float opaque = 1.0f;
+    const juce::Colour noOverlay;
+    button.setImages (false, true, true, normal, opaque, noOverlay, over, opaque, noOverlay, over, opaque, noOverlay);
 }
 
 inline void setPictures (juce::ImageButton& button, int id)

@@ -17,6 +17,7 @@ const juce::String& getFailureText()
     return text;
 }
 
+// Says that the data couldn't be had, in the middle of where they would stand. Without a colour, the text has the skin's.
 void drawFailure (juce::Graphics& g, juce::Rectangle<int> area, juce::Colour colour)
 {
     g.setColour (colour.isTransparent() ? getSkinColour (skin::list::text) : colour);
@@ -40,14 +41,17 @@ void emptyData_Component::lookAndFeelChanged()
         picture = loaded;
 }
 
+// The text stands below the picture, which is left out where there isn't enough room.
 void emptyData_Component::paint (juce::Graphics& g)
 {
+    constexpr int fromCentreToText = 60;
     const auto centre = getLocalBounds().getCentre();
     if (picture.isValid() && picture.getHeight() < getHeight())
         g.drawImageAt (picture, centre.x - picture.getWidth() / 2, centre.y - picture.getHeight() / 2);
     g.setColour (juce::Colour (0xff999999));
     g.setFont (font);
-    drawText (g, text, { std::floor ((float) centre.x - getExactTextWidth (font, text) * 0.5f), (float) centre.y + 60 });
+    const float textLeft = std::floor ((float) centre.x - getExactTextWidth (font, text) * 0.5f);
+    drawText (g, text, { textLeft, (float) (centre.y + fromCentreToText) });
 }
 
 emptyData_ComponentEx::emptyData_ComponentEx (int kind) : emptyData_Component (kind == nothingFound ? nothingFoundPicture : emptyPicture) {}
@@ -65,6 +69,7 @@ void Loading_Component::lookAndFeelChanged()
         spinner = loaded;
 }
 
+// Shows the spinner, and turns it a little ten times a second.
 void Loading_Component::startLoading()
 {
     if (isTimerRunning())
@@ -79,38 +84,47 @@ void Loading_Component::stopLoading()
     setVisible (false);
 }
 
+// Turns the spinner by a tenth of a full turn. It is back at its beginning after ten of these steps, a second later.
 void Loading_Component::timerCallback()
 {
-    angle = angle >= 1.75f ? 0.0f : angle + 0.2f;        // a turn a second
+    constexpr float step = 0.2f;
+    const bool isLastPosition = halfTurns > 8.5f * step;
+    halfTurns = isLastPosition ? 0.0f : halfTurns + step;
     repaint();
 }
 
+// The spinner, with the text beside or below it. A text is placed by the left end of its base line.
 void Loading_Component::paint (juce::Graphics& g)
 {
-    const auto centre = getLocalBounds().getCentre();
-    const float x = (float) centre.x - 50.0f, y = (float) centre.y;
+    const auto centre = getLocalBounds().getCentre().toFloat();
+    const juce::Rectangle<float> spinnerArea (centre.x - 50, centre.y, (float) spinner.getWidth(), (float) spinner.getHeight());
     if (spinner.isValid())
-        g.drawImageTransformed (spinner, juce::AffineTransform::translation (x, y).rotated (angle * juce::MathConstants<float>::pi,
-                                                                                            x + (float) spinner.getWidth() / 2.0f,
-                                                                                            y + (float) spinner.getHeight() / 2.0f));
+    {
+        const auto toPlace = juce::AffineTransform::translation (spinnerArea.getPosition());
+        const float turnedBy = halfTurns * juce::MathConstants<float>::pi;
+        g.drawImageTransformed (spinner, toPlace.rotated (turnedBy, spinnerArea.getCentreX(), spinnerArea.getCentreY()));
+    }
+
     g.setColour (findColour (skin::selection::text));
     g.setFont (font);
-    if (textBelowSpinner)
-        drawText (g, text, { std::floor ((float) centre.x - (float) getTextWidth (font, text) * 0.5f - 20.0f), (float) centre.y + 70 });
-    else
-        drawText (g, text, centre.translated (spinner.getWidth() - 35, 30).toFloat());
+    const auto besideSpinner = spinnerArea.getTopRight().translated (15, 30);
+    if (! textBelowSpinner)
+        return drawText (g, text, besideSpinner);
+    const float middleOfText = centre.x - 20, baseLine = spinnerArea.getY() + 70;
+    drawText (g, text, { std::floor (middleOfText - (float) getTextWidth (font, text) * 0.5f), baseLine });
 }
 
 //======================================================================================================================
 TipComponent::TipComponent (const juce::String& newText) : text (newText), font (makeYaHeiFont (18.0f)) { setOpaque (true); }
 
+// Shows the text beside the target for a moment, in a small window that takes no clicks.
 void TipComponent::showTip (juce::Component* newTarget, const juce::String& newText)
 {
     if (newTarget == nullptr || newText.isEmpty())
         return;
     target = newTarget;
     text = newText;
-    remaining = 1500;
+    remainingTime = 1500;                                // milliseconds
 
     addToDesktop (juce::ComponentPeer::windowIsTemporary | juce::ComponentPeer::windowIgnoresMouseClicks);
     setAlwaysOnTop (true);
@@ -121,13 +135,18 @@ void TipComponent::showTip (juce::Component* newTarget, const juce::String& newT
     startTimer (25);
 }
 
+// Below the target, over whose lower left corner the tip lies a little.
 void TipComponent::followTarget() { setTopLeftPosition (target->getScreenBounds().getBottomLeft().translated (5, -8)); }
 
+// Keeps the tip beside its target, whose window may be dragged meanwhile. Closes it when its time is over or the target can't be seen any more.
 void TipComponent::timerCallback()
 {
-    remaining -= getTimerInterval();
-    if (remaining > 0 && target != nullptr && target->isShowing())
-        return followTarget();                           // while its window is dragged, too
+    remainingTime -= getTimerInterval();
+    if (remainingTime > 0 && target != nullptr && target->isShowing())
+    {
+        followTarget();
+        return;
+    }
     stopTimer();
     setVisible (false);
     removeFromDesktop();
@@ -158,6 +177,7 @@ TipComponentEx::TipComponentEx (const juce::String& text) : font (makeYaHeiFont 
     setText (text);
 }
 
+// Breaks the text into lines, and makes the tip as large as these need.
 void TipComponentEx::setText (const juce::String& text)
 {
     lines = wrapText (font, text, longestTipLine);
@@ -168,6 +188,7 @@ void TipComponentEx::setText (const juce::String& text)
     repaint();
 }
 
+// Shows the tip below its anchor, but always within the window. From then on, a timer looks whether the anchor can still be seen.
 void TipComponentEx::showTip (juce::Component& newAnchor, const juce::String& text)
 {
     anchor = &newAnchor;
@@ -175,8 +196,8 @@ void TipComponentEx::showTip (juce::Component& newAnchor, const juce::String& te
 
     auto* window = newAnchor.getTopLevelComponent();
     window->addChildComponent (this);
-    const auto corner = window->getLocalArea (&newAnchor, newAnchor.getLocalBounds()).getBottomLeft().translated (0, 4);
-    setBounds (getBounds().withPosition (corner).constrainedWithin (window->getLocalBounds()));
+    const auto belowAnchor = window->getLocalArea (&newAnchor, newAnchor.getLocalBounds()).getBottomLeft().translated (0, 4);
+    setBounds (getBounds().withPosition (belowAnchor).constrainedWithin (window->getLocalBounds()));
     setVisible (true);
     startTimer (100);
 }
@@ -187,6 +208,7 @@ void TipComponentEx::visibilityChanged()
         stopTimer();
 }
 
+// Hides the tip when what it explains has gone, as with a page that was closed.
 void TipComponentEx::timerCallback()
 {
     if (anchor == nullptr || ! anchor->isShowing())
@@ -227,9 +249,12 @@ void QuestionComponent::mouseExit (const juce::MouseEvent& event)
 
 void QuestionComponent::paintButton (juce::Graphics& g, bool over, bool down)
 {
-    if (const auto pictures = findPictures (questionPicture); ! pictures.empty())
-        g.drawImage (pictures[over || down ? 1 : 0], getLocalBounds().toFloat(),
-                     juce::RectanglePlacement::centred | juce::RectanglePlacement::onlyReduceInSize);
+    const auto pictures = findPictures (questionPicture);
+    if (pictures.empty())
+        return;
+    const auto &normal = pictures[0], &active = pictures[1];
+    g.drawImage (over || down ? active : normal, getLocalBounds().toFloat(),
+                 juce::RectanglePlacement::centred | juce::RectanglePlacement::onlyReduceInSize);
 }
 
 //======================================================================================================================
@@ -266,9 +291,10 @@ void CWarmPrompt::paint (juce::Graphics& g)
     drawText (g, getRiskNotice(), getLocalBounds(), juce::Justification::centred);
 }
 
+// The link stands right of the notice, which is in the middle. Without an action for it there is no link.
 void CWarmPrompt::resized()
 {
     link.setVisible (onClick != nullptr);
-    const int textWidth = getTextWidth (font, getRiskNotice());
-    link.setBounds (getWidth() - (getWidth() - textWidth) / 2 + 20, 13, getTextWidth (link.getFont(), link.getButtonText()) + 12, 20);
+    const int noticeWidth = getTextWidth (font, getRiskNotice()), noticeRight = getWidth() - (getWidth() - noticeWidth) / 2;
+    link.setBounds (noticeRight + 20, 13, getTextWidth (link.getFont(), link.getButtonText()) + 12, 20);
 }

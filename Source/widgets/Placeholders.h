@@ -56,7 +56,7 @@ public:
 private:
     void timerCallback() override;
 
-    float angle = 0.0f;                                  // in half turns
+    float halfTurns = 0.0f;                              // by which the spinner is turned
     juce::Image spinner;
     juce::Font font;
 };
@@ -79,7 +79,7 @@ private:
     juce::String text;
     juce::Font font;
     juce::Component::SafePointer<juce::Component> target;
-    int remaining = 0;                                   // ms
+    int remainingTime = 0;                               // milliseconds until the tip goes
 };
 
 // An explanation below its anchor, until it is hidden or the anchor disappears. Colour id skin::tip::fill: its background.

@@ -14,10 +14,12 @@ public:
     std::function<void (juce::Point<int> position)> onMove;                      // in the list
 
 private:
+    // The mouse has moved over the list or one of its parts. Above the rows there may be a header, which has no row.
     void mouseMove (const juce::MouseEvent& event) override
     {
         const auto position = event.getEventRelativeTo (&list).getPosition();
-        setRow (position.y < list.getViewport()->getY() ? -1 : list.getRowContainingPosition (position.x, position.y));
+        const bool isInHeader = position.y < list.getViewport()->getY();
+        setRow (isInHeader ? -1 : list.getRowContainingPosition (position.x, position.y));
         if (onMove)
             onMove (position);
     }
@@ -31,7 +33,8 @@ private:
     {
         if (newRow == row)
             return;
-        for (const int changed : { std::exchange (row, newRow), newRow })
+        const int formerRow = std::exchange (row, newRow);
+        for (const int changed : { formerRow, newRow })
             if (changed >= 0)
                 list.repaintRow (changed);
     }

@@ -6,15 +6,13 @@
 
 namespace
 {
+// The texts that aren't among the others.
 juce::StringArray without (juce::StringArray texts, const juce::StringArray& others)
 {
     for (const auto& text : others)
         texts.removeString (text);
     return texts;
 }
-
-// Where several texts went off at once, none of them counts as replaced.
-juce::String getReplaced (const juce::StringArray& wentOff) { return wentOff.size() == 1 ? wentOff[0] : juce::String(); }
 }
 
 subTabBarComponent::subTabBarComponent()  = default;
@@ -26,9 +24,10 @@ int subTabBarComponent::setTabs (const std::vector<TabItem>& items)
     return -1;
 }
 
+// Turns on exactly the tabs with these ids. If some of them were off, the first of those is scrolled into view.
 void subTabBarComponent::updateToggles (const juce::StringArray& ids)
 {
-    for (int i = getNumTabs(); --i >= 0;)                // of several tabs that come on, the first is kept in view
+    for (int i = getNumTabs(); --i >= 0;)                // backwards, as the last one that is scrolled into view stays there
     {
         const bool wasOn = isTabOn (i);
         setTabOn (i, ids.contains (getTab (i).id));
@@ -36,7 +35,7 @@ void subTabBarComponent::updateToggles (const juce::StringArray& ids)
             keepInView (i);
     }
     repaint();
-    triggerAsyncUpdate();
+    tellSelectionLater();
 }
 
 juce::StringArray subTabBarComponent::getToggledTexts() const
@@ -48,29 +47,33 @@ juce::StringArray subTabBarComponent::getToggledTexts() const
     return texts;
 }
 
+// A click turns a tab on, but never off: the owner does that when another one replaces it.
 void subTabBarComponent::handleTabClick (int index)
 {
     if (isTabOn (index))
         return;
     setTabOn (index, true);
     repaint();
-    triggerAsyncUpdate();
+    tellSelectionLater();
     tellListener (index);
 }
 
-// Tells the owner which texts have come on. The first of them has replaced the one that went off.
+// Tells the owner which texts have come on since the last time, and with the first of them, which one it has replaced. That is known only if
+// exactly one went off. While none has come on, nothing is told: the next one may still replace what went off.
 void subTabBarComponent::handleAsyncUpdate()
 {
     const auto textsOn = getToggledTexts();
     const auto cameOn = without (textsOn, reportedTexts), wentOff = without (reportedTexts, textsOn);
     if (cameOn.isEmpty())
-        return;                                          // what went off is told with the next text that comes on
+        return;
 
     reportedTexts = textsOn;
+    const auto replaced = wentOff.size() == 1 ? wentOff[0] : juce::String();
     for (const auto& text : cameOn)
-        runCallback (onSelectionChanged, text, text == cameOn[0] ? getReplaced (wentOff) : juce::String());
+        runCallback (onSelectionChanged, text, text == cameOn[0] ? replaced : juce::String());
 }
 
+// The colours of a tab's button in each state, and where the skin has them.
 std::vector<CTabBarComponent::ColourMapping> subTabBarComponent::getTabColours() const
 {
     return { { skin::button::fill, skin::indicatorTabs::entry },
@@ -81,6 +84,7 @@ std::vector<CTabBarComponent::ColourMapping> subTabBarComponent::getTabColours()
              { skin::button::textOn, skin::indicatorTabs::entryTextOn } };
 }
 
+// Underlines the tabs that are on, as far as they aren't scrolled away.
 void subTabBarComponent::paintOverChildren (juce::Graphics& g)
 {
     constexpr int underlineInset = 10;
@@ -91,6 +95,7 @@ void subTabBarComponent::paintOverChildren (juce::Graphics& g)
 }
 
 //======================================================================================================================
+// A strip of tabs for indicators, and a button at its end for whatever the owner offers besides.
 BtnContent::BtnContent()
 {
     tabBar.setListener (this);
@@ -111,6 +116,7 @@ BtnContent::BtnContent()
     BtnContent::lookAndFeelChanged();
 }
 
+// Without an extra text there is no button behind the tabs.
 void BtnContent::setContent (const std::vector<TabItem>& items, const juce::String& extraText, const juce::Image& image, const juce::Image& imageOver)
 {
     tabBar.setTabs (items);
@@ -120,6 +126,7 @@ void BtnContent::setContent (const std::vector<TabItem>& items, const juce::Stri
     resized();
 }
 
+// An indicator was chosen. A click beside the tabs comes here, too, but has no id.
 void BtnContent::tabChanged (const TabEvent& tab)
 {
     if (owner != nullptr && tab.id.isNotEmpty())
@@ -142,9 +149,10 @@ void BtnContent::paint (juce::Graphics& g)
     g.fillRect (0, 0, getWidth(), 1);
 }
 
+// The button behind the tabs looks like 学指标 and 换指标 in the chart's title, which have colours of their own in each skin.
 void BtnContent::lookAndFeelChanged()
 {
-    constexpr struct { int id, skinId; } colours[] = {
+    constexpr struct { int buttonId, skinId; } colours[] = {
         { juce::TextButton::textColourOnId, skin::learnButton::textOn },
         { skin::button::fill, skin::learnButton::fill },
         { skin::button::fillOver, skin::learnButton::fillOver },
@@ -153,7 +161,7 @@ void BtnContent::lookAndFeelChanged()
         { skin::button::textOver, skin::learnButton::textOver },
         { skin::button::frame, skin::learnButton::frame }
     };
-    for (const auto& [id, skinId] : colours)
-        extraButton.setColour (id, findColour (skinId));
+    for (const auto& [buttonId, skinId] : colours)
+        extraButton.setColour (buttonId, findColour (skinId));
     extraButton.setColour (skin::button::frameOn, juce::Colours::transparentBlack);
 }

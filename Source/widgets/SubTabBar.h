@@ -28,6 +28,7 @@ protected:
     bool isBoldWhenOn() const override { return false; }
 
 private:
+    void tellSelectionLater() { triggerAsyncUpdate(); }              // once for all changes until then
     void handleAsyncUpdate() override;
 
     juce::StringArray reportedTexts;                                 // that were on at the last call of onSelectionChanged

@@ -11,7 +11,7 @@ namespace
 {
 constexpr int margin = 10, overhang = 3;                 // tabs are taller than the bar, which cuts them
 constexpr int scrollButtonWidth = 16, minimizeButtonSize = 20, popupArrowWidth = 14, iconGap = 4;
-constexpr int historyLength = 10;
+constexpr int mostFormerTabs = 10;
 constexpr float fontHeight = 18.0f;
 
 // A tab with a picture before its caption, or a badge after it.
@@ -34,13 +34,15 @@ public:
         CHvButton::lookAndFeelChanged();
     }
 
+    // Between the icon at the left and the badge at the right, the caption stands in the middle.
     void drawText (juce::Graphics& g, bool over, bool down) override
     {
         g.setOpacity (1.0f);
         g.drawImageAt (icon, margin, (getHeight() - icon.getHeight()) / 2);
         g.drawImageAt (badge, getWidth() - margin - badge.getWidth(), (getHeight() - badge.getHeight()) / 2);
+        const float captionShift = (float) (getIconWidth() - getBadgeWidth()) * 0.5f;
         juce::Graphics::ScopedSaveState state (g);
-        g.addTransform (juce::AffineTransform::translation ((float) (getIconWidth() - getBadgeWidth()) * 0.5f, 0.0f));
+        g.addTransform (juce::AffineTransform::translation (captionShift, 0.0f));
         CHvButton::drawText (g, over, down);
     }
 
@@ -64,10 +66,27 @@ struct CTabBarComponent::Tab
         measure();
     }
 
+    // Wide enough for the bold caption of a tab that is on, so that no tab moves when another one is chosen.
     void measure()
     {
         width = getTextWidth (makeYaHeiFont (fontHeight, juce::Font::bold), button.getButtonText()) + 2 * margin
               + button.getIconWidth() + button.getBadgeWidth() + (arrow != nullptr ? popupArrowWidth : 0);
+    }
+
+    void setVisible (bool isVisible)
+    {
+        button.setVisible (isVisible);
+        if (arrow != nullptr)
+            arrow->setVisible (isVisible);
+    }
+
+    // The arrow that opens a menu has the right end of the tab.
+    void place (int x, int barHeight)
+    {
+        juce::Rectangle<int> area (x, -overhang, width, barHeight + 2 * overhang);
+        if (arrow != nullptr)
+            arrow->setBounds (area.removeFromRight (popupArrowWidth).withSizeKeepingCentre (popupArrowWidth, barHeight));
+        button.setBounds (area);
     }
 
     void setOn (bool on, bool bold)
@@ -77,36 +96,38 @@ struct CTabBarComponent::Tab
     }
 };
 
-// A chevron. Direction in turns: 0 right, 0.25 down.
+// A thin arrow that points to the other side while the button is on.
 class CTabBarComponent::SmallButton : public juce::Button
 {
 public:
-    explicit SmallButton (float pointsTo) : juce::Button ({}), direction (pointsTo) { setWantsKeyboardFocus (false); }
+    explicit SmallButton (ArrowDirection pointsTo) : juce::Button ({}), direction (pointsTo) { setWantsKeyboardFocus (false); }
 
     void paintButton (juce::Graphics& g, bool over, bool) override
     {
         g.fillAll (findColour (skin::tabBar::background));
-        juce::Path path;
-        path.startNewSubPath (-2.5f, -4.0f);
-        path.lineTo (1.5f, 0.0f);
-        path.lineTo (-2.5f, 4.0f);
+        juce::Path pointsRight;
+        pointsRight.startNewSubPath (-2.5f, -4.0f);
+        pointsRight.lineTo (1.5f, 0.0f);
+        pointsRight.lineTo (-2.5f, 4.0f);
 
-        // Turned over while on.
-        const float turns = direction + (getToggleState() ? 0.5f : 0.0f);
+        const float turns = (float) direction * 0.25f + (getToggleState() ? 0.5f : 0.0f);        // each direction is a quarter turn further
         const auto centre = getLocalBounds().toFloat().getCentre();
         g.setColour (findColour (over && isEnabled() ? skin::tabBar::textOver : skin::tabBar::text).withMultipliedAlpha (isEnabled() ? 1.0f : 0.4f));
-        g.strokePath (path, juce::PathStrokeType (1.5f),
+        g.strokePath (pointsRight, juce::PathStrokeType (1.5f),
                       juce::AffineTransform::rotation (turns * juce::MathConstants<float>::twoPi).translated (centre));
     }
 
 private:
-    float direction;
+    ArrowDirection direction;
 };
 
 //==============================================================================
+// The buttons at the right end scroll the tabs, and hide the panel's content or show it again. On the latter, the second click of a double click
+// would undo the first.
 CTabBarComponent::CTabBarComponent (TabBarListener* newListener)
-    : listener (newListener), scrollLeft (std::make_unique<SmallButton> (0.5f)), scrollRight (std::make_unique<SmallButton> (0.0f)),
-      minimizeButton (std::make_unique<DoubleClickCountsOnce<SmallButton>> (0.25f))
+    : listener (newListener), scrollLeft (std::make_unique<SmallButton> (ArrowDirection::left)),
+      scrollRight (std::make_unique<SmallButton> (ArrowDirection::right)),
+      minimizeButton (std::make_unique<DoubleClickCountsOnce<SmallButton>> (ArrowDirection::down))
 {
     scrollLeft->onClick = [this] { scrollBy (-1); };
     scrollRight->onClick = [this] { scrollBy (1); };
@@ -130,24 +151,27 @@ void CTabBarComponent::setListener (TabBarListener* newListener)
 //==============================================================================
 // The tabs
 
-void CTabBarComponent::append (const TabItem& item)
+// Adds a tab that is off. It is painted before the buttons at the right end, so that these aren't covered where the tabs are too long.
+void CTabBarComponent::appendTab (const TabItem& item)
 {
+    constexpr int behindAllOthers = 0;
     auto& tab = *tabs.emplace_back (std::make_unique<Tab> (item));
     tab.button.setComponentID (item.id);
     tab.button.setWantsKeyboardFocus (false);
     tab.button.addListener (this);
-    tab.setOn (false, false);
+    setTabOn (getNumTabs() - 1, false);
     for (const auto& [buttonId, skinId] : getTabColours())
         tab.button.setColour (buttonId, findColour (skinId));
-    addAndMakeVisible (tab.button, 0);                   // below the buttons at the right end
+    addAndMakeVisible (tab.button, behindAllOthers);
     if (tab.arrow != nullptr)
     {
         tab.arrow->setWantsKeyboardFocus (false);
         tab.arrow->addListener (this);
-        addAndMakeVisible (*tab.arrow, 0);
+        addAndMakeVisible (*tab.arrow, behindAllOthers);
     }
 }
 
+// Reads the tabs and the bar's own settings from the description of a page.
 void CTabBarComponent::loadTabs (const juce::var& description)
 {
     height = description.getProperty ("height", height);
@@ -160,7 +184,7 @@ void CTabBarComponent::loadTabs (const juce::var& description)
         for (const auto& item : *list)
             items.push_back ({ .id = item["id"].toString(), .text = item["text"].toString(), .icon = item["icon"].toString(),
                                .groupId = item["groupid"], .menu = item["menu"] });
-    fill (items);
+    recreateTabs (items);
 
     const int current = findTab (description.getProperty ("current", {}).toString());
     if (! tabs.empty())
@@ -168,21 +192,22 @@ void CTabBarComponent::loadTabs (const juce::var& description)
     resized();
 }
 
-void CTabBarComponent::fill (const std::vector<TabItem>& items)
+void CTabBarComponent::recreateTabs (const std::vector<TabItem>& items)
 {
     tabs.clear();
-    history.clear();
+    formerTabIds.clear();
     firstShown = 0;
     for (const auto& item : items)
-        append (item);
+        appendTab (item);
 }
 
 void CTabBarComponent::replaceTabs (const std::vector<TabItem>& items)
 {
-    fill (items);
+    recreateTabs (items);
     resized();
 }
 
+// The colours of a tab's button in each state, and where the skin has them.
 std::vector<CTabBarComponent::ColourMapping> CTabBarComponent::getTabColours() const
 {
     return { { skin::button::fill, skin::tabBar::tab },
@@ -193,11 +218,12 @@ std::vector<CTabBarComponent::ColourMapping> CTabBarComponent::getTabColours() c
              { skin::button::textOn, skin::tabBar::textOn } };
 }
 
+// Replaces all tabs. The first one that the user may use becomes the current one; gives its index.
 int CTabBarComponent::setTabs (const std::vector<TabItem>& items)
 {
-    fill (items);
-    const auto usable = std::find_if (items.begin(), items.end(), [] (const auto& item)
-                                      { return Function_Mgr::getInstance()->checkPermission (item.id) == FunctionRight::usable; });
+    recreateTabs (items);
+    const auto mayUse = [] (const TabItem& item) { return Function_Mgr::getInstance()->checkPermission (item.id) == FunctionRight::usable; };
+    const auto usable = std::find_if (items.begin(), items.end(), mayUse);
     const int current = usable != items.end() ? (int) (usable - items.begin()) : 0;
     if (! tabs.empty())
         markAsCurrent (current);
@@ -205,13 +231,14 @@ int CTabBarComponent::setTabs (const std::vector<TabItem>& items)
     return current;
 }
 
+// False: the tab has no caption, or one with the same caption or id is there already.
 bool CTabBarComponent::addTab (const TabItem& item)
 {
-    const bool known = std::any_of (tabs.begin(), tabs.end(), [&item] (const auto& tab)
-                                    { return tab->button.getButtonText() == item.text || (item.id.isNotEmpty() && tab->item.id == item.id); });
-    if (item.text.isEmpty() || known)
+    const bool isThere = std::any_of (tabs.begin(), tabs.end(), [&item] (const auto& tab)
+                                      { return tab->button.getButtonText() == item.text || (item.id.isNotEmpty() && tab->item.id == item.id); });
+    if (item.text.isEmpty() || isThere)
         return false;
-    append (item);
+    appendTab (item);
     layOutTabs();
     return true;
 }
@@ -224,6 +251,7 @@ void CTabBarComponent::removeTab (int index)
     layOutTabs();
 }
 
+// Gives a tab another id and caption for good. setTabText changes only what is on show, until restoreTabTexts is called.
 void CTabBarComponent::changeTab (int index, const juce::String& id, const juce::String& text)
 {
     if (index < 0 || index >= getNumTabs() || text.isEmpty())
@@ -250,6 +278,7 @@ const TabItem& CTabBarComponent::getTab (int index) const { return tabs[(size_t)
 bool CTabBarComponent::isTabOn (int index) const          { return tabs[(size_t) index]->button.getToggleState(); }
 void CTabBarComponent::setTabOn (int index, bool on)      { tabs[(size_t) index]->setOn (on, on && isBoldWhenOn()); }
 
+// Empty for a tab that is scrolled away.
 juce::Rectangle<int> CTabBarComponent::getTabBounds (int index) const
 {
     if (index < 0 || index >= getNumTabs() || ! tabs[(size_t) index]->button.isVisible())
@@ -313,12 +342,13 @@ void CTabBarComponent::turnOffCurrentTab()
         setTabOn (current, false);
 }
 
+// Goes back to the tab that was current before, as Escape does on many pages. False: there is none.
 bool CTabBarComponent::selectPreviousTab()
 {
-    while (! history.isEmpty())
+    while (! formerTabIds.isEmpty())
     {
-        const int index = findTab (history[history.size() - 1]);
-        history.remove (history.size() - 1);
+        const int index = findTab (formerTabIds[formerTabIds.size() - 1]);
+        formerTabIds.remove (formerTabIds.size() - 1);
         if (index < 0)                                   // that tab was removed meanwhile
             continue;
         markAsCurrent (index);
@@ -328,6 +358,7 @@ bool CTabBarComponent::selectPreviousTab()
     return false;
 }
 
+// The tabs that were current before are remembered: selectPreviousTab leads back to them.
 void CTabBarComponent::handleTabClick (int index)
 {
     const int former = getCurrentIndex();
@@ -336,8 +367,8 @@ void CTabBarComponent::handleTabClick (int index)
 
     if (index != former && former >= 0)
     {
-        history.add (getTab (former).id);
-        history.removeRange (0, history.size() - historyLength);
+        formerTabIds.add (getTab (former).id);
+        formerTabIds.removeRange (0, formerTabIds.size() - mostFormerTabs);
     }
     markAsCurrent (index);
     tellListener (index);
@@ -355,14 +386,16 @@ void CTabBarComponent::handleMinimizeClick()
         listener->tabChanged ({ *this, 0, {}, "minimized" });
 }
 
+// A tab was clicked, or the arrow in it that opens a menu.
 void CTabBarComponent::buttonClicked (juce::Button* button)
 {
     for (size_t i = 0; i < tabs.size(); ++i)
     {
         if (button == &tabs[i]->button)
         {
-            if (minimizeButton->getToggleState())
-                minimizeButton->onClick();               // the user wants to see what he chose
+            const bool isContentHidden = minimizeButton->getToggleState();
+            if (isContentHidden)
+                minimizeButton->onClick();               // shows it: the user wants to see what he chose
             return handleTabClick ((int) i);
         }
         if (button == tabs[i]->arrow.get())
@@ -370,10 +403,11 @@ void CTabBarComponent::buttonClicked (juce::Button* button)
     }
 }
 
+// A click beside the tabs is told without an id and a text.
 void CTabBarComponent::mouseUp (const juce::MouseEvent& event)
 {
     if (listener != nullptr && event.mouseWasClicked())
-        listener->tabChanged ({ *this, 0, {}, {} });         // beside the tabs
+        listener->tabChanged ({ *this, 0, {}, {} });
 }
 
 //==============================================================================
@@ -409,6 +443,7 @@ void CTabBarComponent::renameCurrentTab (const juce::String& text)
 //==============================================================================
 // Layout
 
+// The width of the tabs from one to the other, without the latter, and with the gaps between them.
 int CTabBarComponent::getWidthOfTabs (int from, int to) const
 {
     int width = 0;
@@ -417,16 +452,20 @@ int CTabBarComponent::getWidthOfTabs (int from, int to) const
     return width;
 }
 
-int CTabBarComponent::getRoom() const
+// The width that tabs can have on the bar. If not all of them fit, the buttons that scroll them need room, too.
+int CTabBarComponent::getRoomForTabs() const
 {
     const int room = getWidth() - getExtraWidth() - (minimizeButton->isVisible() ? minimizeButtonSize : 0);
-    return getWidthOfTabs (0, getNumTabs()) > room ? juce::jmax (0, room - 2 * scrollButtonWidth) : room;
+    const bool fits = getWidthOfTabs (0, getNumTabs()) <= room;
+    return fits ? room : juce::jmax (0, room - 2 * scrollButtonWidth);
 }
 
+// Scrolls the bar, as little as possible, until this tab can be seen.
 void CTabBarComponent::keepInView (int index)
 {
-    const int room = getRoom();
-    if (index >= 0 && getWidth() > 0)                    // else the bar has no size yet
+    const int room = getRoomForTabs();
+    const bool hasSize = getWidth() > 0;
+    if (index >= 0 && hasSize)
     {
         firstShown = juce::jmin (firstShown, index);
         while (firstShown < index && getWidthOfTabs (firstShown, index + 1) > room)
@@ -441,55 +480,59 @@ void CTabBarComponent::scrollBy (int numTabs)
     layOutTabs();
 }
 
+// From left to right: the tabs, the buttons that scroll them if they are too long, what a derived bar adds, and the button that hides the content.
 void CTabBarComponent::layOutTabs()
 {
     auto area = getLocalBounds();
     if (minimizeButton->isVisible())
         minimizeButton->setBounds (area.removeFromRight (minimizeButtonSize));
-    const int end = area.getRight();
+    const int extrasEnd = area.getRight();
     area.removeFromRight (getExtraWidth());
 
-    const bool tooLong = getWidthOfTabs (0, getNumTabs()) > area.getWidth();
-    scrollLeft->setVisible (tooLong);
-    scrollRight->setVisible (tooLong);
-    if (tooLong)
-    {
-        scrollRight->setBounds (area.removeFromRight (scrollButtonWidth));
-        scrollLeft->setBounds (area.removeFromRight (scrollButtonWidth));
-        while (firstShown > 0 && getWidthOfTabs (firstShown - 1, getNumTabs()) <= area.getWidth())
-            --firstShown;                                // no empty room behind the last tab
-        scrollLeft->setEnabled (firstShown > 0);
-        scrollRight->setEnabled (getWidthOfTabs (firstShown, getNumTabs()) > area.getWidth());
-    }
+    const bool isTooLong = getWidthOfTabs (0, getNumTabs()) > area.getWidth();
+    scrollLeft->setVisible (isTooLong);
+    scrollRight->setVisible (isTooLong);
+    if (isTooLong)
+        placeScrollButtons (area);
     else
         firstShown = 0;
 
+    const int tabsEnd = placeTabs (area.getRight());
+    const int extrasStart = isTooLong ? scrollRight->getRight() : tabsEnd;
+    placeExtras ({ extrasStart, 0, extrasEnd - extrasStart, getHeight() });
+    repaint();
+}
+
+// Takes the room of the buttons from the area of the tabs. If the last tab can be seen, the bar is scrolled back as far as it stays in sight.
+void CTabBarComponent::placeScrollButtons (juce::Rectangle<int>& area)
+{
+    scrollRight->setBounds (area.removeFromRight (scrollButtonWidth));
+    scrollLeft->setBounds (area.removeFromRight (scrollButtonWidth));
+    while (firstShown > 0 && getWidthOfTabs (firstShown - 1, getNumTabs()) <= area.getWidth())
+        --firstShown;
+    scrollLeft->setEnabled (firstShown > 0);
+    scrollRight->setEnabled (getWidthOfTabs (firstShown, getNumTabs()) > area.getWidth());
+}
+
+// Places the tabs side by side, from the one to which the bar is scrolled to the last one that fits. The others are hidden. Gives where the tabs end.
+int CTabBarComponent::placeTabs (int rightEnd)
+{
     int x = 0;
+    bool isFull = false;
     for (int i = 0; i < getNumTabs(); ++i)
     {
         auto& tab = *tabs[(size_t) i];
         const int gap = i > firstShown ? getGapBefore (i) : 0;
-        const bool shown = i == firstShown || (i > firstShown && x + gap + tab.width <= area.getRight());
-        tab.button.setVisible (shown);
-        if (tab.arrow != nullptr)
-            tab.arrow->setVisible (shown);
-        if (! shown)
-        {
-            if (i > firstShown)
-                x = area.getRight();                     // none after the first that doesn't fit
+        if (i > firstShown && x + gap + tab.width > rightEnd)
+            isFull = true;                               // none after the first that doesn't fit
+        const bool isShown = i >= firstShown && ! isFull;
+        tab.setVisible (isShown);
+        if (! isShown)
             continue;
-        }
-
-        x += gap;
-        juce::Rectangle<int> place (x, -overhang, tab.width, getHeight() + 2 * overhang);
-        if (tab.arrow != nullptr)
-            tab.arrow->setBounds (place.removeFromRight (popupArrowWidth).withSizeKeepingCentre (popupArrowWidth, getHeight()));
-        tab.button.setBounds (place);
-        x += tab.width;
+        tab.place (x + gap, getHeight());
+        x += gap + tab.width;
     }
-    x = tooLong ? scrollRight->getRight() : x;
-    placeExtras ({ x, 0, end - x, getHeight() });
-    repaint();
+    return x;
 }
 
 void CTabBarComponent::resized()
@@ -535,6 +578,7 @@ void CTabBarButtonWithPopupMenu::handleMinimizeClick()
         listener->tabClicked ({ *this, -1, {}, "minimized" }, TabClickKind::tab);
 }
 
+// After a watch list got another name.
 void CTabBarButtonWithPopupMenu::renameTab (const juce::String& oldText, const juce::String& newText)
 {
     for (int i = 0; i < getNumTabs(); ++i)
@@ -549,10 +593,11 @@ void CGroupTabBarComponent::handleTabClick (int index)
     tellListener (index);
 }
 
+// Turns off the other tabs of the same group. One without a group is a plain button that is never on.
 void CGroupTabBarComponent::markAsCurrent (int index)
 {
     const int group = getTab (index).groupId;
-    if (group <= 0)                                      // a plain button
+    if (group <= 0)
         return;
     for (int i = 0; i < getNumTabs(); ++i)
         if (getTab (i).groupId == group)
@@ -564,13 +609,18 @@ int CGroupTabBarComponent::getGapBefore (int index) const
     return index > 0 && getTab (index).groupId != getTab (index - 1).groupId ? 12 : 0;
 }
 
+// Draws a line in the gap between two groups.
 void CGroupTabBarComponent::paint (juce::Graphics& g)
 {
     CTabBarComponent::paint (g);
     g.setColour (findColour (skin::tabBar::text).withMultipliedAlpha (0.4f));
     for (int i = 1; i < getNumTabs(); ++i)
-        if (const int x = getTabBounds (i).getX(), gap = getGapBefore (i); gap > 0 && x > 0)     // 0: the first on show, or scrolled away
+    {
+        const int x = getTabBounds (i).getX(), gap = getGapBefore (i);
+        const bool isFirstOrHidden = x == 0;
+        if (gap > 0 && ! isFirstOrHidden)
             g.fillRect (x - gap / 2, 4, 1, getHeight() - 8);
+    }
 }
 
 //==============================================================================

@@ -48,7 +48,7 @@ public:
     void setCurrentIndex (int index);                            // as if clicked
     void selectTabByName (const juce::String& id);               // reports nothing
     void turnOffCurrentTab();                                    // reports nothing
-    bool selectPreviousTab();                                    // one back in the bar's history, reports
+    bool selectPreviousTab();                                    // the one before the current, reports
 
     // Captions
     void setTabText (int index, const juce::String& text);
@@ -94,15 +94,17 @@ private:
     struct Tab;
     class SmallButton;
 
-    void fill (const std::vector<TabItem>& items);               // in place of all tabs
-    void append (const TabItem& item);
+    void recreateTabs (const std::vector<TabItem>& items);       // without placing them
+    void appendTab (const TabItem& item);
     void layOutTabs();
     void scrollBy (int numTabs);
-    int  getRoom() const;                                        // for tabs, beside the buttons at the right end
+    void placeScrollButtons (juce::Rectangle<int>& area);
+    int  placeTabs (int rightEnd);
+    int  getRoomForTabs() const;                                 // beside the buttons at the right end
     int  getWidthOfTabs (int from, int to) const;
 
     std::vector<std::unique_ptr<Tab>> tabs;
-    juce::StringArray history;                                   // ids of former tabs, newest last
+    juce::StringArray formerTabIds;                              // that were current before, the latest last
     std::unique_ptr<SmallButton> scrollLeft, scrollRight, minimizeButton;
     int firstShown = 0;
 

@@ -5,14 +5,15 @@
 
 namespace
 {
-// The toolkit keeps the text in a value, too, and a moment after setText puts it from there into the editor again, over what was typed meanwhile.
-struct NoValue final : juce::Value::ValueSource
+// A value that stays empty, whatever it is set to.
+struct EmptyValue final : juce::Value::ValueSource
 {
     juce::var getValue() const override { return {}; }
     void setValue (const juce::var&) override {}
 };
 
-// For the toolkit, all that lies below a line means the end of the text: a drag to the left that ends a little lower would mark the right part.
+// In a field of one line, the mouse counts as if it were on that line. For the toolkit, all that lies below it means the end of the text: a drag
+// to the left that ends a little lower would mark the text at the right.
 juce::MouseEvent moveOntoLine (const juce::TextEditor& editor, const juce::MouseEvent& event)
 {
     return editor.isMultiLine() ? event : event.withNewPosition (juce::Point<float> (event.position.x, (float) editor.getHeight() / 2));
@@ -22,7 +23,9 @@ juce::MouseEvent moveOntoLine (const juce::TextEditor& editor, const juce::Mouse
 CCustomTextEditor::CCustomTextEditor (const juce::String& name, juce::juce_wchar hiddenBy)
     : juce::TextEditor (name, hiddenBy)
 {
-    getTextValue().referTo (juce::Value (new NoValue));
+    // The toolkit also keeps the text in a value. A moment after setText, it would put it from there into the editor again, over what was typed
+    // meanwhile.
+    getTextValue().referTo (juce::Value (new EmptyValue));
     setFont (makeYaHeiFont (18.0f));
     setJustification (juce::Justification::centredLeft);
     setIndents (4, 0);                                   // the toolkit's own would put the line below the middle
@@ -44,20 +47,23 @@ void CCustomTextEditor::mouseDoubleClick (const juce::MouseEvent& event) { TextE
 bool CCustomTextEditor::keyPressed (const juce::KeyPress& key)
 {
     const auto marked = getHighlightedRegion();
-    const bool isLeft = key == juce::KeyPress::leftKey;
-    if (marked.isEmpty() || isReadOnly() || ! (isLeft || key == juce::KeyPress::rightKey))
+    const bool isLeft = key == juce::KeyPress::leftKey, isRight = key == juce::KeyPress::rightKey;
+    if (marked.isEmpty() || isReadOnly() || (! isLeft && ! isRight))
         return TextEditor::keyPressed (key);
     setCaretPosition (isLeft ? marked.getStart() : marked.getEnd());
     return true;
 }
 
-// Leaves out what nobody sees in a password, or can type: line ends and tabs around the copied text, and characters without a width.
+// Copied text often has line ends or tabs around it, and characters without a width in it. In a field of one line, such as that of a password,
+// nobody would see them and know why it is refused: there they are left out.
 void CCustomTextEditor::insertTextAtCaret (const juce::String& text)
 {
-    constexpr const char* around = "\t\r\n";
-    juce::TextEditor::insertTextAtCaret (isMultiLine() ? text
-                                                       : text.removeCharacters ("\u200b\ufeff"_s)
-                                                             .trimCharactersAtStart (around).trimCharactersAtEnd (around));
+    if (isMultiLine())
+        return juce::TextEditor::insertTextAtCaret (text);
+    constexpr const char* lineEndsAndTabs = "\t\r\n";
+    const auto withoutWidth = "\u200b\ufeff"_s;
+    juce::TextEditor::insertTextAtCaret (text.removeCharacters (withoutWidth)
+                                             .trimCharactersAtStart (lineEndsAndTabs).trimCharactersAtEnd (lineEndsAndTabs));
 }
 
 void CCustomTextEditor::addPopupMenuItems (juce::PopupMenu& menu, const juce::MouseEvent* event)
@@ -66,6 +72,7 @@ void CCustomTextEditor::addPopupMenuItems (juce::PopupMenu& menu, const juce::Mo
         TextEditor::addPopupMenuItems (menu, event);
 }
 
+// The toolkit takes away the hint of an empty field as soon as one can type there. Fields that keep it draw it themselves.
 void CCustomTextEditor::paintOverChildren (juce::Graphics& g)
 {
     juce::TextEditor::paintOverChildren (g);
@@ -77,12 +84,15 @@ void CCustomTextEditor::paintOverChildren (juce::Graphics& g)
               getLocalBounds().withTrimmedLeft (getLeftIndent()).withTrimmedTop (getTopIndent()), juce::Justification::centredLeft);
 }
 
+// The listener sees each key first. It may close the search, and this editor with it, as for Return.
 bool CSearchEditor::keyPressed (const juce::KeyPress& key)
 {
-    const juce::Component::SafePointer<CSearchEditor> alive (this);
+    const juce::Component::SafePointer<CSearchEditor> thisIfAlive (this);
     if (listener != nullptr)
         listener->editorKeyPressed (key);
-    return alive == nullptr || CCustomTextEditor::keyPressed (key);    // Return may have closed the search
+    if (thisIfAlive == nullptr)
+        return true;
+    return CCustomTextEditor::keyPressed (key);
 }
 
 void CSearchEditor::focusLost (FocusChangeType cause)

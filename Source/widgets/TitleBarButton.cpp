@@ -18,35 +18,41 @@ juce::String getPictureName (int type)
 LookAndFeelBase_DocumentWindowButton::LookAndFeelBase_DocumentWindowButton (const LookAndFeelBase& look, int type) : juce::Button ({})
 {
     const auto name = getPictureName (type);
-    const auto onName = type == juce::DocumentWindow::maximiseButton ? name + "_reduce" : name;
-    normal = look.loadPicture (name + "_normal");
-    over = look.loadPicture (name);
-    onNormal = look.loadPicture (onName + "_normal");
-    onOver = look.loadPicture (onName);
+    const bool canRestore = type == juce::DocumentWindow::maximiseButton;        // then it looks different in a maximised window
+    const auto nameWhenMaximised = canRestore ? name + "_reduce" : name;
+    normalPicture = look.loadPicture (name + "_normal");
+    activePicture = look.loadPicture (name);
+    maximisedNormalPicture = look.loadPicture (nameWhenMaximised + "_normal");
+    maximisedActivePicture = look.loadPicture (nameWhenMaximised);
     setMouseCursor (juce::MouseCursor::PointingHandCursor);
     setWantsKeyboardFocus (false);
 }
 
 void LookAndFeelBase_DocumentWindowButton::paintButton (juce::Graphics& g, bool isOver, bool down)
 {
-    const bool lit = isOver || down;
-    const auto& picture = getToggleState() ? (lit ? onOver : onNormal) : (lit ? over : normal);
+    const bool isActive = isOver || down, isWindowMaximised = getToggleState();
+    const auto& normal = isWindowMaximised ? maximisedNormalPicture : normalPicture;
+    const auto& active = isWindowMaximised ? maximisedActivePicture : activePicture;
+    const auto& picture = isActive ? active : normal;
     if (picture.isValid())
         g.drawImage (picture, getLocalBounds().toFloat());
 }
 
+// In these windows the close button has only one picture: it looks the same while it is pressed.
 LookAndFeel_S3_DocumentWindowButton::LookAndFeel_S3_DocumentWindowButton (const LookAndFeelBase& look, int type)
     : LookAndFeelBase_DocumentWindowButton (look, type)
 {
     if (type == juce::DocumentWindow::closeButton)
-        over = onOver = normal;
+        activePicture = maximisedActivePicture = normalPicture;
 }
 
+// In these windows, a button doesn't change under the mouse, but only while it is pressed.
 void LookAndFeel_S3_DocumentWindowButton::paintButton (juce::Graphics& g, bool, bool down)
 {
     LookAndFeelBase_DocumentWindowButton::paintButton (g, false, down);
 }
 
+// Side by side, each as wide as high, with the close button at the window's corner.
 void placeTitleBarButtons (juce::Rectangle<int> titleBar, int size, const TitleBarButtons& buttons, bool onLeft)
 {
     auto row = titleBar.withSizeKeepingCentre (titleBar.getWidth(), size);

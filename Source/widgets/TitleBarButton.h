@@ -13,7 +13,8 @@ public:
     void paintButton (juce::Graphics&, bool over, bool down) override;
 
 protected:
-    juce::Image normal, over, onNormal, onOver;          // on: a maximised window's
+    juce::Image normalPicture, activePicture;            // active: under the mouse or pressed
+    juce::Image maximisedNormalPicture, maximisedActivePicture;  // the same while the window is maximised
 };
 
 // Changes only while it is pressed; a close button never does.

@@ -12,9 +12,12 @@ namespace
 constexpr int imageGap = 4, secondTextGap = 2, captionGap = 2;
 constexpr int radioPictures = 48, checkPictures = 49, crossPictures = 61;
 
+// In their own size, opaque and without a colour over them.
 void setButtonImages (juce::ImageButton& button, const juce::Image& off, const juce::Image& over, const juce::Image& on)
 {
-    button.setImages (false, false, true, off, 1.0f, {}, over, 1.0f, {}, on, 1.0f, {});
+    constexpr float opaque = 1.0f;
+    const juce::Colour noOverlay;
+    button.setImages (false, false, true, off, opaque, noOverlay, over, opaque, noOverlay, on, opaque, noOverlay);
 }
 }
 
@@ -27,18 +30,21 @@ CToggleButton::CToggleButton (const juce::String& caption, const juce::String& n
 }
 
 CToggleButton::CToggleButton (const ToggleImages& newImages, const juce::String& caption)
-    : juce::ToggleButton (caption), images (newImages), ownImages (true)
+    : juce::ToggleButton (caption), images (newImages), hasImagesOfOwner (true)
 {
     setFont (makeYaHeiFont (17.0f));
 }
 
+// Takes the pictures of the new skin, unless the owner has given some of his own.
 void CToggleButton::lookAndFeelChanged()
 {
-    if (! ownImages)
-        if (const auto loaded = findPictures (checkPictures); ! loaded.empty())
-            images = { .on = loaded[2], .off = loaded[0], .offOver = loaded[1] };
+    if (hasImagesOfOwner)
+        return;
+    if (const auto loaded = findPictures (checkPictures); ! loaded.empty())
+        images = { .on = loaded[2], .off = loaded[0], .offOver = loaded[1] };
 }
 
+// The space bar ticks the box. So does Return, unless the owner has another use for it.
 bool CToggleButton::keyPressed (const juce::KeyPress& pressed)
 {
     if (isEnabled() && onReturnKey != nullptr && pressed.isKeyCode (juce::KeyPress::returnKey))
@@ -57,6 +63,7 @@ void CToggleButton::setFont (const juce::Font& newFont)
     repaint();
 }
 
+// The width that the box needs with its caption, and with the smaller second text if there is one.
 int CToggleButton::getSuitWidth() const
 {
     const int width = images.off.getWidth() + imageGap + getTextWidth (font, getButtonText()) + 1;
@@ -65,18 +72,19 @@ int CToggleButton::getSuitWidth() const
 
 void CToggleButton::paintButton (juce::Graphics& g, bool over, bool)
 {
-    const auto& image = getToggleState() ? images.on : over ? images.offOver : images.off;
+    const auto& imageWhenOff = over ? images.offOver : images.off;
+    const auto& image = getToggleState() ? images.on : imageWhenOff;
     if (image.isValid())
         g.drawImageAt (image, 0, (getHeight() - image.getHeight()) / 2);
 
-    const auto area = getLocalBounds().withTrimmedLeft (images.off.getWidth() + imageGap);
+    const auto textArea = getLocalBounds().withTrimmedLeft (images.off.getWidth() + imageGap);
     g.setColour (findColour (textColourId).withMultipliedAlpha (isEnabled() ? 1.0f : 0.5f));
     g.setFont (font);
-    drawText (g, getButtonText(), area, juce::Justification::centredLeft);
+    drawText (g, getButtonText(), textArea, juce::Justification::centredLeft);
     if (secondText.isNotEmpty())
     {
         g.setFont (secondFont);
-        drawText (g, secondText, area, juce::Justification::bottomRight);
+        drawText (g, secondText, textArea, juce::Justification::bottomRight);
     }
 }
 
@@ -99,12 +107,11 @@ struct CRadioButton::Caption : juce::Label
             onClick();
     }
 
-    // Under the mouse a colour of its own, else the owner's, else the skin's.
+    // Blue under the mouse. Otherwise the colour that the owner has chosen, or that of the skin if he hasn't.
     void updateColour()
     {
-        setColour (textColourId, over                        ? juce::Colour (0xff169dff)
-                                 : ownColour.isTransparent() ? getSkinColour (skin::selection::text)
-                                                             : ownColour);
+        const auto usualColour = ownColour.isTransparent() ? getSkinColour (skin::selection::text) : ownColour;
+        setColour (textColourId, isUnderMouse ? juce::Colour (0xff169dff) : usualColour);
     }
 
     void lookAndFeelChanged() override
@@ -115,22 +122,24 @@ struct CRadioButton::Caption : juce::Label
 
     std::function<void()> onClick, onNewSkin;
     juce::Colour ownColour;
-    bool over = false;
+    bool isUnderMouse = false;
 };
 
+// The mark is a button of its own beside the caption. A click on the caption does what one on the mark does.
 CRadioButton::CRadioButton (int groupId, bool on, const juce::String& text)
     : mark (std::make_unique<juce::ImageButton>()), caption (std::make_unique<Caption> (text))
 {
-    const auto showPictures = [this]
+    const auto showSkinsPictures = [this]
     {
         if (const auto images = findPictures (radioPictures); ! images.empty())
         {
-            setButtonImages (*mark, images[0], images[0], images[1]);
-            markSize = images[1].getWidth();
+            const auto &off = images[0], &chosen = images[1];
+            setButtonImages (*mark, off, off, chosen);
+            markSize = chosen.getWidth();
         }
     };
-    showPictures();
-    caption->onNewSkin = showPictures;
+    showSkinsPictures();
+    caption->onNewSkin = showSkinsPictures;
     mark->setClickingTogglesState (true);
     mark->setRadioGroupId (groupId, juce::dontSendNotification);
     mark->setToggleState (on, juce::dontSendNotification);
@@ -189,40 +198,42 @@ void CRadioButton::setTextColour (juce::Colour colour)
     caption->updateColour();
 }
 
+// Over the mark or the caption, the caption lights up.
 void CRadioButton::mouseEnter (const juce::MouseEvent&)
 {
-    caption->over = mark->isEnabled();
+    caption->isUnderMouse = mark->isEnabled();
     caption->updateColour();
 }
 
 void CRadioButton::mouseExit (const juce::MouseEvent&)
 {
-    caption->over = false;
+    caption->isUnderMouse = false;
     caption->updateColour();
 }
 
 //======================================================================================================================
-CImgRadioButton::CImgRadioButton (int groupId, bool on, const juce::String& text, const juce::String& plate)
+// The kind is named by a picture after the caption. A text that names no kind leaves that place empty.
+CImgRadioButton::CImgRadioButton (int groupId, bool on, const juce::String& text, const juce::String& kind)
     : CRadioButton (groupId, on, text)
 {
-    static constexpr struct { const char* plate; int picture; } plates[] = {
+    static constexpr struct { const char* kind; int pictureId; } kinds[] = {
         { "技术", 108 }, { "上涨状态", 109 }, { "下跌状态", 110 }, { "震荡状态", 111 }, { "资金", 112 }, { "组合", 113 }
     };
-    icon.setImagePlacement (juce::RectanglePlacement::centred);
-    for (auto& entry : plates)
-        if (plate == juce::CharPointer_UTF8 (entry.plate))
-            if (const auto images = findPictures (entry.picture); ! images.empty())
+    kindPicture.setImagePlacement (juce::RectanglePlacement::centred);
+    for (auto& entry : kinds)
+        if (kind == juce::CharPointer_UTF8 (entry.kind))
+            if (const auto images = findPictures (entry.pictureId); ! images.empty())
             {
-                icon.picture = entry.picture;
-                icon.setImage (images[0]);
-                iconWidth = images[0].getWidth();
-                iconHeight = images[0].getHeight();
+                kindPicture.id = entry.pictureId;
+                kindPicture.setImage (images[0]);
+                kindWidth = images[0].getWidth();
+                kindHeight = images[0].getHeight();
             }
 }
 
-void CImgRadioButton::Plate::lookAndFeelChanged()
+void CImgRadioButton::KindPicture::lookAndFeelChanged()  // each skin has its own picture
 {
-    if (const auto images = findPictures (picture); ! images.empty())
+    if (const auto images = findPictures (id); ! images.empty())
         setImage (images[0]);
 }
 
@@ -230,26 +241,27 @@ void CImgRadioButton::addToParent (juce::Component* parent)
 {
     CRadioButton::addToParent (parent);
     if (parent != nullptr)
-        parent->addAndMakeVisible (icon);
+        parent->addAndMakeVisible (kindPicture);
 }
 
 void CImgRadioButton::setBounds (int x, int y, int width, int height)
 {
-    const int rest = width - captionGap - iconWidth;
-    CRadioButton::setBounds (x, y, rest, height);
-    icon.setBounds (x + rest + captionGap, y + height - iconHeight, iconWidth, iconHeight);
+    const int widthOfButton = width - captionGap - kindWidth;
+    CRadioButton::setBounds (x, y, widthOfButton, height);
+    kindPicture.setBounds (x + widthOfButton + captionGap, y + height - kindHeight, kindWidth, kindHeight);
 }
 
-int CImgRadioButton::getPreferredWidth() const { return CRadioButton::getPreferredWidth() + iconWidth + captionGap; }
+int CImgRadioButton::getPreferredWidth() const { return CRadioButton::getPreferredWidth() + kindWidth + captionGap; }
 
 juce::Rectangle<int> CImgRadioButton::getBounds() const
 {
     const auto bounds = CRadioButton::getBounds();
-    return bounds.withWidth (bounds.getWidth() + captionGap + icon.getWidth());
+    return bounds.withWidth (bounds.getWidth() + captionGap + kindPicture.getWidth());
 }
 
 //======================================================================================================================
-COffButton::COffButton (const juce::String& caption, juce::Colour textColour) : captionButton (caption, 0)
+// A caption with a cross, which shows while the mouse is over them. A click on it asks the owner to take the caption away.
+COffButton::COffButton (const juce::String& caption, juce::Colour textColour) : captionButton (caption, CHvButton::horizontalText)
 {
     captionButton.setFont (makeYaHeiFont (20.0f));
     for (int id : { skin::button::fill, skin::button::fillOver })
@@ -261,35 +273,35 @@ COffButton::COffButton (const juce::String& caption, juce::Colour textColour) : 
 
     if (const auto images = findPictures (crossPictures); ! images.empty())
     {
-        setButtonImages (offMark, images[0], images[0], images[0]);
-        markWidth = images[0].getWidth();
+        setButtonImages (cross, images[0], images[0], images[0]);
+        crossWidth = images[0].getWidth();
     }
-    offMark.onClick = [this]
+    cross.onClick = [this]
     {
         runCallback (onOff, captionButton.getButtonText());
     };
-    addChildComponent (offMark);
+    addChildComponent (cross);
 }
 
 COffButton::~COffButton() { removeMouseListener (this); }
 
-void COffButton::mouseEnter (const juce::MouseEvent&) { updateMark(); }
-void COffButton::mouseExit (const juce::MouseEvent&) { updateMark(); }
+void COffButton::mouseEnter (const juce::MouseEvent&) { updateCross(); }
+void COffButton::mouseExit (const juce::MouseEvent&) { updateCross(); }
 
-// The cross stays while the mouse is between it and the caption. Not isMouseOver(): that one forgets the mouse when the cross
-// appears right under it.
-void COffButton::updateMark() { offMark.setVisible (isMarkKept || reallyContains (getMouseXYRelative().toFloat(), true)); }
+// The cross stays while the mouse is between it and the caption. The toolkit's isMouseOver wouldn't do: it forgets the mouse when the cross
+// appears right under that.
+void COffButton::updateCross() { cross.setVisible (isCrossKept || reallyContains (getMouseXYRelative().toFloat(), true)); }
 
 void COffButton::showCross (bool shown)
 {
-    isMarkKept = shown;
-    updateMark();
+    isCrossKept = shown;
+    updateCross();
 }
 
-int COffButton::getPreferredWidth() const { return getTextWidth (captionButton.getFont(), captionButton.getButtonText()) + markWidth + 11; }
+int COffButton::getPreferredWidth() const { return getTextWidth (captionButton.getFont(), captionButton.getButtonText()) + crossWidth + 11; }
 
 void COffButton::resized()
 {
-    captionButton.setBounds (getLocalBounds().withTrimmedLeft (markWidth));
-    offMark.setBounds (0, (getHeight() - markWidth) / 2, markWidth, markWidth);
+    captionButton.setBounds (getLocalBounds().withTrimmedLeft (crossWidth));
+    cross.setBounds (0, (getHeight() - crossWidth) / 2, crossWidth, crossWidth);
 }

@@ -41,7 +41,7 @@ public:
 
 private:
     ToggleImages images;
-    bool ownImages = false;                              // given by the owner, not the skin's
+    bool hasImagesOfOwner = false;                       // else they are the skin's
     juce::Font font, secondFont;
     juce::String secondText, key;
 };
@@ -80,11 +80,11 @@ private:
     int markSize = 0;
 };
 
-// With a small plate after the caption: 技术, 上涨状态, 下跌状态, 震荡状态, 资金 or 组合.
+// With a small picture after the caption that names the kind of the choice: 技术, 上涨状态, 下跌状态, 震荡状态, 资金 or 组合.
 class CImgRadioButton : public CRadioButton, public CSuitSize
 {
 public:
-    CImgRadioButton (int groupId, bool on, const juce::String& caption, const juce::String& plate);
+    CImgRadioButton (int groupId, bool on, const juce::String& caption, const juce::String& kind);
 
     void addToParent (juce::Component* parent) override;
     void setBounds (int x, int y, int width, int height) override;
@@ -94,16 +94,16 @@ public:
     void setSuitBounds (int x, int y, int width, int height) override { setBounds (x, y, width, height); }
 
 private:
-    struct Plate : juce::ImageComponent
+    struct KindPicture : juce::ImageComponent
     {
-        void lookAndFeelChanged() override;              // each skin has its own picture
-        int picture = 0;
+        void lookAndFeelChanged() override;
+        int id = 0;
     };
-    Plate icon;
-    int iconWidth = 60, iconHeight = 17;
+    KindPicture kindPicture;
+    int kindWidth = 60, kindHeight = 17;
 };
 
-// A caption that shows a cross while the mouse is over it.
+// A caption that can be taken away: it shows a cross for that while the mouse is over it.
 class COffButton : public juce::Component
 {
 public:
@@ -112,17 +112,17 @@ public:
 
     int getPreferredWidth() const;
     void showCross (bool shown);                         // also while the mouse is elsewhere
-    std::function<void (const juce::String& caption)> onOff;
+    std::function<void (const juce::String& caption)> onOff;     // the cross was clicked
 
     void resized() override;
     void mouseEnter (const juce::MouseEvent&) override;  // also over its parts
     void mouseExit (const juce::MouseEvent&) override;
 
 private:
-    void updateMark();
+    void updateCross();
 
     CHvButton captionButton;
-    DoubleClickCountsOnce<juce::ImageButton> offMark;    // the next caption's cross may take its place under the mouse
-    int markWidth = 0;
-    bool isMarkKept = false;
+    DoubleClickCountsOnce<juce::ImageButton> cross;      // the next caption's cross may take its place under the mouse
+    int crossWidth = 0;
+    bool isCrossKept = false;
 };

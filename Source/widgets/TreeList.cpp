@@ -9,7 +9,8 @@ namespace
 constexpr int groupLevel = 2, entryLevel = 3;
 constexpr int indent = 15, entryIndent = 40;
 
-template <typename Function> bool visitItems (juce::TreeViewItem& item, Function&& function)     // until the function answers true
+// Calls the function for an item and all below it, until the function returns true. Gives whether it did.
+template <typename Function> bool visitItems (juce::TreeViewItem& item, Function&& function)
 {
     if (auto* row = dynamic_cast<CTreeListItem*> (&item); row != nullptr && function (*row))
         return true;
@@ -49,6 +50,7 @@ void CTreeListItem::itemOpennessChanged (bool isNowOpen)
         clearSubItems();
 }
 
+// Makes a row for each child of this row's node. The rows exist only while this one is open.
 void CTreeListItem::rebuildSubItems()
 {
     clearSubItems();
@@ -61,6 +63,7 @@ void CTreeListItem::rebuildSubItems()
         }
 }
 
+// The owner has added, removed or moved nodes somewhere in the tree: the rows follow.
 void CTreeListItem::childrenChanged (const juce::ValueTree& parent)
 {
     if (parent != node)
@@ -81,20 +84,23 @@ void CTreeListItem::paintItem (juce::Graphics& g, int width, int height)
     const auto* list = getList();
     if (list == nullptr)
         return;
-    const bool isEntry = getLevel() == entryLevel, isLit = isSelected() || (isEntry && list->isUnderMouse (*this));
-    if (isLit)
+    const bool isEntry = getLevel() == entryLevel, isGroup = getLevel() == groupLevel;
+    const bool isHighlighted = isSelected() || (isEntry && list->isHighlightedUnderMouse (*this));
+    if (isHighlighted)
         g.fillAll (list->findColour (skin::selection::accent));
-    else if (getLevel() == groupLevel)
+    else if (isGroup)
         g.fillAll (list->findColour (skin::selection::treeGroup));
-    g.setColour (isLit ? juce::Colours::white : list->findColour (skin::selection::treeText));
+    g.setColour (isHighlighted ? juce::Colours::white : list->findColour (skin::selection::treeText));
     g.setFont (makeYaHeiFont (list->fontHeight * (isEntry ? 0.9f : 1.0f)));
     drawText (g, getText(), juce::Rectangle<int> (width, height).withTrimmedLeft (isEntry ? entryIndent : indent), juce::Justification::centredLeft);
 }
 
+// A click opens or closes a group, unless it is one that always stays as it is.
 void CTreeListItem::itemClicked (const juce::MouseEvent& event)
 {
     auto* list = getList();
-    if (getLevel() != entryLevel && ! isFixState())
+    const bool canFold = getLevel() != entryLevel && ! isFixState();
+    if (canFold)
     {
         setOpen (! isOpen());
         if (list != nullptr && list->allowsOnlyOneOpenGroup && getLevel() == groupLevel)
@@ -107,12 +113,15 @@ void CTreeListItem::itemClicked (const juce::MouseEvent& event)
         list->listener->itemClicked (event, *this);
 }
 
+// For the toolkit, a double click opens or closes the row. Some groups always stay as they are.
 void CTreeListItem::itemDoubleClicked (const juce::MouseEvent& event)
 {
-    if (! isFixState())
+    const bool canFold = ! isFixState();
+    if (canFold)
         juce::TreeViewItem::itemDoubleClicked (event);
 }
 
+// In a list that allows only one open group, the others close as soon as a group is selected, by the keyboard too.
 void CTreeListItem::itemSelectionChanged (bool isNowSelected)
 {
     auto* list = getList();
@@ -155,11 +164,15 @@ juce::String CTreeList::getSelectedText() const
     return item != nullptr ? item->getText() : juce::String();
 }
 
+// Selects the first row with this text. False: there is none, or it is in a closed group.
 bool CTreeList::selectItemByText (const juce::String& text)
 {
-    return root != nullptr && visitItems (*root, [&] (CTreeListItem& item)
+    if (root == nullptr)
+        return false;
+    return visitItems (*root, [&] (CTreeListItem& item)
     {
-        if (&item == root.get() || item.getText() != text)
+        const bool isInvisibleRoot = &item == root.get();
+        if (isInvisibleRoot || item.getText() != text)
             return false;
         item.setSelected (true, true);
         return true;
@@ -175,15 +188,18 @@ void CTreeList::selectFirstLeaf()
         item->setSelected (true, true);
 }
 
-void CTreeList::closeOtherGroups (const CTreeListItem& kept)
+// Closes all groups but this one, and those that always stay as they are.
+void CTreeList::closeOtherGroups (const CTreeListItem& openGroup)
 {
-    if (root != nullptr)
-        visitItems (*root, [&] (CTreeListItem& item)
-        {
-            if (&item != &kept && item.getLevel() == groupLevel && ! item.isFixState())
-                item.setOpen (false);
-            return false;
-        });
+    if (root == nullptr)
+        return;
+    visitItems (*root, [&] (CTreeListItem& item)
+    {
+        const bool canFold = ! item.isFixState();
+        if (&item != &openGroup && item.getLevel() == groupLevel && canFold)
+            item.setOpen (false);
+        return false;                                    // go on with the next item
+    });
 }
 
 void CTreeList::lookAndFeelChanged()
@@ -192,18 +208,23 @@ void CTreeList::lookAndFeelChanged()
     repaint();
 }
 
-void CTreeList::MouseOverRows::mouseMove (const juce::MouseEvent& event) { list.setUnderMouse (list.getItemAt (event.getEventRelativeTo (&list).y)); }
+void CTreeList::MouseOverRows::mouseMove (const juce::MouseEvent& event)
+{
+    list.setItemUnderMouse (list.getItemAt (event.getEventRelativeTo (&list).y));
+}
 
 void CTreeList::MouseOverRows::mouseExit (const juce::MouseEvent&)
 {
-    if (! list.isMouseOver (true))
-        list.setUnderMouse (nullptr);
+    const bool isOverAnotherPart = list.isMouseOver (true);
+    if (! isOverAnotherPart)
+        list.setItemUnderMouse (nullptr);
 }
 
-void CTreeList::setUnderMouse (const juce::TreeViewItem* item)
+void CTreeList::setItemUnderMouse (const juce::TreeViewItem* item)
 {
-    if (std::exchange (underMouse, item) == item)
+    if (item == itemUnderMouse)
         return;
+    itemUnderMouse = item;
     if (highlightsEntryUnderMouse)
         repaint();
     if (listener != nullptr)

@@ -83,7 +83,7 @@ public:
     bool  highlightsEntryUnderMouse = false;
     CListener* listener = nullptr;
 
-    bool isUnderMouse (const CTreeListItem& item) const { return highlightsEntryUnderMouse && &item == underMouse; }
+    bool isHighlightedUnderMouse (const CTreeListItem& item) const { return highlightsEntryUnderMouse && &item == itemUnderMouse; }
 
     void lookAndFeelChanged() override;
 
@@ -96,9 +96,9 @@ private:
         CTreeList& list;
     };
 
-    void setUnderMouse (const juce::TreeViewItem* item);
+    void setItemUnderMouse (const juce::TreeViewItem* item);
 
     std::unique_ptr<CTreeListItem> root;
     MouseOverRows mouseOverRows { *this };
-    const juce::TreeViewItem* underMouse = nullptr;      // only to compare: it may be gone
+    const juce::TreeViewItem* itemUnderMouse = nullptr;  // only to compare: it may be gone
 };

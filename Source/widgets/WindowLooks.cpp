@@ -13,6 +13,7 @@
 // The title bar is the same in both skins, but a page that is still loading shows the skin's background.
 LookAndFeel_S3::LookAndFeel_S3() { LookAndFeel_S3::setSkin (CLookAndFeelMgr::getInstance()->getStyle()); }
 
+// These windows have a red title bar in both skins.
 void LookAndFeel_S3::setSkin (Skin skin)
 {
     LookAndFeelBase::setSkin (skin);
@@ -22,10 +23,12 @@ void LookAndFeel_S3::setSkin (Skin skin)
     setColour (juce::ScrollBar::trackColourId, juce::Colour (0xffe1e1e1));
 }
 
+// A picture of the title bar, from the dark skin whichever is on: the bar looks the same in both. Screens with a scale show its copy of twice
+// the size.
 juce::Image LookAndFeel_S3::loadPicture (const juce::String& name) const
 {
     const auto file = platform::fileInRunFolder ("res/" + name + ".png");
-    auto picture = readWebImage (file);
+    auto picture = readWebImage (file);                  // which reads all files of pictures, not only those of the web
     if (! picture.isValid())
         return loadImageFile (name);                     // which reports a missing picture
     linkDoubleSizeCopy (picture, file);
@@ -42,6 +45,7 @@ void LookAndFeel_S3::drawDocumentWindowTitleBar (juce::DocumentWindow& window, j
     drawTitle (window, g, height, titleSpaceWidth, titleTextOnLeft);
 }
 
+// The window's name at the left of the bar, or in the middle of the room between the buttons.
 void LookAndFeel_S3::drawTitle (juce::DocumentWindow& window, juce::Graphics& g, int height, int titleSpaceWidth, bool titleTextOnLeft)
 {
     constexpr int margin = 20;
@@ -83,10 +87,11 @@ void LookAndFeel_ImageTitleBar::drawDocumentWindowTitleBar (juce::DocumentWindow
 }
 
 //======================================================================================================================
+// A soft shadow, for which the window has to be transparent in part. Where the desktop can't do that, the border has the colour of the title.
 void LookAndFeel_S4::drawResizableWindowBorder (juce::Graphics& g, int width, int height, const juce::BorderSize<int>& border,
                                                 juce::ResizableWindow& window)
 {
-    if (! juce::Desktop::canUseSemiTransparentWindows())             // a shadow would stand on black
+    if (! juce::Desktop::canUseSemiTransparentWindows())
     {
         g.setColour (findColour (skin::window::titleBar));
         for (int i = 0; i < border.getTop(); ++i)
@@ -94,13 +99,14 @@ void LookAndFeel_S4::drawResizableWindowBorder (juce::Graphics& g, int width, in
         return LookAndFeelBase::drawResizableWindowBorder (g, width, height, border, window);
     }
     const int thickness = border.getTop();
-    const auto body = window.getLocalBounds().reduced (thickness).expanded ((thickness + 1) / 2);
-    juce::DropShadow (juce::Colour (0xff3a4052).withAlpha (0.3f), thickness, {}).drawForRectangle (g, body);
+    const auto middleOfBorder = window.getLocalBounds().reduced (thickness / 2); // from where the shadow spreads to both sides
+    juce::DropShadow (juce::Colour (0xff3a4052).withAlpha (0.3f), thickness, {}).drawForRectangle (g, middleOfBorder);
 }
 
 //======================================================================================================================
 LoginLookAndFeel::LoginLookAndFeel() { LoginLookAndFeel::setSkin (Skin::black); }
 
+// The login dialogs look the same in all skins: white fields with dark text.
 void LoginLookAndFeel::setSkin (Skin)
 {
     LookAndFeel_S1::setSkin (Skin::black);
