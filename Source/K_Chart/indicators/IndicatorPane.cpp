@@ -167,7 +167,7 @@ void CFormulaBlock::formulaChanged()
         const auto numbers = isSpecialDataIndicator (*data->getFormula());
         axis->wholeNumbers = numbers != NumberKind::plain;
         axis->roundsRange = view->roundsRange = axis->wholeNumbers;
-        axis->hand = numbers == NumberKind::volumes ? 100 : 1;       // volumes are given in hands, as in the title
+        axis->lotSize = numbers == NumberKind::volumes ? 100 : 1;    // volumes are given in lots, as in the title
         learnButton->setVisible (data->getFormula()->isHouseIndicator() && getFeatureWindows().showUsageFilms != nullptr);
         changeButton->setVisible (! lite);
         setUpRangeButton();

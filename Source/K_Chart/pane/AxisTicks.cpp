@@ -6,67 +6,76 @@
 namespace
 {
 constexpr int maximumTicks = 100, percentDecimals = 2;
-constexpr double tickDistance = 32, labelDistance = 16, largest = 100000;
+constexpr double tickDistance = 32, labelDistance = 16;  // pixels, at least
+constexpr double firstNumberWithUnit = 100000;
 
-double powerBelow (double value) { return std::pow (10.0, std::floor (std::log10 (value)) - 1); }
+double getPlaceOfSecondDigit (double value) { return std::pow (10.0, std::floor (std::log10 (value)) - 1); }     // 100 for 4321
 
-juce::String unitText (double unit)
+// "X1000", "X10万" or "X1亿": the labels above and below count so many.
+juce::String describeUnit (double unit)
 {
-    const int digits = static_cast<int> (std::lround (std::log10 (unit)));
-    const auto number = [] (int zeros) { return "1" + juce::String::repeatedString ("0", zeros); };
-    return digits <= 4 ? "X" + number (digits) : digits <= 7 ? "X" + number (digits - 4) + "万"_s : "X" + number (digits - 8) + "亿"_s;
+    constexpr int zerosOfWan = 4, zerosOfYi = 8;
+    const int zeros = static_cast<int> (std::lround (std::log10 (unit)));
+    const auto oneWith = [] (int numZeros) { return "X1" + juce::String::repeatedString ("0", numZeros); };
+    if (zeros <= zerosOfWan)
+        return oneWith (zeros);
+    return zeros < zerosOfYi ? oneWith (zeros - zerosOfWan) + "万"_s : oneWith (zeros - zerosOfYi) + "亿"_s;
 }
 
-// Large values are divided by the unit, and the label at 0 names it.
-AxisTick valueTick (float y, double value, const AxisSettings& settings, double unit)
+// Large values are divided by a unit (1: they aren't), and the label at 0 names it.
+AxisTick makeValueTick (float y, double value, const AxisSettings& settings, double unit)
 {
-    if (unit > settings.hand)
-        return { .y = y, .text = value == 0 ? unitText (unit / settings.hand) : formatFixed (std::trunc (value / unit), 0),
-                 .colourId = skin::kline::axisText };
-    value /= unit;
-    const int decimals = settings.wholeNumbers ? 0 : settings.decimals;
-    return { .y = y, .text = formatFixed (decimals == 0 ? std::trunc (value) : value, decimals), .colourId = skin::kline::axisText };
+    AxisTick tick { .y = y, .colourId = skin::kline::axisText };
+    const double shownValue = value / (unit * settings.lotSize);
+    const bool hasUnit = unit > 1;
+    if (hasUnit && value == 0)
+        tick.text = describeUnit (unit);
+    else if (hasUnit || settings.wholeNumbers || settings.decimals == 0)
+        tick.text = formatFixed (std::trunc (shownValue), 0);
+    else
+        tick.text = formatFixed (shownValue, settings.decimals);
+    return tick;
 }
 
-AxisTick percentTick (float y, double value, double base)
+// The change from the base without its sign, which the colour tells.
+AxisTick makePercentTick (float y, double value, double base)
 {
-    const double change = std::trunc ((value - base) * 100000);
+    const double change = std::trunc ((value - base) * 100000);                  // what is smaller is a rounding error
     return { .y = y, .text = formatFixed (std::abs (value - base) / base * 100, percentDecimals) + "%",
              .colourId = change > 0 ? skin::kline::rise : change < 0 ? skin::kline::fall : skin::kline::flat };
 }
 }
 
+// The distance of two ticks, in hundredths: 5, 10, or rounded to one significant digit. 345 gives 300.
 double roundStep (double hundredths)
 {
     if (hundredths < 5)
         return 5;
     if (hundredths < 10)
         return 10;
-    const double digit = std::pow (10.0, std::max (std::ceil (std::log10 (hundredths)), 2.0) - 1);
-    return digit * std::floor ((std::trunc (hundredths) + digit / 2) / digit);
+    const double placeOfFirstDigit = std::pow (10.0, std::max (std::ceil (std::log10 (hundredths)), 2.0) - 1);
+    return placeOfFirstDigit * std::floor ((std::trunc (hundredths) + placeOfFirstDigit / 2) / placeOfFirstDigit);
 }
 
+// What the values of an axis are divided by, so that no label has more than five digits: 1, 10, 100 ...
 double getUnit (juce::Range<double> range)
 {
-    const double value = std::max (std::abs (range.getStart()), std::abs (range.getEnd()));
+    const double largest = std::max (std::abs (range.getStart()), std::abs (range.getEnd()));
     double unit = 1;
-    while (value / unit >= largest)
+    while (largest / unit >= firstNumberWithUnit)
         unit *= 10;
     return unit;
 }
 
+// Ends above 100 get two significant digits: 4321 to 5678 becomes 4300 to 5700. A round upper end goes up, too, which leaves some air.
 juce::Range<double> roundOutwards (juce::Range<double> range)
 {
-    if (range.isEmpty())
-        return range;
-    const auto rounded = [] (double value, bool up)
+    const auto round = [] (double end, int unitsMore)
     {
-        if (std::abs (value) <= 100)
-            return value;
-        const double digit = powerBelow (std::abs (value));
-        return (std::floor (value / digit) + (up ? 1 : 0)) * digit;                  // up: beyond a round number, too, which leaves some air
+        const double unit = getPlaceOfSecondDigit (std::abs (end));
+        return std::abs (end) > 100 ? (std::floor (end / unit) + unitsMore) * unit : end;
     };
-    return { rounded (range.getStart(), false), rounded (range.getEnd(), true) };
+    return range.isEmpty() ? range : juce::Range<double> (round (range.getStart(), 0), round (range.getEnd(), 1));
 }
 
 namespace
@@ -74,86 +83,108 @@ namespace
 struct TickValue { float y; double value; };
 using TickValues = std::vector<TickValue>;
 
-bool addTick (TickValues& ticks, const ValueScale& scale, double value)          // false: there are enough
+void addTick (TickValues& ticks, const ValueScale& scale, double value)
 {
-    if (std::abs (value) < 0.00005)
-        value = 0;
-    ticks.push_back ({ scale.getY (value), value });
-    return ticks.size() < maximumTicks;
+    const double exactValue = std::abs (value) < 0.00005 ? 0 : value;            // 0 but for rounding errors
+    ticks.push_back ({ scale.getY (exactValue), exactValue });
 }
 
-TickValues computeAroundZero (const ValueScale& scale, double step)
+// A step beyond both ends of the axis would leave the 0 as the only label. Then the step only reaches to the further end, rounded down
+// to its first digit, or to two digits where that would be too close to the 0.
+double shortenStepBeyondEnds (const ValueScale& scale, double step)
 {
-    // A step beyond both ends would leave the 0 alone. The further end is the step then, rounded down to its first digit, or to the second one
-    // where that is too close to the 0.
-    const double span = scale.maximum - scale.minimum;
-    const double furthest = std::max (scale.maximum, -scale.minimum), secondDigit = powerBelow (furthest);
-    for (const double digit : { 10 * secondDigit, std::max (secondDigit, 0.01) })
-        if (const double rounded = digit * std::floor (furthest / digit);
-            step > furthest && rounded >= 0.01 && scale.height * rounded / span > 1.5 * labelDistance)
-            step = rounded;
+    const double furthestEnd = std::max (scale.maximum, -scale.minimum), span = scale.maximum - scale.minimum;
+    if (step <= furthestEnd)
+        return step;
+    const double placeOfSecondDigit = getPlaceOfSecondDigit (furthestEnd);
+    for (const double place : { 10 * placeOfSecondDigit, std::max (placeOfSecondDigit, 0.01) })
+    {
+        const double rounded = place * std::floor (furthestEnd / place);
+        const bool hasRoom = scale.height * rounded / span > 1.5 * labelDistance;
+        if (rounded >= 0.01 && hasRoom)
+            return rounded;
+    }
+    return step;
+}
 
+// From 0 up, then from 0 down.
+TickValues computeAroundZero (const ValueScale& scale, double usualStep)
+{
+    const double step = shortenStepBeyondEnds (scale, usualStep);
     TickValues ticks;
-    for (double value = 0; value <= scale.maximum && addTick (ticks, scale, value);)
-        value += step;
-    for (double value = -step; value >= scale.minimum && addTick (ticks, scale, value);)
-        value -= step;
+    for (double value = 0; value <= scale.maximum && ticks.size() < maximumTicks; value += step)
+        addTick (ticks, scale, value);
+    for (double value = -step; value >= scale.minimum && ticks.size() < maximumTicks; value -= step)
+        addTick (ticks, scale, value);
     return ticks;
 }
 
-TickValues computeFromTop (const ValueScale& scale, double step, bool unitAtBottom)
+// From the top value down. Where large values are divided by a unit, the label at the bottom names it in place of a value.
+TickValues computeFromTop (const ValueScale& scale, double step, bool mayNameUnit)
 {
     TickValues ticks;
     const float bottom = scale.top + scale.height;
-    const bool marked = unitAtBottom && getUnit ({ scale.minimum, scale.maximum }) > 1;
-    if (marked)
-        ticks.push_back ({ bottom, 0 });
+    const bool namesUnit = mayNameUnit && getUnit ({ scale.minimum, scale.maximum }) > 1;
+    if (namesUnit)
+        ticks.push_back ({ bottom, 0 });                 // makeValueTick() writes the unit where the value is 0
     for (int i = 0; i < maximumTicks; ++i)
     {
         const double value = scale.maximum - i * step;   // multiplied, so that no rounding errors add up
         if (value < scale.minimum - step * 0.0001)
             break;
-        if (! marked || bottom - scale.getY (value) > 1.5 * labelDistance)             // the lowest label stands above its line
+        const bool hasRoomAboveUnit = bottom - scale.getY (value) > 1.5 * labelDistance;
+        if (! namesUnit || hasRoomAboveUnit)
             addTick (ticks, scale, value);
     }
     return ticks;
 }
 
-TickValues computeTickValues (const ValueScale& scale, juce::Rectangle<int> area, bool unitAtBottom)
+// The distance of two ticks as a value: room for two labels, but at most about half of the axis. Steps are rounded in hundredths.
+double chooseStep (double span, double height)
 {
-    const double span = scale.maximum - scale.minimum, height = area.getHeight();
-    if (! scale.isValid() || height < labelDistance)
-        return {};
-
-    const auto stepFor = [] (double hundredths) { return hundredths < 1 ? 1 : roundStep (hundredths); };
-    const double twoLabels = stepFor (200 * span / std::floor (height / labelDistance)), halfOfSpan = stepFor ((span + 1) * 50);
-    double step = std::min (twoLabels, halfOfSpan) / 100;
+    const auto roundHundredths = [] (double hundredths) { return hundredths < 1 ? 1 : roundStep (hundredths); };
+    const double roomForTwoLabels = roundHundredths (200 * span / std::floor (height / labelDistance));
+    const double halfOfAxis = roundHundredths ((span + 1) * 50);
+    double step = std::min (roomForTwoLabels, halfOfAxis) / 100;
     while (span / step > height / tickDistance)
         step *= 2;
-    return scale.minimum < 0 && scale.maximum > 0 ? computeAroundZero (scale, step) : computeFromTop (scale, step, unitAtBottom);
+    return step;
+}
+
+TickValues computeTickValues (const ValueScale& scale, juce::Rectangle<int> area, bool mayNameUnit)
+{
+    if (! scale.isValid() || area.getHeight() < labelDistance)
+        return {};
+    const double step = chooseStep (scale.maximum - scale.minimum, area.getHeight());
+    const bool isZeroInside = scale.minimum < 0 && scale.maximum > 0;
+    return isZeroInside ? computeAroundZero (scale, step) : computeFromTop (scale, step, mayNameUnit);
 }
 }
 
+// Ticks stand at even distances, whatever the type of the axis: a logarithmic one names the values that its curved scale has there.
 std::vector<AxisTick> makeValueTicks (const ValueScale& linearScale, juce::Rectangle<int> area, AxisSettings settings)
 {
     std::vector<AxisTick> ticks;
     if (settings.type == percentScale && settings.percentBase <= 0)
         return ticks;
 
-    auto curved = linearScale;
-    curved.logarithmic = true;
-    const double unit = getUnit ({ linearScale.minimum / settings.hand, linearScale.maximum / settings.hand }) * settings.hand;
+    auto curvedScale = linearScale;
+    curvedScale.logarithmic = true;
+    const double unit = getUnit ({ linearScale.minimum / settings.lotSize, linearScale.maximum / settings.lotSize });
     const auto values = computeTickValues (linearScale, area, settings.type == valueScale);
-    if (values.size() > 1 && std::abs (values[1].value - values[0].value) < 1)
-        settings.wholeNumbers = false;                   // two labels would read the same
+    const bool wouldRepeatWholeNumbers = values.size() > 1 && std::abs (values[1].value - values[0].value) < 1;
+    if (wouldRepeatWholeNumbers)
+        settings.wholeNumbers = false;
+
     for (const auto& [y, value] : values)
     {
+        const bool hasRoom = ticks.empty() || std::abs (ticks.back().y - y) > labelDistance;
         if (settings.type == percentScale)
-            ticks.push_back (percentTick (y, value, settings.percentBase));
+            ticks.push_back (makePercentTick (y, value, settings.percentBase));
         else if (settings.type == logarithmicScale)
-            ticks.push_back ({ .y = y, .text = formatFixed (curved.getValue (y), percentDecimals), .colourId = skin::kline::axisText });
-        else if (ticks.empty() || std::abs (ticks.back().y - y) > labelDistance)
-            ticks.push_back (valueTick (y, value, settings, unit));
+            ticks.push_back ({ .y = y, .text = formatFixed (curvedScale.getValue (y), percentDecimals), .colourId = skin::kline::axisText });
+        else if (hasRoom)
+            ticks.push_back (makeValueTick (y, value, settings, unit));
     }
     return ticks;
 }

@@ -18,13 +18,13 @@ struct AxisSettings
     int decimals = 2;
     bool wholeNumbers = false;                           // unless two labels would read the same
     double percentBase = 0;
-    int hand = 1;                                        // volumes: shares that count as one
+    int lotSize = 1;                                     // 100 for volumes, which are counted in lots of so many shares
 };
 
-double roundStep (double hundredths);                    // between two ticks: 5, 10, then one significant digit
-double getUnit (juce::Range<double> range);              // what large values are divided by; 1: as they are
-juce::Range<double> roundOutwards (juce::Range<double> range);                   // large ends to two digits
+double roundStep (double hundredths);
+double getUnit (juce::Range<double> range);
+juce::Range<double> roundOutwards (juce::Range<double> range);
 
 // From the top value down in even steps, at least 32 pixels apart. With 0 between the ends, they go from 0 both ways, and may
-// then be shorter, so that the 0 isn't the only value. The places are those of a linear scale for every type.
+// then be shorter, so that the 0 isn't the only value.
 std::vector<AxisTick> makeValueTicks (const ValueScale& linearScale, juce::Rectangle<int> area, AxisSettings settings);

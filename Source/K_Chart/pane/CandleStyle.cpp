@@ -12,11 +12,10 @@ constexpr int numCandles = 7, candleStep = 18, candleWidth = 12, wick = 12;
 
 KStyleSet::Preview::Preview()
 {
+    candles = { { 0.2f, 0.8f }, { 0.7f, 0.1f } };        // a falling and a rising one at least
     auto& random = juce::Random::getSystemRandom();
-    for (int i = 0; i < numCandles; ++i)
-        candles.emplace_back (random.nextFloat(), random.nextFloat());
-    candles[0] = { 0.2f, 0.8f };                         // one of each kind at least
-    candles[1] = { 0.7f, 0.1f };
+    while (candles.size() < numCandles)
+        candles.push_back ({ random.nextFloat(), random.nextFloat() });
 }
 
 void KStyleSet::Preview::paint (juce::Graphics& g)
@@ -26,12 +25,12 @@ void KStyleSet::Preview::paint (juce::Graphics& g)
     for (size_t i = 0; i < candles.size(); ++i)
     {
         const auto [open, close] = candles[i];
-        const bool falling = open < close;               // shares count from the top
+        const bool isFalling = open < close;             // the close stands lower: both count from the top
         const int x = 6 + static_cast<int> (i) * candleStep;
         const int top = border + static_cast<int> (std::min (open, close) * height),
                   bottom = border + static_cast<int> (std::max (open, close) * height);
-        g.setColour (findColour (falling ? skin::kline::fallingCandle : skin::kline::risingCandle));
-        if (styles.isOutlined (falling))
+        g.setColour (findColour (isFalling ? skin::kline::fallingCandle : skin::kline::risingCandle));
+        if (styles.isOutlined (isFalling))
             g.drawRect (x, top, candleWidth, std::max (bottom - top, 1));
         else
             g.fillRect (x, top, candleWidth, std::max (bottom - top, 1));

@@ -25,7 +25,8 @@ private:
         CandleStyles styles;
 
     private:
-        std::vector<std::pair<float, float>> candles;    // open and close, as a share of the height
+        struct Candle { float open, close; };            // how far below the top they stand, as parts of the height
+        std::vector<Candle> candles;
     };
 
     juce::Label fallingLabel, risingLabel, previewTitle;

@@ -11,6 +11,7 @@ constexpr double farthest = 1.0e6;                       // pixels from the pane
 double logOf (double value) { return value > smallest ? std::log (value) : 0; }
 }
 
+// Shares the width among the bars. Beside the newest one, two slots stay free.
 BarSlots::BarSlots (juce::Range<int> area, int barCount, bool showsNewest) : left (static_cast<float> (area.getStart()))
 {
     const int slots = std::max (barCount, 0) + (showsNewest ? freeSlots : 0);
@@ -24,6 +25,7 @@ int BarSlots::getSlot (float x) const { return body > 0 ? static_cast<int> (std:
 
 int BarSlots::getMarkDistance (int usual) const { return body > 0 ? std::max (usual, static_cast<int> (leastMarkDistance / getStep())) : usual; }
 
+// Those that the body of the bar covers: an odd number, so that a wick fits its middle.
 juce::Range<int> BarSlots::getPixels (int slot) const
 {
     const int half = (std::max (static_cast<int> (std::lround (body)), 1) - 1) / 2;
@@ -31,27 +33,31 @@ juce::Range<int> BarSlots::getPixels (int slot) const
     return { centre - half, centre + half + 1 };
 }
 
+// Values beyond the ends of the scale lie above and below the pane.
 float ValueScale::getY (double value) const
 {
     const double bottom = top + height;
     if (! isValid())
         return static_cast<float> (bottom);
-    const double share = logarithmic ? (logOf (value) - logOf (minimum)) / (std::log (maximum) - logOf (minimum))
+    const double share = logarithmic ? (logOf (value) - logOf (minimum)) / (logOf (maximum) - logOf (minimum))
                                      : (value - minimum) / (maximum - minimum);
     return static_cast<float> (std::clamp (bottom - share * height, -farthest, farthest));
 }
 
+// The value at a height on screen, also above and below the pane. invalidValue: the scale has no range.
 double ValueScale::getValue (float y) const
 {
     if (! isValid())
         return invalidValue;
     const double share = (top + height - y) / height;
-    return logarithmic ? std::exp (logOf (minimum) + share * (std::log (maximum) - logOf (minimum))) : minimum + share * (maximum - minimum);
+    return logarithmic ? std::exp (logOf (minimum) + share * (logOf (maximum) - logOf (minimum))) : minimum + share * (maximum - minimum);
 }
 
+// What a pane draws in: below the band of its title, if it has one, and above a small margin.
 juce::Rectangle<int> getDrawingArea (juce::Rectangle<int> bounds, bool titleBand)
 {
+    const int topMargin = titleBand ? titleHeight : 1;
     const int bottomMargin = std::max (2, bounds.getHeight() / 80);
     const int bottom = std::max (bounds.getBottom() - bottomMargin, bounds.getY());
-    return bounds.withTop (std::min (bounds.getY() + (titleBand ? titleHeight : 1), bottom)).withBottom (bottom);
+    return bounds.withTop (std::min (bounds.getY() + topMargin, bottom)).withBottom (bottom);
 }

@@ -13,9 +13,10 @@ struct BarSlots                                          // one slot per bar on 
     float getCentre (int slot) const { return left + body / 2 + static_cast<float> (slot) * getStep(); }
     int getSlot (float x) const;                         // also below 0 and beyond the last
 
-    int getMarkDistance (int usual) const;               // slots between the marks of a chosen line: more when zoomed out, so that it stays in sight
+    // How many slots lie between the marks of a selected line: more when zoomed out, so that the line stays in sight.
+    int getMarkDistance (int usual) const;
 
-    juce::Range<int> getPixels (int slot) const;         // that the body covers: an odd number, so that a wick fits its middle
+    juce::Range<int> getPixels (int slot) const;
 
     float left = 0, body = 0, gap = 0;                   // gap: between two bodies
 };
@@ -31,5 +32,4 @@ struct ValueScale
     bool logarithmic = false;
 };
 
-// What a pane draws in: below the title band and above a small margin.
 juce::Rectangle<int> getDrawingArea (juce::Rectangle<int> bounds, bool titleBand);

@@ -9,17 +9,18 @@
 namespace
 {
 constexpr float labelHeight = 14;
-constexpr int markSize = 4, markEvery = 3;               // the size in pixels, the distance in bars
+constexpr int markSize = 4, barsBetweenMarks = 3;        // markSize: pixels
 
 int pixel (float position) { return static_cast<int> (std::lround (position)); }
 }
 
+// The bar's place on screen, also when it is out of sight.
 template <typename T> _KLINEDATA CK_View<T>::layOut (const v1::HisQuote& bar, int slot) const
 {
-    const float centre = this->slots.getCentre (slot), half = this->slots.body / 2;
+    const float centre = this->slots.getCentre (slot), halfBody = this->slots.body / 2;
     const auto at = [&] (float x, double price) { return juce::Point<float> (x, this->scale.getY (price)); };
     return { bar.open, bar.high, bar.low, bar.close, bar.previousClose, bar.time,
-             at (centre - half, bar.open), at (centre, bar.high), at (centre, bar.low), at (centre + half, bar.close) };
+             at (centre - halfBody, bar.open), at (centre, bar.high), at (centre, bar.low), at (centre + halfBody, bar.close) };
 }
 
 template <typename T> void CK_View<T>::relayout()
@@ -37,28 +38,33 @@ template <typename T> int CK_View<T>::indexAtX (float x) const
     return bars.empty() ? -1 : std::clamp (this->slots.getSlot (x), 0, static_cast<int> (bars.size()) - 1);
 }
 
-template <typename T> int CK_View<T>::indexAt (juce::Point<float> position, bool clamp) const
+// The slot of the candle at a position, or -1. alsoBesideCandle: at any height, and left of all candles, where the first one counts.
+template <typename T> int CK_View<T>::indexAt (juce::Point<float> position, bool alsoBesideCandle) const
 {
     const int slot = this->slots.getSlot (position.x), count = static_cast<int> (bars.size());
     if (slot >= count || count == 0)
         return -1;
-    if (clamp)
+    if (alsoBesideCandle)
         return std::max (slot, 0);
     if (slot < 0)
         return -1;
     const auto& bar = bars[static_cast<size_t> (slot)];
-    const bool inside = bar.time != 0 && position.x <= bar.closePoint.x && position.y >= bar.highPoint.y && position.y <= bar.lowPoint.y;
-    return inside ? slot : -1;
+    const float rightEdge = bar.closePoint.x;
+    const bool isOnCandle = bar.time != 0 && position.x <= rightEdge && position.y >= bar.highPoint.y && position.y <= bar.lowPoint.y;
+    return isOnCandle ? slot : -1;
 }
 
+// Selects the candles if one of them is at the position, and deselects them otherwise.
 template <typename T> bool CK_View<T>::hitTest (juce::Point<float> position)
 {
-    if (position.x < -1 || position.y < -1)
+    const bool isBesideView = position.x < -1 || position.y < -1;
+    if (isBesideView)                                    // the selection stays
         return false;
     this->selected = indexAt (position, false) >= 0;
     return this->selected;
 }
 
+// The body between open and close, and the wicks that reach to the high and the low. Narrow candles are only a line.
 template <typename T> void CK_View<T>::drawCandle (juce::Graphics& g, const _KLINEDATA& bar, juce::Range<int> pixels) const
 {
     const int x = pixels.getStart(), width = pixels.getLength(), middle = x + width / 2;
@@ -79,81 +85,98 @@ template <typename T> void CK_View<T>::drawCandle (juce::Graphics& g, const _KLI
         g.fillRect (middle, bottom + 1, 1, low - bottom);
 }
 
+// Candles, the highest and the lowest price beside theirs, and the marks of a selection. Bars closer than half a pixel share a candle.
 template <typename T> void CK_View<T>::paint (juce::Graphics& g)
 {
     if (bars.empty() || ! this->scale.isValid())
         return;
 
-    const auto rising = this->colour (colourOverride != 0 ? colourOverride : skin::kline::risingCandle);
-    const auto falling = this->colour (colourOverride != 0 ? colourOverride : skin::kline::fallingCandle);
-    const float step = this->slots.getStep();
-    for (size_t i = 0; i < bars.size();)
+    const bool hasOneColour = colourOverride != 0;       // a security laid over the chart
+    const auto rising = this->colour (hasOneColour ? colourOverride : skin::kline::risingCandle);
+    const auto falling = this->colour (hasOneColour ? colourOverride : skin::kline::fallingCandle);
+    size_t barsPerCandle = 1;
+    while (barsPerCandle < bars.size() && static_cast<float> (barsPerCandle) * this->slots.getStep() <= 0.5f)
+        ++barsPerCandle;
+
+    for (size_t slot = 0; slot < bars.size(); slot += barsPerCandle)
     {
-        // Bars closer than half a pixel are drawn as one, from the highest to the lowest price of them.
-        auto bar = bars[i];
-        const int slot = static_cast<int> (i);
-        for (++i; i < bars.size() && static_cast<float> (static_cast<int> (i) - slot) * step <= 0.5f; ++i)
-        {
-            const auto& next = bars[i];
-            if (next.time == 0)
-                continue;
-            if (bar.time == 0)
-                bar = next;
-            bar.close = next.close;
-            bar.closePoint = next.closePoint;
-            bar.highPoint.y = std::min (bar.highPoint.y, next.highPoint.y);
-            bar.lowPoint.y = std::max (bar.lowPoint.y, next.lowPoint.y);
-        }
-        if (bar.time == 0)
+        const auto candle = mergeBars (slot, std::min (slot + barsPerCandle, bars.size()));
+        if (candle.time == 0)                            // no bar is there
             continue;
-        g.setColour (bar.isFalling() ? falling : rising);
-        drawCandle (g, bar, this->slots.getPixels (slot));
+        g.setColour (candle.isFalling() ? falling : rising);
+        drawCandle (g, candle, this->slots.getPixels (static_cast<int> (slot)));
     }
 
-    if (colourOverride == 0)
+    if (! hasOneColour)
         drawExtremeLabels (g);
     if (this->selected)
         drawSelectionMarks (g);
 }
 
+// One candle for the bars in several slots, from the first open to the last close. In a slot without a bar, the time is 0.
+template <typename T> _KLINEDATA CK_View<T>::mergeBars (size_t first, size_t end) const
+{
+    auto merged = bars[first];
+    for (size_t i = first + 1; i < end; ++i)
+    {
+        const auto& bar = bars[i];
+        if (bar.time == 0)
+            continue;
+        if (merged.time == 0)
+            merged = bar;
+        merged.close = bar.close;
+        merged.closePoint = bar.closePoint;
+        merged.highPoint.y = std::min (merged.highPoint.y, bar.highPoint.y);
+        merged.lowPoint.y = std::max (merged.lowPoint.y, bar.lowPoint.y);
+    }
+    return merged;
+}
+
+// Names the highest and the lowest price on show, each beside its bar.
 template <typename T> void CK_View<T>::drawExtremeLabels (juce::Graphics& g) const
 {
     const _KLINEDATA *highest = nullptr, *lowest = nullptr;
     for (const auto& bar : bars)
     {
-        if (bar.time == 0)
+        if (bar.time == 0)                               // no bar in this slot
             continue;
         if (highest == nullptr || bar.highPoint.y < highest->highPoint.y)
             highest = &bar;
         if (lowest == nullptr || bar.lowPoint.y > lowest->lowPoint.y)
             lowest = &bar;
     }
-    if (highest == nullptr || this->series.getDecimal() < 0)
+    const bool hasPrices = this->series.getDecimal() >= 0;
+    if (highest == nullptr || ! hasPrices)
         return;
 
-    const auto font = makeYaHeiFont (labelHeight);
-    g.setFont (font);
     g.setColour (this->colour (skin::kline::extremeText));
-    const auto drawLabel = [&] (juce::Point<float> place, double price, float shift)
-    {
-        const auto value = formatFixed (price, this->series.getDecimal());
-        const int width = getTextWidth (font, "→"_s) + getTextWidth (font, value);
-        constexpr int handleWidth = 10;                      // the handle that folds a page's parts may lie on the left edge
-        const int x = pixel (place.x), lowestTop = this->bounds.getBottom() - (int) labelHeight;
-        const int y = std::min (pixel (place.y - shift * labelHeight), lowestTop);           // low charts have no room below
-        const int left = this->getArea().getX();
-        const bool right = x - width <= left;
-        drawText (g, right ? "←"_s + value : value + "→"_s, right ? std::max (x, left + handleWidth) : x - width, y,
-                  width, (int) labelHeight, juce::Justification::centred, true);
-    };
-    drawLabel (highest->highPoint, highest->high, 0);
-    drawLabel (lowest->lowPoint, lowest->low, 0.6f);
+    drawPriceLabel (g, highest->high, { pixel (highest->highPoint.x), pixel (highest->highPoint.y) });
+    constexpr float lift = 0.6f * labelHeight;           // the text stands beside the end of the wick, not below the candle
+    drawPriceLabel (g, lowest->low, { pixel (lowest->lowPoint.x), pixel (lowest->lowPoint.y - lift) });
 }
 
+// The label's arrow points at the place. It stands to the left, and where there is no room, to the right.
+template <typename T> void CK_View<T>::drawPriceLabel (juce::Graphics& g, double price, juce::Point<int> place) const
+{
+    const auto font = makeYaHeiFont (labelHeight);
+    const auto value = formatFixed (price, this->series.getDecimal());
+    const int width = getTextWidth (font, "→"_s) + getTextWidth (font, value);
+    const int lowestTop = this->bounds.getBottom() - (int) labelHeight;          // low charts have no room below
+    const int leftEdge = this->getArea().getX();
+    constexpr int handleWidth = 10;                      // the handle that folds a page's parts may lie on the left edge
+
+    const bool isRightOfPlace = place.x - width <= leftEdge;
+    const int x = isRightOfPlace ? std::max (place.x, leftEdge + handleWidth) : place.x - width;
+    g.setFont (font);
+    drawText (g, isRightOfPlace ? "←"_s + value : value + "→"_s, x, std::min (place.y, lowestTop), width, (int) labelHeight,
+              juce::Justification::centred, true);
+}
+
+// Small squares on every few candles.
 template <typename T> void CK_View<T>::drawSelectionMarks (juce::Graphics& g) const
 {
     g.setColour (this->colour (skin::kline::selectionMarks));
-    for (size_t i = 0; i < bars.size(); i += (size_t) this->slots.getMarkDistance (markEvery))
+    for (size_t i = 0; i < bars.size(); i += (size_t) this->slots.getMarkDistance (barsBetweenMarks))
         if (bars[i].time != 0)
             g.fillRect (pixel (bars[i].highPoint.x) - markSize / 2, pixel (bars[i].openPoint.y) - markSize / 2, markSize, markSize);
 }

@@ -37,11 +37,13 @@ public:
         bounds = newBounds;
         relayout();
     }
-    virtual void relayout()                              // after a change of data, range or scale
+    // After a change of data, range or scale: finds the places of bars and values in the pane.
+    virtual void relayout()
     {
         const auto area = getArea();
-        const auto values = roundsRange ? roundOutwards (series.getMaxMin()) : series.getMaxMin();
         slots = BarSlots ({ area.getX(), area.getRight() }, series);
+
+        const auto values = roundsRange ? roundOutwards (series.getMaxMin()) : series.getMaxMin();
         scale = { static_cast<float> (area.getY()), static_cast<float> (area.getHeight()), invalidValue, invalidValue,
                   scaleType == logarithmicScale };
         if (! values.isEmpty())
@@ -52,7 +54,7 @@ public:
     }
     virtual void paint (juce::Graphics&) {}
     virtual bool hitTest (juce::Point<float>) { return false; }                  // also selects or deselects
-    virtual int indexAt (juce::Point<float>, bool /*clamp*/) const { return -1; }    // slot of the candle there, or -1; clamp: also beside the candle
+    virtual int indexAt (juce::Point<float>, bool /*alsoBesideCandle*/) const { return -1; }     // slot of the candle there, or -1
 
     juce::Rectangle<int> getBounds() const { return bounds; }
     juce::Rectangle<int> getArea() const { return getDrawingArea (bounds, titleBand); }
@@ -84,7 +86,7 @@ public:
     void relayout() override;
     void paint (juce::Graphics& g) override;
     bool hitTest (juce::Point<float> position) override;
-    int indexAt (juce::Point<float> position, bool clamp) const override;
+    int indexAt (juce::Point<float> position, bool alsoBesideCandle) const override;
     int indexAtX (float x) const;                        // the nearest slot; -1 without bars
     const std::vector<_KLINEDATA>& getBars() const { return bars; }              // one per slot on show
 
@@ -94,8 +96,10 @@ public:
     int colourOverride = 0;                              // for all candles, without price labels; 0: by direction
 
 private:
+    _KLINEDATA mergeBars (size_t first, size_t end) const;
     void drawCandle (juce::Graphics& g, const _KLINEDATA& bar, juce::Range<int> pixels) const;
     void drawExtremeLabels (juce::Graphics& g) const;
+    void drawPriceLabel (juce::Graphics& g, double price, juce::Point<int> place) const;
     void drawSelectionMarks (juce::Graphics& g) const;
 
     std::vector<_KLINEDATA> bars;

@@ -7,7 +7,7 @@ CQZ_Reticle_XVernier::CQZ_Reticle_XVernier() { setInterceptsMouseClicks (false, 
 void CQZ_Reticle_XVernier::setPosition (juce::Point<float> newPosition)
 {
     if (listener != nullptr)
-        listener->onReticleMoved (newPosition);
+        listener->onReticleMoved (newPosition);          // may change the position
 
     if (position.toInt() != newPosition.toInt())
     {

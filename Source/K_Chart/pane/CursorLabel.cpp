@@ -20,6 +20,7 @@ void CVernier::setText (const juce::String& newText)
     repaint();
 }
 
+// Centres the label on the cross-hair or the mouse. It never leaves its axis.
 void CVernier::setPosition (juce::Point<float> position)
 {
     if (text.isEmpty())

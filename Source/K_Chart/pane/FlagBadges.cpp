@@ -21,6 +21,7 @@ void drawBadge (juce::Graphics& g, const SymbolItem& badge)
     g.drawEllipse (badge.area.reduced (lineWidth * 0.5f), lineWidth);
 }
 
+// On top of a badge: there are more above it.
 void drawCaret (juce::Graphics& g, juce::Rectangle<float> badge)
 {
     juce::Path caret;
@@ -31,13 +32,13 @@ void drawCaret (juce::Graphics& g, juce::Rectangle<float> badge)
 }
 }
 
-//======================================================================================================================
+// A column of badges from the bottom up. They come with their places on the chart, and move into this pop-up.
 void CSymbolComponent::setItems (const std::vector<SymbolItem>& newItems)
 {
     items = newItems;
-    const float top = items.empty() ? 0.0f : items.back().area.getY();
+    const float topOfColumn = items.empty() ? 0.0f : items.back().area.getY();
     for (auto& item : items)
-        item.area.setPosition (1.0f, item.area.getY() - top + 1.0f);
+        item.area.setPosition (1.0f, item.area.getY() - topOfColumn + 1.0f);
     repaint();
 }
 
@@ -49,35 +50,36 @@ void CSymbolComponent::paint (juce::Graphics& g)
 
 void CSymbolComponent::mouseExit (const juce::MouseEvent&)
 {
-    if (onMouseLeft != nullptr)
-        onMouseLeft();
+    if (onMouseExited != nullptr)
+        onMouseExited();
 }
 
-//======================================================================================================================
 CUniverseSymbol::CUniverseSymbol()
 {
     setInterceptsMouseClicks (false, true);
-    popup.onMouseLeft = [this] { hidePopup(); };
+    popup.onMouseExited = [this] { hidePopup(); };
     addChildComponent (popup);
 }
 
-void CUniverseSymbol::setSymbols (int barStep, const std::map<float, int>& masks)
+// Makes a column of badges over each bar, one for each flag that is set.
+void CUniverseSymbol::setSymbols (int barStep, const std::map<float, int>& flagsOfBars)
 {
-    size = juce::jlimit (smallest, largest, barStep);
+    badgeSize = juce::jlimit (smallest, largest, barStep);
     columns.clear();
-    for (const auto& [centre, mask] : masks)
+    for (const auto& [centre, buyers] : flagsOfBars)
     {
         std::vector<SymbolItem> column;
-        for (const auto& flag : symbolFlags)
-            if ((mask & flag.bit) != 0)
-                column.push_back ({ juce::String::fromUTF8 (flag.text), juce::Colour (flag.colour), {} });
+        for (const auto& symbol : symbolFlags)
+            if ((buyers & symbol.bit) != 0)
+                column.push_back ({ juce::String::fromUTF8 (symbol.text), juce::Colour (symbol.colour), {} });
         if (! column.empty())
-            columns[(int) (centre - (float) size * 0.5f)] = std::move (column);
+            columns[(int) (centre - (float) badgeSize * 0.5f)] = std::move (column);
     }
     layoutColumns();
     repaint();
 }
 
+// The badges of each bar stand one above the other, from the lower edge up. If the open column is gone, its pop-up closes.
 void CUniverseSymbol::layoutColumns()
 {
     for (auto& [left, column] : columns)
@@ -85,8 +87,8 @@ void CUniverseSymbol::layoutColumns()
         float bottom = (float) getHeight() - 1.0f;
         for (auto& badge : column)
         {
-            badge.area = { (float) left, bottom - (float) size, (float) size, (float) size };
-            bottom -= (float) (size + gap);
+            badge.area = { (float) left, bottom - (float) badgeSize, (float) badgeSize, (float) badgeSize };
+            bottom -= (float) (badgeSize + gap);
         }
     }
     if (columns.find (getOpenColumn()) == columns.end())
@@ -102,21 +104,24 @@ void CUniverseSymbol::hidePopup()
     repaint();
 }
 
+// Shows all badges of a bar. They rise to their places from below.
 void CUniverseSymbol::openPopup (const std::vector<SymbolItem>& column)
 {
     popup.setItems (column);
-    const auto area = column.back().area.getUnion (column.front().area).expanded (1.0f).toNearestInt();
-    popup.setBounds (area.translated (0, area.getHeight()));
+    const auto place = column.back().area.getUnion (column.front().area).expanded (1.0f).toNearestInt();
+    popup.setBounds (place.translated (0, place.getHeight()));
     popup.setVisible (true);
-    animator.animateComponent (&popup, area, 1.0f, openingTime, false, 0.0, 0.0);
+    animator.animateComponent (&popup, place, 1.0f, openingTime, false, 0.0, 0.0);
     repaint();
 }
 
+// On a bar's lowest badge, the pop-up with all of them opens. It closes when the mouse leaves the place to which it is rising.
 void CUniverseSymbol::mouseAt (juce::Point<float> position)
 {
     if (popup.isVisible())
     {
-        if (animator.getComponentDestination (&popup).toFloat().contains (position))       // the popup may still be on its way there
+        const auto placeOfPopup = animator.getComponentDestination (&popup).toFloat();
+        if (placeOfPopup.contains (position))
             return;
         hidePopup();
     }
@@ -129,12 +134,14 @@ void CUniverseSymbol::mouseMove (const juce::MouseEvent& event)  { mouseAt (even
 void CUniverseSymbol::mouseExit (const juce::MouseEvent& event)  { mouseAt (event.getEventRelativeTo (this).position); }
 void CUniverseSymbol::resized()                                  { layoutColumns(); }
 
+// Only the lowest badge of each bar.
 void CUniverseSymbol::paint (juce::Graphics& g)
 {
     for (const auto& [left, column] : columns)
     {
+        const bool isOpen = popup.isVisible() && getOpenColumn() == left;
         drawBadge (g, column.front());
-        if (column.size() > 1 && ! (popup.isVisible() && getOpenColumn() == left))
+        if (column.size() > 1 && ! isOpen)
             drawCaret (g, column.front().area);
     }
 }

@@ -18,7 +18,7 @@ class CSymbolComponent final : public juce::Component
 {
 public:
     void setItems (const std::vector<SymbolItem>& items);                    // from the bottom up
-    std::function<void()> onMouseLeft;
+    std::function<void()> onMouseExited;
 
     void paint (juce::Graphics&) override;
     void mouseExit (const juce::MouseEvent&) override;
@@ -32,7 +32,8 @@ class CUniverseSymbol final : public juce::Component
 public:
     CUniverseSymbol();
 
-    void setSymbols (int barStep, const std::map<float, int>& masks);        // pixels from bar to bar; flags by the centre x of their bar
+    // barStep: pixels from bar to bar. flagsOfBars: the kinds of buyers as bits, by the centre x of their bar.
+    void setSymbols (int barStep, const std::map<float, int>& flagsOfBars);
     void hidePopup();
 
     // The pane beneath hands on its mouse moves: this layer takes none itself.
@@ -48,7 +49,7 @@ private:
     void mouseAt (juce::Point<float> position);
 
     std::map<int, std::vector<SymbolItem>> columns;      // by their left edge
-    int size = 26;
+    int badgeSize = 26;
     CSymbolComponent popup;
     juce::ComponentAnimator animator;
 };

@@ -38,9 +38,9 @@ void QZLabel::mouseExit (const juce::MouseEvent&)        { setHover (Hover::none
 
 void QZLabel::mouseMove (const juce::MouseEvent& event)
 {
-    const auto now = isOnCross (event.getPosition()) ? Hover::cross : Hover::label;
-    if (now != hover)
-        setHover (now);
+    const auto newHover = isOnCross (event.getPosition()) ? Hover::cross : Hover::label;
+    if (newHover != hover)
+        setHover (newHover);
 }
 
 void QZLabel::mouseDown (const juce::MouseEvent& event)

@@ -1,8 +1,8 @@
 #include "K_Chart/pane/Overlay.h"
 
-CShapeOverlay_Data::CShapeOverlay_Data (CCalc_MaxMinValue& commonRange, CK_Data& chartBars) : common (commonRange), main (chartBars)
+CShapeOverlay_Data::CShapeOverlay_Data (CCalc_MaxMinValue& rangeOfPane, CK_Data& barsOfChart) : commonRange (rangeOfPane), chartBars (barsOfChart)
 {
-    ownChanged = own.changed.keep ([this] (int)
+    loadedBarsChanged = loadedBars.changed.keep ([this] (int)
     {
         align();
         changed.call (newBars);
@@ -12,64 +12,63 @@ CShapeOverlay_Data::CShapeOverlay_Data (CCalc_MaxMinValue& commonRange, CK_Data&
 void CShapeOverlay_Data::setCode (const juce::String& newCode)
 {
     CGraphBasicData::setCode (newCode);
-    own.setCode (newCode);
+    loadedBars.setCode (newCode);
 }
 
+// Both this series and the one that loads its bars get the period of the chart.
 void CShapeOverlay_Data::subscribe()
 {
-    setPeriod (main.getPeriod());
-    own.setPeriod (main.getPeriod());
-    own.setAdjustMode (main.getAdjustMode());
-    own.subscribe (main.getBarCount());
+    setPeriod (chartBars.getPeriod());
+    loadedBars.setPeriod (chartBars.getPeriod());
+    loadedBars.setAdjustMode (chartBars.getAdjustMode());
+    loadedBars.subscribe (chartBars.getBarCount());
     align();
 }
 
+// Finds the bar for the time of each one that the chart shows, and tells the price pane how far their prices reach.
 void CShapeOverlay_Data::align()
 {
-    aligned.clear();
+    barsInSlots.clear();
     reset();
-    base = invalidValue;
-    const int first = main.getFirstIndex(), last = main.getLastIndex();
-    if (last < first || own.size() == 0)
+    firstClose = invalidValue;
+    const int first = chartBars.getFirstIndex(), last = chartBars.getLastIndex();
+    if (last < first || loadedBars.size() == 0)
         return;
-    own.loadBackTo (main.getBarTime (first));
+    loadedBars.loadBackTo (chartBars.getBarTime (first));
 
     double highest = invalidValue, lowest = DBL_MAX;
     for (int i = first; i <= last; ++i)
     {
-        const auto bar = own.getBar (own.indexCovering (main.getBarTime (i)));
-        aligned.push_back (bar.value_or (v1::HisQuote()));
+        const auto bar = loadedBars.getBar (loadedBars.indexCovering (chartBars.getBarTime (i)));
+        barsInSlots.push_back (bar.value_or (v1::HisQuote()));
         if (! bar)
             continue;
         highest = std::max (highest, bar->high);
         lowest = std::min (lowest, bar->low);
-        if (base <= invalidValue)
-            base = bar->close;
+        if (firstClose <= invalidValue)                  // not known yet
+            firstClose = bar->close;
     }
-    if (base <= invalidValue)
-    {
-        aligned.clear();
-        return;
-    }
+    if (firstClose <= invalidValue)                      // no bar is in sight
+        return barsInSlots.clear();
     lastIndex = size() - 1;
-    common.setSeries ({ .name = code.toStdString(), .type = ValueSeries::changes, .maximum = highest, .minimum = lowest, .base = base });
+    commonRange.setSeries ({ .name = code.toStdString(), .type = ValueSeries::changes, .maximum = highest, .minimum = lowest, .base = firstClose });
 }
 
+// The range of the price pane, in prices of this security in place of the chart's: both change by the same percentage.
 juce::Range<double> CShapeOverlay_Data::getMaxMin() const
 {
-    const auto range = common.getRange();
-    const double mainBase = common.getBase();
-    if (range.isEmpty() || mainBase <= 0 || base <= 0)
+    const auto range = commonRange.getRange();
+    const double firstCloseOfChart = commonRange.getBase();
+    if (range.isEmpty() || firstCloseOfChart <= 0 || firstClose <= 0)
         return {};
-    return { range.getStart() / mainBase * base, range.getEnd() / mainBase * base };
+    return { range.getStart() / firstCloseOfChart * firstClose, range.getEnd() / firstCloseOfChart * firstClose };
 }
 
 std::optional<v1::HisQuote> CShapeOverlay_Data::getBar (int index) const
 {
-    return index >= 0 && index < size() ? std::optional (aligned[static_cast<size_t> (index)]) : std::nullopt;
+    return index >= 0 && index < size() ? std::optional (barsInSlots[static_cast<size_t> (index)]) : std::nullopt;
 }
 
-// ---------------------------------------------------------------------------------------------------------------------
 CK_AddBlock::CK_AddBlock (CCalc_MaxMinValue& commonRange, CK_Data& chartBars, const juce::String& code, int colourId) : data (commonRange, chartBars)
 {
     setInterceptsMouseClicks (false, false);

@@ -7,26 +7,26 @@
 class CShapeOverlay_Data final : public CGraphBasicData
 {
 public:
-    CShapeOverlay_Data (CCalc_MaxMinValue& commonRange, CK_Data& chartBars);
+    CShapeOverlay_Data (CCalc_MaxMinValue& rangeOfPane, CK_Data& barsOfChart);
 
     void setCode (const juce::String& newCode) override;
     void subscribe();                                    // in the period and adjustment of the chart
     void align();                                        // after the chart's bars or range changed
 
-    int size() const override { return static_cast<int> (aligned.size()); }
-    int getBarCount() const override { return main.getBarCount(); }
-    bool isShowingNewest() const override { return main.isShowingNewest(); }
-    bool isShowingOldest() const override { return main.isShowingOldest(); }
+    int size() const override { return static_cast<int> (barsInSlots.size()); }
+    int getBarCount() const override { return chartBars.getBarCount(); }
+    bool isShowingNewest() const override { return chartBars.isShowingNewest(); }
+    bool isShowingOldest() const override { return chartBars.isShowingOldest(); }
     juce::Range<double> getMaxMin() const override;
     std::optional<v1::HisQuote> getBar (int index) const;                        // time 0: none in this slot
 
 private:
-    CCalc_MaxMinValue& common;
-    CK_Data& main;
-    CK_Data own;
-    std::vector<v1::HisQuote> aligned;                   // one per bar on show
-    double base = invalidValue;                          // close of the first bar on show
-    CallbackHandle ownChanged;
+    CCalc_MaxMinValue& commonRange;                      // of everything in the price pane
+    CK_Data& chartBars;
+    CK_Data loadedBars;                                  // of this security
+    std::vector<v1::HisQuote> barsInSlots;               // one for each bar that the chart shows
+    double firstClose = invalidValue;                    // of the bars on show
+    CallbackHandle loadedBarsChanged;
 };
 
 class CK_AddBlock final : public juce::Component

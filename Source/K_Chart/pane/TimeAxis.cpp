@@ -9,48 +9,49 @@ namespace
 constexpr float labelHeight = 14, labelDistance = 96;
 constexpr int tickLength = 1, smallestWidth = 12;
 
-// A label names the largest unit that changed since the last one; empty: this unit gets none.
+// By the largest unit of time that has changed since the label before; first: of the first label. Empty: there is no label then.
 struct LabelFormats { const char *first, *year, *month, *day, *hour, *minute; };
 
 const LabelFormats& getFormats (int period)
 {
-    static constexpr LabelFormats minutes { "%m/%d", "%m/%d", "%m/%d", "%m/%d", "%H:%M", "%M" };
-    static constexpr LabelFormats hours   { "%m/%d", "%m/%d", "%m/%d", "%m/%d", "%H", "" };
-    static constexpr LabelFormats days    { "%y/%m/%d", "%y/%m/%d", "%m/%d", "%d", "", "" };
-    static constexpr LabelFormats quarters { "%Y", "%Y", "%m", "", "", "" };
-    return period <= quarterHourBars ? minutes : period <= hourBars ? hours : period <= monthBars ? days : quarters;
+    static constexpr LabelFormats ofMinutes  { .first = "%m/%d", .year = "%m/%d", .month = "%m/%d", .day = "%m/%d", .hour = "%H:%M", .minute = "%M" };
+    static constexpr LabelFormats ofHours    { .first = "%m/%d", .year = "%m/%d", .month = "%m/%d", .day = "%m/%d", .hour = "%H", .minute = "" };
+    static constexpr LabelFormats ofDays     { .first = "%y/%m/%d", .year = "%y/%m/%d", .month = "%m/%d", .day = "%d", .hour = "", .minute = "" };
+    static constexpr LabelFormats ofQuarters { .first = "%Y", .year = "%Y", .month = "%m", .day = "", .hour = "", .minute = "" };
+    return period <= quarterHourBars ? ofMinutes : period <= hourBars ? ofHours : period <= monthBars ? ofDays : ofQuarters;
 }
 }
 
+// Labels with room between them. Each names what has changed since the one before: the year, month, day, hour or minute.
 std::vector<AxisTick> makeTimeTicks (const CGraphBasicData& series, const BarSlots& slots)
 {
     std::vector<AxisTick> ticks;
     const auto& formats = getFormats (series.getPeriod());
-    juce::Time last;
+    juce::Time timeBefore;
     for (int i = series.getFirstIndex(); i <= series.getLastIndex(); ++i)
     {
         const float x = slots.getCentre (i - series.getFirstIndex());
-        if (! ticks.empty() && x < ticks.back().x + labelDistance)
-            continue;
-        const double seconds = series.getValue (i, "ShiJian");
+        const bool hasRoom = ticks.empty() || x >= ticks.back().x + labelDistance;
+        const double seconds = hasRoom ? series.getValue (i, "ShiJian") : 0;
         if (seconds <= 0)
             continue;
 
         const juce::Time time (static_cast<juce::int64> (seconds) * 1000);
-        const char* format = ticks.empty()                                ? formats.first
-                             : time.getYear() != last.getYear()            ? formats.year
-                             : time.getMonth() != last.getMonth()          ? formats.month
-                             : time.getDayOfMonth() != last.getDayOfMonth() ? formats.day
-                             : time.getHours() != last.getHours()          ? formats.hour
-                                                                           : formats.minute;
-        if (*format == 0)
+        const juce::String format = ticks.empty()                                      ? formats.first
+                                  : time.getYear() != timeBefore.getYear()             ? formats.year
+                                  : time.getMonth() != timeBefore.getMonth()           ? formats.month
+                                  : time.getDayOfMonth() != timeBefore.getDayOfMonth() ? formats.day
+                                  : time.getHours() != timeBefore.getHours()           ? formats.hour
+                                                                                       : formats.minute;
+        if (format.isEmpty())
             continue;
         ticks.push_back ({ .x = x, .text = time.formatted (format), .colourId = skin::kline::axisText });
-        last = time;
+        timeBefore = time;
     }
     return ticks;
 }
 
+// "05/10 10:31" within a day, "2024-05-10 五" for longer bars.
 juce::String formatBarTime (int64_t time, int period)
 {
     const juce::Time day (time * 1000);
@@ -60,31 +61,34 @@ juce::String formatBarTime (int64_t time, int period)
 CX_Coordinate::CX_Coordinate (const CGraphBasicData& shown) : series (shown)
 {
     setInterceptsMouseClicks (false, false);
-    addChildComponent (vernier);
+    addChildComponent (cursorLabel);
 }
 
 BarSlots CX_Coordinate::getSlots() const { return { { 1, std::max (getWidth() - reservedRight + 1, 1) }, series }; }
 
+// Of the bar there, in seconds. 0: there is no bar.
 int64_t CX_Coordinate::timeAtX (float x) const
 {
     const int index = series.getFirstIndex() + getSlots().getSlot (x);
-    return index >= series.getFirstIndex() && index <= series.getLastIndex()
-         ? static_cast<int64_t> (std::max (series.getValue (index, "ShiJian"), 0.0))
-         : 0;
+    if (index < series.getFirstIndex() || index > series.getLastIndex())
+        return 0;
+    return static_cast<int64_t> (std::max (series.getValue (index, "ShiJian"), 0.0));
 }
 
+// The label at x tells the time of the bar under the cross-hair, and without a cross-hair that of the bar at x.
 void CX_Coordinate::showCursorTimeAt (float x)
 {
-    const int slot = series.getAnchorOffset();
-    const int64_t time = slot >= 0 ? static_cast<int64_t> (series.getValue (series.getFirstIndex() + slot, "ShiJian")) : timeAtX (x);
+    const int slotOfCrossHair = series.getAnchorOffset();                        // -1: there is none
+    const int64_t time = slotOfCrossHair >= 0 ? static_cast<int64_t> (series.getValue (series.getFirstIndex() + slotOfCrossHair, "ShiJian"))
+                                              : timeAtX (x);
     if (time <= 0)
         return hideCursorTime();
-    vernier.colourProvider = colourProvider;
-    vernier.setText (formatBarTime (time, series.getPeriod()));
-    vernier.setPosition ({ x, 0 });
+    cursorLabel.colourProvider = colourProvider;
+    cursorLabel.setText (formatBarTime (time, series.getPeriod()));
+    cursorLabel.setPosition ({ x, 0 });
 }
 
-void CX_Coordinate::hideCursorTime() { vernier.hide(); }
+void CX_Coordinate::hideCursorTime() { cursorLabel.hide(); }
 
 void CX_Coordinate::paint (juce::Graphics& g)
 {

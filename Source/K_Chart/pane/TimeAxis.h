@@ -9,7 +9,7 @@ public:
     explicit CX_Coordinate (const CGraphBasicData& series);
 
     int64_t timeAtX (float x) const;                     // seconds; 0: no bar there
-    void showCursorTimeAt (float x);                     // of the bar under the cross-hair, else at x
+    void showCursorTimeAt (float x);
     void hideCursorTime();
 
     int reservedRight = 0;                               // width of the value axes
@@ -22,11 +22,9 @@ private:
     BarSlots getSlots() const;
 
     const CGraphBasicData& series;
-    CVernier vernier { CVernier::Axis::time };
+    CVernier cursorLabel { CVernier::Axis::time };
 };
 
-// Labels with room between them. Each names what changed since the one before: year, month, day, hour or minute.
 std::vector<AxisTick> makeTimeTicks (const CGraphBasicData& series, const BarSlots& slots);
 
-// "05/10 10:31" within a day, "2024-05-10 五" for longer bars.
 juce::String formatBarTime (int64_t time, int period);

@@ -12,7 +12,7 @@ constexpr int labelLeft = 1;
 CY_BasicCoordinate::CY_BasicCoordinate (const CGraphBasicData& shown) : series (shown)
 {
     setInterceptsMouseClicks (false, false);
-    addChildComponent (vernier);
+    addChildComponent (cursorLabel);
 }
 
 void CY_BasicCoordinate::setCoordinateType (int newType)
@@ -25,28 +25,29 @@ void CY_BasicCoordinate::setCoordinateType (int newType)
 AxisSettings CY_BasicCoordinate::getSettings() const
 {
     const double firstClose = series.getValue (series.getFirstIndex(), "ShouPanJia");
-    return { type, series.getDecimal(), wholeNumbers, percentBase != 0 ? percentBase : firstClose, hand };
+    return { type, series.getDecimal(), wholeNumbers, percentBase != 0 ? percentBase : firstClose, lotSize };
 }
 
+// The series has other values on show: the labels are made anew.
 void CY_BasicCoordinate::updateRange()
 {
     const auto range = roundsRange ? roundOutwards (series.getMaxMin()) : series.getMaxMin();
     const auto area = getDrawingArea (getLocalBounds(), titleBand);
-    scale = { static_cast<float> (area.getY()), static_cast<float> (area.getHeight()) };
+    linearScale = { static_cast<float> (area.getY()), static_cast<float> (area.getHeight()) };
     if (! range.isEmpty())
     {
-        scale.maximum = range.getEnd();
-        scale.minimum = range.getStart();
+        linearScale.maximum = range.getEnd();
+        linearScale.minimum = range.getStart();
     }
-    ticks = makeValueTicks (scale, getLocalBounds(), getSettings());
-    if (vernier.isVisible())
-        showCursorValueAt (cursor);                      // another value stands there now
+    ticks = makeValueTicks (linearScale, getLocalBounds(), getSettings());
+    if (cursorLabel.isVisible())
+        showCursorValueAt (cursorPosition);              // another value stands there now
     repaint();
 }
 
 juce::Range<double> CY_BasicCoordinate::getRange() const
 {
-    return scale.maximum <= invalidValue ? juce::Range<double>() : juce::Range<double> (scale.minimum, scale.maximum);
+    return linearScale.maximum <= invalidValue ? juce::Range<double>() : juce::Range<double> (linearScale.minimum, linearScale.maximum);
 }
 
 int CY_BasicCoordinate::getAxisLabelWidth() const
@@ -55,41 +56,47 @@ int CY_BasicCoordinate::getAxisLabelWidth() const
     return width;
 }
 
+// A value as the labels write it: as a change in percent, or with their unit and their decimals.
 juce::String CY_BasicCoordinate::getCursorText (double value) const
 {
     const auto settings = getSettings();
+    const double base = settings.percentBase;
+    if (type == percentScale && base <= 0)
+        return {};
     if (type == percentScale)
-        return settings.percentBase > 0
-             ? formatFixed ((value - settings.percentBase) / settings.percentBase * 100, settings.decimals) + "%"
-             : juce::String();
+        return formatFixed ((value - base) / base * 100, settings.decimals) + "%";
+
     const auto range = getRange();
-    const bool isWhole = wholeNumbers && std::ranges::none_of (ticks, [] (const AxisTick& tick) { return tick.text.containsChar ('.'); });
-    // The value is written like the labels.
-    return formatFixed (value / hand / getUnit ({ range.getStart() / hand, range.getEnd() / hand }), isWhole ? 0 : settings.decimals);
+    const double unit = getUnit ({ range.getStart() / lotSize, range.getEnd() / lotSize });
+    const bool haveLabelsDecimals = std::ranges::any_of (ticks, [] (const AxisTick& tick) { return tick.text.containsChar ('.'); });
+    return formatFixed (value / lotSize / unit, wholeNumbers && ! haveLabelsDecimals ? 0 : settings.decimals);
 }
 
+// Beside the cross-hair or the mouse. Above and below the axis there is no value.
 void CY_BasicCoordinate::showCursorValueAt (juce::Point<float> position)
 {
-    cursor = position;
-    auto shown = scale;
-    shown.logarithmic = type == logarithmicScale;
-    const double value = shown.getValue (position.y);
-    if (value <= invalidValue || position.y < 0 || position.y > static_cast<float> (getHeight()))
+    cursorPosition = position;
+    auto scale = linearScale;
+    scale.logarithmic = type == logarithmicScale;
+    const double value = scale.getValue (position.y);
+    const bool isOnAxis = position.y >= 0 && position.y <= static_cast<float> (getHeight());
+    if (value <= invalidValue || ! isOnAxis)
         return hideCursorValue();
-    vernier.colourProvider = colourProvider;
-    vernier.setText (getCursorText (value));
-    vernier.setPosition (position);
+    cursorLabel.colourProvider = colourProvider;
+    cursorLabel.setText (getCursorText (value));
+    cursorLabel.setPosition (position);
 }
 
-void CY_BasicCoordinate::hideCursorValue() { vernier.hide(); }
+void CY_BasicCoordinate::hideCursorValue() { cursorLabel.hide(); }
 
 void CY_BasicCoordinate::resized()
 {
     hideCursorValue();
-    vernier.setBounds (labelLeft, 0, std::max (getWidth() - 2 * labelLeft, 0), vernier.getPreferredHeight());
+    cursorLabel.setBounds (labelLeft, 0, std::max (getWidth() - 2 * labelLeft, 0), cursorLabel.getPreferredHeight());
     updateRange();
 }
 
+// Each label stands at the height of its value, the uppermost and the lowest within the axis.
 void CY_BasicCoordinate::paint (juce::Graphics& g)
 {
     g.setFont (makeYaHeiFont (labelHeight));

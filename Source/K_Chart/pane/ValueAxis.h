@@ -23,7 +23,7 @@ public:
     bool wholeNumbers = false;
     bool roundsRange = false;                            // for indicators with large numbers
     bool titleBand = true;
-    int hand = 1;                                        // labels count so many shares as one
+    int lotSize = 1;                                     // 100 for volumes, which are counted in lots of so many shares
     double percentBase = 0;                              // 0: close of the first bar on show
     ColourProvider colourProvider;
 
@@ -36,8 +36,8 @@ private:
 
     const CGraphBasicData& series;
     int type = valueScale;
-    ValueScale scale;                                    // linear: the ticks stand at even distances in every scale
+    ValueScale linearScale;                              // the ticks stand at even distances, whatever the type
     std::vector<AxisTick> ticks;
-    juce::Point<float> cursor;
-    CVernier vernier { CVernier::Axis::value };
+    juce::Point<float> cursorPosition;
+    CVernier cursorLabel { CVernier::Axis::value };
 };
