@@ -11,13 +11,13 @@
 namespace
 {
 constexpr int margin = 8, rowGap = 6, smallestValueWidth = 60;
-constexpr double sharesPerHand = 100.0;
+constexpr double sharesPerLot = 100.0;
 
 bool isKnown (double value) { return value > invalidValue; }
 
-int toneOf (double difference)
+int getColourOfChange (double change)
 {
-    return difference > 0.0 ? skin::kline::rise : difference < 0.0 ? skin::kline::fall : skin::kline::flat;
+    return change > 0.0 ? skin::kline::rise : change < 0.0 ? skin::kline::fall : skin::kline::flat;
 }
 
 // In percent; "--" if a value is missing or the whole is 0.
@@ -27,6 +27,7 @@ juce::String formatRatio (double part, double whole)
 }
 }
 
+// "2023/01/05,四" for a day or longer, "14:35,四" for minutes and hours; "--" without a bar. time: in seconds.
 juce::String describeBarTime (int64_t time, int period)
 {
     if (time <= 0)
@@ -36,39 +37,40 @@ juce::String describeBarTime (int64_t time, int period)
     return day.formatted (period < dayBars ? "%H:%M" : "%Y/%m/%d") + "," + weekday;
 }
 
+// One row for each figure of a bar. An index has no turnover, and only STAR shares are traded after hours.
 std::vector<BarFigure> describeBar (const v1::HisQuote& bar, const v1::ObjInfo& security, bool isOldest)
 {
-    const int decimals = security.getDecimal(), neutral = skin::kline::neutralValue;
-    const double compared = isOldest ? 0.0 : bar.previousClose;                  // the prices of the oldest bar are all red
+    const int decimals = security.getDecimal(), neutralColour = skin::kline::neutralValue;
     const bool hasChange = isKnown (bar.close) && isKnown (bar.previousClose);
     const double change = hasChange ? bar.close - bar.previousClose : invalidValue;
-    const int changeTone = hasChange ? toneOf (change) : neutral;
+    const int changeColour = hasChange ? getColourOfChange (change) : neutralColour;
 
     std::vector<BarFigure> figures;
+    const double priceBefore = isOldest ? 0.0 : bar.previousClose;               // no bar came before the oldest: its prices count as risen
     const auto addPrice = [&] (const juce::String& title, double price)
     {
-        figures.push_back (isKnown (price) ? BarFigure { title, formatFixed (price, decimals), toneOf (price - compared) }
-                                           : BarFigure { title, "--", neutral });
+        figures.push_back (isKnown (price) ? BarFigure { title, formatFixed (price, decimals), getColourOfChange (price - priceBefore) }
+                                           : BarFigure { title, "--", neutralColour });
     };
     addPrice ("开  盘"_s, bar.open);
     addPrice ("最高价"_s, bar.high);
     addPrice ("最低价"_s, bar.low);
     addPrice ("收  盘"_s, bar.close);
 
-    figures.push_back ({ "成交量"_s, formatAmount (static_cast<double> (bar.volume) / sharesPerHand, 1), neutral });
-    figures.push_back ({ "成交额"_s, formatAmount (bar.amount, 1), neutral });
-    figures.push_back ({ "涨  跌"_s, hasChange ? formatFixed (change, decimals) : juce::String ("--"), changeTone });
-    figures.push_back ({ "涨  幅"_s, formatRatio (change, bar.previousClose), changeTone });
+    figures.push_back ({ "成交量"_s, formatAmount (static_cast<double> (bar.volume) / sharesPerLot, 1), neutralColour });
+    figures.push_back ({ "成交额"_s, formatAmount (bar.amount, 1), neutralColour });
+    figures.push_back ({ "涨  跌"_s, hasChange ? formatFixed (change, decimals) : juce::String ("--"), changeColour });
+    figures.push_back ({ "涨  幅"_s, formatRatio (change, bar.previousClose), changeColour });
     if (! security.isIndex())
-        figures.push_back ({ "换  手"_s,
-                             formatRatio (static_cast<double> (bar.volume),
-                                          static_cast<double> (dvex::QZdata_getCapital (security.code, bar.time))),
-                             neutral });
-    figures.push_back ({ "振  幅"_s, formatRatio (bar.high - bar.low, bar.previousClose), neutral });
+    {
+        const auto tradableShares = static_cast<double> (dvex::QZdata_getCapital (security.code, bar.time));
+        figures.push_back ({ "换  手"_s, formatRatio (static_cast<double> (bar.volume), tradableShares), neutralColour });
+    }
+    figures.push_back ({ "振  幅"_s, formatRatio (bar.high - bar.low, bar.previousClose), neutralColour });
     if (security.isSciTechInno())
     {
-        figures.push_back ({ "盘后手"_s, formatAmount (static_cast<double> (bar.afterHoursVolume) / sharesPerHand, 1), neutral });
-        figures.push_back ({ "盘后额"_s, formatAmount (bar.afterHoursAmount, 1), neutral });
+        figures.push_back ({ "盘后手"_s, formatAmount (static_cast<double> (bar.afterHoursVolume) / sharesPerLot, 1), neutralColour });
+        figures.push_back ({ "盘后额"_s, formatAmount (bar.afterHoursAmount, 1), neutralColour });
     }
     return figures;
 }
@@ -80,20 +82,21 @@ CQZ_ReticleView::CQZ_ReticleView (const CK_Data& shown) : series (shown), font (
     setMouseCursor (juce::MouseCursor::UpDownLeftRightResizeCursor);
 }
 
+// Shows the figures of the bar under the cross-hair. Without a bar, the former figures stay, unless the security is another one.
 void CQZ_ReticleView::update()
 {
     const int slot = series.getAnchorOffset();
     const int index = series.getFirstIndex() + slot;
-    auto bar = slot >= 0 && index <= series.getLastIndex() ? series.getBar (index) : std::nullopt;
+    const bool isOnBar = slot >= 0 && index <= series.getLastIndex();
+    const auto bar = isOnBar ? series.getBar (index) : std::nullopt;
     const bool isNewSecurity = code != series.getCode();
     if (! bar && ! isNewSecurity)
         return;
-    if (! bar)
-        bar.emplace();                                   // nothing of the former security stays
 
+    const auto shownBar = bar.value_or (v1::HisQuote());                         // without a bar: every figure reads "--"
     code = series.getCode();
-    time = describeBarTime (bar->time, series.getPeriod());
-    figures = describeBar (*bar, series.getSecurity(), index == 0);
+    time = describeBarTime (shownBar.time, series.getPeriod());
+    figures = describeBar (shownBar, series.getSecurity(), index == 0);
     fitSize (isNewSecurity);
     repaint();
 }
@@ -109,13 +112,15 @@ void CQZ_ReticleView::fitSize (bool mayShrink)
     const int width = juce::jmax (titleWidth + widest + 3 * margin, getTextWidth (font, time) + 2 * margin);
     const int height = ((int) font.getHeight() + rowGap) * ((int) figures.size() + 1) + 10;
     setSize (mayShrink ? width : juce::jmax (width, getWidth()), height);
-    parentSizeChanged();                                 // a STAR share has more rows
-    constrainer.setMinimumOnscreenAmounts (height, getWidth(), height, getWidth());
+    keepOnChart();                                       // the window may have grown beyond the edge
+    constrainer.setMinimumOnscreenAmounts (height, getWidth(), height, getWidth());        // nor can it be dragged beyond
 }
 
 void CQZ_ReticleView::lookAndFeelChanged() { repaint(); }
 
-void CQZ_ReticleView::parentSizeChanged()                // stays in sight on a smaller chart
+void CQZ_ReticleView::parentSizeChanged() { keepOnChart(); }
+
+void CQZ_ReticleView::keepOnChart()
 {
     setTopLeftPosition (getBounds().constrainedWithin (getParentComponent()->getLocalBounds()).getPosition());
 }

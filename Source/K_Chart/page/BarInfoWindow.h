@@ -8,7 +8,7 @@ class CK_Data;
 
 struct BarFigure { juce::String title {}, text {}; int colourId = 0; };
 
-// The window's rows below the time: an index has no turnover, only STAR shares trade after hours.
+// The window's rows below the time.
 std::vector<BarFigure> describeBar (const v1::HisQuote& bar, const v1::ObjInfo& security, bool isOldest);
 juce::String describeBarTime (int64_t time, int period);                         // "2023/01/05,四", "14:35,四"
 
@@ -27,6 +27,7 @@ public:
 
 private:
     void fitSize (bool mayShrink);
+    void keepOnChart();
 
     const CK_Data& series;
     juce::String time, code;                             // code: of the security whose figures these are

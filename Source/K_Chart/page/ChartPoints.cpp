@@ -1,5 +1,6 @@
 #include "K_Chart/page/ChartPoints.h"
 
+// Where a price stands over the bar of that time. (-1, -1): there is no such bar.
 juce::Point<float> ChartPoints::pointAt (int64_t time, double price) const
 {
     const int index = data.indexOfTime (time);
@@ -8,6 +9,8 @@ juce::Point<float> ChartPoints::pointAt (int64_t time, double price) const
     return { view.getSlots().getCentre (index - data.getFirstIndex()), view.getScale().getY (price) };
 }
 
+// Moves a place on screen to the middle of its bar, and notes the bar's time and the price there. Right of the newest bar, it notes
+// that bar and by how many bars the place lies beyond it. Without bars, the point stays as it is.
 void ChartPoints::snapPointToBar (KeyPoint& point) const
 {
     if (data.size() == 0 || ! view.getScale().isValid())
@@ -15,13 +18,14 @@ void ChartPoints::snapPointToBar (KeyPoint& point) const
     const int index = data.getFirstIndex() + view.getSlots().getSlot (point.x);
     if (index < 0)
         return;
-    const int last = data.size() - 1;
+    const int newest = data.size() - 1;
     point.price = view.getScale().getValue (point.y);
-    point.offset = std::max (index - last, 0);
-    point.time = data.getBarTime (std::min (index, last));
+    point.offset = std::max (index - newest, 0);
+    point.time = data.getBarTime (std::min (index, newest));
     point.x = view.getSlots().getCentre (index - data.getFirstIndex());
 }
 
+// Finds the bar and the price for a place on screen. snap: it jumps to the bar's open, high, low or close within point.radius pixels.
 void ChartPoints::screenToKeyPoint (KeyPoint& point, bool snap) const
 {
     snapPointToBar (point);
@@ -29,20 +33,21 @@ void ChartPoints::screenToKeyPoint (KeyPoint& point, bool snap) const
     if (! snap || ! bar)
         return;
 
-    auto nearest = static_cast<float> (point.radius);
+    auto smallestDistance = static_cast<float> (point.radius);
     const float y = point.y;
     for (const double price : { bar->open, bar->high, bar->low, bar->close })
     {
-        const float candidate = view.getScale().getY (price);
-        if (const float distance = std::abs (candidate - y); distance <= nearest)
-        {
-            nearest = distance;
-            point.y = candidate;
-            point.price = price;
-        }
+        const float yOfPrice = view.getScale().getY (price);
+        const float distance = std::abs (yOfPrice - y);
+        if (distance > smallestDistance)
+            continue;
+        smallestDistance = distance;
+        point.y = yOfPrice;
+        point.price = price;
     }
 }
 
+// Finds the place for a bar and a price, also out of sight. x and y are -FLT_MAX without such a bar, which may have to be loaded first.
 void ChartPoints::keyPointToScreen (KeyPoint& point) const
 {
     point.x = point.y = -FLT_MAX;
@@ -54,19 +59,15 @@ void ChartPoints::keyPointToScreen (KeyPoint& point) const
     point.y = view.getScale().getY (point.price);
 }
 
-juce::Range<int> ChartPoints::getIndicesBetween (juce::Point<float> from, juce::Point<float> to) const
-{
-    const int first = data.getFirstIndex(), size = data.size();
-    const int a = first + view.getSlots().getSlot (from.x), b = first + view.getSlots().getSlot (to.x);
-    return b < a ? juce::Range<int>() : juce::Range<int> (std::clamp (a, 0, size), std::clamp (b + 1, 0, size));
-}
-
+// All held bars between two places, also those out of view, as they stand on screen. There are none if `to` lies left of `from`.
 std::vector<_KLINEDATA> ChartPoints::collectBarRects (juce::Point<float> from, juce::Point<float> to) const
 {
+    const int firstOnShow = data.getFirstIndex(), size = data.size();
+    const int first = std::clamp (firstOnShow + view.getSlots().getSlot (from.x), 0, size);
+    const int end = std::clamp (firstOnShow + view.getSlots().getSlot (to.x) + 1, 0, size);
     std::vector<_KLINEDATA> result;
-    const auto indices = getIndicesBetween (from, to);
-    for (int i = indices.getStart(); i < indices.getEnd(); ++i)
-        result.push_back (view.layOut (data.getBars()[static_cast<size_t> (i)], i - data.getFirstIndex()));
+    for (int i = first; i < end; ++i)
+        result.push_back (view.layOut (data.getBars()[static_cast<size_t> (i)], i - firstOnShow));
     return result;
 }
 

@@ -10,17 +10,16 @@ class ChartPoints
 public:
     ChartPoints (CK_Data& bars, const CK_View<CK_Data>& candles) : data (bars), view (candles) {}
 
-    juce::Point<float> pointAt (int64_t time, double price) const;               // (-1, -1): no such bar
-    void screenToKeyPoint (KeyPoint& point, bool snap) const;                    // snap: to open, high, low or close. Without bars: unchanged
-    void keyPointToScreen (KeyPoint& point) const;       // also beside the range on show; x and y -FLT_MAX: no such bar yet
-    void snapPointToBar (KeyPoint& point) const;         // to the middle of its bar
+
+    juce::Point<float> pointAt (int64_t time, double price) const;
+    void screenToKeyPoint (KeyPoint& point, bool snap) const;
+    void keyPointToScreen (KeyPoint& point) const;
+    void snapPointToBar (KeyPoint& point) const;
 
     // All held bars between two places, also those out of view.
     std::vector<_KLINEDATA> collectBarRects (juce::Point<float> from, juce::Point<float> to) const;
 
 private:
-    juce::Range<int> getIndicesBetween (juce::Point<float> from, juce::Point<float> to) const;
-
     CK_Data& data;
     const CK_View<CK_Data>& view;
 };

@@ -15,7 +15,7 @@ constexpr const char* settings = R"({"isLite":true,"SubChart":["VOL"]})";
 constexpr const char* settingsWithFlows = R"({"isLite":true,"SubChart":["VOL","FIFLOW"]})";
 }
 
-// The keys stay with the chart, whose cross-hair leads from day to day.
+// At the lower right corner of the screen. The keys stay with the chart, whose cross-hair leads from day to day.
 class MinuteDlgManager::Window final : public CQZCommonDialog
 {
 public:
@@ -32,6 +32,7 @@ public:
         setAlwaysOnTop (true);
     }
 
+    // Loads the minutes of the day in which the time (in seconds) lies, and names the security and the day in the title.
     void show (const juce::String& code, int64_t time)
     {
         const juce::Time day (time * 1000);
@@ -63,7 +64,7 @@ bool MinuteDlgManager::isOpen() const { return window != nullptr && window->isVi
 void MinuteDlgManager::show (const juce::String& code, int64_t time)
 {
     if (! isOpen())
-        window = std::make_unique<Window>();             // closed by the user: opens at its place again
+        window = std::make_unique<Window>();             // also when the user has closed the former one: a new one has its usual place
     shownTime = time;
     window->show (code, time);
 }

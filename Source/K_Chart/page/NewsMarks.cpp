@@ -65,7 +65,7 @@ private:
     void listBoxItemClicked (int row, const juce::MouseEvent&) override
     {
         if (row >= 0 && row < getNumRows() && onChosen != nullptr)
-            onChosen (items[(size_t) row]);              // closes the list later
+            onChosen (items[(size_t) row]);
     }
 
     juce::MouseCursor getMouseCursorForRow (int) override { return juce::MouseCursor::PointingHandCursor; }
@@ -79,18 +79,19 @@ private:
 InfoLandMine::InfoLandMine (CK_Data& bars, const CK_View<CK_Data>& candles) : data (bars), view (candles) {}
 InfoLandMine::~InfoLandMine() = default;
 
+// Asks for the news of the security. An empty answer may be a failure, or there may be no news yet: the question is asked again later.
 void InfoLandMine::reload()
 {
     const int number = newsRequest.startNew();
     retry.cancel();
-    if (code.isEmpty())
+    if (codeOfNews.isEmpty())
         return;
 
-    v1::QZdata_getNews (code.toStdString(), toMessageThread (*this, [number] (InfoLandMine& self, const std::string&, const v1::NewsOfDays& answer)
+    const auto onAnswer = [number] (InfoLandMine& self, const std::string&, const v1::NewsOfDays& answer)
     {
         if (! self.newsRequest.isLatest (number))
             return;
-        if (answer.empty())                              // the request failed, or there is no news yet
+        if (answer.empty())
             return self.retry.schedule();
         self.retry.resetPause();
         self.news.clear();
@@ -98,22 +99,24 @@ void InfoLandMine::reload()
             for (const auto& [title, link] : articles)
                 self.news[(int64_t) (milliseconds / 1000)].push_back ({ juce::String (title), juce::String (link) });
         self.refresh();
-    }));
+    };
+    v1::QZdata_getNews (codeOfNews.toStdString(), toMessageThread (*this, onAnswer));
 }
 
+// After the security, the period or the bars on show changed. Only shares have news, and only daily bars have marks.
 void InfoLandMine::refresh()
 {
-    const bool hasNews = data.getPeriod() == dayBars && ! data.getSecurity().isIndex();
-    if (hasNews && code != data.getCode())
+    const bool showsNews = data.getPeriod() == dayBars && ! data.getSecurity().isIndex();
+    if (showsNews && codeOfNews != data.getCode())
     {
-        code = data.getCode();
+        codeOfNews = data.getCode();
         news.clear();
         retry.resetPause();                              // retries begin with the shortest pause again
         reload();
     }
 
     marks.clear();
-    if (hasNews && ! news.empty())
+    if (showsNews && ! news.empty())
     {
         const auto flame = getEmbeddedImage (flamePicture).getBounds();
         for (int i = std::max (data.getFirstIndex(), 0); i <= data.getLastIndex(); ++i)
@@ -124,8 +127,8 @@ void InfoLandMine::refresh()
             }
     }
 
-    const bool stillThere = std::any_of (marks.begin(), marks.end(), [this] (const Mark& mark) { return mark.time == openTime; });
-    if (openTime != 0 && ! stillThere)
+    const bool isOpenMarkOnShow = std::any_of (marks.begin(), marks.end(), [this] (const Mark& mark) { return mark.time == timeOfOpenMark; });
+    if (timeOfOpenMark != noMark && ! isOpenMarkOnShow)
         closeList();
     repaint();
 }
@@ -142,10 +145,7 @@ void InfoLandMine::resized() { refresh(); }
 
 const InfoLandMine::Mark* InfoLandMine::findMark (juce::Point<int> position) const
 {
-    const auto found = std::find_if (marks.begin(), marks.end(), [position] (const Mark& mark)
-    {
-        return mark.area.expanded (1).contains (position);
-    });
+    const auto found = std::ranges::find_if (marks, [position] (const Mark& mark) { return mark.area.expanded (1).contains (position); });
     return found != marks.end() ? &*found : nullptr;
 }
 
@@ -155,38 +155,42 @@ void InfoLandMine::paint (juce::Graphics& g)
 {
     const auto flame = getEmbeddedImage (flamePicture), lit = getEmbeddedImage (litFlamePicture);
     for (const auto& mark : marks)
-        g.drawImageAt (mark.time == openTime ? lit : flame, mark.area.getX(), mark.area.getY());
+        g.drawImageAt (mark.time == timeOfOpenMark ? lit : flame, mark.area.getX(), mark.area.getY());
 }
 
+// Over a mark, its list of articles opens.
 void InfoLandMine::mouseMove (const juce::MouseEvent& event)
 {
     const auto* mark = findMark (event.getPosition());
     if (mark == nullptr)
         return;
-    stopTimer();
-    if (mark->time != openTime)
+    stopTimer();                                         // which would close the open list
+    if (mark->time != timeOfOpenMark)
         showList (*mark);
 }
 
 void InfoLandMine::mouseExit (const juce::MouseEvent&) { startTimer (closeDelay); }
 
+// Runs since the mouse left the mark, perhaps for its list. The list closes once the mouse is on neither of them.
 void InfoLandMine::timerCallback()
 {
-    const auto isUnderMouse = [] (const juce::Component& component) { return component.getLocalBounds().contains (component.getMouseXYRelative()); };
-    const auto* mark = findMark (getMouseXYRelative());
-    if ((mark != nullptr && mark->time == openTime) || (list != nullptr && isUnderMouse (*list)))
-        return;                                          // looks again until the mouse has left both mark and list
-    closeList();
+    const auto* markUnderMouse = findMark (getMouseXYRelative());
+    const bool isOnMark = markUnderMouse != nullptr && markUnderMouse->time == timeOfOpenMark;
+    const bool isOnList = articleList != nullptr && articleList->getLocalBounds().contains (articleList->getMouseXYRelative());
+    if (! isOnMark && ! isOnList)
+        closeList();
 }
 
+// Below the mark, within the window. A click on an article closes the list and opens the article.
 void InfoLandMine::showList (const Mark& mark)
 {
     closeList();
     auto* window = getTopLevelComponent();
-    openTime = mark.time;
-    list = std::make_unique<HintInfo> (news[mark.time]);
-    list->onChosen = [this] (const NewsItem& chosen)
+    timeOfOpenMark = mark.time;
+    articleList = std::make_unique<HintInfo> (news[mark.time]);
+    articleList->onChosen = [this] (const NewsItem& chosen)
     {
+        // Later, because this click is still the list's.
         juce::MessageManager::callAsync ([item = chosen, alive = SafePointer<InfoLandMine> (this)]
         {
             if (alive != nullptr)
@@ -196,16 +200,17 @@ void InfoLandMine::showList (const Mark& mark)
     };
 
     const auto corner = window->getLocalPoint (this, mark.area.getBottomLeft());
-    const int width = std::min (list->getWidth(), window->getWidth()), height = std::min (list->getHeight(), window->getHeight() - corner.y);
-    list->setBounds (std::min (corner.x, window->getWidth() - width), corner.y, width, height);        // a longer list scrolls
-    window->addAndMakeVisible (*list);
+    const int width = std::min (articleList->getWidth(), window->getWidth());
+    const int height = std::min (articleList->getHeight(), window->getHeight() - corner.y);          // a longer list scrolls
+    articleList->setBounds (std::min (corner.x, window->getWidth() - width), corner.y, width, height);
+    window->addAndMakeVisible (*articleList);
     repaint();
 }
 
 void InfoLandMine::closeList()
 {
     stopTimer();
-    list = nullptr;
-    openTime = 0;
+    articleList = nullptr;
+    timeOfOpenMark = noMark;
     repaint();
 }

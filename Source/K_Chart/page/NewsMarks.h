@@ -39,19 +39,21 @@ public:
 
 private:
     struct Mark { int64_t time; juce::Rectangle<int> area; };
+    static constexpr int64_t noMark = 0;
+
 
     void showList (const Mark& mark);
     void closeList();
     const Mark* findMark (juce::Point<int> position) const;
-    void timerCallback() override;                       // the mouse left the mark: perhaps to its list
+    void timerCallback() override;
 
     CK_Data& data;
     const CK_View<CK_Data>& view;
-    juce::String code;                                   // whose news is held, or on its way
+    juce::String codeOfNews;                             // whose news is held, or on its way
     RequestNumber newsRequest;
     Renewal retry { [this] { reload(); } };
     std::map<int64_t, std::vector<NewsItem>> news;       // by bar time
     std::vector<Mark> marks;
-    int64_t openTime = 0;                                // of the mark whose list is open; 0: none
-    std::unique_ptr<HintInfo> list;
+    int64_t timeOfOpenMark = noMark;                     // of the one whose list is open
+    std::unique_ptr<HintInfo> articleList;
 };

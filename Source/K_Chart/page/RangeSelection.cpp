@@ -8,14 +8,15 @@ namespace
 {
 constexpr int statisticsTop = 100;                       // below the page's top
 
-void drawDashes (juce::Graphics& g, juce::Rectangle<int> line, int on, int off)
+// line: a rectangle one pixel wide or high.
+void drawDashes (juce::Graphics& g, juce::Rectangle<int> line, int dashLength, int gap)
 {
-    const bool upright = line.getHeight() > line.getWidth();
-    const int from = upright ? line.getY() : line.getX(), to = upright ? line.getBottom() : line.getRight();
-    for (int at = from; at < to; at += on + off)
+    const bool isUpright = line.getHeight() > line.getWidth();
+    const int start = isUpright ? line.getY() : line.getX(), end = isUpright ? line.getBottom() : line.getRight();
+    for (int place = start; place < end; place += dashLength + gap)
     {
-        const int length = std::min (on, to - at);
-        g.fillRect (upright ? line.withY (at).withHeight (length) : line.withX (at).withWidth (length));
+        const int length = std::min (dashLength, end - place);
+        g.fillRect (isUpright ? line.withY (place).withHeight (length) : line.withX (place).withWidth (length));
     }
 }
 }
@@ -24,8 +25,8 @@ AreaOperator::AreaOperator (juce::Component& owner, CK_MainBlock& pricePane) : p
 
 AreaOperator::~AreaOperator()
 {
-    if (statistics != nullptr)
-        endDialog (*statistics, dialogClosed);
+    if (openStatistics != nullptr)
+        endDialog (*openStatistics, dialogClosed);
 }
 
 int AreaOperator::indexAt (float x) const
@@ -39,6 +40,7 @@ float AreaOperator::getX (int index) const
     return (float) (pane.getX() + pane.getChartArea().getX()) + pane.getView().getSlots().getCentre (index - pane.getData().getFirstIndex());
 }
 
+// A press on the panes, from which the user may drag a range.
 void AreaOperator::beginAt (juce::Point<float> position)
 {
     cancel();
@@ -46,10 +48,13 @@ void AreaOperator::beginAt (juce::Point<float> position)
     startY = position.y;
 }
 
+// The range reaches from the pressed bar to the one at this position. While the mouse is still on the pressed bar, it may be a click.
 void AreaOperator::dragTo (juce::Point<float> position)
 {
     const auto time = pane.getData().getBarTime (indexAt (position.x));
-    if (startTime <= 0 || time <= 0 || (state == State::idle && time == startTime))
+    const bool isOnBars = startTime > 0 && time > 0;
+    const bool mayBeClick = state == State::idle && time == startTime;
+    if (! isOnBars || mayBeClick)
         return;
     state = State::dragging;
     endTime = time;
@@ -57,11 +62,15 @@ void AreaOperator::dragTo (juce::Point<float> position)
     repaint();
 }
 
+// The release of the mouse. True: a range is marked. After a click there is none.
 bool AreaOperator::endAt (juce::Point<float> position)
 {
     dragTo (position);
     if (state != State::dragging)
-        return cancel(), false;                          // only a click: its start is forgotten, as the next release may belong to a press elsewhere
+    {
+        cancel();                                        // else the next release, of a press beside the chart, would mark a range from here
+        return false;
+    }
     if (startTime > endTime)
     {
         std::swap (startTime, endTime);
@@ -73,38 +82,44 @@ bool AreaOperator::endAt (juce::Point<float> position)
 void AreaOperator::cancel()
 {
     startTime = endTime = 0;
-    waitsForEarlier = false;
-    if (std::exchange (state, State::idle) != State::idle)
-        repaint();
+    waitsForEarlierBar = false;
+    if (state == State::idle)
+        return;
+    state = State::idle;
+    repaint();
 }
 
+// Asks what to do with the marked range. Without a choice, it is no longer marked.
 void AreaOperator::showMenu()
 {
     enum { rangeStatistics = 17, zoom = 18 };
     CBuryPopupMenu menu (&page);
     menu.addItem (zoom, "放大"_s);
     menu.addItem (rangeStatistics, "区间统计"_s);
-    menu.showAsync ({}, page, [this, shownEnd = endTime] (juce::Component&, int id)
+    menu.showAsync ({}, page, [this, endOfMenusRange = endTime] (juce::Component&, int id)
     {
+        const bool hasNextRangeBegun = endTime != endOfMenusRange;               // by the press that closed the menu
         if (id == zoom)
             zoomToRange();
         else if (id == rangeStatistics)
             showRangeStatistics();
-        else if (endTime == shownEnd)                    // else the press that closed the menu has begun the next range
+        else if (! hasNextRangeBegun)
             cancel();
     });
 }
 
+// The marked bars take the whole width of the chart.
 void AreaOperator::zoomToRange()
 {
     auto& data = pane.getData();
-    const int first = data.indexOfTime (startTime) - data.getFirstIndex(), last = data.indexOfTime (endTime) - data.getFirstIndex();
+    const int firstSlot = data.indexOfTime (startTime) - data.getFirstIndex();
+    const int lastSlot = data.indexOfTime (endTime) - data.getFirstIndex();
     cancel();
-    if (first >= 0 && last > first)
-        data.zoomToSlots (first, last);
+    if (firstSlot >= 0 && lastSlot > firstSlot)
+        data.zoomToSlots (firstSlot, lastSlot);
 }
 
-//======================================================================================================================
+// Opens a dialog with figures of the marked bars, and waits until it is closed. The page may be gone then.
 void AreaOperator::showRangeStatistics()
 {
     if (startTime <= 0 || endTime <= 0)
@@ -119,65 +134,75 @@ void AreaOperator::showRangeStatistics()
         if (alive != nullptr)
             moveEnd (move);
     };
-    statistics = &content;
+    openStatistics = &content;                           // a SafePointer: it is null once this function has returned
     fillStatistics();
 
     CQZCommonDialog dialog ("区域统计"_s, &content);
-    const auto screen = page.getScreenPosition() + juce::Point<int> ((int) getX (pane.getData().indexOfTime (endTime)), statisticsTop);
-    const auto display = juce::Desktop::getInstance().getDisplays().getDisplayForPoint (screen);
-    dialog.setBounds (dialog.getBounds().withPosition (screen).constrainedWithin (display != nullptr ? display->userArea : page.getScreenBounds()));
+    const int endOfRange = (int) getX (pane.getData().indexOfTime (endTime));
+    const auto place = page.getScreenPosition() + juce::Point<int> (endOfRange, statisticsTop);
+    const auto display = juce::Desktop::getInstance().getDisplays().getDisplayForPoint (place);
+    dialog.setBounds (dialog.getBounds().withPosition (place).constrainedWithin (display != nullptr ? display->userArea : page.getScreenBounds()));
 
     dialog.runModal();
     if (alive != nullptr)
         cancel();
 }
 
+// An arrow in the statistics was clicked: the start or the end of the range moves by one bar.
 void AreaOperator::moveEnd (RangeMove move)
 {
     auto& data = pane.getData();
-    const bool start = move == RangeMove::startEarlier || move == RangeMove::startLater;
-    const int step = move == RangeMove::startEarlier || move == RangeMove::endEarlier ? -1 : 1;
-    auto& time = start ? startTime : endTime;
-    const int next = data.indexOfTime (time) + step;
-    waitsForEarlier = next < 0 && data.hasEarlierBars();
-    if (waitsForEarlier)
-        return data.loadBackTo (time - 1);
+    const bool movesStart = move == RangeMove::startEarlier || move == RangeMove::startLater;
+    const bool goesBack = move == RangeMove::startEarlier || move == RangeMove::endEarlier;
+    auto& movedTime = movesStart ? startTime : endTime;
+    const int newIndex = data.indexOfTime (movedTime) + (goesBack ? -1 : 1);
+    waitsForEarlierBar = newIndex < 0 && data.hasEarlierBars();
+    if (waitsForEarlierBar)
+        return data.loadBackTo (movedTime - 1);          // barsChanged() goes on
 
-    const auto moved = data.getBarTime (next);
-    if (moved <= 0 || (start ? moved > endTime : moved < startTime))             // no such bar, or nothing would be left
+    const auto newTime = data.getBarTime (newIndex);
+    const bool isThereBar = newTime > 0;
+    const bool wouldBeEmpty = movesStart ? newTime > endTime : newTime < startTime;
+    if (! isThereBar || wouldBeEmpty)
         return;
 
-    time = moved;
-    if (const int index = data.indexOfTime (moved); index < data.getFirstIndex())
+    movedTime = newTime;
+    if (newIndex < data.getFirstIndex())                 // the chart shows one bar more, so that the range stays in sight
         data.widenVisible (1, 0);
-    else if (index > data.getLastIndex())
+    else if (newIndex > data.getLastIndex())
         data.widenVisible (0, 1);
     fillStatistics();
     repaint();
 }
 
+// The open dialog shows the figures of the bars that are marked now.
 void AreaOperator::fillStatistics()
 {
     const auto& data = pane.getData();
     const int first = data.indexOfTime (startTime), last = data.indexOfTime (endTime);
-    if (statistics == nullptr || first < 0 || last < first)
+    if (openStatistics == nullptr || first < 0 || last < first)
         return;
     const auto& bars = data.getBars();
-    statistics->show ({ bars.begin() + first, bars.begin() + last + 1 }, data.getSecurity());
+    openStatistics->show ({ bars.begin() + first, bars.begin() + last + 1 }, data.getSecurity());
 }
 
+// New bars have come, or those of another security or period: then nothing is marked any more, but open statistics keep their figures.
 void AreaOperator::barsChanged()
 {
     if (state == State::idle)
         return;
-    if (pane.getData().indexOfTime (startTime) < 0)      // the bars are those of another security or period
+    const bool isRangeGone = pane.getData().indexOfTime (startTime) < 0;
+    if (isRangeGone)
     {
         if (state == State::dragging)
             cancel();
         return;
     }
-    if (std::exchange (waitsForEarlier, false))
+    if (waitsForEarlierBar)
+    {
+        waitsForEarlierBar = false;
         return moveEnd (RangeMove::startEarlier);
+    }
     fillStatistics();
     repaint();
 }
@@ -194,28 +219,30 @@ juce::Rectangle<int> AreaOperator::getArea() const
     return juce::Rectangle<int>::leftTopRightBottom (left, top, right + 1, bottom + 1);
 }
 
-void AreaOperator::repaint() { page.repaint (painted.getUnion (getArea())); }
+void AreaOperator::repaint() { page.repaint (paintedArea.getUnion (getArea())); }
 
+// A dashed frame shows what is marked. While the statistics are open, it is a band over all panes.
 void AreaOperator::paint (juce::Graphics& g, juce::Rectangle<int> panes)
 {
-    painted = getArea();
-    if (painted.isEmpty())
+    paintedArea = getArea();
+    if (paintedArea.isEmpty())
         return;
 
     juce::Graphics::ScopedSaveState saved (g);
     g.reduceClipRegion (panes);
     if (state == State::dragging)
     {
+        const auto frame = paintedArea;
         g.setColour (page.findColour (skin::kline::dragFrame));
-        drawDashes (g, painted.withWidth (1), 1, 2);
-        drawDashes (g, painted.withLeft (painted.getRight() - 1), 1, 2);
-        drawDashes (g, painted.withHeight (1), 1, 2);
-        drawDashes (g, painted.withTop (painted.getBottom() - 1), 1, 2);
+        drawDashes (g, frame.withWidth (1), 1, 2);
+        drawDashes (g, frame.withLeft (frame.getRight() - 1), 1, 2);
+        drawDashes (g, frame.withHeight (1), 1, 2);
+        drawDashes (g, frame.withTop (frame.getBottom() - 1), 1, 2);
         return;
     }
 
     const auto colour = page.findColour (skin::kline::rangeBand);
-    const auto band = painted.withY (panes.getY()).withHeight (panes.getHeight());
+    const auto band = paintedArea.withY (panes.getY()).withHeight (panes.getHeight());
     g.setColour (colour.withAlpha (0.1f));
     g.fillRect (band);
     g.setColour (colour.withAlpha (0.7f));

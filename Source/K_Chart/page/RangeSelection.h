@@ -26,7 +26,7 @@ public:
 private:
     enum class State { idle, dragging, statistics };
 
-    int indexAt (float x) const;                         // of the series; -1 beside the bars
+    int indexAt (float x) const;                         // of the bar there; -1 without bars
     float getX (int index) const;
     juce::Rectangle<int> getArea() const;
     void repaint();                                      // where the range was and is
@@ -38,7 +38,7 @@ private:
     State state = State::idle;
     int64_t startTime = 0, endTime = 0;                  // 0: none. While dragging the end may be the earlier one
     float startY = 0, endY = 0;
-    juce::Rectangle<int> painted;
-    bool waitsForEarlier = false;                        // the start moves on when its bar has come
-    juce::Component::SafePointer<QZ_KStatistics> statistics;
+    juce::Rectangle<int> paintedArea;
+    bool waitsForEarlierBar = false;                     // the start moves on when that has come
+    juce::Component::SafePointer<QZ_KStatistics> openStatistics;
 };

@@ -9,13 +9,12 @@
 struct RangeFigures
 {
     double start = -DBL_MAX, end = -DBL_MAX, highest = -DBL_MAX, lowest = -DBL_MAX, average = -DBL_MAX, previousClose = -DBL_MAX;
-    double amount = 0, hands = 0;
-    int flat = 0, falling = 0, rising = 0;
+    double amount = 0, lots = 0;
+    int flat = 0, falling = 0, rising = 0;               // bars
     int withFlows = 0, inflowBars = 0, outflowBars = 0;                          // bars whose money flows are known
     double inflow = 0, outflow = 0;
 };
 
-// A share's average is made of the bars' average prices, weighted by volume: amount / volume wouldn't fit adjusted prices.
 RangeFigures computeRange (const std::vector<v1::HisQuote>& bars, const v1::ObjInfo& security);
 
 enum class RangeMove { startEarlier, startLater, endEarlier, endLater };
@@ -35,7 +34,9 @@ public:
     void resized() override;
 
 private:
-    juce::String startDate, endDate, count;
+
+
+    juce::String startDate, endDate, barCount;
     std::vector<Entry> entries;                          // two per row
     std::vector<std::unique_ptr<juce::Button>> arrows;   // in the order of RangeMove
     juce::Font font;
