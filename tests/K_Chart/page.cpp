@@ -578,7 +578,7 @@ TEST_F (KChartTest, givesBackWhatAPreviewReplaced)
     chart->keyPressed (juce::KeyPress (juce::KeyPress::tabKey));
     EXPECT_FALSE (chart->getPricePane().getIndicators()[0]->isVisible());
     EXPECT_FALSE (getChild<BtnContent> (*chart).getToggledTexts().contains ("MA")) << "a click there shows it again";
-    chart->getIndicators().showIn (-1, "MA");
+    chart->getIndicators().showIn (ChartIndicators::candles, "MA");
     EXPECT_TRUE (chart->getPricePane().getIndicators()[0]->isVisible()) << "what is chosen is drawn";
     const auto keptBelow = [] { return CustomMgr::getInstance()->getValue ("k_preview")["SubChart"]; };
 
@@ -674,7 +674,7 @@ TEST_F (KChartTest, ownIndicatorsFollowTheRightsToWhatTheyRead)
     for (const bool isOpen : { false, true })
     {
         store.setFormulaIdRecords (isOpen ? std::vector<FormulaIdRecord>() : std::vector<FormulaIdRecord> { { "10115", "HOUSE", false, 224, 0 } });
-        chart->getIndicators().rightsChanged();
+        chart->getIndicators().showChoice();
         EXPECT_EQ (countValues(), isOpen ? 2u : 1u) << "what is his own stays";
         EXPECT_EQ (pricePane.getPriceAxis().getRange().getEnd() > 10000, isOpen);
     }

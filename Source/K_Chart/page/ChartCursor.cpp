@@ -2,15 +2,15 @@
 
 namespace
 {
-constexpr int belowNewsMarks = 18;
-constexpr int bigStep = 10;                              // bars, with Ctrl
+constexpr int newsMarksHeight = 18;
+constexpr int barsOfBigStep = 10;                        // with Ctrl
 }
 
 ChartCursor::ChartCursor (juce::Component& owner, const Parts& parts)
-    : page (owner), chart (parts), data (parts.pricePane.getData()), barWindow (data)
+    : page (owner), chart (parts), data (parts.pricePane.getData()), barInfoWindow (data)
 {
     page.addChildComponent (crossHair);
-    page.addChildComponent (barWindow);
+    page.addChildComponent (barInfoWindow);
 }
 
 void ChartCursor::setArea (juce::Rectangle<int> panes)
@@ -22,16 +22,18 @@ void ChartCursor::setArea (juce::Rectangle<int> panes)
 void ChartCursor::toFront()
 {
     crossHair.toFront (false);
-    barWindow.toFront (false);
+    barInfoWindow.toFront (false);
 }
 
+// Other bars are on show, or the same ones in other places. The cross-hair goes with its bar; labels tell what the mouse is on now.
 void ChartCursor::chartMoved()
 {
     if (isCrossHairOn())
     {
-        const int slot = data.getAnchorOffset();
-        const bool isThere = slot >= 0 && slot <= getLastSlot();
-        standOn (isThere ? slot : findSlot (getPosition()), getPosition());      // once other bars are on show, the cross-hair keeps its place
+        const auto place = getCrossHairPosition();
+        const int slotOfItsBar = data.getAnchorOffset();
+        const bool isBarOnShow = slotOfItsBar >= 0 && slotOfItsBar <= getLastSlot();
+        placeCrossHair (isBarOnShow ? slotOfItsBar : findSlotAt (place), place);
     }
     else if (const auto mouse = page.getMouseXYRelative(); showsLabels && hasLabelsFor (mouse))
         showAxisLabels (mouse.toFloat());
@@ -39,19 +41,21 @@ void ChartCursor::chartMoved()
         hideLabels();
 }
 
-// ---------------------------------------------------------------------------------------------------------------------
-// Mouse
-
 bool ChartCursor::hasLabelsFor (juce::Point<int> mouse) const { return getArea().contains (mouse) || chart.timeAxis.getBounds().contains (mouse); }
 
+// The cross-hair follows the mouse over the panes; beside them it stays on its bar. Without a cross-hair, the labels follow.
 void ChartCursor::mouseMoved (juce::Point<int> position)
 {
-    if (! isCrossHairOn())
-        return hasLabelsFor (position) ? showLabels (position.toFloat()) : hideLabels();
-    if (! getArea().contains (position))
-        return;                                          // the cross-hair stays on its bar
-    isAtMouse = true;
-    standOn (findSlot (position.toFloat()), position.toFloat());
+    const bool isOverPanes = getArea().contains (position);
+    if (isCrossHairOn() && isOverPanes)
+    {
+        followsMouse = true;
+        placeCrossHair (findSlotAt (position.toFloat()), position.toFloat());
+    }
+    else if (! isCrossHairOn() && hasLabelsFor (position))
+        showLabels (position.toFloat());
+    else if (! isCrossHairOn())
+        hideLabels();
 }
 
 void ChartCursor::mouseLeft()
@@ -60,94 +64,125 @@ void ChartCursor::mouseLeft()
         hideLabels();
 }
 
-// ---------------------------------------------------------------------------------------------------------------------
-// Cross-hair
-
 int ChartCursor::getLastSlot() const { return data.getLastIndex() - data.getFirstIndex(); }
-juce::Point<float> ChartCursor::getPosition() const { return page.getLocalPoint (&crossHair, crossHair.getPosition()); }
+juce::Point<float> ChartCursor::getCrossHairPosition() const { return page.getLocalPoint (&crossHair, crossHair.getPosition()); }
 
-bool ChartCursor::isOnCandles() const { return isCrossHairOn() && chart.pricePane.getBounds().expanded (0, 1).contains (getPosition().roundToInt()); }
+bool ChartCursor::isCrossHairOnCandles() const
+{
+    return isCrossHairOn() && chart.pricePane.getBounds().expanded (0, 1).contains (getCrossHairPosition().roundToInt());
+}
 
-void ChartCursor::showCrossHair (int slot)
+void ChartCursor::showCrossHair()
+{
+    followsMouse = true;
+    const auto mouse = page.getMouseXYRelative().toFloat();
+    openCrossHair (findSlotAt (mouse), mouse);
+}
+
+void ChartCursor::showCrossHairOn (int slot)
+{
+    followsMouse = false;
+    openCrossHair (slot, getCrossHairPosition());
+}
+
+// With the window of its bar's figures. Without bars, nothing opens.
+void ChartCursor::openCrossHair (int slot, juce::Point<float> position)
 {
     if (getLastSlot() < 0)
         return;
     if (! isCrossHairOn())                               // the user may have dragged a window that is open already
-        barWindow.setTopLeftPosition (getArea().getPosition().translated (0, belowNewsMarks));
+        barInfoWindow.setTopLeftPosition (getArea().getPosition().translated (0, newsMarksHeight));
     crossHair.setVisible (true);
-    barWindow.setVisible (true);
+    barInfoWindow.setVisible (true);
     toFront();
-    isAtMouse = slot == atMouse;
-    const auto mouse = page.getMouseXYRelative().toFloat();
-    standOn (isAtMouse ? findSlot (mouse) : std::min (slot, getLastSlot()), mouse);
+    placeCrossHair (slot, position);
 }
 
 void ChartCursor::hideCrossHair()
 {
     crossHair.setVisible (false);
-    barWindow.setVisible (false);
-    data.setAnchorOffset (-1);
+    barInfoWindow.setVisible (false);
+    data.setAnchorOffset (-1);                           // no bar is under the cross-hair
     hideLabels();
 }
 
+// By a key. Beyond the edge, the chart scrolls by as many bars, and the cross-hair stays at the edge.
 void ChartCursor::moveCrossHair (int bars)
 {
-    const auto clamp = [this] (int slot) { return juce::jlimit (0, std::max (getLastSlot(), 0), slot); };
-    const int slot = data.getAnchorOffset() + bars;
-    isAtMouse = false;
-    data.setAnchorOffset (clamp (slot));
-    if (slot != data.getAnchorOffset())
+    const auto limitToBars = [this] (int slot) { return juce::jlimit (0, std::max (getLastSlot(), 0), slot); };
+    followsMouse = false;
+    const int wantedSlot = data.getAnchorOffset() + bars;
+    const bool isBeyondEdge = wantedSlot != limitToBars (wantedSlot);
+    data.setAnchorOffset (limitToBars (wantedSlot));
+    if (isBeyondEdge)
         data.scrollBy (bars);
-    standOn (clamp (slot), getPosition());
+    placeCrossHair (limitToBars (wantedSlot), getCrossHairPosition());
 }
 
+// Left and Right move the cross-hair, or bring it when it is off. Home and End take it to the first and the last bar on show.
 bool ChartCursor::keyPressed (const juce::KeyPress& key)
 {
-    const int code = key.getKeyCode(), last = getLastSlot();
+    const int code = key.getKeyCode();
     if (code == juce::KeyPress::leftKey || code == juce::KeyPress::rightKey)
     {
-        const int step = key.getModifiers() == juce::ModifierKeys (juce::ModifierKeys::ctrlModifier) ? bigStep : 1;
-        const int opened = minutes.isOpen() ? data.indexOfTime (minutes.getTime()) - data.getFirstIndex() : -1;
-        if (! isCrossHairOn() && opened >= 0 && opened <= last)
-            showCrossHair (opened);                      // the step begins at the day whose minutes are open
-        if (! isCrossHairOn())
-            showCrossHair (code == juce::KeyPress::leftKey ? last : 0);
-        else
-            moveCrossHair (code == juce::KeyPress::leftKey ? -step : step);
-        if (minutes.isOpen())
-            openMinutes();
+        const bool isWithCtrl = key.getModifiers() == juce::ModifierKeys (juce::ModifierKeys::ctrlModifier);
+        const int bars = isWithCtrl ? barsOfBigStep : 1;
+        stepCrossHair (code == juce::KeyPress::leftKey ? -bars : bars);
         return true;
     }
+
     const bool isJump = isCrossHairOn() && (code == juce::KeyPress::homeKey || code == juce::KeyPress::endKey);
     if (isJump)
-        showCrossHair (code == juce::KeyPress::homeKey ? 0 : last);
+        showCrossHairOn (code == juce::KeyPress::homeKey ? 0 : getLastSlot());
     return isJump;
 }
 
-void ChartCursor::openMinutes (int slot)
+// By Left (bars below 0) or Right. The first step only brings the cross-hair, at the edge where its way begins. While the minutes of
+// a day are open, the way begins at that day instead, and the minutes follow the cross-hair.
+void ChartCursor::stepCrossHair (int bars)
 {
-    if (const auto time = data.getBarTime (data.getFirstIndex() + slot); slot >= 0 && time > 0)
-        minutes.show (data.getCode(), time);
+    if (const int slotOfMinutes = findSlotOfMinuteWindow(); slotOfMinutes >= 0 && ! isCrossHairOn())
+        showCrossHairOn (slotOfMinutes);
+    if (isCrossHairOn())
+        moveCrossHair (bars);
+    else
+        showCrossHairOn (bars < 0 ? getLastSlot() : 0);
+    if (isMinuteWindowOpen())
+        openMinuteWindow();
 }
 
-int ChartCursor::findSlot (juce::Point<float> position) const { return chart.pricePane.indexAtX (position.x - (float) chart.pricePane.getX()); }
+// Below 0: the window is closed, or its day is out of sight.
+int ChartCursor::findSlotOfMinuteWindow() const
+{
+    if (! isMinuteWindowOpen())
+        return -1;
+    const int slot = data.indexOfTime (minuteWindow.getTime()) - data.getFirstIndex();
+    return slot <= getLastSlot() ? slot : -1;
+}
 
-void ChartCursor::standOn (int slot, juce::Point<float> position)
+void ChartCursor::openMinuteWindow (int slot)
+{
+    if (const auto time = data.getBarTime (data.getFirstIndex() + slot); slot >= 0 && time > 0)
+        minuteWindow.show (data.getCode(), time);
+}
+
+int ChartCursor::findSlotAt (juce::Point<float> position) const { return chart.pricePane.indexAtX (position.x - (float) chart.pricePane.getX()); }
+
+// On the bar in that slot: at the height of the mouse while the cross-hair follows it, else at the close. Without a bar: at the position.
+void ChartCursor::placeCrossHair (int slot, juce::Point<float> position)
 {
     data.setAnchorOffset (slot);
-    if (const auto bar = chart.pricePane.pointOfIndex (slot); bar.x >= 0)
+    if (const auto closeOfBar = chart.pricePane.pointOfIndex (slot); closeOfBar.x >= 0)
     {
-        const auto onPage = page.getLocalPoint (&chart.pricePane, bar);
-        position = isAtMouse ? position.withX (onPage.x) : onPage;
+        const auto closeOnPage = page.getLocalPoint (&chart.pricePane, closeOfBar);
+        position = followsMouse ? position.withX (closeOnPage.x) : closeOnPage;
     }
     crossHair.setPosition (crossHair.getLocalPoint (&page, position));
-    barWindow.update();
+    barInfoWindow.update();
     showLabels (position);
 }
 
-// ---------------------------------------------------------------------------------------------------------------------
-// Labels
-
+// The time and the value on the axes, and in the legends the indicators' values there.
 void ChartCursor::showLabels (juce::Point<float> position)
 {
     showAxisLabels (position);
@@ -156,20 +191,24 @@ void ChartCursor::showLabels (juce::Point<float> position)
         pane->refreshLegend();
 }
 
+// The time, and the value on the axis of the pane at that position.
 void ChartCursor::showAxisLabels (juce::Point<float> position)
 {
     showsLabels = true;
     chart.timeAxis.showCursorTimeAt (position.x - (float) chart.timeAxis.getX());
-    auto& axis = chart.pricePane.getPriceAxis();
+    auto& priceAxis = chart.pricePane.getPriceAxis();
     if (chart.pricePane.getBounds().contains (position.toInt()))
-        axis.showCursorValueAt (axis.getLocalPoint (&page, position));
+        priceAxis.showCursorValueAt (priceAxis.getLocalPoint (&page, position));
     else
-        axis.hideCursorValue();
+        priceAxis.hideCursorValue();
+
+    // An indicator's pane shows its own label when the mouse moves over it.
     for (const auto& pane : chart.indicators.getPanes())
         if (! pane->getBounds().contains (position.toInt()))
             pane->hideVernier();
 }
 
+// The legends then show the values of the newest bar on show.
 void ChartCursor::hideLabels()
 {
     showsLabels = false;

@@ -30,26 +30,30 @@ public:
     void mouseLeft();
 
     bool isCrossHairOn() const { return crossHair.isVisible(); }
-    bool isOnCandles() const;                            // the cross-hair is on them, not on an indicator below
-    static constexpr int atMouse = -1;
-    void showCrossHair (int slot = atMouse);             // on the bar in that slot
+    bool isCrossHairOnCandles() const;                   // not on an indicator below
+    void showCrossHair();                                // on the bar under the mouse
     void hideCrossHair();
-    void moveCrossHair (int bars);                       // at the edge the chart scrolls by so many
+    void moveCrossHair (int bars);
     bool keyPressed (const juce::KeyPress& key);         // Left, Right, Home and End
 
-    void openMinutes (int slot);
-    void openMinutes() { openMinutes (data.getAnchorOffset()); }                 // under the cross-hair
-    void closeMinutes() { minutes.close(); }
-    bool hasMinutes() const { return minutes.isOpen(); }
+    // The window with the minutes of a past day
+    void openMinuteWindow (int slot);
+    void openMinuteWindow() { openMinuteWindow (data.getAnchorOffset()); }       // of the day under the cross-hair
+    void closeMinuteWindow() { minuteWindow.close(); }
+    bool isMinuteWindowOpen() const { return minuteWindow.isOpen(); }
 
 private:
     bool hasLabelsFor (juce::Point<int> mouse) const;    // on the panes or the time axis
-    int getLastSlot() const;
-    int findSlot (juce::Point<float> position) const;
-    juce::Point<float> getPosition() const;              // of the cross-hair
-    // On the bar's close after a key, else over the bar at the height of the position. No such bar: at the position.
-    void standOn (int slot, juce::Point<float> position);
-    void showLabels (juce::Point<float> position);       // and the legends' values there
+    int getLastSlot() const;                             // with a bar; -1 without bars
+    int findSlotAt (juce::Point<float> position) const;
+    int findSlotOfMinuteWindow() const;
+    juce::Point<float> getCrossHairPosition() const;
+
+    void showCrossHairOn (int slot);                     // by a key: on the close of its bar
+    void openCrossHair (int slot, juce::Point<float> position);
+    void placeCrossHair (int slot, juce::Point<float> position);
+    void stepCrossHair (int bars);
+    void showLabels (juce::Point<float> position);
     void showAxisLabels (juce::Point<float> position);
     void hideLabels();
 
@@ -57,8 +61,8 @@ private:
     const Parts chart;
     CK_Data& data;
     CQZ_Reticle_XVernier crossHair;
-    CQZ_ReticleView barWindow;
-    MinuteDlgManager minutes;
-    bool isAtMouse = true;                               // else the keys set the cross-hair on a bar's close
+    CQZ_ReticleView barInfoWindow;
+    MinuteDlgManager minuteWindow;
+    bool followsMouse = true;                            // else the keys move the cross-hair, from close to close
     bool showsLabels = false;
 };

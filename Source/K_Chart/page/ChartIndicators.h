@@ -21,6 +21,9 @@ public:
         virtual void chooseIndicator() = 0;                                      // for the selected pane
     };
 
+    static constexpr int candles = -1;                                           // stands for the price pane where a pane's number is asked for
+    static constexpr CFormulaBlock* overCandles = nullptr;                       // the same where a pane is asked for
+
     // parent: of the panes
     ChartIndicators (CK_MainBlock& pricePane, juce::Component& parent, Listener& listener);
     ~ChartIndicators() override;
@@ -34,10 +37,11 @@ public:
     bool canShow (const juce::String& name);             // else asks a visitor to sign in
 
     // In the selected pane, else where it belongs. False: refused.
-    bool show (const std::shared_ptr<CFormula>& formula, bool selects = false);
+    bool show (const std::shared_ptr<CFormula>& formula) { return showInItsPane (formula).has_value(); }
+    bool showAndSelect (const std::shared_ptr<CFormula>& formula);               // the next formula then comes into the same pane
     bool showByName (const juce::String& name);
     bool showGroup (const juce::String& group);          // the group's indicators take the place of all panes
-    bool showIn (int pane, const juce::String& name);    // -1: over the candles
+    bool showIn (int pane, const juce::String& name);
     void setPaneCount (int count);
     void storeChanged();                                 // formulas were changed, renamed or deleted
 
@@ -47,7 +51,7 @@ public:
     void endPreview();
 
     CFormulaBlock* findSelected() const;                 // null: the price pane or none
-    void select (const CFormulaBlock* pane);             // null: the price pane
+    void select (const CFormulaBlock* pane);             // or overCandles
     void deselectAll();
 
     juce::String findValuationPanes() const override;    // how far 估值顶底 and 估值方位 look back: "1年"
@@ -56,8 +60,8 @@ public:
     struct Choice { juce::StringArray main {}, below {}; };
     const Choice& getChoice() const { return choice; }
     void restore (Choice newChoice);
-    void rightsChanged();                                // shows the chosen indicators that are allowed now
-    void changedByUser();
+    void showChoice();                                   // as far as the user's rights allow it now
+    void keepShownAsChoice();                            // after the user added, removed or replaced indicators
 
 private:
     void indicatorChanged (const juce::String& name, bool started) override;
@@ -65,16 +69,19 @@ private:
     void changeRequested() override { listener.chooseIndicator(); }
     void rangeChosen (const juce::String& chosen) override;
 
-    std::optional<CFormulaBlock*> place (const std::shared_ptr<CFormula>& formula);          // null: over the candles; none: refused
+    std::optional<CFormulaBlock*> showInItsPane (const std::shared_ptr<CFormula>& formula);
+    std::optional<CFormulaBlock*> place (const std::shared_ptr<CFormula>& formula);
     bool addPane (const std::shared_ptr<CFormula>& formula);
     void removePane (const CFormulaBlock& pane);
-    void removeLastPanes (int remaining);
+    void reducePanesTo (int count);                      // the lowest ones go
+    void showChoiceOverCandles();
+    void showChoiceBelow();
 
     struct Preview
     {
-        const CFormulaBlock* pane = nullptr;             // null: over the candles
+        CFormulaBlock* pane = overCandles;
         int formulaType = 0;
-        std::shared_ptr<CFormula> former {};             // null: there was no formula
+        std::shared_ptr<CFormula> replacedFormula {};    // null: there was none
     };
 
     CK_MainBlock& pricePane;
@@ -82,6 +89,6 @@ private:
     Listener& listener;
     std::vector<std::unique_ptr<CFormulaBlock>> panes;   // below the candles
     Choice choice;
-    std::optional<Preview> borrowed;                     // the place that a preview has taken
-    bool isRestoring = false;                            // what changes now isn't the user's doing
+    std::optional<Preview> runningPreview;
+    bool isChoiceLocked = false;                         // while the program, not the user, changes what is shown
 };

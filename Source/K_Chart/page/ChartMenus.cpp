@@ -8,11 +8,11 @@
 
 namespace
 {
-// A family's entries count from its first id.
+// Entries of one kind count from the first id of their family: adjustModes + 2.
 enum Id
 {
     minuteView = 1, companyData = 2, drawLines = 10, candleStyle = 11, overlaySecurity = 15,
-    adjustModes = 300, paneCounts = 400, periods = 500, coordinateTypes = 1200, addToGroup = 1300, removeFromGroup = 1400, overlays = 1600
+    adjustModes = 300, paneCounts = 400, periods = 500, coordinateTypes = 1200, addToGroup = 1300, removeFromGroup = 1400, removeOverlay = 1600
 };
 
 constexpr int familySize = 100;
@@ -47,19 +47,29 @@ void addCoordinateTypes (CBuryPopupMenu& menu, int current)
         menu.addItem (coordinateTypes + type, coordinateNames[type - valueScale], true, type == current);
 }
 
-void addOverlays (CBuryPopupMenu& menu, const std::vector<OverlayLegend>& shown)
+// Entries that take away the securities laid over the chart: one of them, or all.
+void addRemovalOfOverlays (CBuryPopupMenu& menu, const std::vector<OverlayLegend>& shown)
 {
     if (shown.size() == 1)
-        return menu.addItem (overlays, "删除叠加品种"_s);
+        return menu.addItem (removeOverlay + CK_MainBlock::allOverlays, "删除叠加品种"_s);
     if (shown.empty())
         return;
 
     CBuryPopupMenu subMenu;
-    subMenu.addItem (overlays, "删除全部品种"_s);
+    subMenu.addItem (removeOverlay + CK_MainBlock::allOverlays, "删除全部品种"_s);
     subMenu.addSeparator();
     for (int i = 0; i < (int) shown.size(); ++i)
-        subMenu.addItem (overlays + i + 1, shown[(size_t) i].name);
+        subMenu.addItem (removeOverlay + i + 1, shown[(size_t) i].name);
     menu.addSubMenu ("删除叠加品种"_s, subMenu);
+}
+
+// addEntries makes the entries of the new menu, and ticks the current one.
+void addSubMenu (CBuryPopupMenu& menu, const juce::String& title, void (*addEntries) (CBuryPopupMenu&, int), int current,
+                 const juce::String& shortcut = {})
+{
+    CBuryPopupMenu subMenu;
+    addEntries (subMenu, current);
+    menu.addSubMenu (title, subMenu, shortcut);
 }
 }
 
@@ -68,9 +78,7 @@ ChartMenus::ChartMenus (QZ_KChart& owner)
 {
 }
 
-// ---------------------------------------------------------------------------------------------------------------------
-// Title buttons
-
+// The buttons that aren't named here have no menu.
 void ChartMenus::fillButtonMenu (ChartButton button, CBuryPopupMenu& menu)
 {
     if (button == ChartButton::paneCount)
@@ -80,10 +88,11 @@ void ChartMenus::fillButtonMenu (ChartButton button, CBuryPopupMenu& menu)
     else if (button == ChartButton::overlay)
     {
         menu.addItem (overlaySecurity, "叠加指定品种"_s);
-        addOverlays (menu, chart.getPricePane().getOverlayLegend());
+        addRemovalOfOverlays (menu, chart.getPricePane().getOverlayLegend());
     }
 }
 
+// For the buttons without a menu.
 void ChartMenus::chartButtonClicked (ChartButton button)
 {
     if (button == ChartButton::indicatorParams)
@@ -91,30 +100,31 @@ void ChartMenus::chartButtonClicked (ChartButton button)
     else if (button == ChartButton::drawLines)
         chart.openDrawingTools();
     else if (button == ChartButton::myStock)
-        changeGroup ({ chart.getStockCode() }, GroupName (getMyStockGroupName()),
-                     chart.getTitle().isInMyStock() ? GroupChange::remove : GroupChange::add);
+        changeMyStock (chart.getTitle().isInMyStock() ? GroupChange::remove : GroupChange::add);
 }
 
 void ChartMenus::indexChosen (const juce::String& code) { chart.setStockCode (code); }
 
+bool ChartMenus::changeMyStock (GroupChange change) { return changeGroup ({ chart.getStockCode() }, GroupName (getMyStockGroupName()), change); }
+
+// Adds shares to a watch list or removes them, and tells the user. False: the program has no watch lists.
 bool ChartMenus::changeGroup (const juce::StringArray& codes, const GroupName& group, GroupChange change)
 {
     const juce::Component::SafePointer<QZ_KChart> alive (&chart);
     const auto result = changeGroupOf (chart, codes, group, change);
-    if (alive == nullptr)
+    if (alive == nullptr)                                // the user may have left the page while he was told
         return true;
     if (result == WatchListResult::noGroup)
         return false;
     chart.getTitle().refreshMyStock();
-    if (change == GroupChange::add && result == WatchListResult::present)       // also says 已添加自选股 when the share was there before
+    const bool wasThereBefore = result == WatchListResult::present;
+    if (wasThereBefore && change == GroupChange::add)    // then, too, the user reads 已添加自选股
         reportGroupChange (chart, WatchListResult::done, change, groupIsFull);
     return true;
 }
 
-// ---------------------------------------------------------------------------------------------------------------------
-// Right button
-
-void ChartMenus::build (CBuryPopupMenu& menu, bool onCandles)
+// What a right click offers. Small charts have fewer entries, and an index has neither a company nor adjusted prices.
+void ChartMenus::fillContextMenu (CBuryPopupMenu& menu, bool onCandles)
 {
     const auto& data = chart.getData();
     const bool isFull = chart.isFull(), isIndex = data.getSecurity().isIndex();
@@ -128,24 +138,19 @@ void ChartMenus::build (CBuryPopupMenu& menu, bool onCandles)
     groupMenus.addTo (menu, "加入自选"_s, addToGroup, { chart.getStockCode() }, GroupChange::add);
     groupMenus.addTo (menu, "删除自选"_s, removeFromGroup, { chart.getStockCode() }, GroupChange::remove);
 
-    const auto addSubMenu = [&menu] (const juce::String& text, const auto& fill, int current, const juce::String& shortcut = {})
+    const bool canAskForSecurity = getWatchLists().showStockSelectDialog != nullptr;
+    if (isFull && canAskForSecurity)
     {
-        CBuryPopupMenu subMenu;
-        fill (subMenu, current);
-        menu.addSubMenu (text, subMenu, shortcut);
-    };
-    if (isFull && getWatchLists().showStockSelectDialog != nullptr)
-    {
-        CBuryPopupMenu others;
-        fillButtonMenu (ChartButton::overlay, others);
-        menu.addSubMenu ("叠加品种"_s, others);
+        CBuryPopupMenu overlayMenu;
+        fillButtonMenu (ChartButton::overlay, overlayMenu);
+        menu.addSubMenu ("叠加品种"_s, overlayMenu);
     }
     if (data.getPeriod() == dayBars && ! isIndex)
-        addSubMenu ("除复权"_s, addAdjustModes, data.getAdjustMode());
+        addSubMenu (menu, "除复权"_s, addAdjustModes, data.getAdjustMode());
     if (isFull)
-        addSubMenu ("图形组合"_s, addPaneCounts, (int) chart.getIndicators().getPanes().size());
-    addSubMenu ("周期选择"_s, addPeriods, data.getPeriod(), "F8");
-    addSubMenu ("坐标选择"_s, addCoordinateTypes, chart.getPricePane().getPriceAxis().getCoordinateType());
+        addSubMenu (menu, "图形组合"_s, addPaneCounts, (int) chart.getIndicators().getPanes().size());
+    addSubMenu (menu, "周期选择"_s, addPeriods, data.getPeriod(), "F8");
+    addSubMenu (menu, "坐标选择"_s, addCoordinateTypes, chart.getPricePane().getPriceAxis().getCoordinateType());
     if (isFull && onCandles)
     {
         menu.addSeparator();
@@ -156,19 +161,23 @@ void ChartMenus::build (CBuryPopupMenu& menu, bool onCandles)
         indicatorMenu.addSubMenus (menu);
 }
 
+// For a right click: the menu of the drawing or the indicator's line that is selected there, else that of the chart.
 void ChartMenus::showAt (juce::Point<int> position)
 {
     const int pane = chart.getPanes().findPane (position);
     if (chart.getStockCode().isEmpty() || pane == ChartPanes::none)
         return;
-    if (auto* drawings = chart.getPricePane().getDrawings(); drawings != nullptr && drawings->hasSelectedLine() && pane == ChartPanes::candles)
+    auto* drawings = chart.getPricePane().getDrawings();
+    const bool isDrawingSelected = drawings != nullptr && drawings->hasSelectedLine();
+    if (isDrawingSelected && pane == ChartPanes::candles)
         return drawings->showContextMenu();
+
     CBuryPopupMenu menu (&chart);
     indicatorMenu.setPane (pane);
     if (chart.isFull() && indicatorMenu.isLineSelected())
         indicatorMenu.addActions (menu);
     else
-        build (menu, pane == ChartPanes::candles);
+        fillContextMenu (menu, pane == ChartPanes::candles);
     menu.showAsync ({}, chart, [this] (QZ_KChart&, int id)
     {
         if (id != 0)
@@ -176,10 +185,11 @@ void ChartMenus::showAt (juce::Point<int> position)
     });
 }
 
+// Does what the entry says, whether it was in the menu of the right button or in that of a title button.
 void ChartMenus::choose (int id)
 {
     auto& pricePane = chart.getPricePane();
-    const int entry = id % familySize;
+    const int numberInFamily = id % familySize;
     if (id == minuteView)
         chart.openSecurity();
     else if (id == companyData)
@@ -191,15 +201,15 @@ void ChartMenus::choose (int id)
     else if (id == overlaySecurity)
         pricePane.chooseOverlaySecurity();
     else if (isIn (id, adjustModes))
-        chart.setAdjustMode (entry);
+        chart.setAdjustMode (numberInFamily);
     else if (isIn (id, paneCounts))
-        chart.setPaneCount (entry);
+        chart.setPaneCount (numberInFamily);
     else if (isIn (id, periods))
-        chart.selectPeriod (entry);
+        chart.selectPeriod (numberInFamily);
     else if (isIn (id, coordinateTypes))
-        pricePane.setCoordinateType (entry);
-    else if (isIn (id, overlays))
-        pricePane.removeOverlaySecurity (entry);
+        pricePane.setCoordinateType (numberInFamily);
+    else if (isIn (id, removeOverlay))
+        pricePane.removeOverlaySecurity (numberInFamily);
     else if (const auto choice = groupMenus.find (id))
         changeGroup (choice->codes, choice->group, choice->change);
     else

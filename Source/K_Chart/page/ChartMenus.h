@@ -13,7 +13,8 @@ public:
     explicit ChartMenus (QZ_KChart& chart);
 
     void showAt (juce::Point<int> position);             // position: in the page. The menu is for the pane there
-    bool changeGroup (const juce::StringArray& codes, const GroupName& group, GroupChange change);     // in the watch lists. False: they are not offered here
+    bool changeGroup (const juce::StringArray& codes, const GroupName& group, GroupChange change);
+    bool changeMyStock (GroupChange change);             // adds the chart's security to 自选股 or removes it
 
     void fillButtonMenu (ChartButton button, CBuryPopupMenu& menu) override;
     void buttonMenuChosen (int menuId) override { choose (menuId); }
@@ -21,7 +22,7 @@ public:
     void indexChosen (const juce::String& code) override;
 
 private:
-    void build (CBuryPopupMenu& menu, bool onCandles);
+    void fillContextMenu (CBuryPopupMenu& menu, bool onCandles);
     void choose (int id);
     void askStyles();
 

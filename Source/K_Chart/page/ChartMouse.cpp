@@ -16,59 +16,83 @@ ChartMouse::~ChartMouse()
     chart.removeMouseListener (this);
 }
 
+// The drawn lines take the mouse where there is one of them, or while a new one is placed.
 bool ChartMouse::isForDrawings (const juce::MouseEvent& event) const { return event.eventComponent == chart.getPricePane().getDrawings(); }
 
+// The panes let the mouse through to the chart, which tells them where it is.
 void ChartMouse::mouseMove (const juce::MouseEvent& event)
 {
     const auto position = event.getEventRelativeTo (&chart).getPosition();
-    if (std::exchange (lastPosition, position) == position)
+    if (position == lastPosition)
         return;
+    lastPosition = position;
 
     for (const auto& pane : chart.getIndicators().getPanes())
         if (pane->getBounds().contains (position))
             pane->mouseMove (event.getEventRelativeTo (pane.get()));
         else
             pane->mouseExit (event.getEventRelativeTo (pane.get()));
-    const bool onBorder = chart.getPanes().findBorder (position.y) > 0;
-    chart.setMouseCursor (onBorder ? juce::MouseCursor::UpDownResizeCursor : juce::MouseCursor::NormalCursor);
+    const bool isOnBorder = chart.getPanes().findBorder (position.y) != PaneLayout::noBorder;
+    chart.setMouseCursor (isOnBorder ? juce::MouseCursor::UpDownResizeCursor : juce::MouseCursor::NormalCursor);
     chart.getCursor().mouseMoved (position);
 }
 
+// The mouse left the chart itself. It may only have gone to a button of a pane.
 void ChartMouse::mouseExit (const juce::MouseEvent&)
 {
-    const auto mouse = chart.getMouseXYRelative();       // may still be on a button of a pane
-    if (! (chart.reallyContains (mouse, true) && chart.getPanes().getArea().contains (mouse)))
+    const auto mouse = chart.getMouseXYRelative();
+    const bool isStillOverPanes = chart.reallyContains (mouse, true) && chart.getPanes().getArea().contains (mouse);
+    if (! isStillOverPanes)
         chart.getCursor().mouseLeft();
 }
 
+// Selects the pane that was pressed, and begins to drag a border or to mark a range. A press that is meant for drawings does neither.
 void ChartMouse::mouseDown (const juce::MouseEvent& event)
 {
     if (event.eventComponent != &chart)
-        chart.mouseDown (event);                         // the page's keys go to the chart
+        chart.mouseDown (event);                         // a press on a part inside gives the keyboard to the chart, too
     chart.keepKeyboard();
+
+    const auto* drawings = chart.getPricePane().getDrawings();
+    const bool isDrawing = drawings != nullptr && drawings->isEditingLine();
     if (isForDrawings (event))
         for (const auto& indicator : chart.getPricePane().getIndicators())
-            indicator->selectLine (false);
-    if (const auto* drawings = chart.getPricePane().getDrawings(); isForDrawings (event) || (drawings != nullptr && drawings->isEditingLine()))
-        return;
-    const auto position = event.getEventRelativeTo (&chart).position;
-    auto& indicators = chart.getIndicators();
-    if (const int index = chart.getPanes().findPane (position.toInt()); index >= 0)
+            indicator->selectLine (false);               // the keys are meant for the drawing now
+    else if (! isDrawing)
     {
-        auto& pane = *indicators.getPanes()[(size_t) index];
-        pane.mouseDown (event.getEventRelativeTo (&pane));
-        indicators.select (&pane);
+        selectPaneAt (event);
+        beginDrag (event);
     }
-    else if (index == ChartPanes::candles)
+}
+
+// The pane also gets the press: it may be on the line of its indicator.
+void ChartMouse::selectPaneAt (const juce::MouseEvent& event)
+{
+    const int number = chart.getPanes().findPane (event.getEventRelativeTo (&chart).position.toInt());
+    if (number == ChartPanes::none)
+        return;
+    if (number == ChartPanes::candles)
     {
         chart.getPricePane().mouseDown (event.getEventRelativeTo (&chart.getPricePane()));
-        indicators.select (nullptr);
+        return chart.getIndicators().select (ChartIndicators::overCandles);
     }
-    draggedBorder = event.mods.isLeftButtonDown() ? chart.getPanes().findBorder ((int) position.y) : 0;
-    if (draggedBorder == 0 && event.mods.isLeftButtonDown() && chart.getCursor().getArea().toFloat().contains (position))
+    auto& pane = *chart.getIndicators().getPanes()[(size_t) number];
+    pane.mouseDown (event.getEventRelativeTo (&pane));
+    chart.getIndicators().select (&pane);
+}
+
+// Begins to drag the border between two panes, or else a range of bars.
+void ChartMouse::beginDrag (const juce::MouseEvent& event)
+{
+    const auto position = event.getEventRelativeTo (&chart).position;
+    const bool isLeftButton = event.mods.isLeftButtonDown();
+    draggedBorder = isLeftButton ? chart.getPanes().findBorder ((int) position.y) : PaneLayout::noBorder;
+
+    const bool isOnPanes = chart.getCursor().getArea().toFloat().contains (position);
+    if (isLeftButton && isOnPanes && draggedBorder == PaneLayout::noBorder)
         chart.getRange().beginAt (position);
     else
-        chart.getRange().cancel();                       // a range whose menu is open: the release of this press would extend it
+        chart.getRange().cancel();                       // of a range whose menu is open: the release of this press would extend it
 }
 
 void ChartMouse::mouseDrag (const juce::MouseEvent& event)
@@ -76,35 +100,43 @@ void ChartMouse::mouseDrag (const juce::MouseEvent& event)
     if (isForDrawings (event))
         return;
     const auto position = event.getEventRelativeTo (&chart).position;
-    if (draggedBorder > 0)
+    if (draggedBorder != PaneLayout::noBorder)
         return chart.getPanes().dragBorder (draggedBorder, (int) position.y);
     if (event.mods.isLeftButtonDown())
         chart.getRange().dragTo (position);
     if (chart.getCursor().isCrossHairOn())
-        mouseMove (event);
+        mouseMove (event);                               // the cross-hair goes along
 }
 
+// Ends the drag of a border, or that of a range, whose menu opens then. The right button opens the menu of the pane.
 void ChartMouse::mouseUp (const juce::MouseEvent& event)
 {
     if (isForDrawings (event))
         return;
     const auto position = event.getEventRelativeTo (&chart).position;
     if (event.mods.isPopupMenu())
-        menus.showAt (position.toInt());
-    else if (std::exchange (draggedBorder, 0) == 0 && chart.getRange().endAt (position))
+        return menus.showAt (position.toInt());
+    if (draggedBorder != PaneLayout::noBorder)
+    {
+        draggedBorder = PaneLayout::noBorder;
+        return;
+    }
+    const bool isRangeMarked = chart.getRange().endAt (position);
+    if (isRangeMarked)
         chart.getRange().showMenu();
 }
-
-// ---------------------------------------------------------------------------------------------------------------------
-// Double click
 
 void ChartMouse::toggleCrossHair()
 {
     auto& cursor = chart.getCursor();
-    cursor.isCrossHairOn() ? cursor.hideCrossHair() : cursor.showCrossHair();
+    if (cursor.isCrossHairOn())
+        cursor.hideCrossHair();
+    else
+        cursor.showCrossHair();
     chart.keepKeyboard();
 }
 
+// Brings the cross-hair on the chart of the indices, opens the security of another small chart, and enlarges a pane of a full chart.
 void ChartMouse::mouseDoubleClick (const juce::MouseEvent& event)
 {
     const auto position = event.getEventRelativeTo (&chart).position;
@@ -112,28 +144,31 @@ void ChartMouse::mouseDoubleClick (const juce::MouseEvent& event)
         return;
     if (isThirdClick (event))
         return;
+
     if (chart.getForm() == QZ_KChart::Form::indices)
         return toggleCrossHair();
     if (chart.getForm() == QZ_KChart::Form::small)
         return chart.openSecurity();
-    if (const int pane = chart.getPanes().findPane (position.toInt()); pane >= 0)
-        chart.getPanes().toggleEnlarged (pane);
-    else if (pane == ChartPanes::candles)
+    const int pane = chart.getPanes().findPane (position.toInt());
+    if (pane == ChartPanes::candles)
         candlesDoubleClicked (position);
+    else if (pane != ChartPanes::none)
+        chart.getPanes().toggleEnlarged (pane);
 }
 
-// The candle itself opens its day; beside it, but in its column, the cross-hair comes and goes.
+// The candle itself opens the minutes of its day. Above or below it, the cross-hair comes and goes.
 void ChartMouse::candlesDoubleClicked (juce::Point<float> position)
 {
     auto& pane = chart.getPricePane();
-    const auto& view = pane.getView();
-    const auto onView = position - (pane.getPosition() + pane.getChartArea().getPosition()).toFloat();
-    const int slot = view.getSlots().getSlot (onView.x);
-    if (slot < 0 || slot >= (int) view.getBars().size())
+    const auto& candles = pane.getView();
+    const auto onCandles = position - (pane.getPosition() + pane.getChartArea().getPosition()).toFloat();
+    const int slot = candles.getSlots().getSlot (onCandles.x);
+    if (slot < 0 || slot >= (int) candles.getBars().size())
         return;
-    const auto& bar = view.getBars()[(size_t) slot];
-    if (onView.y >= bar.highPoint.y && onView.y <= bar.lowPoint.y)
-        chart.getCursor().openMinutes (slot);
+    const auto& bar = candles.getBars()[(size_t) slot];
+    const bool isOnCandle = onCandles.y >= bar.highPoint.y && onCandles.y <= bar.lowPoint.y;
+    if (isOnCandle)
+        chart.getCursor().openMinuteWindow (slot);
     else
         toggleCrossHair();
 }

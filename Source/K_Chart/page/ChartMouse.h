@@ -3,6 +3,7 @@
 #pragma once
 
 #include "K_Chart/page/ChartMenus.h"
+#include "K_Chart/page/PaneLayout.h"
 
 class ChartMouse final : public juce::MouseListener
 {
@@ -19,11 +20,13 @@ public:
 
 private:
     bool isForDrawings (const juce::MouseEvent& event) const;
+    void selectPaneAt (const juce::MouseEvent& event);
+    void beginDrag (const juce::MouseEvent& event);
     void toggleCrossHair();
     void candlesDoubleClicked (juce::Point<float> position);
 
     QZ_KChart& chart;
     ChartMenus& menus;
     juce::Point<int> lastPosition;
-    int draggedBorder = 0;                               // 0: none
+    int draggedBorder = PaneLayout::noBorder;
 };

@@ -8,15 +8,13 @@ void ChartPanes::setArea (juce::Rectangle<int> allPanes)
     arrange();
 }
 
+// The candles on top, and below them the indicators in their order.
 void ChartPanes::arrange()
 {
     const auto& panes = indicators.getPanes();
     layout.setCount ((int) panes.size());
     const auto places = layout.getPanes (area.getVerticalRange());
-    const auto put = [this] (juce::Component& pane, juce::Range<int> place)
-    {
-        pane.setBounds (area.withY (place.getStart()).withHeight (place.getLength()));
-    };
+    const auto put = [this] (auto& pane, juce::Range<int> place) { pane.setBounds (area.withY (place.getStart()).withHeight (place.getLength())); };
     put (pricePane, places[0]);
     for (size_t i = 0; i < panes.size(); ++i)
         put (*panes[i], places[i + 1]);

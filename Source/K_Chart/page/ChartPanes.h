@@ -7,7 +7,7 @@
 class ChartPanes final
 {
 public:
-    static constexpr int candles = -1, none = -2;        // other panes count from 0
+    static constexpr int candles = ChartIndicators::candles, none = -2;          // other panes count from 0
 
     ChartPanes (CK_MainBlock& pane, const ChartIndicators& shown) : pricePane (pane), indicators (shown) {}
 
@@ -16,8 +16,8 @@ public:
     void arrange();                                      // also when a pane came or went
     std::function<void()> onArranged;
 
-    int findPane (juce::Point<int> position) const;
-    int findBorder (int y) const { return layout.findBorder (area.getVerticalRange(), y); }  // 0 none
+    int findPane (juce::Point<int> position) const;      // its number, candles or none
+    int findBorder (int y) const { return layout.findBorder (area.getVerticalRange(), y); }
     void dragBorder (int border, int y);
     void toggleEnlarged (int pane);
     juce::var getHeights() const;                        // as the user dragged the borders

@@ -17,11 +17,11 @@ ChartTitle::ChartTitle (juce::Component& owner, CK_MainBlock& mainPane, ChartInd
 
 ChartTitle::~ChartTitle() { pricePane.listener = nullptr; }
 
+// Small charts have none. Buttons whose dialog the program lacks stay hidden.
 void ChartTitle::createButtons (Title_Buttons::Form form, Title_Buttons::Listener& menus)
 {
     buttons = std::make_unique<Title_Buttons> (form, menus);
-    buttons->setButtonVisible (ChartButton::drawLines, form == Title_Buttons::Form::buttons);
-    buttons->setButtonVisible (ChartButton::indicatorParams, false);
+    buttons->setButtonVisible (ChartButton::indicatorParams, false);             // until there is an indicator over the candles
     buttons->setButtonVisible (ChartButton::overlay, getWatchLists().showStockSelectDialog != nullptr);
     buttons->setButtonVisible (ChartButton::myStock, getWatchLists().addStocks != nullptr);
     page.addAndMakeVisible (*buttons);
@@ -34,15 +34,12 @@ void ChartTitle::placeButtons (juce::Rectangle<int>& row)
         buttons->setBounds (row.removeFromRight (std::min (buttons->getPreferredWidth(), row.getWidth())));
 }
 
-// ---------------------------------------------------------------------------------------------------------------------
-// Security and period
-
 void ChartTitle::showSecurity()
 {
     const auto& data = pricePane.getData();
     legend.setCaption (data.getName());
     if (buttons != nullptr)
-        buttons->showIndex (data.getName());
+        buttons->showNameInIndexList (data.getName());
     refreshMyStock();
 }
 
@@ -50,10 +47,11 @@ void ChartTitle::showPeriod()
 {
     const int period = pricePane.getData().getPeriod();
     if (buttons != nullptr)
-        buttons->setButtonVisible (ChartButton::adjustMode, period == dayBars);
+        buttons->setButtonVisible (ChartButton::adjustMode, period == dayBars);  // longer and shorter bars have prices as traded
     legend.setSubCaption (KlinePeriodNames[period]);
 }
 
+// Names the other securities that are laid over the chart, each in its colour.
 void ChartTitle::showOverlays()
 {
     std::vector<Title_Legend::Item> items;
@@ -74,25 +72,24 @@ void ChartTitle::refreshMyStock()
         buttons->setMyStockState (isInMyStock());
 }
 
-// ---------------------------------------------------------------------------------------------------------------------
-// The price pane's indicators
-
+// An indicator over the candles was added, replaced or calculated anew.
 void ChartTitle::mainFormulaShown (CFormula_Data& data)
 {
     legend.showFormulaTitle (data);
     if (const auto formula = data.getFormula(); formula != nullptr && formula->formulaType == formula_types::indicator)
-        legend.setButtonVisible (formula->isHouseIndicator());
+        legend.setButtonVisible (formula->isHouseIndicator());                   // 学指标: there are films about house indicators
     legend.updateLegend();
     refreshParamsButton();
 }
 
+// Also when the user removes an indicator over the candles by the Delete key.
 void ChartTitle::mainFormulaRemoved (int formulaType)
 {
     legend.removeTitle (formulaType);
     if (formulaType == formula_types::indicator)
-        legend.setButtonVisible (false);
+        legend.setButtonVisible (false);                 // 学指标
     refreshParamsButton();
-    indicators.changedByUser();                          // by a key, for example
+    indicators.keepShownAsChoice();
 }
 
 void ChartTitle::mainScaleChanged()
@@ -101,6 +98,7 @@ void ChartTitle::mainScaleChanged()
     onScaleChanged();
 }
 
+// 学指标: opens the films about the house indicator over the candles.
 void ChartTitle::learnButtonClicked()
 {
     for (const auto& name : indicators.getMainNames())

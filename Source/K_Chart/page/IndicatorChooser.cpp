@@ -8,9 +8,6 @@ namespace
 enum Tab { usualTab, commonTab, houseTab, groupTab };
 }
 
-// ---------------------------------------------------------------------------------------------------------------------
-// Tabs
-
 CK_FormulaTools& IndicatorChooser::createTabs()
 {
     tabs = std::make_unique<CK_FormulaTools>();
@@ -35,7 +32,7 @@ void IndicatorChooser::selectTab (int index)
     if (tabs == nullptr)
         return;
     tabs->selectTab (index);
-    onTabChosen();                                       // the user chose an indicator of that tab: both are kept
+    saveSelectedTab();
 }
 
 void IndicatorChooser::selectTabOf (const CFormula& formula)
@@ -49,13 +46,16 @@ void IndicatorChooser::formulaChosen (const juce::String& name, bool)
     updateTabs();                                        // also when the choice was refused
 }
 
+// A ready combination of indicators, chosen in the strip below the chart or on another page.
 void IndicatorChooser::groupChosen (const juce::String& group)
 {
-    if (indicators.showGroup (group) && getSelectedTab() != groupTab)
+    const bool isShown = indicators.showGroup (group);
+    if (isShown && getSelectedTab() != groupTab)
         selectTab (groupTab);
     updateTabs();
 }
 
+// For other pages, whose links lead to house indicators and to combinations of them.
 void IndicatorChooser::show (const juce::String& name)
 {
     if (CFormulaMgr::getInstance()->hasGroup (name.toStdString()))
@@ -63,9 +63,6 @@ void IndicatorChooser::show (const juce::String& name)
     indicators.showByName (name);
     selectTab (houseTab);
 }
-
-// ---------------------------------------------------------------------------------------------------------------------
-// Windows
 
 void IndicatorChooser::chooseIndicator()
 {

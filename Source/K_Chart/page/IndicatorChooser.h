@@ -20,7 +20,7 @@ public:
     void selectTab (int index);
     void selectTabOf (const CFormula& formula);
     int getSelectedTab() const { return tabs != nullptr ? tabs->getSelectedIndex() : 0; }
-    std::function<void()> onTabChosen;                   // by the user
+    std::function<void()> saveSelectedTab;               // set by the chart
 
     void show (const juce::String& name);                // an indicator or a combination of them
     void groupChosen (const juce::String& group) override;
@@ -32,7 +32,7 @@ public:
 private:
     juce::StringArray getShownFormulaNames() override { return indicators.getNames(); }
     void formulaChosen (const juce::String& name, bool fromTabBar) override;
-    void tabChosen() override { onTabChosen(); }
+    void tabChosen() override { saveSelectedTab(); }
 
     void commonFlagChanged (const CFormula&, bool) override { refreshTabs(); }
     void formulaChosen (const juce::String& name) override { indicators.showByName (name); }

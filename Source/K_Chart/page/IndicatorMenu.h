@@ -11,7 +11,7 @@ class IndicatorMenu final
 public:
     IndicatorMenu (CK_MainBlock& pricePane, ChartIndicators& indicators, IndicatorChooser& chooser, Title_Legend& legend);
 
-    void setPane (int clicked) { pane = clicked; }       // whose indicators are meant; -1: those over the candles
+    void setPane (int clicked) { pane = clicked; }       // whose indicators are meant
     bool isLineSelected() const;                         // the user clicked the line of an indicator there
 
     void addActions (CBuryPopupMenu& menu) const;
@@ -21,15 +21,16 @@ public:
     void editParameters (const juce::StringArray& names);
 
 private:
-    juce::String getIndicator() const;
+    juce::String getShownIndicator() const;
     void actionChosen (int action);
+    void setCommon (CFormula& formula, bool isCommon);
 
     CK_MainBlock& pricePane;
     ChartIndicators& indicators;
     IndicatorChooser& chooser;
     Title_Legend& legend;
-    int pane = -1;
-    juce::StringArray choices;                           // of the menu built last
+    int pane = ChartIndicators::candles;
+    juce::StringArray choices;                           // other indicators that the latest menu offered
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (IndicatorMenu)
 };

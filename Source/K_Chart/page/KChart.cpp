@@ -19,9 +19,10 @@ namespace
 {
 constexpr int titleRowHeight = 20, timeAxisHeight = 25, newsHeight = 18;
 constexpr int barsOfPage = 100, barsOfSmallChart = 60;
-constexpr int firstPeriodTab = 1;                        // the tab before it is 分时
+constexpr int minuteTab = 0, firstPeriodTab = 1;
 
-int numberOf (const juce::KeyPress& key)                 // 1 to 9, also of the number pad; 0 none
+// 1 to 9, also on the number pad; 0 for any other key.
+int getDigit (const juce::KeyPress& key)
 {
     const int code = key.getKeyCode();
     if (code >= '1' && code <= '9')
@@ -35,7 +36,7 @@ int numberOf (const juce::KeyPress& key)                 // 1 to 9, also of the 
 QZ_KChart::QZ_KChart (const PanelContext& context) : BaseComponent (context), indicators (pricePane, *this, *this)
 {
     params = context.params;
-    params.code = {};
+    params.code = {};                                    // until setStockCode() shows a security
     setWantsKeyboardFocus (true);
 
     pricePane.createChildren();
@@ -55,77 +56,93 @@ QZ_KChart::QZ_KChart (const PanelContext& context) : BaseComponent (context), in
         placeNewsMarks();
         cursor->chartMoved();
     };
-    chooser.onTabChosen = [this] { saveArchive(); };
+    chooser.saveSelectedTab = [this] { saveArchive(); };
     rightsChanged = Function_Mgr::getInstance()->keepCallback ([this]
     {
-        indicators.rightsChanged();
+        indicators.showChoice();
         chooser.updateTabs();
     });
 }
 
 QZ_KChart::~QZ_KChart()
 {
-    isReady = false;                                     // nothing is saved any more: it isn't the user who takes the panes away
+    savesChanges = false;                                // it isn't the user who takes the panes away
     if (auto* usage = QZBuriedMgr::getInstance(); usage != nullptr && isFull())
         usage->leaveAllPages();
 }
 
+QZ_KChart::Form QZ_KChart::readForm (const juce::var& settings)
+{
+    if (! settings["isLite"])
+        return Form::full;
+    return settings["mainIndexFunction"] ? Form::indices : Form::small;
+}
+
+// Makes the chart that the page's settings describe, with what the user has arranged.
 void QZ_KChart::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
-    form = ! settings["isLite"] ? Form::full : settings["mainIndexFunction"] ? Form::indices : Form::small;
+    form = readForm (settings);
     indicators.isLite = ! isFull();
     isCell = settings["isCell"];
     isInColumn = settings["isInColumn"];
-    minimizeMode = settings["maximizeForWeb"] ? 1 : 0;   // 1: beside a web page, 2: folded to make room for it
+    minimizeMode = settings["maximizeForWeb"] ? notMinimized : noMinimizeButton;           // the chart can make room for a web page
 
     if (form != Form::small)
         title.createButtons (isFull() ? Title_Buttons::Form::buttons : Title_Buttons::Form::indexList, *menus);
-    if (const auto& description = settings["TabBarWithBorderLine"]; description.isObject() && isFull())
-    {
-        periodTabs = makeTabBarWithBorderLine (this);
-        periodTabs->setName (getComponentName());
-        periodTabs->loadTabs (description);
-        addAndMakeVisible (*periodTabs);
-    }
-
     pricePane.setVisibleBarCount (form == Form::small ? barsOfSmallChart : barsOfPage);
     if (isFull())
-    {
-        QZBuriedMgr::getInstance()->enterPage ("K线浏览"_s);
-        pricePane.createDrawingLayer();
-        addAndMakeVisible (chooser.createTabs());
-        newsMarks = std::make_unique<InfoLandMine> (pricePane.getData(), pricePane.getView());
-        newsMarks->addMouseListener (mouse.get(), false);
-        addAndMakeVisible (*newsMarks);
-    }
+        createPartsOfFullChart (settings["TabBarWithBorderLine"]);
+
     restoreArchive (settings);
-    // What getPageState gave when the page was left.
-    if (const auto state = isFull() ? getStateToRestore() : juce::var(); state["Overlays"].isArray())
-    {
-        for (const auto& code : readTexts (state["Overlays"]))
-            pricePane.chooseOverlaySecurity (code);
-        pricePane.rememberedOverlays = readTexts (state["PutAside"]);
-        pricePane.setCoordinateType (state["Coordinates"]);
-        panes.restoreHeights (state["Heights"]);
-    }
-    isReady = true;
+    if (isFull())
+        restorePageState (getStateToRestore());
+    savesChanges = true;
     periodChanged();
     resized();
     if (form == Form::indices)
         setStockCode (Title_Buttons::getFirstIndex());
 }
 
+void QZ_KChart::createPartsOfFullChart (const juce::var& periodTabsDescription)
+{
+    if (periodTabsDescription.isObject())
+    {
+        periodTabs = makeTabBarWithBorderLine (this);
+        periodTabs->setName (getComponentName());
+        periodTabs->loadTabs (periodTabsDescription);
+        addAndMakeVisible (*periodTabs);
+    }
+
+    QZBuriedMgr::getInstance()->enterPage ("K线浏览"_s);
+    pricePane.createDrawingLayer();
+    addAndMakeVisible (chooser.createTabs());
+    newsMarks = std::make_unique<InfoLandMine> (pricePane.getData(), pricePane.getView());
+    newsMarks->addMouseListener (mouse.get(), false);
+    addAndMakeVisible (*newsMarks);
+}
+
+// For when the user comes back to the page: the index on the home page; of a full chart, what is laid over it, its scale and its panes.
 juce::var QZ_KChart::getPageState() const
 {
-    if (! isFull())
-        return form == Form::indices ? makeObject ({ { "ShownCode", getStockCode() } }) : juce::var();
-    return makeObject ({ { "Overlays", pricePane.getOverlayCodes() }, { "PutAside", pricePane.rememberedOverlays },
+    if (form == Form::small)
+        return {};
+    if (form == Form::indices)
+        return makeObject ({ { "ShownCode", getStockCode() } });
+    return makeObject ({ { "Overlays", pricePane.getOverlayCodes() }, { "PutAside", pricePane.overlaysPutAside },
                          { "Coordinates", pricePane.getPriceAxis().getCoordinateType() }, { "Heights", panes.getHeights() } });
 }
 
-// ---------------------------------------------------------------------------------------------------------------------
-// Layout
+void QZ_KChart::restorePageState (const juce::var& state)
+{
+    if (! state["Overlays"].isArray())
+        return;
+    for (const auto& code : readTexts (state["Overlays"]))
+        pricePane.chooseOverlaySecurity (code);
+    pricePane.overlaysPutAside = readTexts (state["PutAside"]);
+    pricePane.setCoordinateType (state["Coordinates"]);
+    panes.restoreHeights (state["Heights"]);
+}
 
 void QZ_KChart::resized()
 {
@@ -173,7 +190,7 @@ void QZ_KChart::setStockCode (const juce::String& code)
         return;
 
     params.code = code;
-    cursor->closeMinutes();
+    cursor->closeMinuteWindow();
     range->cancel();
 
     auto& data = pricePane.getData();
@@ -204,13 +221,14 @@ void QZ_KChart::setPeriod (int period)
     periodChanged();
 }
 
+// The marks of news, the tabs and the title follow the chart's period.
 void QZ_KChart::periodChanged()
 {
     const int period = pricePane.getData().getPeriod();
     if (newsMarks != nullptr)
         newsMarks->refresh();
     if (periodTabs != nullptr && firstPeriodTab + period < periodTabs->getNumTabs())
-        periodTabs->setCurrentIndex (firstPeriodTab + period);                   // reports back what is already shown
+        periodTabs->setCurrentIndex (firstPeriodTab + period);                   // tabChanged() selects the period again: nothing happens
     title.showPeriod();
 }
 
@@ -230,6 +248,7 @@ void QZ_KChart::setCandleStyles (CandleStyles styles)
     saveArchive();
 }
 
+// The price pane's series has told an Event: other bars are on show, or new ones have come.
 void QZ_KChart::barsChanged (int event)
 {
     pricePane.relayout (event);
@@ -243,19 +262,22 @@ void QZ_KChart::barsChanged (int event)
     range->barsChanged();
 }
 
+// The user's own arrangement comes. The tab of indicators stays: one of them may have asked him to sign in.
 void QZ_KChart::onLoginChanged()
 {
     title.refreshMyStock();
-    const int tab = chooser.getSelectedTab();
+    const int tabBefore = chooser.getSelectedTab();
     restoreArchive (defaults);
-    if (auto* tabs = chooser.getTabs(); tabs != nullptr && tab > 0)
-        tabs->selectTab (tab);                           // an indicator there may have asked him to sign in
+    if (auto* tabs = chooser.getTabs(); tabs != nullptr && tabBefore > 0)
+        tabs->selectTab (tabBefore);
 }
 
+// The connection is back.
 void QZ_KChart::reloadData()
 {
-    if (auto& data = pricePane.getData(); data.size() == 0)                      // else the subscription goes on by itself
-        data.subscribe (data.getConfiguredBarCount());
+    auto& bars = pricePane.getData();
+    if (bars.size() == 0)                                // bars that are there go on by themselves
+        bars.subscribe (bars.getConfiguredBarCount());
     for (const auto* list : { &pricePane.getIndicators(), &indicators.getPanes() })
         for (const auto& indicator : *list)
             indicator->reloadData();
@@ -266,35 +288,46 @@ void QZ_KChart::reloadData()
 // ---------------------------------------------------------------------------------------------------------------------
 // Commands
 
+// What lists, menus and other pages want from the chart. Indicators by name are for the chart that stands for its page.
 void QZ_KChart::commandArrived (const ComponentCommand& command)
 {
-    constexpr int firstShortcut = 91;                    // of the periods
+    constexpr int shortcutOfFirstPeriod = 91;
     switch (command.getFunctionNo())
     {
-        case HubCommand::stockChosen:  return selectStock (command);
-        case HubCommand::changePeriod: return selectPeriod (command.getInt ("shortcut") - firstShortcut);
+        case HubCommand::stockChosen:           return selectStock (command);
+        case HubCommand::changePeriod:          return selectPeriod (command.getInt ("shortcut") - shortcutOfFirstPeriod);
+        case HubCommand::formulasChanged:       return formulasChanged (command.getText ("GroupName"));
+        case HubCommand::checkFormulas:         return indicators.storeChanged();
+        case HubCommand::commonFormulasChanged: return chooser.refreshTabs();
+        case HubCommand::maximizeChart:         return exchangeRoomWithWebPage();
         case HubCommand::showFormula:
             if (const auto name = command.getText ("FormulaKey"); isMainModule && name.isNotEmpty())
                 chooser.show (name);
-            return;
-        case HubCommand::formulasChanged:
-            if (const auto group = command.getText ("GroupName"); isMainModule && group.isNotEmpty())
-                return chooser.groupChosen (group);
-            indicators.storeChanged();
-            return chooser.refreshTabs();
-        case HubCommand::checkFormulas: return indicators.storeChanged();
-        case HubCommand::commonFormulasChanged: return chooser.refreshTabs();
-        case HubCommand::maximizeChart:
-            if (minimizeMode == 0)
-                return;
-            minimizeMode = minimizeMode == 1 ? 2 : 1;    // the web page gets the chart's room, or gives it back
-            if (container != nullptr)
-                container->onPanelLayoutChanged();
             return;
         default: return;
     }
 }
 
+// The command also comes when a combination of indicators was chosen elsewhere, and names it then.
+void QZ_KChart::formulasChanged (const juce::String& chosenGroup)
+{
+    if (isMainModule && chosenGroup.isNotEmpty())
+        return chooser.groupChosen (chosenGroup);
+    indicators.storeChanged();
+    chooser.refreshTabs();
+}
+
+// The web page beside the chart gets its room, or gives it back.
+void QZ_KChart::exchangeRoomWithWebPage()
+{
+    if (! isBesideWebPage())
+        return;
+    minimizeMode = minimizeMode == minimized ? notMinimized : minimized;
+    if (container != nullptr)
+        container->onPanelLayoutChanged();
+}
+
+// Shows the security that was chosen in a list, and the period and the indicator that came with it.
 void QZ_KChart::selectStock (const ComponentCommand& command)
 {
     rememberSourceList (command);
@@ -303,49 +336,55 @@ void QZ_KChart::selectStock (const ComponentCommand& command)
         selectPeriod (extend["Period"]);
     if (const auto formula = extend["Formula"].toString(); formula.isNotEmpty())
     {
-        deactivatePanes();                               // the formula goes where it belongs, not into the marked pane
+        deactivatePanes();                               // else the indicator would come into the selected pane, not where it belongs
         chooser.show (formula);
     }
 
     if (const auto code = command.getText ("Code"); code.isNotEmpty() && code != getStockCode())
     {
         setStockCode (code);
-        tellOthers();
+        tellLinkedPanels();
     }
 }
 
-void QZ_KChart::tellOthers()
+// The panels beside the chart of a single security follow it.
+void QZ_KChart::tellLinkedPanels()
 {
     if (isMainModule && getComponentName() == "KChart")
         postOpenStockCommand ({ .sender = getComponentName(), .code = getStockCode(),
                                 .sourceLinkage = params.sourceLinkage, .typeLinkage = params.typeLinkage });
 }
 
+// To the next security of the list from which the chart was opened (1), or to the one before (-1).
 void QZ_KChart::stepSecurity (int step)
 {
     const auto code = getNeighbourStock (params, step);
     if (code.isEmpty() || code == getStockCode())
         return;
     setStockCode (code);
-    tellOthers();
+    tellLinkedPanels();
+    // The user may go on, or back again: the bars of both neighbours are fetched before he does.
     CK_HistoryDataMgr::getInstance()->askAhead ({ getNeighbourStock (params, step), getNeighbourStock (params, -step) }, getData().getPeriod());
 }
 
 void QZ_KChart::handleCommandMessage (int) { title.showOverlays(); }             // the securities over the candles changed
 
+// A tab above the chart was chosen: 分时 or a period.
 void QZ_KChart::tabChanged (const TabEvent& tab)
 {
-    if (&tab.bar != periodTabs.get() || tab.id.isEmpty() || ! isReady)           // no id: beside the tabs
+    const bool isTabChosen = &tab.bar == periodTabs.get() && tab.id.isNotEmpty();
+    if (! isTabChosen || ! savesChanges)
         return;
     if (tab.index >= firstPeriodTab)
         selectPeriod (tab.index - firstPeriodTab);
-    else if (tab.index == 0 && getStockCode().isNotEmpty())
+    else if (tab.index == minuteTab && getStockCode().isNotEmpty())
     {
         openStockDetail (StockView::minute);
         periodTabs->setCurrentIndex (firstPeriodTab + getData().getPeriod());    // the right tab for when the user comes back
     }
 }
 
+// A full chart gives way to the minutes of its security, a small one to the page with its K-lines.
 void QZ_KChart::openSecurity()
 {
     if (isFull())
@@ -361,9 +400,6 @@ void QZ_KChart::openCompanyData()
     else
         openStockF10 ({ .sender = getComponentName(), .params = params });
 }
-
-// ---------------------------------------------------------------------------------------------------------------------
-// Drawing
 
 void QZ_KChart::openDrawingTools()
 {
@@ -381,20 +417,25 @@ bool QZ_KChart::hasDrawingTools() const
 // ---------------------------------------------------------------------------------------------------------------------
 // Wheel and keys
 
+// The wheel steps through the securities, as Page Up and Page Down do, unless what lies around the chart needs it.
 void QZ_KChart::mouseWheelMove (const juce::MouseEvent& event, const juce::MouseWheelDetails& wheel)
 {
     const auto* drawings = pricePane.getDrawings();
-    if (event.mods.isAnyMouseButtonDown() || (drawings != nullptr && drawings->isPlacingLine()))
-        return;                                          // what is being marked or drawn belongs to this security
-    const bool followsPage = minimizeMode > 0;           // the web page above steps, and the chart with it
-    if (isInColumn && ! followsPage)
-        return BaseComponent::mouseWheelMove (event, wheel);
-    if (wheel.deltaY == 0.0f || isCell)                  // NOLINT: exactly 0 when nothing turned
+    const bool isMarkingOrDrawing = event.mods.isAnyMouseButtonDown() || (drawings != nullptr && drawings->isPlacingLine());
+    if (isMarkingOrDrawing)                              // that belongs to this security
         return;
-    if (followsPage)
-        getPeer()->handleKeyPress (juce::KeyPress (wheel.deltaY > 0.0f ? juce::KeyPress::pageUpKey : juce::KeyPress::pageDownKey));
+
+    if (isInColumn && ! isBesideWebPage())
+        return BaseComponent::mouseWheelMove (event, wheel);                     // scrolls the column
+    const bool hasTurned = wheel.deltaY != 0.0f;         // NOLINT: exactly 0 when nothing turned
+    if (isCell || ! hasTurned)                           // isCell: the grid around the chart turns its pages
+        return;
+
+    const bool isUp = wheel.deltaY > 0.0f;
+    if (isBesideWebPage())                               // the web page steps by these keys, and the chart follows it
+        getPeer()->handleKeyPress (juce::KeyPress (isUp ? juce::KeyPress::pageUpKey : juce::KeyPress::pageDownKey));
     else
-        stepSecurity (wheel.deltaY > 0.0f ? -1 : 1);
+        stepSecurity (isUp ? -1 : 1);
 }
 
 // So that Escape hides the cross-hair or the tools, and doesn't leave the page.
@@ -406,48 +447,87 @@ void QZ_KChart::keepKeyboard()
 
 bool QZ_KChart::keyPressed (const juce::KeyPress& key)
 {
+    const bool mayStep = ! isInColumn;                   // from security to security
+    if (viewKeyPressed (key))
+        keepKeyboard();
+    else if (controlKeyPressed (key) || periodKeyPressed (key.getKeyCode()))
+        return true;
+    else if (key == juce::KeyPress::escapeKey)
+        return escapePressed();
+    else if (key == juce::KeyPress::pageUpKey && mayStep)
+        stepSecurity (-1);
+    else if (key == juce::KeyPress::pageDownKey && mayStep)
+        stepSecurity (1);
+    else if (key == juce::KeyPress::spaceKey && cursor->isCrossHairOnCandles())
+        cursor->openMinuteWindow();
+    else if (key == juce::KeyPress::tabKey)
+    {
+        pricePane.keyPressed (key);                      // shows or hides the indicators over the candles
+        chooser.updateTabs();
+    }
+    else
+        return getStockCode().isNotEmpty() && securityKeyPressed (key);
+    return true;
+}
+
+// Up and Down zoom. Left, Right, Home and End move the cross-hair, which small charts don't have.
+bool QZ_KChart::viewKeyPressed (const juce::KeyPress& key)
+{
     const int code = key.getKeyCode();
-    const bool isZoom = code == juce::KeyPress::upKey || code == juce::KeyPress::downKey;
-    if (isZoom)
+    if (code == juce::KeyPress::upKey || code == juce::KeyPress::downKey)
+    {
         pricePane.keyPressed (key);
-    if (isZoom || (form != Form::small && cursor->keyPressed (key)))
-        return keepKeyboard(), true;
-    if (controlKeyPressed (key))
         return true;
+    }
+    return form != Form::small && cursor->keyPressed (key);
+}
 
+// F8 and [ choose the next longer period, and after the longest one the shortest. ] chooses the next shorter one.
+bool QZ_KChart::periodKeyPressed (int keyCode)
+{
     const int period = getData().getPeriod();
-    if (! isInColumn && (key == juce::KeyPress::pageUpKey || key == juce::KeyPress::pageDownKey))
-        return stepSecurity (key == juce::KeyPress::pageUpKey ? -1 : 1), true;
-    if (code == juce::KeyPress::F8Key || code == '[')
-        return selectPeriod ((period + 1) % (quarterBars + 1)), true;
-    if (code == ']')
-        return selectPeriod (period - 1), true;
-    if (key == juce::KeyPress::escapeKey && isMouseButtonDownAnywhere())
-        return giveUpDrag(), true;
-    if (key == juce::KeyPress::escapeKey && hasDrawingTools())
-        return CDrawLineTools::getInstance()->setVisible (false), true;
-    if (key == juce::KeyPress::escapeKey && cursor->hasMinutes())
-        return cursor->closeMinutes(), true;
-    if (key == juce::KeyPress::escapeKey && cursor->isCrossHairOn())
-        return cursor->hideCrossHair(), true;
-    if (key == juce::KeyPress::spaceKey && cursor->isOnCandles())
-        return cursor->openMinutes(), true;
-    if (key == juce::KeyPress::tabKey)
-        return pricePane.keyPressed (key), chooser.updateTabs(), true;
-
-    if (getStockCode().isEmpty())
+    constexpr int numPeriods = quarterBars + 1;
+    if (keyCode == juce::KeyPress::F8Key || keyCode == '[')
+        selectPeriod ((period + 1) % numPeriods);
+    else if (keyCode == ']')
+        selectPeriod (period - 1);                       // before the first period: nothing happens
+    else
         return false;
-    if (key == juce::KeyPress::deleteKey && pricePane.keyPressed (key))
-        return true;
-    if (key == juce::KeyPress::insertKey)
-        return menus->changeGroup ({ getStockCode() }, GroupName (getMyStockGroupName()), GroupChange::add);
+    return true;
+}
+
+// Ends what the user began last: a drag, or the tools, the minutes or the cross-hair, of which each press closes one.
+bool QZ_KChart::escapePressed()
+{
+    if (isMouseButtonDownAnywhere())
+        giveUpDrag();
+    else if (hasDrawingTools())
+        CDrawLineTools::getInstance()->setVisible (false);
+    else if (cursor->isMinuteWindowOpen())
+        cursor->closeMinuteWindow();
+    else if (cursor->isCrossHairOn())
+        cursor->hideCrossHair();
+    else
+        return false;
+    return true;
+}
+
+// Delete takes away the selected drawing or indicator. Without one, it takes the security out of 自选股, as Insert puts it in.
+bool QZ_KChart::securityKeyPressed (const juce::KeyPress& key)
+{
+    const int code = key.getKeyCode();
+    const bool hasCompany = ! getData().getSecurity().isIndex();
     if (key == juce::KeyPress::deleteKey)
-        return menus->changeGroup ({ getStockCode() }, GroupName (getMyStockGroupName()), GroupChange::remove);
+        return pricePane.keyPressed (key) || menus->changeMyStock (GroupChange::remove);
+    if (key == juce::KeyPress::insertKey)
+        return menus->changeMyStock (GroupChange::add);
     if (key == juce::KeyPress::returnKey || code == juce::KeyPress::F5Key)
-        return openSecurity(), true;
-    if (code == juce::KeyPress::F10Key && isFull() && ! getData().getSecurity().isIndex())
-        return openCompanyData(), true;
-    return false;
+        openSecurity();
+    else if (code == juce::KeyPress::F10Key && isFull() && hasCompany)
+        openCompanyData();
+    else
+        return false;
+    return true;
 }
 
 // The range that is being marked, or the drawing that is being placed or moved.
@@ -457,18 +537,20 @@ void QZ_KChart::giveUpDrag()
     if (auto* drawings = pricePane.getDrawings())
     {
         drawings->deselect();
-        drawings->relayoutLines();
+        drawings->relayoutLines();                       // a moved one is where it was before
     }
 }
 
+// Alt with a digit: so many panes, that of the candles included. Ctrl with N, V or B: how prices are adjusted for rights and dividends.
 bool QZ_KChart::controlKeyPressed (const juce::KeyPress& key)
 {
     if (key.getModifiers().isAltDown())
     {
-        const int numPanes = isFull() ? numberOf (key) : 0;
-        if (numPanes > 0)
-            setPaneCount (numPanes - 1);                 // without that of the candles
-        return numPanes > 0;
+        const int numPanes = getDigit (key);
+        if (numPanes == 0 || ! isFull())
+            return false;
+        setPaneCount (numPanes - 1);
+        return true;
     }
     if (! key.getModifiers().isCtrlDown())
         return false;
@@ -484,9 +566,10 @@ bool QZ_KChart::controlKeyPressed (const juce::KeyPress& key)
 // ---------------------------------------------------------------------------------------------------------------------
 // What the user made
 
+// Only a full chart with a name for its arrangement keeps what the user changes.
 void QZ_KChart::saveArchive()
 {
-    if (! isFull() || archiveName.isEmpty() || ! isReady)
+    if (! isFull() || archiveName.isEmpty() || ! savesChanges)
         return;
     const auto styles = pricePane.getCandleStyles();
     CustomMgr::getInstance()->setValue (archiveName, makeObject ({
@@ -495,11 +578,13 @@ void QZ_KChart::saveArchive()
         { "YinKStyle", styles.falling }, { "YangKStyle", styles.rising } }));
 }
 
+// Arranges the chart as saveArchive() has kept it for the user, else by the defaults. Small charts have fixed indicators.
 void QZ_KChart::restoreArchive (const juce::var& newDefaults)
 {
     defaults = juce::var (newDefaults);                  // copied first, should newDefaults be `defaults` itself
-    const juce::ScopedValueSetter<bool> restoring (isReady, false);
-    auto state = isFull() && archiveName.isNotEmpty() ? CustomMgr::getInstance()->getValue (archiveName) : juce::var();
+    const juce::ScopedValueSetter<bool> restoring (savesChanges, false);
+    const bool mayHaveArrangement = isFull() && archiveName.isNotEmpty();
+    auto state = mayHaveArrangement ? CustomMgr::getInstance()->getValue (archiveName) : juce::var();
     if (! state.isObject())
         state = defaults;
 
@@ -510,22 +595,24 @@ void QZ_KChart::restoreArchive (const juce::var& newDefaults)
     const bool hasStyles = state.hasProperty ("YinKStyle") && state.hasProperty ("YangKStyle");
     setCandleStyles (hasStyles ? CandleStyles { state["YinKStyle"], state["YangKStyle"] } : CandleStyles());       // not those of a former user
 
-    if (! isFull())
-        indicators.restore ({ { "MA" }, form == Form::indices ? juce::StringArray() : juce::StringArray { "VOL" } });
-    else
+    if (isFull())
         indicators.restore ({ readTexts (state["MainChart"]), readTexts (state["SubChart"]) });
+    else
+        indicators.restore ({ { "MA" }, form == Form::indices ? juce::StringArray() : juce::StringArray { "VOL" } });
     chooser.updateTabs();
     chooser.selectTab (state["FormulaGroup"]);
 }
 
-// ---------------------------------------------------------------------------------------------------------------------
-// Indicators
-
+// A formula that the store lacks is still being written: it is only a preview, which ends with the next formula or with null.
 bool QZ_KChart::showFormula (const std::shared_ptr<CFormula>& formula)
 {
     if (formula == nullptr)
-        return indicators.endPreview(), false;
-    return CFormulaMgr::getInstance()->getFormula (formula->getName()) == formula ? indicators.show (formula, true) : indicators.preview (*formula);
+    {
+        indicators.endPreview();
+        return false;
+    }
+    const bool isStored = CFormulaMgr::getInstance()->getFormula (formula->getName()) == formula;
+    return isStored ? indicators.showAndSelect (formula) : indicators.preview (*formula);
 }
 
 void QZ_KChart::indicatorsChosen()

@@ -36,7 +36,7 @@ public:
 
     // Indicators
     void showFormulaByName (const juce::String& name) { indicators.showByName (name); }
-    bool showFormula (const std::shared_ptr<CFormula>& formula) override;        // one that the store doesn't have: as a preview. Null ends it
+    bool showFormula (const std::shared_ptr<CFormula>& formula) override;
     juce::StringArray getShownFormulaNames() const { return indicators.getNames(); }
     void deactivatePanes() { indicators.deselectAll(); }
     juce::String findValuationPanes() const { return indicators.findValuationPanes(); }    // how far they look back: "1年"
@@ -60,8 +60,7 @@ public:
 
     void applyLayoutParams (const juce::var& settings) override;
     void restoreArchive (const juce::var& defaults) override;
-    juce::var getPageState() const override;                                     // the index chosen on the home page;
-                                                                                 // what is laid over the large chart, its scale and borders
+    juce::var getPageState() const override;
     void saveArchive() override;
     void onLoginChanged() override;
     void reloadData() override;
@@ -82,14 +81,27 @@ private:
     void signInNeeded (const juce::String& reason) override;
     void chooseIndicator() override { chooser.chooseIndicator(); }
 
+    static Form readForm (const juce::var& settings);
+    void createPartsOfFullChart (const juce::var& periodTabsDescription);
+    void restorePageState (const juce::var& state);      // from getPageState
     void placeNewsMarks();
     void barsChanged (int event);
     void periodChanged();
-    void tellOthers();                                   // panels linked to the chart follow it
+
     void selectStock (const ComponentCommand& command);
     void stepSecurity (int step);
-    void giveUpDrag();
+    void tellLinkedPanels();
+    void formulasChanged (const juce::String& chosenGroup);
+    bool isBesideWebPage() const { return minimizeMode != noMinimizeButton; }
+    void exchangeRoomWithWebPage();
+
+    // True: the key did something.
+    bool viewKeyPressed (const juce::KeyPress& key);
     bool controlKeyPressed (const juce::KeyPress& key);
+    bool periodKeyPressed (int keyCode);
+    bool escapePressed();
+    bool securityKeyPressed (const juce::KeyPress& key);
+    void giveUpDrag();
     bool hasDrawingTools() const;                        // on show over this chart
 
     CK_MainBlock pricePane;
@@ -108,7 +120,7 @@ private:
     Form form = Form::small;
     bool isCell = false;                                 // of a grid that turns its pages with the wheel
     bool isInColumn = false;                             // another chart, or the web page above, chooses the security
-    bool isReady = false;
+    bool savesChanges = false;                           // else the program is setting up the chart, not the user
     juce::var defaults;                                  // for a user without an arrangement of his own
     CallbackHandle rightsChanged;
 };

@@ -20,12 +20,12 @@ public:
     void paint (juce::Graphics& g) override
     {
         g.setColour (askColour (pane.colourProvider, skin::kline::grid));
-        for (const auto& tick : pane.axis->getTicks())
+        for (const auto& tick : pane.priceAxis->getTicks())
             drawGridLine (g, { 0, getWidth() }, static_cast<int> (std::lround (tick.y)));
         if (! pane.hidesCandles())
-            pane.view->paint (g);
+            pane.candleView->paint (g);
     }
-    void resized() override { pane.view->setBounds (getLocalBounds()); }
+    void resized() override { pane.candleView->setBounds (getLocalBounds()); }
 
 private:
     CK_MainBlock& pane;
@@ -39,34 +39,37 @@ CK_MainBlock::CK_MainBlock()
 
 CK_MainBlock::~CK_MainBlock() = default;
 
+// A chart with colours of its own has no background: its page shows through. Any other one is opaque, which paints faster.
 void CK_MainBlock::createChildren()
 {
-    setOpaque (! colourProvider);                        // a picture without transparent parts is copied, not mixed in
-    range = std::make_unique<CCalc_MaxMinValue>();
-    range->listener = this;
-    data = std::make_unique<CK_Data> (range.get());
-    view = std::make_unique<CK_View<CK_Data>> (*data);
-    axis = std::make_unique<CY_BasicCoordinate> (*data);
-    surface = std::make_unique<ViewContext> (*this);
-    view->colourProvider = axis->colourProvider = colourProvider;
-    addAndMakeVisible (*surface);
-    addAndMakeVisible (*axis);
+    setOpaque (wearsSkin());
+    valueRange = std::make_unique<CCalc_MaxMinValue>();
+    valueRange->listener = this;
+    data = std::make_unique<CK_Data> (valueRange.get());
+    candleView = std::make_unique<CK_View<CK_Data>> (*data);
+    priceAxis = std::make_unique<CY_BasicCoordinate> (*data);
+    candleLayer = std::make_unique<ViewContext> (*this);
+    candleView->colourProvider = priceAxis->colourProvider = colourProvider;
+    addAndMakeVisible (*candleLayer);
+    addAndMakeVisible (*priceAxis);
 }
 
+// For lines that the user draws. They keep to bars and prices, for which the layer asks this pane.
 void CK_MainBlock::createDrawingLayer()
 {
     drawings = std::make_unique<CLine_Manager>();
     drawings->requestScreenPoint = [this] (KeyPoint& point) { getPoints().keyPointToScreen (point); };
     drawings->requestChartPoint = [this] (KeyPoint& point, bool snap) { getPoints().screenToKeyPoint (point, snap); };
     drawings->requestBarPoint = [this] (KeyPoint& point) { getPoints().snapPointToBar (point); };
-    drawings->requestBarStep = [this] { return BarStep { view->getSlots().getStep(), view->getSlots().gap }; };
+    drawings->requestBarStep = [this] { return BarStep { candleView->getSlots().getStep(), candleView->getSlots().gap }; };
     drawings->requestBarsBetween = [this] (juce::Point<float> from, juce::Point<float> to) { return getPoints().collectBarRects (from, to); };
     addAndMakeVisible (*drawings);
-    tellDrawings();
+    tellDrawingsWhatIsShown();
     resized();
 }
 
-void CK_MainBlock::tellDrawings()
+// Each security, period and adjustment has drawings of its own.
+void CK_MainBlock::tellDrawingsWhatIsShown()
 {
     if (drawings == nullptr)
         return;
@@ -75,18 +78,17 @@ void CK_MainBlock::tellDrawings()
     drawings->switchSecurity (data->getCode());
 }
 
-// ---------------------------------------------------------------------------------------------------------------------
-// Security, period and display
-
+// An empty code: the security stays.
 void CK_MainBlock::setStockPeriod (const juce::String& code, int period)
 {
-    if ((code == data->getCode() || code.isEmpty()) && period == data->getPeriod())
+    const bool isSameSecurity = code.isEmpty() || code == data->getCode();
+    const int periodBefore = data->getPeriod();
+    if (isSameSecurity && period == periodBefore)
         return;
-    const int before = data->getPeriod();
     data->setCode (code);
     data->setPeriod (period);
-    securityChanged (data->getPeriod() != before);
-    tellMisfit();
+    loadBars (data->getPeriod() != periodBefore ? Change::kindOfBars : Change::security);
+    explainUnsuitableIndicator();
 }
 
 void CK_MainBlock::setPeriod (int period) { setStockPeriod (data->getCode(), period); }
@@ -96,71 +98,73 @@ void CK_MainBlock::setAdjustMode (int mode)
     if (mode == data->getAdjustMode())
         return;
     data->setAdjustMode (mode);
-    securityChanged (true);
+    loadBars (Change::kindOfBars);
 }
 
-void CK_MainBlock::securityChanged (bool othersToo)
+// After another security, period or adjustment was chosen.
+void CK_MainBlock::loadBars (Change change)
 {
     data->subscribe (data->getConfiguredBarCount());
-
-    changeOverlays (othersToo);
-    tellDrawings();
+    changeOverlays (change);
+    tellDrawingsWhatIsShown();
     relayout (CGraphBasicData::newBars);
-    if (data->size() == 0)
-        data->changed.call (CGraphBasicData::newBars);   // the former bars are gone, whenever others come
+    const bool areBarsOnTheirWay = data->size() == 0;
+    if (areBarsOnTheirWay)
+        data->changed.call (CGraphBasicData::newBars);   // so that nothing of the former bars stays on show meanwhile
 }
 
 void CK_MainBlock::setVisibleBarCount (int count) { data->setConfiguredBarCount (count); }
 
+// By value, percent or logarithm (a CoordinateType), for everything in the pane.
 void CK_MainBlock::setCoordinateType (int type)
 {
-    view->scaleType = type;
+    candleView->scaleType = type;
     for (auto& overlay : overlays)
         overlay->getView().scaleType = type;
     for (auto& indicator : indicators)
         indicator->setScaleType (type);
-    axis->setCoordinateType (type);
+    priceAxis->setCoordinateType (type);
     updateScales();
 }
 
 void CK_MainBlock::setCandleStyles (CandleStyles styles)
 {
-    view->styles = styles;
+    candleView->styles = styles;
     for (auto& indicator : indicators)
         indicator->setBarStyles (styles);
     repaint();
 }
 
-CandleStyles CK_MainBlock::getCandleStyles() const { return view->styles; }
+CandleStyles CK_MainBlock::getCandleStyles() const { return candleView->styles; }
 
+// The active pane has a frame around its axis. Another one takes the keys with it: what was selected here is no longer meant.
 void CK_MainBlock::setActive (bool shouldBeActive)
 {
-    if (! shouldBeActive)                                // the keys are meant for another pane now
+    if (! shouldBeActive)
     {
         for (auto& indicator : indicators)
             indicator->selectLine (false);
         if (drawings != nullptr)
             drawings->deselect();
     }
-    if (std::exchange (active, shouldBeActive) != shouldBeActive)
-        repaint();
+    if (isActive == shouldBeActive)
+        return;
+    isActive = shouldBeActive;
+    repaint();
 }
-
-// ---------------------------------------------------------------------------------------------------------------------
-// Layout
 
 juce::Rectangle<int> CK_MainBlock::getChartArea() const
 {
-    return { chartLeft, 0, std::max (getWidth() - axis->getAxisLabelWidth(), 0), getHeight() };
+    return { chartLeft, 0, std::max (getWidth() - priceAxis->getAxisLabelWidth(), 0), getHeight() };
 }
 
 void CK_MainBlock::resized()
 {
-    if (axis == nullptr)
+    if (priceAxis == nullptr)
         return;
     const auto area = getChartArea();
-    axis->setBounds (getLocalBounds().withLeft (std::min (area.getRight(), getWidth())));
-    surface->setBounds (area);
+    priceAxis->setBounds (getLocalBounds().withLeft (std::min (area.getRight(), getWidth())));
+    candleLayer->setBounds (area);
     for (auto& overlay : overlays)
         overlay->setBounds (area);
     for (auto& indicator : indicators)
@@ -169,6 +173,7 @@ void CK_MainBlock::resized()
         drawings->setBounds (area);
 }
 
+// The series of the candles told an event: indicators are calculated anew, and overlays find the bars of the same times.
 void CK_MainBlock::relayout (int event)
 {
     for (auto& indicator : indicators)
@@ -178,6 +183,7 @@ void CK_MainBlock::relayout (int event)
     updateScales();
 }
 
+// An indicator or an overlay got higher or lower values, for instance because its data came late.
 void CK_MainBlock::onMaxMinChanged (CCalc_MaxMinValue&)
 {
     updateScales();
@@ -185,11 +191,12 @@ void CK_MainBlock::onMaxMinChanged (CCalc_MaxMinValue&)
         listener->mainScaleChanged();
 }
 
+// Everything in the pane is laid out by the same range of values.
 void CK_MainBlock::updateScales()
 {
-    range->applied();
-    axis->updateRange();
-    view->relayout();
+    valueRange->applied();                               // it needn't report its latest change any more
+    priceAxis->updateRange();
+    candleView->relayout();
     for (auto& overlay : overlays)
         overlay->relayout();
     for (auto& indicator : indicators)
@@ -199,58 +206,60 @@ void CK_MainBlock::updateScales()
     repaint();
 }
 
-int CK_MainBlock::indexAtX (float x) const { return view->indexAtX (x - static_cast<float> (chartLeft)); }
+int CK_MainBlock::indexAtX (float x) const { return candleView->indexAtX (x - static_cast<float> (chartLeft)); }
 
+// The middle of the bar in that slot, at its close. (-1, -1): there is no bar.
 juce::Point<float> CK_MainBlock::pointOfIndex (int slot) const
 {
-    const auto& bars = view->getBars();
+    const auto& bars = candleView->getBars();
     if (slot < 0 || slot >= static_cast<int> (bars.size()))
         return { -1, -1 };
     const auto& bar = bars[static_cast<size_t> (slot)];
     return { bar.highPoint.x + chartLeft, bar.closePoint.y };
 }
 
-// ---------------------------------------------------------------------------------------------------------------------
-// Keys, mouse, painting
-
+// Up and Down zoom, Delete removes the selected drawing or indicator, Tab hides and shows the indicators. True: the key did something.
 bool CK_MainBlock::keyPressed (const juce::KeyPress& key)
 {
     if (key == juce::KeyPress::upKey)
-        data->zoomIn();
-    else if (key == juce::KeyPress::downKey)
-        data->zoomOut();
-    else if (key == juce::KeyPress::deleteKey)
-    {
-        if (drawings == nullptr || ! (drawings->hasSelectedLine() || drawings->isEditingLine()))
-            return removeSelectedIndicator();
-        drawings->onToolCommand (deleteOne);
-        return true;
-    }
-    else if (key == juce::KeyPress::tabKey)
+        return data->zoomIn();
+    if (key == juce::KeyPress::downKey)
+        return data->zoomOut();
+    if (key == juce::KeyPress::tabKey)
     {
         toggleIndicators();
         return true;
     }
-    return false;
+    if (key != juce::KeyPress::deleteKey)
+        return false;
+
+    const bool isForDrawings = drawings != nullptr && (drawings->hasSelectedLine() || drawings->isEditingLine());
+    if (! isForDrawings)
+        return removeSelectedIndicator();
+    drawings->onToolCommand (deleteOne);
+    return true;
 }
 
+// The page passes the mouse on: the label on the axis tells the price there.
 void CK_MainBlock::mouseMove (const juce::MouseEvent& event)
 {
-    axis->showCursorValueAt (event.getEventRelativeTo (axis.get()).position);
+    priceAxis->showCursorValueAt (event.getEventRelativeTo (priceAxis.get()).position);
     for (auto& indicator : indicators)
         indicator->mouseMove (event.getEventRelativeTo (indicator.get()));
 }
 
 void CK_MainBlock::mouseExit (const juce::MouseEvent& event)
 {
-    axis->hideCursorValue();
+    priceAxis->hideCursorValue();
     for (auto& indicator : indicators)
         indicator->mouseExit (event.getEventRelativeTo (indicator.get()));
 }
 
+// Passed on by the page. A press on the line of an indicator selects it; the drawing that was selected is no longer meant.
 void CK_MainBlock::mouseDown (const juce::MouseEvent& event)
 {
-    if (drawings != nullptr && ! event.mods.isPopupMenu())                       // a right click asks for the selected drawing's menu
+    const bool asksForMenu = event.mods.isPopupMenu();   // of the selected drawing, if there is one
+    if (drawings != nullptr && ! asksForMenu)
         drawings->deselect();
     for (auto& indicator : indicators)
         if (indicator->isVisible())
@@ -263,18 +272,19 @@ void CK_MainBlock::paint (juce::Graphics& g)
         g.fillAll (findColour (skin::window::background));
 }
 
+// A chart with colours of its own leaves the line at its top, and the notice that no data could be had, to its page.
 void CK_MainBlock::paintOverChildren (juce::Graphics& g)
 {
-    if (! colourProvider)
+    if (wearsSkin())
     {
         g.setColour (getSkinColour (skin::kline::grid));
         g.fillRect (0, 0, getWidth(), 1);
         if (data != nullptr && data->hasFailed())
             drawFailure (g, getChartArea());
     }
-    if (active && axis != nullptr)
+    if (isActive && priceAxis != nullptr)
     {
         g.setColour (askColour (colourProvider, skin::kline::activeAxis));
-        g.drawRect (axis->getBounds());
+        g.drawRect (priceAxis->getBounds());
     }
 }

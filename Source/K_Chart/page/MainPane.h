@@ -52,14 +52,14 @@ public:
 
     CK_Data& getData() { return *data; }
     const CK_Data& getData() const { return *data; }
-    CK_View<CK_Data>& getView() { return *view; }
-    CY_BasicCoordinate& getPriceAxis() { return *axis; }
-    const CY_BasicCoordinate& getPriceAxis() const { return *axis; }
-    ChartPoints getPoints() const { return { *data, *view }; }                   // places on screen as bars and prices
+    CK_View<CK_Data>& getView() { return *candleView; }
+    CY_BasicCoordinate& getPriceAxis() { return *priceAxis; }
+    const CY_BasicCoordinate& getPriceAxis() const { return *priceAxis; }
+    ChartPoints getPoints() const { return { *data, *candleView }; }             // places on screen as bars and prices
     CLine_Manager* getDrawings() { return drawings.get(); }                      // null in small charts
 
     // Indicators over the candles; one of each formula type.
-    bool setFormula (const std::shared_ptr<CFormula>& formula);                  // false: it doesn't suit, the user was told why
+    bool setFormula (const std::shared_ptr<CFormula>& formula);
     void closeIndicators();                              // called before their listener goes
     void showFormulaByName (const juce::String& name);
     void removeFormula (int formulaType);
@@ -67,12 +67,13 @@ public:
     const std::vector<std::unique_ptr<CFormulaBlock>>& getIndicators() const { return indicators; }
 
     // Other securities, by their change in percent.
+    static constexpr int allOverlays = 0;
     void chooseOverlaySecurity (const juce::String& code = {});                  // empty: asks the user
-    void removeOverlaySecurity (int number);             // 1 to 3; 0: all
+    void removeOverlaySecurity (int number);             // 1 to 3, or allOverlays
     std::vector<OverlayLegend> getOverlayLegend() const;
     juce::StringArray getOverlayCodes() const;
     const CShapeOverlay_Data& getOverlay (size_t index) const;
-    juce::StringArray rememberedOverlays;                // put aside while their security is the chart's
+    juce::StringArray overlaysPutAside;                  // while the chart itself shows their security
 
     bool keyPressed (const juce::KeyPress& key) override;
     void mouseMove (const juce::MouseEvent& event) override;
@@ -85,29 +86,32 @@ public:
 private:
     class ViewContext;                                   // paints grid and candles
 
+    bool wearsSkin() const { return ! colourProvider; }
     void onMaxMinChanged (CCalc_MaxMinValue& range) override;
     void updateScales();
+    enum class Change { security, kindOfBars };          // kindOfBars: period or adjustment, which hold for the overlays, too
+    void loadBars (Change change);
+    void changeOverlays (Change change);
     void addOverlay (const juce::String& code);
     void overlaysChosen();                               // by the user
-    void tellPage();                                     // that there are other overlays
-    void tellDrawings();
-    void securityChanged (bool othersToo);               // period and adjustment hold for the overlays, too
-    void changeOverlays (bool loadAnew);
+    void tellPageOfOverlays();
+    void tellDrawingsWhatIsShown();
     CFormulaBlock* findIndicator (int formulaType) const;
+    CFormulaBlock& addIndicator (const std::shared_ptr<CFormula>& formula);
     void removeIndicator (const CFormulaBlock& indicator);
     bool removeSelectedIndicator();
     void toggleIndicators();
-    void showIndicators (CFormulaBlock& indicator, bool shouldBeVisible);        // with their values in the title line
-    void tellMisfit();                                   // why an indicator is gone with the former security or period
+    void setIndicatorVisible (CFormulaBlock& indicator, bool shouldBeVisible);
+    void explainUnsuitableIndicator();
     bool hidesCandles() const;
 
-    std::unique_ptr<CCalc_MaxMinValue> range;
+    std::unique_ptr<CCalc_MaxMinValue> valueRange;       // of candles, indicators and overlays together
     std::unique_ptr<CK_Data> data;
-    std::unique_ptr<CK_View<CK_Data>> view;
-    std::unique_ptr<CY_BasicCoordinate> axis;
-    std::unique_ptr<ViewContext> surface;
+    std::unique_ptr<CK_View<CK_Data>> candleView;
+    std::unique_ptr<CY_BasicCoordinate> priceAxis;
+    std::unique_ptr<ViewContext> candleLayer;
     std::unique_ptr<CLine_Manager> drawings;             // above candles and indicators
     std::vector<std::unique_ptr<CK_AddBlock>> overlays;
     std::vector<std::unique_ptr<CFormulaBlock>> indicators;
-    bool active = false;
+    bool isActive = false;
 };

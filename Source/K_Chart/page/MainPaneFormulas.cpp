@@ -8,14 +8,12 @@
 
 CFormulaBlock* CK_MainBlock::findIndicator (int formulaType) const
 {
-    const auto found = std::find_if (indicators.begin(), indicators.end(), [formulaType] (auto& one)
-    {
-        return one->getFormulaType() == formulaType;
-    });
+    const auto found = std::ranges::find_if (indicators, [formulaType] (auto& one) { return one->getFormulaType() == formulaType; });
     return found != indicators.end() ? found->get() : nullptr;
 }
 
-// An indicator that doesn't suit the security or period is refused, and the one on show stays.
+// Over the candles there is one formula of each type: an indicator, marks of a selection, marks of trading. The new one takes the place
+// of the former. If it doesn't suit the security or the period, the user is told so, and the former one stays (false).
 bool CK_MainBlock::setFormula (const std::shared_ptr<CFormula>& formula)
 {
     if (formula == nullptr)
@@ -24,38 +22,47 @@ bool CK_MainBlock::setFormula (const std::shared_ptr<CFormula>& formula)
     CFormula_Data candidate (*data);
     candidate.setFormula (formula);
     if (const auto notice = getIndicatorNotice (candidate); notice.isNotEmpty())
-        return showBubbleOver (*this, notice), false;
+    {
+        showBubbleOver (*this, notice);
+        return false;
+    }
 
     auto* indicator = findIndicator (formula->formulaType);
     if (indicator != nullptr)
         indicator->setFormula (formula);
     else
-    {
-        auto made = std::make_unique<CFormulaBlock>();
-        made->overlay = true;
-        made->listener = indicatorListener;
-        made->attachFormula (*data, formula, range.get());
-        made->setBarStyles (view->styles);
-        made->setScaleType (view->scaleType);
-        addAndMakeVisible (*made);
-        indicator = indicators.emplace_back (std::move (made)).get();
-        indicator->getData().changed.add ([this, indicator] (int)    // more figures came
-        {
-            if (listener != nullptr)
-                listener->mainFormulaShown (indicator->getData());
-        });
-        resized();
-    }
+        indicator = &addIndicator (formula);
     if (formula->formulaType == formula_types::indicator)
-        showIndicators (*indicator, true);               // the former indicator may have been hidden
+        setIndicatorVisible (*indicator, true);          // the user may have hidden the former one
     repaint();
     if (listener != nullptr)
         listener->mainFormulaShown (indicator->getData());
     return true;
 }
 
-// Later, because an indicator that changed the period to its own is about to take the misfit's place.
-void CK_MainBlock::tellMisfit()
+CFormulaBlock& CK_MainBlock::addIndicator (const std::shared_ptr<CFormula>& formula)
+{
+    auto created = std::make_unique<CFormulaBlock>();
+    created->overlay = true;
+    created->listener = indicatorListener;
+    created->attachFormula (*data, formula, valueRange.get());
+    created->setBarStyles (candleView->styles);
+    created->setScaleType (candleView->scaleType);
+    addAndMakeVisible (*created);
+
+    auto& indicator = *indicators.emplace_back (std::move (created));
+    indicator.getData().changed.add ([this, &indicator] (int)                    // more figures came
+    {
+        if (listener != nullptr)
+            listener->mainFormulaShown (indicator.getData());
+    });
+    resized();
+    return indicator;
+}
+
+// Says why an indicator shows nothing for another security or period. Not at once: 小时策略 changes the period itself before it takes
+// the place of such an indicator, and nothing needs to be said then.
+void CK_MainBlock::explainUnsuitableIndicator()
 {
     callLater (*this, [this]
     {
@@ -87,6 +94,7 @@ void CK_MainBlock::removeFormula (int formulaType)
         removeIndicator (*indicator);
 }
 
+// Whose line the user has clicked. False: none is selected.
 bool CK_MainBlock::removeSelectedIndicator()
 {
     const auto selected = std::find_if (indicators.begin(), indicators.end(), [] (auto& one) { return one->isLineSelected(); });
@@ -96,6 +104,7 @@ bool CK_MainBlock::removeSelectedIndicator()
     return true;
 }
 
+// Formulas were changed, renamed or deleted: indicators show their present form, and those without a formula go.
 void CK_MainBlock::recheckFormulas()
 {
     for (size_t i = indicators.size(); i-- > 0;)
@@ -108,10 +117,11 @@ void CK_MainBlock::recheckFormulas()
 void CK_MainBlock::toggleIndicators()
 {
     if (auto* indicator = findIndicator (formula_types::indicator))
-        showIndicators (*indicator, ! indicator->isVisible());
+        setIndicatorVisible (*indicator, ! indicator->isVisible());
 }
 
-void CK_MainBlock::showIndicators (CFormulaBlock& indicator, bool shouldBeVisible)
+// The title line shows or hides the indicator's values, too.
+void CK_MainBlock::setIndicatorVisible (CFormulaBlock& indicator, bool shouldBeVisible)
 {
     indicator.setVisible (shouldBeVisible);
     indicator.selectLine (false);
@@ -120,10 +130,8 @@ void CK_MainBlock::showIndicators (CFormulaBlock& indicator, bool shouldBeVisibl
         listener->mainFormulasVisible (shouldBeVisible);
 }
 
+// Some formulas draw candles of their own.
 bool CK_MainBlock::hidesCandles() const
 {
-    return std::any_of (indicators.begin(), indicators.end(), [] (auto& one)
-    {
-        return one->getFormula() != nullptr && one->getFormula()->hideCandles;
-    });
+    return std::ranges::any_of (indicators, [] (auto& one) { return one->getFormula() != nullptr && one->getFormula()->hideCandles; });
 }

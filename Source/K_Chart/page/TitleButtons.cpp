@@ -7,7 +7,7 @@
 namespace
 {
 struct ButtonRow { const char *id, *text; int width; };
-constexpr ButtonRow buttonRows[] {                       // from the right; neighbours share their frame
+constexpr ButtonRow buttonRows[] {                       // from the right
     { "zixuan", "加自选", 55 }, { "chuangkou", "窗口", 40 }, { "die", "叠加", 40 },
     { "zhibiaocanshu", "指标参数", 70 }, { "huaxian", "画线", 40 }, { "chufuquan", "除复权", 50 } };
 
@@ -17,6 +17,7 @@ constexpr IndexRow indexRows[] {
     { "深证成指", "SZ399001" }, { "创业板指", "SZ399006" } };
 
 constexpr int listWidth = 100, menuItemHeight = 24;
+constexpr int rightMargin = 1, sharedFrame = 1;          // sharedFrame: neighbouring buttons have one line between them
 }
 
 juce::String Title_Buttons::getFirstIndex() { return indexRows[0].code; }
@@ -25,16 +26,7 @@ Title_Buttons::Title_Buttons (Form form, Listener& owner) : listener (owner)
 {
     if (form == Form::buttons)
     {
-        for (const auto& [id, text, width] : buttonRows)
-        {
-            const auto kind = static_cast<ChartButton> (buttons.size());
-            auto& button = *buttons.emplace_back (kind == ChartButton::myStock
-                                                  ? std::make_unique<DoubleClickCountsOnce<titleButton>> (id)
-                                                  : std::make_unique<titleButton> (id));
-            button.setText (juce::String::fromUTF8 (text));
-            button.onClick = [this, kind] { clicked (kind); };
-            addAndMakeVisible (button);
-        }
+        createButtons();
         return;
     }
 
@@ -52,7 +44,22 @@ Title_Buttons::Title_Buttons (Form form, Listener& owner) : listener (owner)
     Title_Buttons::lookAndFeelChanged();
 }
 
-void Title_Buttons::showIndex (const juce::String& name)
+void Title_Buttons::createButtons()
+{
+    for (const auto& [id, text, width] : buttonRows)
+    {
+        const auto kind = static_cast<ChartButton> (buttons.size());
+        const bool turnsIntoOpposite = kind == ChartButton::myStock;             // 加自选 into 删自选
+        auto& button = *buttons.emplace_back (turnsIntoOpposite ? std::make_unique<DoubleClickCountsOnce<titleButton>> (id)
+                                                                : std::make_unique<titleButton> (id));
+        button.setText (juce::String::fromUTF8 (text));
+        button.onClick = [this, kind] { clicked (kind); };
+        addAndMakeVisible (button);
+    }
+}
+
+// Also the name of an index that the list lacks. The listener isn't told.
+void Title_Buttons::showNameInIndexList (const juce::String& name)
 {
     if (indexList != nullptr)
         indexList->setText (name, juce::dontSendNotification);
@@ -78,42 +85,46 @@ void Title_Buttons::setMyStockState (bool inMyStock)
 
 void Title_Buttons::setButtonVisible (ChartButton button, bool visible)
 {
-    if (buttons.empty() || buttons[(size_t) button]->isVisible() == visible)
+    if (buttons.empty() || buttons[(size_t) button]->isVisible() == visible)     // the form with the list has no buttons
         return;
     buttons[(size_t) button]->setVisible (visible);
     resized();
 }
 
+// With room for the buttons that are hidden at present.
 int Title_Buttons::getPreferredWidth() const
 {
-    int width = indexList != nullptr ? listWidth : 1;
-    for (size_t i = 0; i < buttons.size(); ++i)
-        width += buttonRows[i].width;
+    if (indexList != nullptr)
+        return listWidth;
+    int width = rightMargin;
+    for (const auto& row : buttonRows)
+        width += row.width;
     return width;
 }
 
 void Title_Buttons::resized()
 {
-    auto area = getLocalBounds().withTrimmedRight (1);
+    auto area = getLocalBounds().withTrimmedRight (rightMargin);
     if (indexList != nullptr)
-        indexList->setBounds (area.removeFromRight (listWidth - 1));
+        indexList->setBounds (area.removeFromRight (listWidth - rightMargin));
     for (size_t i = 0; i < buttons.size(); ++i)
         if (buttons[i]->isVisible())
         {
             buttons[i]->setBounds (area.removeFromRight (buttonRows[i].width));
-            area.setWidth (area.getWidth() + 1);
+            area.setWidth (area.getWidth() + sharedFrame);
         }
 }
 
+// Opens the menu that the listener has for the button; a button without a menu does something itself.
 void Title_Buttons::clicked (ChartButton button)
 {
-    const auto& shown = *buttons[(size_t) button];
+    const auto& clickedButton = *buttons[(size_t) button];
     CBuryPopupMenu menu (this);
     listener.fillButtonMenu (button, menu);
     if (menu.isEmpty())
         return listener.chartButtonClicked (button);
 
-    const auto options = juce::PopupMenu::Options().withTargetScreenArea (shown.getScreenBounds()).withStandardItemHeight (menuItemHeight);
+    const auto options = juce::PopupMenu::Options().withTargetScreenArea (clickedButton.getScreenBounds()).withStandardItemHeight (menuItemHeight);
     menu.showAsync (options, *this, [] (Title_Buttons& self, int id)
     {
         if (id != 0)

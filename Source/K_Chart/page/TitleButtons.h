@@ -19,12 +19,12 @@ public:
         virtual void indexChosen (const juce::String& code) = 0;
     };
 
-    enum class Form { buttons, indexList };
+    enum class Form { buttons, indexList };              // for a full chart, and for that of the home page
     Title_Buttons (Form form, Listener& listener);
 
     void setMyStockState (bool inMyStock);               // 加自选, 删自选
     void setButtonVisible (ChartButton button, bool visible);
-    void showIndex (const juce::String& name);           // over the list, which may not have it; reports nothing
+    void showNameInIndexList (const juce::String& name);
     int getPreferredWidth() const;
 
     static juce::String getFirstIndex();                 // the code at the top of the list
@@ -34,6 +34,7 @@ public:
     void lookAndFeelChanged() override;
 
 private:
+    void createButtons();
     void clicked (ChartButton button);
 
     Listener& listener;
