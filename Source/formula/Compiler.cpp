@@ -13,6 +13,7 @@ using namespace formula_errors;
 namespace {
 
 constexpr size_t maxSourceLength = 500000;            // fits into a stored field
+constexpr int largestIndex = 0xffff;                  // of a text or variable: an instruction has 16 bits for it
 
 }
 
@@ -24,6 +25,7 @@ FuncParser::FuncParser (CFormula& formulaToUse, const CFormulaMgr* storeToUse)
 {
 }
 
+// Makes the formula's program from its text. The first error ends this, and the formula has no program then.
 FormulaError FuncParser::compile()
 {
     formula.clearCompiled();
@@ -33,7 +35,8 @@ FormulaError FuncParser::compile()
     {
         if (source.size() > maxSourceLength)
             fail (textTooLong);
-        for (next(); token.kind != Token::end;)
+        next();
+        while (token.kind != Token::end)
         {
             if (token.kind == Token::semicolon)
             {
@@ -45,22 +48,24 @@ FormulaError FuncParser::compile()
         }
         finish();
     }
-    catch (const Stop&)
+    catch (const Stop&)                               // thrown by fail(), which has noted the error
     {
         formula.clearCompiled();
     }
     return error;
 }
 
-void FuncParser::fail (Code code)
+void FuncParser::failAt (const Token& place, Code code)
 {
-    error = { code, token.line, token.column };
+    error = { code, place.line, place.column };
     throw Stop();
 }
 
+// Reads the next word or sign of the formula's text.
 void FuncParser::next()
 {
-    former = std::exchange (token, scanner.next());
+    formerToken = std::move (token);
+    token = scanner.next();
     switch (token.kind)
     {
         case Token::malformedNumber: fail (badNumber);
@@ -70,16 +75,15 @@ void FuncParser::next()
     }
 }
 
-void FuncParser::expect (int kind, Code code)
+// Goes on behind a sign that must stand here. A missing one is reported at the word before: what stands here may be lines below.
+void FuncParser::expect (int kind, Code errorIfMissing)
 {
     if (token.kind != kind)
-    {
-        token = former;                               // the sign is missing there, perhaps lines above
-        fail (code);
-    }
+        failAt (formerToken, errorIfMissing);
     next();
 }
 
+// Adds an instruction to the formula's program, and gives its position there.
 int FuncParser::emit (Instruction instruction)
 {
     if (formula.instructions.size() >= maxInstructions)
@@ -88,34 +92,38 @@ int FuncParser::emit (Instruction instruction)
     return static_cast<int> (formula.instructions.size()) - 1;
 }
 
-void FuncParser::emitVariable (int opcode, int variable, bool intermediate, bool element)
+void FuncParser::emitVariable (int opcode, int variable, VariableUse use)
 {
-    variableOperands.push_back (static_cast<size_t> (emit (Instruction::withVariable (opcode, variable, intermediate, element))));
+    const int position = emit (Instruction::withVariable (opcode, variable, use.isIntermediate || use.isSubscripted, use.isElement));
+    instructionsWithVariables.push_back (static_cast<size_t> (position));
 }
 
-void FuncParser::jumpHere (int instruction)
+// The jump, which stands further above, goes to the next instruction that is added.
+void FuncParser::makeJumpLeadHere (int jump)
 {
-    formula.instructions[static_cast<size_t> (instruction)].operand = static_cast<uint32_t> (getPosition());
+    formula.instructions[static_cast<size_t> (jump)].operand = static_cast<uint32_t> (getPosition());
 }
 
-int FuncParser::getTextIndex (const std::string& literal)
+// The number of a quoted text in the formula's list of texts. Instructions name texts by it.
+int FuncParser::findOrAddText (const std::string& literal)
 {
     const auto found = std::find (formula.texts.begin(), formula.texts.end(), literal);
     const auto index = found - formula.texts.begin();
     if (found == formula.texts.end())
         formula.texts.push_back (literal);
-    if (index > 0xffff)
+    if (index > largestIndex)
         fail (tooManyTexts);
     return static_cast<int> (index);
 }
 
-int FuncParser::getVariable (const std::string& name)
+// The number of a variable of the formula. Instructions name variables by it, counted behind the parameters.
+int FuncParser::findOrAddVariable (const std::string& name)
 {
     const auto found = std::find_if (variables.begin(), variables.end(), [&] (auto& variable) { return variable.name == name; });
     const auto index = static_cast<int> (found - variables.begin());
     if (found == variables.end())
     {
-        if (variables.size() + maxParameters > 0xffff)
+        if (variables.size() + maxParameters > largestIndex)
             fail (tooManyVariables);
         addVariable (name);
     }
@@ -126,16 +134,19 @@ void FuncParser::addVariable (const std::string& name)
 {
     CVariableTable variable;
     variable.name = name;
-    variable.attributes.colour = -1;
+    variable.attributes.colour = -1;                  // the text hasn't named a colour yet
     variables.push_back (variable);
 }
 
-// Functions hide keywords, keywords hide attributes, and parameters hide variables.
+// What a name in the formula's text stands for. Functions hide keywords, keywords hide attributes, and parameters hide variables.
 FuncParser::Word FuncParser::resolve (const std::string& name)
 {
-    if (const auto* function = findFunction (name); function != nullptr && function->category != FormulaFunction::lineStyleCategory)
+    const auto* function = findFunction (name);
+    const bool isLineStyle = function != nullptr && function->category == FormulaFunction::lineStyleCategory;      // STICK, ...: an attribute
+    if (function != nullptr && ! isLineStyle)
     {
-        if (getDrawCode (function->id) != 0 && formula.formulaType != formula_types::indicator)
+        const bool isDrawing = getDrawCode (function->id) != 0;
+        if (isDrawing && formula.formulaType != formula_types::indicator)
             fail (drawingNotAllowed);
         return { Word::function, function->id };
     }
@@ -150,31 +161,35 @@ FuncParser::Word FuncParser::resolve (const std::string& name)
     return { Word::variable };
 }
 
-// Parameters come before the other variables, and INPUT may stand anywhere: only now is their number known.
+// At the end of the text all parameters and variables are known.
 void FuncParser::finish()
 {
+    // Variables are numbered behind the parameters, and INPUT may stand anywhere: until now their numbers began with 0.
     const auto paramCount = static_cast<uint32_t> (formula.params.size());
-    for (const size_t position : variableOperands)
+    for (const size_t position : instructionsWithVariables)
         formula.instructions[position].operand += paramCount;
 
-    int outputs = 0, others = 0;
+    int outputCount = 0, intermediateCount = 0;
     for (const auto& variable : variables)
     {
-        formula.variableSlots.push_back (variable.isOutput ? outputs++ : (others++ | CFormula::intermediateSlot));
         if (variable.isOutput)
         {
-            CFormula::Output output;
-            static_cast<OutputAttributes&> (output) = variable.attributes;
-            output.name = variable.name;
-            formula.outputs.push_back (output);
+            formula.variableSlots.push_back (outputCount);
+            formula.outputs.push_back ({ variable.attributes });
+            formula.outputs.back().name = variable.name;
+            ++outputCount;
         }
         else
+        {
+            formula.variableSlots.push_back (intermediateCount | CFormula::intermediateSlot);
             formula.variableNames += variable.name + '\xff';
+            ++intermediateCount;
+        }
     }
 
-    if (outputs == 0)
+    if (outputCount == 0)
         fail (noOutput);
-    if (outputs > 1 && formula.formulaType == formula_types::selection)
+    if (outputCount > 1 && formula.formulaType == formula_types::selection)
         fail (severalConditions);
-    formula.usageFlags = usage;
+    formula.usageFlags = neededData;
 }

@@ -19,6 +19,14 @@ struct CVariableTable
     OutputAttributes attributes;
 };
 
+// What an instruction does with a variable, beside what its opcode says.
+struct VariableUse
+{
+    bool isSubscripted = false;                       // loads one element
+    bool isElement = false;                           // stores one element
+    bool isIntermediate = false;                      // stores a variable that is no output
+};
+
 class FuncParser
 {
 public:
@@ -40,28 +48,31 @@ private:
     struct Reference                                  // what stands between double quotes
     {
         ReferenceRecord record;
-        uint32_t kind = 0, code = 0;                  // reference_kinds; the field or period
+        uint32_t kind = 0;                            // reference_kinds
+        uint32_t fieldOrPeriod = 0;                   // the field of a security, or the period that a formula runs over
         std::shared_ptr<CFormula> formula {};
     };
 
-    [[noreturn]] void fail (formula_errors::Code code);
+    [[noreturn]] void fail (formula_errors::Code code) { failAt (token, code); }
+    [[noreturn]] void failAt (const Token& place, formula_errors::Code code);
     void next();
     bool isKeyword (Keyword keyword) { return token.kind == Token::name && resolve (token.word).is (keyword); }
     Word resolve (const std::string& name);
-    int getVariable (const std::string& name);
+    int findOrAddVariable (const std::string& name);
     void addVariable (const std::string& name);
     int peekKind() const { return Scanner (scanner).next().kind; }
     void expect (int kind, formula_errors::Code code);
 
     // Instructions
     int emit (Instruction instruction);
-    void emitVariable (int opcode, int variable, bool intermediate = false, bool element = false);
+    void emitVariable (int opcode, int variable, VariableUse use = {});
+    void emitMark (int opcode) { emit ({ opcode }); }                // marks structure the stored program: when it runs, they do nothing
     int getPosition() const { return static_cast<int> (formula.instructions.size()); }
-    void jumpHere (int instruction);
-    int getTextIndex (const std::string& literal);
+    void makeJumpLeadHere (int jump);
+    int findOrAddText (const std::string& literal);
 
     // Expressions give the type of their value
-    int joinNumbers (int left, int right);            // the type of what is computed from both; an error if one is no number or series
+    int getComputedType (int leftType, int rightType);
     int compileExpression();
     int compileAnd();
     int compileComparison();
@@ -71,29 +82,38 @@ private:
     int compileName();
     int compileVariable (int variable);
     int compileCall (int functionId);
-    int compileOtherSecurity (int number);
+    int compileOtherSecurity (int securityNumber);
     int compileReference();
+    void readReferencedName (Reference& reference);
     void readQuoteField (Reference& reference);
     void readExtension (Reference& reference);
     void readFormulaOutput (Reference& reference);
+    void readPeriod (Reference& reference);
     std::shared_ptr<CFormula> findReferenced (const std::string& name);
     int compileReferenceArguments (const CFormula* referenced);
     void compileIndex();
     void compileArgumentVariable (int functionId);
-    void noteUsage (int functionId);
+    void noteNeededData (int functionId);
 
     // Statements
     void compileStatement();
     void compileInput();
     void compileParameter();
+    void addParameter (const std::string& name);
     void compileRefLines();
     void compileDeclarations();
+    void compileDeclaration();
+    size_t compileArrayLength (int variable);
     void compileBlock();
     void compileFor();
+    int compileFirstCount();
     void compileWhile();
+    void emitLoopExit();
+    void emitLoopEnd (int conditionPosition);
     void compileAssignment();
     void compileAnonymousOutput();
     void compileAttributes (int variable);
+    bool isAssignment (const Word& firstWord) const;
     bool isElementStore() const;
     float readSignedNumber();
     void finish();
@@ -102,11 +122,11 @@ private:
     const CFormulaMgr* store;
     const std::string source;
     Scanner scanner;
-    Token token, former;
+    Token token, formerToken;
     FormulaError error;
     std::vector<CVariableTable> variables;
-    std::vector<size_t> variableOperands;             // instructions whose variable number doesn't count the parameters yet
-    std::vector<std::vector<int>> breaks;             // jumps out of the open loops
-    int depth = 0;
-    uint16_t usage = 0;
+    std::vector<size_t> instructionsWithVariables;    // positions; the variable's number doesn't count the parameters yet
+    std::vector<std::vector<int>> jumpsOutOfLoops;    // for each open loop, the innermost last
+    int nestingDepth = 0;
+    uint16_t neededData = 0;                          // CFormula::UsageFlag
 };

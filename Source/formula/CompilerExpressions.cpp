@@ -9,60 +9,68 @@
 
 using namespace formula_errors;
 
-int FuncParser::joinNumbers (int left, int right)
+// The type of what is computed from two values: a number, or a series if one of them is a series. Nothing else can be computed with.
+int FuncParser::getComputedType (int leftType, int rightType)
 {
-    if (((left | right) & ~anyNumber) != 0)
+    const int bothTypes = leftType | rightType;          // types are bits
+    if ((bothTypes & ~anyNumber) != 0)
         fail (wrongType);
-    return left == typeNumber && right == typeNumber ? typeNumber : typeSeries;
+    return leftType == typeNumber && rightType == typeNumber ? typeNumber : typeSeries;
 }
 
+// Conditions joined by OR. Gives the type of the value, as all that follow.
 int FuncParser::compileExpression()
 {
     int type = compileAnd();
     while (token.kind == Token::logicalOr || isKeyword (Keyword::logicalOr))
     {
         next();
-        type = joinNumbers (type, compileAnd());
+        type = getComputedType (type, compileAnd());
         emit ({ opOr });
     }
     return type;
 }
 
+// Comparisons joined by AND, which binds closer than OR.
 int FuncParser::compileAnd()
 {
     int type = compileComparison();
     while (token.kind == Token::logicalAnd || isKeyword (Keyword::logicalAnd))
     {
         next();
-        type = joinNumbers (type, compileComparison());
+        type = getComputedType (type, compileComparison());
         emit ({ opAnd });
     }
     return type;
 }
 
+// A sum, or two that are compared, as CLOSE > OPEN. Texts can be compared, too.
 int FuncParser::compileComparison()
 {
-    const int type = compileSum();
-    if (token.kind < Token::equal || token.kind > Token::lessEqual)
-        return type;
+    const int leftType = compileSum();
+    const bool isCompared = token.kind >= Token::equal && token.kind <= Token::lessEqual;
+    if (! isCompared)
+        return leftType;
 
-    const int operation = token.kind;
+    const int opcode = token.kind;                       // operators have the numbers of their opcodes
     next();
-    const int right = compileSum();
-    emit ({ operation });
-    return type == typeText && right == typeText ? typeNumber : joinNumbers (type, right);
+    const int rightType = compileSum();
+    emit ({ opcode });
+    return leftType == typeText && rightType == typeText ? typeNumber : getComputedType (leftType, rightType);
 }
 
+// Products joined by + and -. Between texts, + joins them, and - cuts the right one out of the left one.
 int FuncParser::compileSum()
 {
-    if (token.kind == Token::add)
+    if (token.kind == Token::add)                        // a plus before the first product changes nothing
         next();
     int type = typeNumber;
-    if (token.kind == Token::subtract && peekKind() != Token::number)            // the minus of a number belongs to the number
+    const bool isNegated = token.kind == Token::subtract && peekKind() != Token::number;     // in -5 the minus belongs to the number
+    if (isNegated)
     {
         next();
-        emit (Instruction::withConstant (opPushConstant, 0));
-        type = joinNumbers (typeNumber, compileProduct());
+        emit (Instruction::withConstant (opPushConstant, 0));                // -X is computed as 0 - X
+        type = getComputedType (typeNumber, compileProduct());
         emit ({ opSubtract });
     }
     else
@@ -70,32 +78,35 @@ int FuncParser::compileSum()
 
     while (token.kind == Token::add || token.kind == Token::subtract)
     {
-        const int operation = token.kind;
+        const int opcode = token.kind;                   // operators have the numbers of their opcodes
         next();
-        const int right = compileProduct();
-        emit ({ operation });
-        if (type != typeText || right != typeText)       // texts are joined, or cut out of one another
-            type = joinNumbers (type, right);
+        const int rightType = compileProduct();
+        emit ({ opcode });
+        const bool areTexts = type == typeText && rightType == typeText;
+        if (! areTexts)
+            type = getComputedType (type, rightType);
     }
     return type;
 }
 
+// Single values joined by * and /.
 int FuncParser::compileProduct()
 {
     int type = compilePrimary();
     while (token.kind == Token::multiply || token.kind == Token::divide)
     {
-        const int operation = token.kind;
+        const int opcode = token.kind;                   // operators have the numbers of their opcodes
         next();
-        type = joinNumbers (type, compilePrimary());
-        emit ({ operation });
+        type = getComputedType (type, compilePrimary());
+        emit ({ opcode });
     }
     return type;
 }
 
+// A single value: a literal, an expression in brackets, or what a name or reference stands for.
 int FuncParser::compilePrimary()
 {
-    const Nesting nesting (depth);
+    const Nesting nesting (nestingDepth);
     if (nesting.isTooDeep())
         fail (syntaxError);
 
@@ -122,7 +133,7 @@ int FuncParser::compilePrimary()
 
         case Token::text:
             next();
-            emit ({ opPushText, static_cast<uint32_t> (getTextIndex (current.word)) });
+            emit ({ opPushText, static_cast<uint32_t> (findOrAddText (current.word)) });
             return typeText;
 
         case Token::open:
@@ -140,6 +151,7 @@ int FuncParser::compilePrimary()
     }
 }
 
+// A value that begins with a name: a call, a parameter, a variable, or a field of another security.
 int FuncParser::compileName()
 {
     const std::string name = token.word;
@@ -151,15 +163,15 @@ int FuncParser::compileName()
 
         case Word::parameter:
             next();
-            emit (Instruction::withVariable (opLoadParameter, word.index, false, false));
+            emit ({ opLoadParameter, static_cast<uint32_t> (word.index) });
             return typeNumber;
 
         case Word::variable:
-            return compileVariable (getVariable (name));
+            return compileVariable (findOrAddVariable (name));
 
         case Word::keyword:
-            if (word.word == Keyword::otherSecurity)
-                return compileOtherSecurity (std::stoi (name.substr (4)));       // the number of DATA2 to DATA10
+            if (word.word == Keyword::otherSecurity)     // DATA2 to DATA10
+                return compileOtherSecurity (std::stoi (name.substr (std::size ("DATA") - 1)));
             fail (syntaxError);
 
         case Word::attribute:
@@ -168,22 +180,23 @@ int FuncParser::compileName()
     }
 }
 
+// The value of a variable, or of one element: NAME[index].
 int FuncParser::compileVariable (int index)
 {
-    const CVariableTable variable = variables[static_cast<size_t> (index)];
+    const CVariableTable variable = variables[static_cast<size_t> (index)];              // a copy, as the index may add variables
     if (! variable.defined)
         fail (undefinedName);
     next();
 
-    const bool subscript = token.kind == Token::openIndex;
-    if (variable.isArray && ! subscript)
-        fail (syntaxError);
-    if (subscript && ! variable.isArray && variable.valueType != typeSeries)
+    const bool isSubscripted = token.kind == Token::openIndex;
+    if (variable.isArray && ! isSubscripted)
+        fail (syntaxError);                              // an array has no value as a whole
+    if (isSubscripted && ! variable.isArray && variable.valueType != typeSeries)
         fail (notAnArray);
-    if (subscript)
+    if (isSubscripted)
         compileIndex();
-    emitVariable (opLoadVariable, index, subscript);
-    return subscript && variable.valueType != typeText ? typeNumber : variable.valueType;
+    emitVariable (opLoadVariable, index, { .isSubscripted = isSubscripted });
+    return isSubscripted && variable.valueType != typeText ? typeNumber : variable.valueType;
 }
 
 void FuncParser::compileIndex()
@@ -194,27 +207,28 @@ void FuncParser::compileIndex()
     expect (Token::closeIndex, syntaxError);
 }
 
+// NAME (argument, argument, ...), or the name alone for a function without arguments, as CLOSE.
 int FuncParser::compileCall (int id)
 {
-    noteUsage (id);
+    noteNeededData (id);
     next();
     const auto expected = getArgumentTypes (id);
     std::vector<int> types;
     if (! expected.empty())
     {
         expect (Token::open, wrongArgumentCount);
-        for (const auto mask : expected)
+        for (const auto allowedTypes : expected)
         {
             if (! types.empty())
                 expect (Token::comma, wrongArgumentCount);
-            if (mask == argumentVariable)
+            if (allowedTypes == argumentVariable)
             {
                 compileArgumentVariable (id);
                 types.push_back (typeNumber);
                 continue;
             }
             types.push_back (compileExpression());
-            if ((types.back() & mask) == 0)
+            if ((types.back() & allowedTypes) == 0)
                 fail (wrongType);
         }
         expect (Token::close, bracketMissing);
@@ -227,35 +241,40 @@ int FuncParser::compileCall (int id)
     return type;
 }
 
-// The function gets the variable itself, by its number.
+// The function works on a variable itself: instead of its value it gets its number.
 void FuncParser::compileArgumentVariable (int functionId)
 {
     if (token.kind != Token::name || resolve (token.word).kind != Word::variable)
         fail (variableExpected);
-    const int index = getVariable (token.word);
+    const int index = findOrAddVariable (token.word);
     const auto& variable = variables[static_cast<size_t> (index)];
     if (! variable.defined)
         fail (undefinedName);
-    if (functionId != getFunctionId ("SETLBOUND") && ! variable.isArray && variable.valueType != typeSeries)
+
+    const bool hasElements = variable.isArray || variable.valueType == typeSeries;
+    const bool makesSeries = functionId == getFunctionId ("SETLBOUND");          // of a variable that holds a number
+    if (! hasElements && ! makesSeries)
         fail (wrongType);
-    variableOperands.push_back (static_cast<size_t> (emit ({ opPushConstant, static_cast<uint32_t> (index) })));
+    emitVariable (opPushConstant, index);
     next();
 }
 
-void FuncParser::noteUsage (int id)
+// Notes which market data beside prices a formula needs because it calls this function.
+void FuncParser::noteNeededData (int functionId)
 {
-    struct Use { std::vector<int> functions; CFormula::UsageFlag flag; };
-    static const Use uses[] {
+    struct Need { std::vector<int> functions; CFormula::UsageFlag flag; };
+    static const Need needs[] {
         { getFunctionIds ("VOL AMOUNT BUYVOL SELLVOL"), CFormula::usesVolume },
         { getFunctionIds ("BUYVOL SELLVOL ISBUYORDER BIDPRICE BIDVOL ASKPRICE ASKVOL"), CFormula::usesTicks },
         { getFunctionIds ("ADVANCE DECLINE"), CFormula::usesBreadth },
     };
-    for (const auto& [functions, flag] : uses)
-        if (std::ranges::find (functions, id) != functions.end())
-            usage |= flag;
+    for (const auto& [functions, flag] : needs)
+        if (std::ranges::find (functions, functionId) != functions.end())
+            neededData |= flag;
 }
 
-int FuncParser::compileOtherSecurity (int number)
+// DATA2.CLOSE to DATA10.CLOSE: a field of another security's bars.
+int FuncParser::compileOtherSecurity (int securityNumber)
 {
     next();
     expect (Token::dot, syntaxError);
@@ -263,27 +282,18 @@ int FuncParser::compileOtherSecurity (int number)
     if (field < 0 || field == capitalField)
         fail (syntaxError);
     next();
-    emit ({ opOtherSecurity, static_cast<uint32_t> ((number - 2) | field << 8) });
-    usage |= CFormula::usesOtherSecurity;
+
+    const int securityIndex = securityNumber - 2;        // DATA2 is the first
+    emit ({ opOtherSecurity, static_cast<uint32_t> (securityIndex | field << 8) });
+    neededData |= CFormula::usesOtherSecurity;
     return typeSeries;
 }
 
 // "FORMULA.OUTPUT#PERIOD", "SECURITY$FIELD" or "LIBRARY@FUNCTION", with arguments behind the closing quote.
 int FuncParser::compileReference()
 {
-    Reference reference { .record = { scanner.readReferenceName(), {} } };
-    auto& name = reference.record.name;
-    next();
-    if (const auto keyword = findKeyword (toUpperAscii (name));
-        token.kind == Token::dot && (keyword == Keyword::explorer || keyword == Keyword::system))
-    {
-        reference.kind = keyword == Keyword::explorer ? reference_kinds::selection : reference_kinds::trading;
-        name = scanner.readReferenceName();
-        next();
-    }
-    if (name.empty() || name.size() > 1000)
-        fail (syntaxError);
-
+    Reference reference;
+    readReferencedName (reference);
     if (token.kind == Token::dollar)
         readQuoteField (reference);
     else if (token.kind == Token::at)
@@ -292,26 +302,48 @@ int FuncParser::compileReference()
         readFormulaOutput (reference);
     expect (Token::quote, quoteMissing);
 
-    const int arguments = compileReferenceArguments (reference.formula.get());
-    const auto index = formula.references.size();
-    if (index > 255 || arguments > 255)
+    const int argumentCount = compileReferenceArguments (reference.formula.get());
+    const auto recordIndex = formula.references.size();
+    if (recordIndex > 255 || argumentCount > 255)        // the instruction has a byte for each
         fail (tooManyVariables);
     formula.references.push_back (reference.record);
-    emit ({ opReference, static_cast<uint32_t> (index) | reference.code << 8 | static_cast<uint32_t> (arguments) << 16 | reference.kind << 24 });
+    emit ({ opReference, static_cast<uint32_t> (recordIndex) | reference.fieldOrPeriod << 8 | static_cast<uint32_t> (argumentCount) << 16
+                             | reference.kind << 24 });
     return typeSeries;
 }
 
+// The name of a formula, security or library. "EXPLORER.NAME" is a selection formula, and "SYSTEM.NAME" a trading system.
+void FuncParser::readReferencedName (Reference& reference)
+{
+    constexpr size_t longestName = 1000;
+    auto& name = reference.record.name;
+    name = scanner.readReferenceName();
+    next();
+    const auto keyword = findKeyword (toUpperAscii (name));
+    const bool isTypeOfFormula = keyword == Keyword::explorer || keyword == Keyword::system;
+    if (isTypeOfFormula && token.kind == Token::dot)
+    {
+        reference.kind = keyword == Keyword::explorer ? reference_kinds::selection : reference_kinds::trading;
+        name = scanner.readReferenceName();
+        next();
+    }
+    if (name.empty() || name.size() > longestName)
+        fail (syntaxError);
+}
+
+// The part $FIELD of "SECURITY$FIELD".
 void FuncParser::readQuoteField (Reference& reference)
 {
     next();
     const int field = token.kind == Token::name ? findField (token.word) : -1;
     if (field < 0)
         fail (dataMissing);
-    reference.code = static_cast<uint32_t> (field);
+    reference.fieldOrPeriod = static_cast<uint32_t> (field);
     reference.kind = reference_kinds::quoteField;
     next();
 }
 
+// The part @FUNCTION of "LIBRARY@FUNCTION", a function from outside the program.
 void FuncParser::readExtension (Reference& reference)
 {
     reference.record.output = scanner.readReferenceName();
@@ -321,13 +353,16 @@ void FuncParser::readExtension (Reference& reference)
     next();
 }
 
+// The parts .OUTPUT and #PERIOD of "FORMULA.OUTPUT#PERIOD". Both may be missing.
 void FuncParser::readFormulaOutput (Reference& reference)
 {
-    if (token.kind != Token::dot && token.kind != Token::hash && token.kind != Token::doubleHash && token.kind != Token::quote)
+    const auto isAtPeriod = [this] { return token.kind == Token::hash || token.kind == Token::doubleHash; };
+    const bool hasOutput = token.kind == Token::dot;
+    if (! hasOutput && ! isAtPeriod() && token.kind != Token::quote)
         fail (syntaxError);
     reference.formula = findReferenced (reference.record.name);
     reference.record.name = reference.formula->getName();
-    if (token.kind == Token::dot)
+    if (hasOutput)
     {
         next();
         if (token.kind != Token::name)
@@ -335,19 +370,24 @@ void FuncParser::readFormulaOutput (Reference& reference)
         reference.record.output = token.word;
         next();
     }
-    if (token.kind == Token::hash || token.kind == Token::doubleHash)
-    {
-        if (token.kind == Token::doubleHash)
-            reference.kind |= reference_kinds::shifted;
-        next();
-        const int period = token.kind == Token::name ? findPeriodCode (token.word) : -1;
-        if (period < 0)
-            fail (unknownPeriod);
-        reference.code = static_cast<uint32_t> (period);
-        next();
-    }
+    if (isAtPeriod())
+        readPeriod (reference);
 }
 
+// #PERIOD: the referenced formula runs over bars of this period. ##PERIOD: and gives each bar the value of the period before.
+void FuncParser::readPeriod (Reference& reference)
+{
+    if (token.kind == Token::doubleHash)
+        reference.kind |= reference_kinds::shifted;
+    next();
+    const int period = token.kind == Token::name ? findPeriodCode (token.word) : -1;
+    if (period < 0)
+        fail (unknownPeriod);
+    reference.fieldOrPeriod = static_cast<uint32_t> (period);
+    next();
+}
+
+// The formula with this name, in the user's spelling or in capitals.
 std::shared_ptr<CFormula> FuncParser::findReferenced (const std::string& name)
 {
     for (const auto& spelling : { name, toUpperAscii (name) })
@@ -360,6 +400,7 @@ std::shared_ptr<CFormula> FuncParser::findReferenced (const std::string& name)
     fail (unknownReference);
 }
 
+// (argument, ...) behind a reference. A referenced formula needs a number for each parameter. Null: it's a security or a library.
 int FuncParser::compileReferenceArguments (const CFormula* referenced)
 {
     if (token.kind != Token::open)

@@ -10,23 +10,23 @@ using namespace formula_errors;
 
 namespace {
 
-constexpr size_t maxLoops = 30;
+constexpr size_t maxLoops = 30;                       // one inside the other
+constexpr int candleRed = 0xff0000;                   // candles that a formula colours are red where its text doesn't say otherwise
 constexpr std::array<const char*, 4> signals { "ENTERLONG", "EXITLONG", "ENTERSHORT", "EXITSHORT" };
 
 }
 
+// A declaration, an assignment, a loop, a block, or a value that becomes an output without a name.
 void FuncParser::compileStatement()
 {
-    const Nesting nesting (depth);
+    const Nesting nesting (nestingDepth);
     if (nesting.isTooDeep())
         fail (syntaxError);
     if (token.kind != Token::name)
         return compileAnonymousOutput();
 
     const Word word = resolve (token.word);
-    const bool isDeclaration = word.is (Keyword::input) || word.is (Keyword::refLine) || word.is (Keyword::variable);
-    const int following = peekKind();
-    if (following == Token::openIndex ? isElementStore() : (following == Token::assign || following == Token::colon) && ! isDeclaration)
+    if (isAssignment (word))
         return compileAssignment();
     if (word.kind != Word::keyword || word.is (Keyword::otherSecurity))
         return compileAnonymousOutput();
@@ -46,11 +46,11 @@ void FuncParser::compileStatement()
             return;
 
         case Keyword::breakLoop:
-            if (breaks.empty())
+            if (jumpsOutOfLoops.empty())
                 fail (syntaxError);
             next();
-            emit ({ opBreak });
-            breaks.back().push_back (emit ({ opJump }));
+            emitMark (opBreak);
+            jumpsOutOfLoops.back().push_back (emit ({ opJump }));
             return;
 
         case Keyword::none: case Keyword::end: case Keyword::then: case Keyword::otherwise: case Keyword::to: case Keyword::downTo:
@@ -61,60 +61,79 @@ void FuncParser::compileStatement()
     }
 }
 
-// NAME[index] := value, not an expression that begins with an element.
+// Whether the statement is NAME := value, NAME : value, or the same with NAME[index]. Declarations, as INPUT: ..., only look alike.
+bool FuncParser::isAssignment (const Word& firstWord) const
+{
+    const int following = peekKind();
+    if (following == Token::openIndex)
+        return isElementStore();
+    const bool isDeclaration = firstWord.is (Keyword::input) || firstWord.is (Keyword::refLine) || firstWord.is (Keyword::variable);
+    return ! isDeclaration && (following == Token::assign || following == Token::colon);
+}
+
+// Whether := or : follows NAME[index], with which the statement begins. Else it's an expression that begins with an element.
 bool FuncParser::isElementStore() const
 {
     Scanner ahead (scanner);
-    int open = 0;
-    for (;;)
+    int openBrackets = 0;
+    do
     {
         const int kind = ahead.next().kind;
         if (kind == Token::end || kind == Token::semicolon)
             return false;
-        open += kind == Token::openIndex ? 1 : kind == Token::closeIndex ? -1 : 0;
-        if (open == 0)
-        {
-            const int after = ahead.next().kind;
-            return after == Token::assign || after == Token::colon;
-        }
+        if (kind == Token::openIndex)
+            ++openBrackets;
+        else if (kind == Token::closeIndex)
+            --openBrackets;
     }
+    while (openBrackets != 0);
+
+    const int following = ahead.next().kind;
+    return following == Token::assign || following == Token::colon;
 }
 
+// NAME := value makes an intermediate variable, NAME : value an output. NAME[index] in the place of the name sets one element.
 void FuncParser::compileAssignment()
 {
     const std::string name = token.word;
     if (resolve (name).kind != Word::variable)
         fail (reservedWord);
-    const auto index = static_cast<size_t> (getVariable (name));
+    const int index = findOrAddVariable (name);
     next();
 
-    const bool element = token.kind == Token::openIndex;
-    if (element)
+    const bool isElement = token.kind == Token::openIndex;
+    if (isElement)
         compileIndex();
-    const bool output = token.kind == Token::colon;
-    if (output && variables[index].isOutput)
+    const bool isOutput = token.kind == Token::colon;
+    if (isOutput && variables[static_cast<size_t> (index)].isOutput)
         fail (alreadyDefined);
-    if (output && formula.formulaType == formula_types::trading && std::find (signals.begin(), signals.end(), name) == signals.end())
+    const bool isSignal = std::ranges::find (signals, name) != signals.end();
+    if (isOutput && formula.formulaType == formula_types::trading && ! isSignal)         // a trading system has no other outputs
         fail (notASignal);
     next();
 
     const int type = compileExpression();
-    const bool isSingle = type == typeNumber || type == typeText;
-    auto& variable = variables[index];
-    if (variable.isArray ? type != variable.valueType : element && ! isSingle)
+    auto& variable = variables[static_cast<size_t> (index)];
+    const bool isSingleValue = type == typeNumber || type == typeText;
+    if (variable.isArray && type != variable.valueType)
         fail (wrongElementType);
-    if (output && type == typeText)
+    if (isElement && ! isSingleValue)
+        fail (wrongElementType);
+    if (isOutput && type == typeText)
         fail (wrongOutputType);
+
+    const bool isElementOfSeries = isElement && type == typeNumber;
     if (! variable.isArray)
-        variable.valueType = element && type == typeNumber ? typeSeries : type;
+        variable.valueType = isElementOfSeries ? typeSeries : type;
     variable.defined = true;
-    variable.isOutput |= output;
+    variable.isOutput |= isOutput;
     if (formula.formulaType == formula_types::candleColours)
-        variable.attributes.colour = 0xff0000;
-    emitVariable (opStoreVariable, static_cast<int> (index), ! output, element);
-    compileAttributes (static_cast<int> (index));
+        variable.attributes.colour = candleRed;
+    emitVariable (opStoreVariable, index, { .isElement = isElement, .isIntermediate = ! isOutput });
+    compileAttributes (index);
 }
 
+// A value without a name, as "MA (CLOSE, 5);", is an output, too.
 void FuncParser::compileAnonymousOutput()
 {
     const int type = compileExpression();
@@ -122,31 +141,32 @@ void FuncParser::compileAnonymousOutput()
         fail (notASignal);
     if (type == typeText)
         fail (wrongOutputType);
+
+    const int index = static_cast<int> (variables.size());
     addVariable ({});
     auto& variable = variables.back();
     variable.defined = variable.isOutput = true;
     variable.valueType = type;
     if (formula.formulaType == formula_types::candleColours)
-        variable.attributes.colour = 0xff0000;
-    const int index = static_cast<int> (variables.size()) - 1;
+        variable.attributes.colour = candleRed;
     emitVariable (opStoreVariable, index);
     compileAttributes (index);
 }
 
-void FuncParser::compileAttributes (int index)
+// Words behind a value say how it's drawn: COLORRED, LINETHICK2. Commas before them may be left out.
+void FuncParser::compileAttributes (int variableIndex)
 {
     for (;;)
     {
-        const bool comma = token.kind == Token::comma;
-        if (comma)
+        const bool isAfterComma = token.kind == Token::comma;
+        if (isAfterComma)
             next();
-        if (token.kind != Token::name || resolve (token.word).kind != Word::attribute)
-        {
-            if (comma)
-                fail (syntaxError);
+        const bool saysHowToDraw = token.kind == Token::name && resolve (token.word).kind == Word::attribute;
+        if (isAfterComma && ! saysHowToDraw)
+            fail (syntaxError);
+        if (! saysHowToDraw)
             return;
-        }
-        applyAttribute (token.word, variables[static_cast<size_t> (index)].attributes);
+        applyAttribute (token.word, variables[static_cast<size_t> (variableIndex)].attributes);
         next();
     }
 }
@@ -161,6 +181,7 @@ float FuncParser::readSignedNumber()
     return negative ? -value : value;
 }
 
+// INPUT: NAME (default, minimum, maximum, step), NAME (...): parameters that the user can change.
 void FuncParser::compileInput()
 {
     next();
@@ -173,28 +194,20 @@ void FuncParser::compileInput()
     }
 }
 
-// NAME (default, minimum, maximum, step)
+// NAME (default, minimum, maximum, step). All behind the default may be left out. A parameter may be declared again: the last one counts.
 void FuncParser::compileParameter()
 {
     if (token.kind != Token::name)
         fail (syntaxError);
     const Word word = resolve (token.word);
-    auto& params = formula.params;
-    size_t index = static_cast<size_t> (word.index);
-    if (word.kind == Word::variable)
-    {
-        if (std::any_of (variables.begin(), variables.end(), [&] (auto& variable) { return variable.name == token.word; }))
-            fail (alreadyDefined);
-        if (params.size() >= maxParameters)
-            fail (tooManyParameters);
-        index = params.size();
-        params.emplace_back().name = token.word;
-    }
-    else if (word.kind != Word::parameter)
+    if (word.kind != Word::parameter && word.kind != Word::variable)
         fail (syntaxError);
+    const bool isNew = word.kind == Word::variable;
+    if (isNew)
+        addParameter (token.word);
+    auto& param = isNew ? formula.params.back() : formula.params[static_cast<size_t> (word.index)];
     next();
 
-    auto& param = params[index];
     expect (Token::open, syntaxError);
     param.defaultValue = readSignedNumber();
     param.minimum = std::min (param.defaultValue, 0.0f);
@@ -216,6 +229,16 @@ void FuncParser::compileParameter()
     expect (Token::close, syntaxError);
 }
 
+void FuncParser::addParameter (const std::string& name)
+{
+    if (std::ranges::find (variables, name, &CVariableTable::name) != variables.end())
+        fail (alreadyDefined);
+    if (formula.params.size() >= maxParameters)
+        fail (tooManyParameters);
+    formula.params.emplace_back().name = name;
+}
+
+// REFLINE: 20, 80 draws a horizontal line at each of these values.
 void FuncParser::compileRefLines()
 {
     next();
@@ -230,62 +253,68 @@ void FuncParser::compileRefLines()
         indicator->refLineValues = values;
 }
 
+// VARIABLE: NAME = value, ARRAY[length] = value of each element
 void FuncParser::compileDeclarations()
 {
     next();
     expect (Token::colon, syntaxError);
-    emit ({ opDeclarationBegin });
-    for (;;)
+    emitMark (opDeclarationBegin);
+    compileDeclaration();
+    while (token.kind == Token::comma)
     {
-        if (token.kind != Token::name || resolve (token.word).kind != Word::variable)
-            fail (syntaxError);
-        const int index = getVariable (token.word);
         next();
-
-        const bool isArray = token.kind == Token::openIndex;
-        size_t declaration = 0;
-        if (isArray)
-        {
-            next();
-            if (token.kind == Token::number && ! (token.value >= 1 && token.value <= maxArrayLength))
-                fail (syntaxError);
-            if (compileExpression() != typeNumber)
-                fail (syntaxError);
-            expect (Token::closeIndex, syntaxError);
-            declaration = formula.instructions.size();
-            emitVariable (opDeclareArray, index);
-        }
-        if (token.kind != Token::equal && token.kind != Token::assign)
-            fail (syntaxError);
-        next();
-
-        const int type = compileExpression();
-        auto& variable = variables[static_cast<size_t> (index)];
-        variable.defined = true;
-        variable.valueType = type;
-        variable.isArray = isArray;
-        if (isArray)
-        {
-            if (type != typeNumber && type != typeText)
-                fail (wrongType);
-            if (type == typeText)
-                formula.instructions[declaration].operand |= Instruction::elementBit;
-            emitVariable (opFillArray, index, true);
-        }
-        else
-            emitVariable (opStoreVariable, index, true);
-
-        if (token.kind != Token::comma)
-            break;
-        next();
+        compileDeclaration();
     }
-    emit ({ opDeclarationEnd });
+    emitMark (opDeclarationEnd);
 }
 
+// NAME = value, or ARRAY[length] = value of each element
+void FuncParser::compileDeclaration()
+{
+    if (token.kind != Token::name || resolve (token.word).kind != Word::variable)
+        fail (syntaxError);
+    const int index = findOrAddVariable (token.word);
+    next();
+    const bool isArray = token.kind == Token::openIndex;
+    const size_t arrayInstruction = isArray ? compileArrayLength (index) : 0;
+    if (token.kind != Token::equal && token.kind != Token::assign)
+        fail (syntaxError);
+    next();
+
+    const int type = compileExpression();
+    auto& variable = variables[static_cast<size_t> (index)];
+    variable.defined = true;
+    variable.valueType = type;
+    variable.isArray = isArray;
+    if (! isArray)
+        return emitVariable (opStoreVariable, index, { .isIntermediate = true });
+
+    if (type != typeNumber && type != typeText)
+        fail (wrongType);
+    if (type == typeText)                             // the instruction that makes the array has to know that it holds texts
+        formula.instructions[arrayInstruction].operand |= Instruction::elementBit;
+    emitVariable (opFillArray, index, { .isIntermediate = true });
+}
+
+// [length] behind the name of a new array. Gives the position of the instruction that makes the array.
+size_t FuncParser::compileArrayLength (int variable)
+{
+    next();
+    const bool isLiteral = token.kind == Token::number;
+    if (isLiteral && ! (token.value >= 1 && token.value <= maxArrayLength))
+        fail (syntaxError);
+    if (compileExpression() != typeNumber)
+        fail (syntaxError);
+    expect (Token::closeIndex, syntaxError);
+    emitVariable (opDeclareArray, variable);
+    return formula.instructions.size() - 1;
+}
+
+// BEGIN statement; statement; END
 void FuncParser::compileBlock()
 {
     next();
-    emit ({ opBlockBegin });
+    emitMark (opBlockBegin);
     while (! isKeyword (Keyword::end))
     {
         if (token.kind == Token::semicolon)
@@ -300,67 +329,85 @@ void FuncParser::compileBlock()
             fail (semicolonMissing);
     }
     next();
-    emit ({ opBlockEnd });
+    emitMark (opBlockEnd);
 }
 
+// WHILE condition DO statement
 void FuncParser::compileWhile()
 {
-    if (breaks.size() >= maxLoops)
+    if (jumpsOutOfLoops.size() >= maxLoops)
         fail (syntaxError);
     next();
-    const int start = getPosition();
+    const int conditionPosition = getPosition();
     if (compileExpression() != typeNumber || ! isKeyword (Keyword::loopDo))
         fail (syntaxError);
     next();
-    emit ({ opLoopTest });
-    breaks.push_back ({ emit ({ opJumpIfNot }) });
+    emitLoopExit();
     compileStatement();
-    emit ({ opJump, static_cast<uint32_t> (start) });
-    for (const int jump : breaks.back())
-        jumpHere (jump);
-    breaks.pop_back();
+    emitLoopEnd (conditionPosition);
 }
 
-// FOR counter = first TO last DO statement
+// FOR counter = first TO last DO statement. With DOWNTO instead of TO, the counter falls.
 void FuncParser::compileFor()
 {
-    if (breaks.size() >= maxLoops)
+    if (jumpsOutOfLoops.size() >= maxLoops)
         fail (syntaxError);
     next();
+    const int counter = compileFirstCount();
+    const bool isFalling = isKeyword (Keyword::downTo);
+    if (! isFalling && ! isKeyword (Keyword::to))
+        fail (syntaxError);
+    next();
+
+    const int conditionPosition = getPosition();
+    emitVariable (opLoadVariable, counter);
+    if (compileExpression() != typeNumber || ! isKeyword (Keyword::loopDo))
+        fail (syntaxError);
+    next();
+    emit ({ isFalling ? opGreaterEqual : opLessEqual });
+    emitLoopExit();
+
+    emitMark (opBlockBegin);
+    compileStatement();
+    emitVariable (isFalling ? opDecrement : opIncrement, counter);
+    emitMark (opBlockEnd);
+    emitLoopEnd (conditionPosition);
+}
+
+// The part "counter = first" of a FOR loop. Gives the number of the variable that counts.
+int FuncParser::compileFirstCount()
+{
     if (token.kind != Token::name || resolve (token.word).kind != Word::variable)
         fail (syntaxError);
-    const int counter = getVariable (token.word);
+    const int counter = findOrAddVariable (token.word);
     next();
     if (token.kind != Token::equal && token.kind != Token::assign)
         fail (syntaxError);
     next();
     if (compileExpression() != typeNumber)
         fail (syntaxError);
+
     auto& variable = variables[static_cast<size_t> (counter)];
     if (variable.isArray)
         fail (syntaxError);
     variable.defined = true;
     variable.valueType = typeNumber;
-    emitVariable (opStoreVariable, counter, true);
+    emitVariable (opStoreVariable, counter, { .isIntermediate = true });
+    return counter;
+}
 
-    const bool down = isKeyword (Keyword::downTo);
-    if (! down && ! isKeyword (Keyword::to))
-        fail (syntaxError);
-    next();
-    const int start = getPosition();
-    emitVariable (opLoadVariable, counter);
-    if (compileExpression() != typeNumber || ! isKeyword (Keyword::loopDo))
-        fail (syntaxError);
-    next();
-    emit ({ down ? opGreaterEqual : opLessEqual });
-    emit ({ opLoopTest });
-    breaks.push_back ({ emit ({ opJumpIfNot }) });
-    emit ({ opBlockBegin });
-    compileStatement();
-    emitVariable (down ? opDecrement : opIncrement, counter);
-    emit ({ opBlockEnd });
-    emit ({ opJump, static_cast<uint32_t> (start) });
-    for (const int jump : breaks.back())
-        jumpHere (jump);
-    breaks.pop_back();
+// Stands behind the condition of a loop: when that doesn't hold, the program goes on behind the loop.
+void FuncParser::emitLoopExit()
+{
+    emitMark (opLoopTest);
+    jumpsOutOfLoops.push_back ({ emit ({ opJumpIfNot }) });
+}
+
+// Stands at the end of a loop: back to its condition. All jumps out of the loop lead behind this.
+void FuncParser::emitLoopEnd (int conditionPosition)
+{
+    emit ({ opJump, static_cast<uint32_t> (conditionPosition) });
+    for (const int jump : jumpsOutOfLoops.back())
+        makeJumpLeadHere (jump);
+    jumpsOutOfLoops.pop_back();
 }
