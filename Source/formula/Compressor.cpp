@@ -15,78 +15,92 @@ constexpr int treeSize = 2 * symbolCount - 1;
 constexpr int root = treeSize - 1;
 constexpr unsigned frequencyLimit = 0x8000;
 
-// The fixed prefix code of the upper six bits of a distance.
+// How a match's distance is written: a fixed code of 3 to 8 bits for its upper six bits, the shorter the nearer, then its lower six bits.
 struct DistanceCode
 {
-    std::array<uint8_t, 64> length {}, code {};
-    std::array<uint8_t, 256> upper {};                // by the first byte read
+    std::array<uint8_t, 64> length {}, code {};       // for each value of the upper bits; the code's bits stand at the left of its byte
+    std::array<uint8_t, 256> upperBits {};            // for each byte that can be read: the upper bits whose code it begins with
 
+    // Counts through all bytes that can be read: each code takes those that begin with it.
     constexpr DistanceCode()
     {
-        constexpr std::array<int, 6> runs { 1, 3, 8, 12, 24, 16 };       // how many codes have 3, 4, ... 8 bits
-        unsigned next = 0;
-        size_t value = 0;
-        for (unsigned i = 0; i < runs.size(); ++i)
-            for (int k = 0; k < runs[i]; ++k, ++value)
+        constexpr std::array<int, 6> codesOfLength { 1, 3, 8, 12, 24, 16 };      // how many codes have 3, 4, ... 8 bits
+        unsigned byte = 0;
+        size_t upper = 0;
+        for (unsigned i = 0; i < codesOfLength.size(); ++i)
+            for (int k = 0; k < codesOfLength[i]; ++k, ++upper)
             {
-                length[value] = static_cast<uint8_t> (3 + i);
-                code[value] = static_cast<uint8_t> (next);
-                for (unsigned end = next + (1u << (5 - i)); next < end; ++next)
-                    upper[next] = static_cast<uint8_t> (value);
+                const unsigned codeLength = 3 + i;
+                length[upper] = static_cast<uint8_t> (codeLength);
+                code[upper] = static_cast<uint8_t> (byte);
+                const unsigned nextCode = byte + (1u << (8 - codeLength));           // whatever bits follow the code in its byte
+                for (; byte < nextCode; ++byte)
+                    upperBits[byte] = static_cast<uint8_t> (upper);
             }
     }
 };
 constexpr DistanceCode distanceCode;
 
-// The adaptive Huffman code: nodes stand in the order of their frequencies.
+// An adaptive Huffman code: a tree whose leaves are the symbols, and the way from the root to a leaf is its code. After each symbol the tree
+// changes, so that frequent symbols get short codes. Nodes stand in the order of their frequencies, and the children of a node side by side.
 class SymbolTree
 {
 public:
+    // All symbols are equally frequent at first.
     SymbolTree()
     {
-        for (int i = 0; i < symbolCount; ++i)
+        for (int symbol = 0; symbol < symbolCount; ++symbol)
         {
-            frequency[i] = 1;
-            child[i] = i + treeSize;
-            parent[i + treeSize] = i;
+            frequency[symbol] = 1;
+            child[symbol] = toLeaf (symbol);
+            parent[toLeaf (symbol)] = symbol;
         }
-        for (int i = 0, j = symbolCount; j <= root; i += 2, ++j)
+        for (int left = 0, node = symbolCount; node <= root; left += 2, ++node)
         {
-            frequency[j] = frequency[i] + frequency[i + 1];
-            child[j] = i;
-            parent[i] = parent[i + 1] = j;
+            frequency[node] = frequency[left] + frequency[left + 1];
+            child[node] = left;
+            parent[left] = parent[left + 1] = node;
         }
-        frequency[treeSize] = 0xffff;                 // stops the search for the last smaller node
+        frequency[treeSize] = 0xffff;                 // above all others: here a search for a larger one stops
         parent[root] = 0;
     }
 
+    // Writes a symbol's code: the way from the root to its leaf, bit by bit.
     template <typename PutBit> void encode (int symbol, PutBit putBit)
     {
-        std::array<bool, treeSize> bits {};
+        std::array<bool, treeSize> wayUp {};
         size_t count = 0;
-        for (int node = parent[symbol + treeSize]; node != root; node = parent[node])
-            bits[count++] = (node & 1) != 0;
+        for (int node = parent[toLeaf (symbol)]; node != root; node = parent[node])
+            wayUp[count++] = isRightChild (node);
         while (count > 0)
-            putBit (bits[--count]);
-        update (symbol);
+            putBit (wayUp[--count]);
+        countSymbol (symbol);
     }
 
+    // Reads a symbol: each bit says on which side the way goes on, until there is a leaf.
     template <typename GetBit> int decode (GetBit getBit)
     {
         int node = child[root];
-        while (node < treeSize)
+        while (! isLeaf (node))
             node = child[node + (getBit() ? 1 : 0)];
-        update (node - treeSize);
-        return node - treeSize;
+        const int symbol = node - treeSize;
+        countSymbol (symbol);
+        return symbol;
     }
 
 private:
-    void update (int symbol)
+    static int toLeaf (int symbol) { return symbol + treeSize; }
+    static bool isLeaf (int node) { return node >= treeSize; }
+    static bool isRightChild (int node) { return (node & 1) != 0; }
+
+    // The symbol, and all nodes above it, have become more frequent by one. A node that is now more frequent than its right neighbour
+    // changes places with the last node that is less frequent: so all stay in order.
+    void countSymbol (int symbol)
     {
         if (frequency[root] == frequencyLimit)
             rebuild();
 
-        for (int node = parent[symbol + treeSize];;)
+        for (int node = parent[toLeaf (symbol)];;)
         {
             const unsigned increased = ++frequency[node];
             if (increased > frequency[node + 1])
@@ -96,8 +110,8 @@ private:
                     ++last;
                 std::swap (frequency[node], frequency[last]);
                 std::swap (child[node], child[last]);
-                adopt (node);
-                adopt (last);
+                adoptChildren (node);
+                adoptChildren (last);
                 node = last;
             }
             if (node == root)
@@ -106,55 +120,62 @@ private:
         }
     }
 
-    void adopt (int node)
+    // Tells what lies below a node that this is its parent now: one leaf, or two neighbouring nodes.
+    void adoptChildren (int node)
     {
         parent[child[node]] = node;
-        if (child[node] < treeSize)
+        if (! isLeaf (child[node]))
             parent[child[node] + 1] = node;
     }
 
+    // Halves the frequencies of all symbols, so that the counters never overflow, and builds the tree anew.
     void rebuild()
     {
         int leaves = 0;
-        for (int i = 0; i < treeSize; ++i)
-            if (child[i] >= treeSize)
+        for (int node = 0; node < treeSize; ++node)
+            if (isLeaf (child[node]))
             {
-                frequency[leaves] = (frequency[i] + 1) / 2;
-                child[leaves++] = child[i];
+                frequency[leaves] = (frequency[node] + 1) / 2;
+                child[leaves] = child[node];
+                ++leaves;
             }
 
-        for (int i = 0, j = symbolCount; j < treeSize; i += 2, ++j)
+        // Each pair of neighbours gets a node above it, which takes its place in the order of frequencies.
+        for (int left = 0, end = symbolCount; end < treeSize; left += 2, ++end)
         {
-            const unsigned sum = frequency[i] + frequency[i + 1];
-            int place = j;
+            const unsigned sum = frequency[left] + frequency[left + 1];
+            int place = end;
             while (sum < frequency[place - 1])
                 --place;
-            std::copy_backward (&frequency[place], &frequency[j], &frequency[j + 1]);
-            std::copy_backward (&child[place], &child[j], &child[j + 1]);
+            std::copy_backward (&frequency[place], &frequency[end], &frequency[end + 1]);
+            std::copy_backward (&child[place], &child[end], &child[end + 1]);
             frequency[place] = sum;
-            child[place] = i;
+            child[place] = left;
         }
-        for (int i = 0; i < treeSize; ++i)
-            adopt (i);
+        for (int node = 0; node < treeSize; ++node)
+            adoptChildren (node);
     }
 
     unsigned frequency[treeSize + 1] {};
-    int child[treeSize] {};                           // the first of two neighbours; of a leaf: its symbol + treeSize
-    int parent[treeSize + symbolCount] {};            // also by symbol + treeSize
+    int child[treeSize] {};                           // the left one of two neighbours, or a leaf
+    int parent[treeSize + symbolCount] {};            // of nodes, then of leaves
 };
 
+// Replaces what stood in the last 4096 bytes before by its distance and length.
 class Compressor
 {
 public:
     explicit Compressor (std::string_view sourceToUse) : source (sourceToUse)
     {
-        // What follows a short source in the window decides between equally long matches, so it is fixed: results never differ.
+        // The search reads on behind a short source, and what it finds there decides between matches of equal length. So this is fixed,
+        // too: blanks as far as the source begins, then 0xff. The same source always gives the same bytes.
         std::fill (std::begin (window), std::end (window), static_cast<uint8_t> (0xff));
         std::fill_n (window, windowSize - lookAhead, static_cast<uint8_t> (' '));
-        std::fill (std::begin (right) + windowSize + 1, std::end (right), none);
+        std::fill (std::begin (right) + firstRoot, std::end (right), none);
         std::fill_n (parent, windowSize, none);
     }
 
+    // The length of the source in four bytes, then its single bytes and matches.
     std::string run()
     {
         for (int i = 0; i < 4; ++i)
@@ -162,66 +183,68 @@ public:
         if (source.empty())
             return output;
 
-        int oldest = 0, current = windowSize - lookAhead, remaining = 0;
-        while (remaining < lookAhead && position < source.size())
-            window[current + remaining++] = next();
-        for (int i = 1; i <= lookAhead; ++i)
-            insert (current - i);
-        insert (current);
-
-        const auto advance = [&]
-        {
-            oldest = (oldest + 1) % windowSize;
-            current = (current + 1) % windowSize;
-        };
+        readFirstBytes();
         while (remaining > 0)
         {
             int length = std::min (matchLength, remaining);
-            if (length <= threshold)
-            {
-                length = 1;
-                put (window[current]);
-            }
-            else
+            if (length > threshold)
             {
                 put (matchSymbol + length);
                 putDistance (matchDistance);
             }
-
-            for (int i = 0; i < length; ++i)
+            else
             {
-                remove (oldest);
-                if (position < source.size())
-                {
-                    window[oldest] = next();
-                    if (oldest < lookAhead - 1)          // the beginning stands behind the end again: matches needn't wrap
-                        window[oldest + windowSize] = window[oldest];
-                    advance();
-                    insert (current);
-                }
-                else
-                {
-                    advance();
-                    if (--remaining > 0)
-                        insert (current);
-                }
+                length = 1;
+                put (window[current]);
             }
+            for (int i = 0; i < length; ++i)
+                advance();
         }
-        while (bitCount != 0)
+        while (bitCount != 0)                         // fills the last byte
             putBit (false);
         return output;
     }
 
 private:
     static constexpr int none = windowSize;
+    static constexpr int firstRoot = windowSize + 1;
 
-    uint8_t next() { return static_cast<uint8_t> (source[position++]); }
+    uint8_t readByte() { return static_cast<uint8_t> (source[position++]); }
 
-    // Puts a position into the tree of its first byte and finds the longest, then nearest match.
-    void insert (int node)
+    // The window is a ring. Before `current` stands what was written already, from there on what comes next.
+    void readFirstBytes()
+    {
+        while (remaining < lookAhead && position < source.size())
+            window[current + remaining++] = readByte();
+        for (int i = 1; i <= lookAhead; ++i)
+            insertAndFindMatch (current - i);
+        insertAndFindMatch (current);
+    }
+
+    // Goes on by one byte. The next byte of the source takes the place of the oldest in the window.
+    void advance()
+    {
+        remove (oldest);
+        if (position < source.size())
+        {
+            window[oldest] = readByte();
+            if (oldest < lookAhead - 1)               // the ring's beginning stands behind its end again: so matches needn't wrap
+                window[oldest + windowSize] = window[oldest];
+        }
+        else
+            --remaining;
+        oldest = (oldest + 1) % windowSize;
+        current = (current + 1) % windowSize;
+        if (remaining > 0)
+            insertAndFindMatch (current);
+    }
+
+    // Puts a position of the window into the search tree of its first byte. The way down there leads past all that begin alike: the
+    // longest match, and the nearest among equally long ones, becomes matchLength and matchDistance.
+    void insertAndFindMatch (int node)
     {
         const uint8_t* key = window + node;
-        int place = windowSize + 1 + key[0], order = 1;
+        int place = firstRoot + key[0], order = 1;        // a tree hangs on the right of its root
         left[node] = right[node] = none;
         matchLength = 0;
         for (;;)
@@ -252,15 +275,17 @@ private:
         left[node] = left[place];
         right[node] = right[place];
         parent[left[place]] = parent[right[place]] = node;
-        replace (place, node);
+        replaceBelowParent (place, node);
     }
 
+    // Takes a position out of its search tree. Its heir there is its only child, or else the nearest smaller position.
     void remove (int node)
     {
         if (parent[node] == none)
             return;
+        const bool hasTwoChildren = right[node] != none && left[node] != none;
         int heir = right[node] == none ? left[node] : right[node];
-        if (right[node] != none && left[node] != none)
+        if (hasTwoChildren)
         {
             heir = left[node];
             if (right[heir] != none)
@@ -275,13 +300,15 @@ private:
             right[heir] = right[node];
             parent[right[node]] = heir;
         }
-        replace (node, heir);
+        replaceBelowParent (node, heir);
     }
 
-    void replace (int node, int heir)
+    // In the search tree, the heir hangs below the node's parent from now on.
+    void replaceBelowParent (int node, int heir)
     {
+        int* side = right[parent[node]] == node ? right : left;
+        side[parent[node]] = heir;
         parent[heir] = parent[node];
-        (right[parent[node]] == node ? right : left)[parent[node]] = heir;
         parent[node] = none;
     }
 
@@ -290,6 +317,7 @@ private:
         tree.encode (symbol, [this] (bool bit) { putBit (bit); });
     }
 
+    // The code of the upper six bits, then the lower six as they are.
     void putDistance (int distance)
     {
         const auto upper = static_cast<size_t> (distance >> 6);
@@ -302,7 +330,8 @@ private:
     void putBit (bool bit)
     {
         bits = static_cast<uint8_t> (bits << 1 | (bit ? 1 : 0));
-        if (++bitCount == 8)
+        ++bitCount;
+        if (bitCount == 8)
         {
             output.push_back (static_cast<char> (bits));
             bitCount = 0;
@@ -310,16 +339,53 @@ private:
     }
 
     std::string_view source;
-    size_t position = 0;
+    size_t position = 0;                              // of the next byte that is read
     std::string output;
-    uint8_t bits = 0;
+    uint8_t bits = 0;                                 // of the next byte of the output
     int bitCount = 0;
-    int matchLength = 0, matchDistance = 0;
+    int matchLength = 0, matchDistance = 0;           // of the longest match for what stands at `current`
     SymbolTree tree;
+
     uint8_t window[windowSize + lookAhead - 1] {};
-    // Search trees over the positions in the window: one for each first byte, whose root is right[windowSize + 1 + byte].
+    int oldest = 0, current = windowSize - lookAhead;     // positions in the window
+    int remaining = 0;                                // how many bytes from `current` on were read, but not written yet
+
+    // Search trees over the positions in the window: one for each first byte, whose root is right[firstRoot + byte].
     int left[windowSize + 1] {}, right[windowSize + 257] {}, parent[windowSize + 1] {};
 };
+
+struct BitReader
+{
+    std::string_view source;
+    size_t position;                                  // of the next bit
+
+    // Behind the end of the source all bits are 0.
+    bool readBit()
+    {
+        const size_t byte = position / 8, bitsBehind = 7 - position % 8;
+        ++position;
+        return byte < source.size() && ((static_cast<uint8_t> (source[byte]) >> bitsBehind) & 1) != 0;
+    }
+
+    unsigned readBits (int count)
+    {
+        unsigned result = 0;
+        for (int i = 0; i < count; ++i)
+            result = result << 1 | (readBit() ? 1u : 0u);
+        return result;
+    }
+};
+
+// The distance of a match: a code for its upper six bits, then its lower six bits.
+unsigned readDistance (BitReader& reader)
+{
+    const unsigned firstByte = reader.readBits (8);      // the code, and those lower bits for which it leaves room
+    const unsigned upper = distanceCode.upperBits[firstByte];
+    const int lowerBitsRead = 8 - distanceCode.length[upper];
+    const int missingBits = 6 - lowerBitsRead;
+    const unsigned lower = (firstByte << missingBits | reader.readBits (missingBits)) & 0x3f;
+    return upper << 6 | lower;
+}
 
 }
 
@@ -328,6 +394,7 @@ std::string lzhufCompress (std::string_view source)
     return Compressor (source).run();
 }
 
+// The source begins with the length of the text in four bytes. Single bytes and matches follow: what stood before, some way back.
 std::string lzhufExpand (std::string_view source)
 {
     if (source.size() < 4)
@@ -337,24 +404,9 @@ std::string lzhufExpand (std::string_view source)
         length |= static_cast<size_t> (static_cast<uint8_t> (source[i])) << (8 * i);
     length = std::min (length, maxStoredBytes);
 
-    size_t bit = 32;
-    const auto getBit = [&]
-    {
-        const size_t byte = bit / 8;
-        const bool result = byte < source.size() && ((static_cast<uint8_t> (source[byte]) >> (7 - bit % 8)) & 1) != 0;
-        ++bit;
-        return result;
-    };
-    const auto getBits = [&] (int count)
-    {
-        unsigned result = 0;
-        while (count-- > 0)
-            result = result << 1 | (getBit() ? 1u : 0u);
-        return result;
-    };
-
+    BitReader reader { source, 32 };
     SymbolTree tree;
-    std::array<uint8_t, windowSize> window {};
+    std::array<uint8_t, windowSize> window {};           // a ring of the latest bytes
     std::fill_n (window.begin(), windowSize - lookAhead, static_cast<uint8_t> (' '));
     size_t current = windowSize - lookAhead;
     std::string output;
@@ -367,19 +419,16 @@ std::string lzhufExpand (std::string_view source)
 
     while (output.size() < length)
     {
-        const int symbol = tree.decode (getBit);
+        const int symbol = tree.decode ([&] { return reader.readBit(); });
         if (symbol < 256)
         {
             write (static_cast<uint8_t> (symbol));
             continue;
         }
-        const unsigned first = getBits (8);              // the code of the upper bits, and the first of the lower six
-        const unsigned upper = distanceCode.upper[first];
-        const int missing = distanceCode.length[upper] - 2;
-        const unsigned lower = (first << missing | getBits (missing)) & 0x3f;
-        const size_t start = current + windowSize - (upper << 6 | lower) - 1;
-        for (int i = 0; i < symbol - matchSymbol && output.size() < length; ++i)
-            write (window[(start + static_cast<size_t> (i)) % windowSize]);
+        const int matchLength = symbol - matchSymbol;
+        const size_t start = current + windowSize - readDistance (reader) - 1;
+        for (size_t i = 0; i < static_cast<size_t> (matchLength) && output.size() < length; ++i)
+            write (window[(start + i) % windowSize]);
     }
     return output;
 }

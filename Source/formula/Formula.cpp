@@ -5,6 +5,7 @@
 
 #include <chrono>
 
+// The user has changed the formula: from now on it's his, and no longer one of those that come with the program.
 void CFormula::touch()
 {
     isSystem = false;
@@ -19,30 +20,7 @@ std::string CFormula::getInitials()
     return shortcutCode;
 }
 
-void CFormula::setName (const std::string& newName)
-{
-    name = newName;
-    touch();
-}
-
-void CFormula::setShortcutCode (const std::string& initials)
-{
-    shortcutCode = initials;
-    touch();
-}
-
-void CFormula::setDescription (const std::string& text)
-{
-    description = text;
-    touch();
-}
-
-void CFormula::setSource (const std::string& text)
-{
-    source = text;
-    touch();
-}
-
+// The group also decides where the formula manager shows the formula: the house's own indicators stand apart from those of other types.
 void CFormula::setGroupText (const std::string& text)
 {
     groupText = text;
@@ -50,18 +28,7 @@ void CFormula::setGroupText (const std::string& text)
     touch();
 }
 
-void CFormula::setOnMainChart (bool on)
-{
-    onMainChart = on;
-    touch();
-}
-
-void CFormula::setHideCandles (bool on)
-{
-    hideCandles = on;
-    touch();
-}
-
+// Indicators of our own, which the formula manager shows apart from the usual ones. They stand in one of these groups.
 bool CFormula::isHouseIndicator() const
 {
     return groupText == "秋泽指标" || groupText == "指标";
@@ -72,6 +39,7 @@ FormulaError CFormula::checkSource (const CFormulaMgr* store)
     return FuncParser (*this, store).compile();
 }
 
+// Without its program the formula can't run until its text is compiled again.
 void CFormula::clearCompiled()
 {
     instructions.clear();
@@ -82,40 +50,15 @@ void CFormula::clearCompiled()
     variableNames.clear();
 }
 
-// A copy has its own place in the files: what belongs to the stored record of the original stays there.
-std::shared_ptr<CFormula> CFormula::clone() const
-{
-    std::shared_ptr<CFormula> copy (new CFormula (*this));
-    copy->forgetRecord();
-    return copy;
-}
+std::shared_ptr<CFormula> CFormula::clone() const { return copyWithoutRecord (*this); }
+std::shared_ptr<CFormula> CSelector::clone() const { return copyWithoutRecord (*this); }
+std::shared_ptr<CFormula> CTrader::clone() const { return copyWithoutRecord (*this); }
 
 std::shared_ptr<CFormula> CIndicator::clone() const
 {
-    auto copy = std::make_shared<CIndicator> (*this);
-    copy->forgetRecord();
-    copy->indicatorByte = 0;
+    auto copy = copyWithoutRecord (*this);
+    copy->indicatorByte = 0;                          // belongs to the original's record, too
     return copy;
-}
-
-std::shared_ptr<CFormula> CSelector::clone() const
-{
-    auto copy = std::make_shared<CSelector> (*this);
-    copy->forgetRecord();
-    return copy;
-}
-
-std::shared_ptr<CFormula> CTrader::clone() const
-{
-    auto copy = std::make_shared<CTrader> (*this);
-    copy->forgetRecord();
-    return copy;
-}
-
-void CFormula::forgetRecord()
-{
-    keyBlock = {};
-    extraTextB.clear();
 }
 
 int CTrader::getSignalPrice (const std::string& signal) const

@@ -52,13 +52,13 @@ public:
     std::string getInitials();                        // made from the name when there are none
 
     // Each marks the formula as the user's and as changed.
-    void setName (const std::string& newName);
-    void setShortcutCode (const std::string& initials);
-    void setDescription (const std::string& text);
-    void setSource (const std::string& text);
+    void setName (const std::string& newName) { change (name, newName); }
+    void setShortcutCode (const std::string& initials) { change (shortcutCode, initials); }
+    void setDescription (const std::string& text) { change (description, text); }
+    void setSource (const std::string& text) { change (source, text); }
     void setGroupText (const std::string& text);
-    void setOnMainChart (bool on);
-    void setHideCandles (bool on);
+    void setOnMainChart (bool on) { change (onMainChart, on); }
+    void setHideCandles (bool on) { change (hideCandles, on); }
     void touch();
 
     bool isHouseIndicator() const;
@@ -102,9 +102,23 @@ public:
 protected:
     CFormula (const CFormula&) = default;
     CFormula& operator= (const CFormula&) = delete;
-    void forgetRecord();
+
+    // For editing, or for another thread. A copy that is saved gets a record of its own in the formula file, so it lacks the fields that
+    // belong to the original's record.
+    template <typename Formula> static std::shared_ptr<Formula> copyWithoutRecord (const Formula& original)
+    {
+        std::shared_ptr<Formula> copy (new Formula (original));
+        copy->keyBlock = {};
+        copy->extraTextB.clear();
+        return copy;
+    }
 
 private:
+    template <typename T> void change (T& member, const T& value)
+    {
+        member = value;
+        touch();
+    }
     std::string deriveFieldKey() const;
     void saveEnciphered (ArchiveWriter& archive, const std::string& value) const;
     std::string loadEnciphered (ArchiveReader& archive) const;

@@ -6,11 +6,12 @@
 #include <cerrno>
 #include <mutex>
 
-FormulaChange::FormulaChange (CFormulaMgr& storeToChange) : store (storeToChange), groupTree (store.groupTree)
+// Notes the state of all formulas, so that the change can be taken back.
+FormulaChange::FormulaChange (CFormulaMgr& storeToChange) : store (storeToChange), formerGroupTree (store.groupTree)
 {
     for (const auto& formula : store.getAllFormulas())
-        former.push_back ({ formula, formula->getName(), formula->getGroupText(), formula->categoryId, formula->isSystem, formula->isCommon,
-                            formula->changed, formula->modifiedTime });
+        formerStates.push_back ({ formula, formula->getName(), formula->getGroupText(), formula->categoryId, formula->isSystem,
+                                  formula->isCommon, formula->changed, formula->modifiedTime });
 }
 
 FormulaChange::~FormulaChange()
@@ -19,7 +20,7 @@ FormulaChange::~FormulaChange()
         takeBack();
 }
 
-// The formulas come last: where there is no room for them, only small files have to be written again.
+// The formulas come last. If the disk is too full for this large file, the two before are written again as they were, and they are small.
 bool FormulaChange::save()
 {
     if (! write ({ &CFormulaMgr::saveCommonFormulas, &CFormulaMgr::saveCustomParams, &CFormulaMgr::saveCustomFormulas }))
@@ -34,25 +35,29 @@ bool FormulaChange::saveCommonList()
     return write ({ &CFormulaMgr::saveCommonFormulas });
 }
 
+// Writes the files one after the other. If one can't be written, all is as before the change: so those written until then are written again.
 bool FormulaChange::write (std::initializer_list<Writer> writers)
 {
-    const auto failed = std::find_if (writers.begin(), writers.end(), [this] (Writer writer) { return ! (store.*writer)(); });
-    if (failed != writers.end())
+    const auto writeFile = [this] (Writer writer) { return (store.*writer)(); };
+    const auto* failed = std::ranges::find_if_not (writers, writeFile);
+    const bool isSaved = failed == writers.end();
+    if (! isSaved)
     {
         failure = "公式未能保存：" + safe_file::getReason (errno);
         takeBack();
-        std::for_each (writers.begin(), failed, [this] (Writer writer) { (store.*writer)(); });
+        std::for_each (writers.begin(), failed, writeFile);
     }
     isOpen = false;
-    return failed == writers.end();
+    return isSaved;
 }
 
+// All is as before the change. Other threads may be reading names and groups of formulas, so these are only written if they differ.
 void FormulaChange::takeBack()
 {
     const std::unique_lock lock (store.mutex);
-    store.groupTree = groupTree;
+    store.groupTree = formerGroupTree;
     store.formulas.clear();
-    for (const auto& [formula, name, groupText, categoryId, isSystem, isCommon, changed, modifiedTime] : former)
+    for (const auto& [formula, name, groupText, categoryId, isSystem, isCommon, changed, modifiedTime] : formerStates)
     {
         if (formula->getName() != name)
             formula->setName (name);

@@ -28,8 +28,8 @@ private:
     void takeBack();
 
     CFormulaMgr& store;
-    std::vector<Former> former;
-    std::map<int, FormulaGroup> groupTree;
+    std::vector<Former> formerStates;
+    std::map<int, FormulaGroup> formerGroupTree;
     std::string failure;
-    bool isOpen = true;
+    bool isOpen = true;                               // neither saved nor taken back
 };

@@ -13,8 +13,13 @@ constexpr const char* commonFile = "commonFormula.dat";
 constexpr const char* paramFile = "customParamter.dat";
 constexpr int32_t endMark = -1;
 
+// The fewest bytes that an entry takes. So readCount can tell that the rest of a damaged file can't hold as many as it says.
+constexpr size_t leastText = sizeof (int32_t), leastGroup = sizeof (int32_t) + leastText + sizeof (int32_t);
+constexpr size_t leastParam = leastText + sizeof (float), leastParamList = leastText + sizeof (int32_t);
+
 }
 
+// Reads the formulas that came with the program, then those of the user, who may have changed or replaced some of them.
 bool CFormulaMgr::loadFormulas()
 {
     if (isLoaded)
@@ -22,8 +27,10 @@ bool CFormulaMgr::loadFormulas()
     const bool systemLoaded = loadFile (pathOf (systemFile));
     for (const auto& formula : formulas)
         shippedFormulas[formula->getName()] = formula;
+
+    // Groups that have formulas are shown anyway. An empty one must be in the user's file: else a shipped group that he has deleted came back.
     for (auto& entry : groupTree)
-        entry.second.items.clear();                   // shipped groups that the user emptied and renamed or deleted stay away
+        entry.second.items.clear();
     const bool customLoaded = loadUserFile (customFile, &CFormulaMgr::readFormulas);
     loadUserFile (commonFile, &CFormulaMgr::readCommonFormulas);
     loadUserFile (paramFile, &CFormulaMgr::readCustomParams);
@@ -33,6 +40,7 @@ bool CFormulaMgr::loadFormulas()
     return allRead;
 }
 
+// The user may have changed a formula that came with the program: so it's read again from the file.
 std::shared_ptr<CFormula> CFormulaMgr::readShippedFormula (const std::string& name) const
 {
     if (! isShippedFormula (name))
@@ -47,7 +55,7 @@ bool CFormulaMgr::loadFile (const std::string& path)
     return readArchive (path, &CFormulaMgr::readFormulas) == safe_file::Reading::done;
 }
 
-// The first new content of a damaged file must not destroy what couldn't be read.
+// A file that couldn't be read is kept under another name when it's first written again.
 bool CFormulaMgr::writeFile (const std::string& path, const std::string& bytes) const
 {
     if (! safe_file::replace (path, bytes, 0644, damagedFiles.contains (path)))
@@ -56,7 +64,7 @@ bool CFormulaMgr::writeFile (const std::string& path, const std::string& bytes) 
     return true;
 }
 
-// A file that isn't there is a fresh installation.
+// False: the file is damaged, and is set aside when it's next written. A missing one is none of the user's yet: that is all right.
 bool CFormulaMgr::loadUserFile (const char* file, void (CFormulaMgr::*read) (ArchiveReader&))
 {
     if (readArchive (pathOf (file), read) != safe_file::Reading::failed)
@@ -85,11 +93,12 @@ safe_file::Reading CFormulaMgr::readArchive (const std::string& path, void (CFor
     }
 }
 
+// A file of formulas: the groups of the formula manager, then each formula behind its type.
 void CFormulaMgr::readFormulas (ArchiveReader& archive)
 {
     archive.read<uint32_t>();                         // formulaFileKey
     readGroups (archive);
-    for (int32_t type; (type = archive.read<int32_t>()) != endMark;)
+    for (auto type = archive.read<int32_t>(); type != endMark; type = archive.read<int32_t>())
     {
         auto formula = makeFormula (type);
         if (formula == nullptr)
@@ -99,22 +108,27 @@ void CFormulaMgr::readFormulas (ArchiveReader& archive)
     }
 }
 
+// Adds the groups of a file to those that are known. A group that is known gets the items that it lacks.
 void CFormulaMgr::readGroups (ArchiveReader& archive)
 {
-    for (auto count = archive.readCount (3 * sizeof (int32_t)); count > 0; --count)
+    for (auto count = archive.readCount (leastGroup); count > 0; --count)
     {
         const auto id = archive.read<int32_t>();
         const auto name = archive.readText();
         auto& group = groupTree.try_emplace (id, FormulaGroup { id, name, {} }).first->second;
-        for (auto items = archive.readCount (sizeof (int32_t)); items > 0; --items)
-            if (auto item = archive.readText(); std::find (group.items.begin(), group.items.end(), item) == group.items.end())
-                group.items.push_back (std::move (item));
+        for (auto items = archive.readCount (leastText); items > 0; --items)
+        {
+            const auto item = archive.readText();
+            if (std::ranges::find (group.items, item) == group.items.end())
+                group.items.push_back (item);
+        }
     }
 }
 
+// The user's list of common formulas, by name. One that isn't there now may come back, and stays in the list.
 void CFormulaMgr::readCommonFormulas (ArchiveReader& archive)
 {
-    for (auto count = archive.readCount (sizeof (int32_t)); count > 0; --count)
+    for (auto count = archive.readCount (leastText); count > 0; --count)
     {
         const auto name = archive.readText();
         if (const auto formula = getFormula (name))
@@ -124,13 +138,14 @@ void CFormulaMgr::readCommonFormulas (ArchiveReader& archive)
     }
 }
 
+// The parameters that the user has chosen, formula by formula. Those of a formula that isn't there now are kept: it may come back.
 void CFormulaMgr::readCustomParams (ArchiveReader& archive)
 {
-    for (auto count = archive.readCount (2 * sizeof (int32_t)); count > 0; --count)
+    for (auto count = archive.readCount (leastParamList); count > 0; --count)
     {
         const auto formulaName = archive.readText();
         const auto formula = getFormula (formulaName);
-        for (auto params = archive.readCount (sizeof (int32_t) + sizeof (float)); params > 0; --params)
+        for (auto params = archive.readCount (leastParam); params > 0; --params)
         {
             const auto name = archive.readText();
             const auto value = archive.read<float>();
@@ -149,6 +164,7 @@ void CFormulaMgr::readCustomParams (ArchiveReader& archive)
     }
 }
 
+// As readFormulas reads it. systemFormulas: those that come with the program, else the user's.
 bool CFormulaMgr::writeFormulaFile (const std::string& path, bool systemFormulas) const
 {
     try
@@ -183,6 +199,7 @@ bool CFormulaMgr::saveCustomFormulas()
     return writeFormulaFile (pathOf (customFile));
 }
 
+// The user's common formulas, with those that aren't there at the moment but may come back.
 std::vector<std::string> CFormulaMgr::getCommonNames() const
 {
     std::vector<std::string> names;
@@ -206,13 +223,17 @@ bool CFormulaMgr::saveCommonFormulas()
     return true;
 }
 
+// Writes the parameters of all formulas that the user has changed, and of those that aren't there at the moment but may come back.
 bool CFormulaMgr::saveCustomParams()
 {
     auto changed = missingParams;
     std::erase_if (changed, [this] (auto& entry) { return getFormula (entry.first) != nullptr; });
     for (const auto& formula : collect ([] (auto& candidate) { return candidate.changed; }))
-        for (auto& values = changed[formula->getName()]; const auto& param : formula->params)
+    {
+        auto& values = changed[formula->getName()];
+        for (const auto& param : formula->params)
             values.emplace_back (param.name, param.getValue());
+    }
     ArchiveWriter archive;
     archive.write (static_cast<int32_t> (changed.size()));
     for (const auto& [formulaName, values] : changed)
