@@ -16,11 +16,19 @@ constexpr size_t maxStack = 1023;
 constexpr double textCost = 20;                       // bytes charged for each byte of a text: texts are copied all the time
 constexpr double longestLoop = 0.6;                   // seconds
 
+// Seconds for which this thread has computed. While it waits for the processor, they stand still.
 double getThreadTime()
 {
     timespec time {};
     clock_gettime (CLOCK_THREAD_CPUTIME_ID, &time);
     return static_cast<double> (time.tv_sec) + static_cast<double> (time.tv_nsec) * 1e-9;
+}
+
+// Programs mark where blocks, loops and declarations begin and end. Marks do nothing when the program runs.
+bool isMark (int opcode)
+{
+    constexpr int firstMark = 784, lastMark = 832, markOfFormerPrograms = 65281;
+    return (opcode >= firstMark && opcode <= lastMark) || opcode == markOfFormerPrograms;
 }
 
 }
@@ -35,9 +43,10 @@ void Evaluator::setBars (Bars newBars)
 {
     bars = std::make_shared<const Bars> (std::move (newBars));
     barCount = static_cast<int> (bars->size());
-    columns.clear();
+    barFields.clear();
 }
 
+// Fetches the bars of a security and all else that formulas may ask about it.
 void Evaluator::setSecurity (const std::string& newCode, int newPeriod)
 {
     code = newCode;
@@ -57,12 +66,12 @@ int Evaluator::run (const CFormula& formulaToRun, RunContext newContext)
     return runWith (formulaToRun, newContext, {});
 }
 
-// The first failure ends the run; there are no results then.
+// Runs a formula over the bars that were set, with these arguments for its first parameters. The first failure ends the run, without results.
 int Evaluator::runWith (const CFormula& formulaToRun, RunContext& contextToUse, std::span<const double> arguments)
 {
     formula = &formulaToRun;
     context = &contextToUse;
-    context->chain.push_back (formula);
+    context->runningFormulas.push_back (formula);
     resultCode = 0;
     results.clear();
     try
@@ -74,7 +83,7 @@ int Evaluator::runWith (const CFormula& formulaToRun, RunContext& contextToUse, 
         reset (arguments);
         findRepeatedCalls();
         execute();
-        knownCalls.clear();                           // so that results needn't be copied
+        knownCalls.clear();                           // else series that it still holds would have to be copied for the results
         collectResults();
     }
     catch (const Failure& failure)
@@ -90,12 +99,13 @@ int Evaluator::runWith (const CFormula& formulaToRun, RunContext& contextToUse, 
     stack.clear();
     knownCalls.clear();
     aligned.clear();
-    context->chain.pop_back();
+    context->runningFormulas.pop_back();
     context = nullptr;
     formula = nullptr;
     return resultCode;
 }
 
+// Before a run: parameters get their values, all other variables have none.
 void Evaluator::reset (std::span<const double> arguments)
 {
     parameterCount = formula->params.size();
@@ -108,40 +118,37 @@ void Evaluator::reset (std::span<const double> arguments)
         variable.drawing = -1;
     }
     for (size_t i = 0; i < parameterCount; ++i)
-        variables[i].value = i < arguments.size() ? arguments[i] : toWrittenNumber (formula->params[i].getValue());
+        variables[i].value = i < arguments.size() ? arguments[i] : toWrittenNumber (formula->params[i].getValue());  // stored as 0.1f, written as 0.1
     stack.clear();
     aligned.clear();
     drawings.clear();
-    position = 0;
+    nextPosition = 0;
 }
 
 void Evaluator::execute()
 {
     const auto& program = formula->instructions;
-    while (position < program.size() && program[position].opcode != opExit)
+    while (nextPosition < program.size() && program[nextPosition].opcode != opExit)
     {
-        if (--context->instructionsLeft < 0)
+        --context->instructionsLeft;
+        if (context->instructionsLeft < 0)
             throw Failure { runFailed };
-        executeOne (program[position++]);
+        const auto& instruction = program[nextPosition];
+        ++nextPosition;                               // a jump changes this again
+        executeOne (instruction);
     }
 }
 
+// Carries out one instruction. It takes values from the stack, and leaves its result there.
 void Evaluator::executeOne (const Instruction& instruction)
 {
     switch (instruction.opcode)
     {
         case opAdd: case opSubtract: case opMultiply: case opDivide: case opEqual: case opNotEqual: case opGreater:
         case opGreaterEqual: case opLess: case opLessEqual: case opAnd: case opOr:
-        {
-            Value right = popPending(), left = popPending();
-            if (auto later = postponeOperator (instruction.opcode, left, right))
-                return push (std::move (*later));
-            settle (left);
-            settle (right);
-            push (applyOperator (instruction.opcode, left, right));
-            return;
-        }
-        case opPushConstant:                             // or the index of a variable, which stays as it is
+            return executeOperator (instruction.opcode);
+
+        case opPushConstant:                             // stored as 0.1f, written as 0.1. The bits of a variable's number stay as they are
             push (toWrittenNumber (instruction.constant()));
             return;
         case opPushPercent:
@@ -149,7 +156,7 @@ void Evaluator::executeOne (const Instruction& instruction)
             stack.back().type = typePercent;
             return;
         case opLoadParameter:
-            push (getVariable (instruction.index(), false).value);
+            push (getVariable (instruction.index()).value);
             return;
         case opPushText:
         {
@@ -162,28 +169,38 @@ void Evaluator::executeOne (const Instruction& instruction)
         case opReference:     return loadReference (instruction);
         case opDeclareArray:  return declareArray (instruction);
         case opFillArray:     return fillArray (instruction);
-        case opOtherSecurity: return push ({});
+        case opOtherSecurity: return push ({});          // DATA2.CLOSE has no value here
 
         case opJumpIfNot:
             if (! (popNumber() > 0))
-                position = static_cast<size_t> (instruction.operand);
+                nextPosition = static_cast<size_t> (instruction.operand);
             return;
         case opJump:
-            if (static_cast<size_t> (instruction.operand) < position)
-                chargeLoop();
-            position = static_cast<size_t> (instruction.operand);
+            if (static_cast<size_t> (instruction.operand) < nextPosition)            // back to the beginning of a loop
+                limitLoopTime();
+            nextPosition = static_cast<size_t> (instruction.operand);
             return;
 
         case opIncrement:
         case opDecrement:
-            getVariable (instruction.index(), false).value.number += instruction.opcode == opIncrement ? 1 : -1;
+            getVariable (instruction.index()).value.number += instruction.opcode == opIncrement ? 1 : -1;
             return;
 
         default:
-            if ((instruction.opcode >= 784 && instruction.opcode <= 832) || instruction.opcode == 65281)    // marks of blocks and loops
-                return;
-            callFunction (instruction.opcode);
+            if (! isMark (instruction.opcode))
+                callFunction (instruction.opcode);       // functions have numbers of their own
     }
+}
+
+// Takes both sides of an operator from the stack and puts the result there. On long series it's put off: several are faster together.
+void Evaluator::executeOperator (int opcode)
+{
+    Value right = popEvenIfPending(), left = popEvenIfPending();
+    if (auto pendingResult = postponeOperator (opcode, left, right))
+        return push (std::move (*pendingResult));
+    computeIfPending (left);
+    computeIfPending (right);
+    push (applyOperator (opcode, left, right));
 }
 
 void Evaluator::push (Value value)
@@ -194,6 +211,7 @@ void Evaluator::push (Value value)
     stack.push_back (std::move (value));
 }
 
+// The run ends when it has taken more memory than formulas may.
 void Evaluator::chargeMemory (double bytes)
 {
     context->memoryLeft -= bytes;
@@ -201,6 +219,7 @@ void Evaluator::chargeMemory (double bytes)
         throw Failure { runFailed };
 }
 
+// The run ends when it has computed more values than formulas may.
 void Evaluator::chargeWork (double values)
 {
     context->workLeft -= values;
@@ -208,24 +227,25 @@ void Evaluator::chargeWork (double values)
         throw Failure { runFailed };
 }
 
-// What a turn costs differs by a million times: the clock decides. That of the thread, so that a busy machine changes nothing.
-void Evaluator::chargeLoop()
+// Ends a run whose loops take too long. The clock decides, not the number of turns: one may take a million times longer than another.
+void Evaluator::limitLoopTime()
 {
     const double now = getThreadTime();
-    if (context->loopEnd == 0)
-        context->loopEnd = now + longestLoop;
-    if (now > context->loopEnd)
+    if (! context->loopDeadline)
+        context->loopDeadline = now + longestLoop;
+    if (now > *context->loopDeadline)
         throw Failure { runFailed };
 }
 
 Value Evaluator::pop()
 {
-    auto value = popPending();
-    settle (value);
+    auto value = popEvenIfPending();
+    computeIfPending (value);
     return value;
 }
 
-Value Evaluator::popPending()
+// Takes the newest value from the stack. It may be a series whose computing was put off.
+Value Evaluator::popEvenIfPending()
 {
     if (stack.empty())
         throw Failure { runFailed };
@@ -240,47 +260,52 @@ double Evaluator::popNumber()
     return value.isNumber() ? value.number : 0;
 }
 
-Evaluator::Variable& Evaluator::getVariable (int number, bool create)
+Evaluator::Variable& Evaluator::getVariable (int number)
 {
     const auto index = static_cast<size_t> (number);
-    if (index >= variables.size())
-    {
-        if (! create)
-            throw Failure { runFailed };
-        variables.resize (index + 1);
-    }
-    if (create)
-        variablesInUse = std::max (variablesInUse, index + 1);
+    if (index >= variables.size())                    // the program is damaged
+        throw Failure { runFailed };
     return variables[index];
 }
 
-// Indices of the language count from 1.
+// The variable gets a value: from now on it's in use, and may be a result.
+Evaluator::Variable& Evaluator::getVariableToSet (int number)
+{
+    const auto index = static_cast<size_t> (number);
+    if (index >= variables.size())
+        variables.resize (index + 1);
+    variablesInUse = std::max (variablesInUse, index + 1);
+    return variables[index];
+}
+
+// The first element has the number 1 in the language, and the index 0 here. -1: no element can have this number.
 int Evaluator::toIndex (double number)
 {
     return number > 0.5 && number < 1e9 ? static_cast<int> (number + 0.5) - 1 : -1;
 }
 
-size_t Evaluator::checkElement (const Variable& array, int index)
+size_t Evaluator::checkIndexInArray (const Variable& array, int index)
 {
-    if (index < 0 || static_cast<size_t> (index) >= (array.value.isText() ? array.texts.size() : array.numbers.size()))
+    const size_t length = array.holdsTexts() ? array.texts.size() : array.numbers.size();
+    if (index < 0 || static_cast<size_t> (index) >= length)
         throw Failure { outOfRange };
     return static_cast<size_t> (index);
 }
 
+// Puts a variable on the stack, or only the element whose number lies there.
 void Evaluator::loadVariable (const Instruction& instruction)
 {
-    auto& variable = getVariable (instruction.index(), false);
-    if (! instruction.indexFlag() && ! variable.isArray)
+    auto& variable = getVariable (instruction.index());
+    const bool isSubscripted = instruction.indexFlag();
+    if (! isSubscripted && ! variable.isArray)
         return push (variable.value);
 
-    settle (variable.value);
+    computeIfPending (variable.value);
     const int index = toIndex (popNumber());
     if (variable.isArray)
     {
-        const auto element = checkElement (variable, index);
-        if (variable.value.isText())
-            return push (variable.texts[element]);
-        return push (variable.numbers[element]);
+        const size_t element = checkIndexInArray (variable, index);
+        return variable.holdsTexts() ? push (variable.texts[element]) : push (variable.numbers[element]);
     }
     if (! variable.value.isSeries())
         return push (0.0);
@@ -289,16 +314,20 @@ void Evaluator::loadVariable (const Instruction& instruction)
     push (variable.value.series->values[static_cast<size_t> (index)]);
 }
 
+// Gives a variable the value on top of the stack.
 void Evaluator::storeVariable (const Instruction& instruction)
 {
-    auto& variable = getVariable (instruction.index(), true);
+    auto& variable = getVariableToSet (instruction.index());
     if (instruction.elementFlag())
         return storeElement (variable);
 
-    Value value = popPending();
-    if (! isView (value))
-        settle (value);
-    const bool isDrawing = position >= 2 && getDrawCode (formula->instructions[position - 2].opcode) != 0;     // made just before this instruction
+    // The variable may be read many times, so its value is computed now. Only a shifted series, as REF (CLOSE, 1), is read just as fast.
+    Value value = popEvenIfPending();
+    if (! isShiftedSeries (value))
+        computeIfPending (value);
+
+    const size_t storePosition = nextPosition - 1;
+    const bool isDrawing = storePosition > 0 && getDrawCode (formula->instructions[storePosition - 1].opcode) != 0;      // called just before
     if (isDrawing)
         variable.drawing = static_cast<int> (drawings.size()) - 1;
     else if (variable.isArray)
@@ -306,18 +335,19 @@ void Evaluator::storeVariable (const Instruction& instruction)
         std::fill (variable.numbers.begin(), variable.numbers.end(), value.number);
         std::fill (variable.texts.begin(), variable.texts.end(), value.text);
     }
-    else if (value.type != typePercent)
+    else if (value.type != typePercent)               // a percentage can't be kept
         variable.value = std::move (value);
 }
 
+// Gives one element of a variable the value on top of the stack. Below that lies the number of the element.
 void Evaluator::storeElement (Variable& variable)
 {
     const Value value = pop();
     const int index = toIndex (popNumber());
     if (variable.isArray)
     {
-        const auto element = checkElement (variable, index);
-        if (variable.value.isText())
+        const size_t element = checkIndexInArray (variable, index);
+        if (variable.holdsTexts())
             variable.texts[element] = value.text;
         else
             variable.numbers[element] = value.number;
@@ -325,14 +355,15 @@ void Evaluator::storeElement (Variable& variable)
     }
 
     // Elements of a series are set in rising order: the first decides where it begins.
-    settle (variable.value);
+    computeIfPending (variable.value);
     if (! variable.value.isValidSeries())
     {
         variable.value = makeConstant (0);
         variable.value.series->firstValid = -1;
     }
     auto& series = variable.value.series;
-    if (index < std::max (series->firstValid, 0) || index >= barCount)
+    const bool isBeforeBeginning = index < std::max (series->firstValid, 0);
+    if (isBeforeBeginning || index >= barCount)
         throw Failure { outOfRange };
     series = getWritable (series);
     series->values[static_cast<size_t> (index)] = value.number;
@@ -340,46 +371,49 @@ void Evaluator::storeElement (Variable& variable)
         series->firstValid = index;
 }
 
+// Makes an array of the length on top of the stack.
 void Evaluator::declareArray (const Instruction& instruction)
 {
     const int length = toIndex (popNumber()) + 1;
-    const bool holdsTexts = instruction.elementFlag();
     if (length < 1 || length > maxArrayLength)
         throw Failure { runFailed };
+
+    const bool holdsTexts = instruction.elementFlag();
     chargeMemory (length * static_cast<double> (holdsTexts ? sizeof (std::string) : sizeof (double)));
-    auto& variable = getVariable (instruction.index(), true);
+    auto& variable = getVariableToSet (instruction.index());
     variable.isArray = true;
     variable.numbers.assign (holdsTexts ? 0 : static_cast<size_t> (length), 0.0);
     variable.texts.assign (holdsTexts ? static_cast<size_t> (length) : 0, std::string());
-    variable.value = holdsTexts ? Value (std::string()) : Value (0.0);
+    variable.value = holdsTexts ? Value (std::string()) : Value (0.0);       // only tells what the elements are
 }
 
+// Gives all elements of a new array the value on top of the stack.
 void Evaluator::fillArray (const Instruction& instruction)
 {
     const Value value = pop();
-    auto& variable = getVariable (instruction.index(), true);
+    auto& variable = getVariableToSet (instruction.index());
     if (! variable.isArray)
         throw Failure { runFailed };
     chargeMemory (static_cast<double> (value.text.size() * variable.texts.size()));
-    std::fill (variable.numbers.begin(), variable.numbers.end(), value.number);
+    std::fill (variable.numbers.begin(), variable.numbers.end(), value.number);      // empty for an array of texts, as texts for one of numbers
     std::fill (variable.texts.begin(), variable.texts.end(), value.text);
 }
 
+// A series with room for a value of each bar. The first that nobody uses any more is taken again: it's still in the processor's cache.
 Evaluator::Series Evaluator::makeSeries()
 {
-    // The first that is free: it was used a moment ago and is still in the cache.
-    for (const auto& free : pool)
-        if (free.use_count() == 1)
+    for (const auto& pooled : seriesPool)
+        if (pooled.use_count() == 1)                     // only the pool holds it
         {
-            // The last holder may have been another thread: lock() synchronises with it, use_count() doesn't.
-            auto series = std::weak_ptr (free).lock();
+            // Another thread may have read it until now. Unlike a copied pointer, lock() makes sure that this is over before we write.
+            auto series = std::weak_ptr (pooled).lock();
             series->setSize (barCount, -1);
             return series;
         }
     chargeMemory (barCount * static_cast<double> (sizeof (double)));
-    pool.push_back (std::make_shared<CDataArray>());
-    pool.back()->setSize (barCount, -1);
-    return pool.back();
+    seriesPool.push_back (std::make_shared<CDataArray>());
+    seriesPool.back()->setSize (barCount, -1);
+    return seriesPool.back();
 }
 
 Evaluator::Series Evaluator::makeConstant (double number)
@@ -390,6 +424,7 @@ Evaluator::Series Evaluator::makeConstant (double number)
     return series;
 }
 
+// For whoever wants to change a series: itself if nobody else holds it, else a copy.
 Evaluator::Series Evaluator::getWritable (const Series& series)
 {
     if (! isShared (series))

@@ -11,14 +11,15 @@
 // What a run and the runs of the formulas it refers to share. The limits keep user formulas from holding up the program.
 struct RunContext
 {
-    std::vector<const CFormula*> chain;               // formulas being run, outermost first
+    std::vector<const CFormula*> runningFormulas;     // outermost first
     int instructionsLeft = 2000000;
     double workLeft = 1e9;                            // values that may still be computed
     double memoryLeft = 2e9;                          // bytes that series, texts and arrays may still take
-    double loopEnd = 0;                               // when loops must have ended, in seconds of this thread; 0: none yet
+    std::optional<double> loopDeadline {};            // when loops must have ended, in seconds of this thread. Set by the first loop
     std::map<std::pair<std::string, int>, std::shared_ptr<const std::vector<v1::HisQuote>>> bars;      // by code and period
 };
 
+struct FormulaFunction;
 struct PendingSteps;                                  // see EvaluatorBlocks.cpp
 
 // A number, a text or a series. Series are shared until somebody writes to them.
@@ -40,7 +41,7 @@ struct Value
     double number = 0;
     Series series;
     std::string text;
-    std::shared_ptr<const PendingSteps> pending;      // a series still to be computed: only on the stack; a shifted one (isView) in variables, too
+    std::shared_ptr<const PendingSteps> pending;      // a series still to be computed. On the stack only, but variables have shifted series
 };
 
 class Evaluator
@@ -69,6 +70,8 @@ private:
         std::vector<double> numbers;                  // of an array
         std::vector<std::string> texts;
         int drawing = -1;                             // number of the drawing it holds
+
+        bool holdsTexts() const { return value.isText(); }           // of an array: its value tells the type of the elements
     };
     struct Failure { int code; };                     // ends the run, caught in run
 
@@ -77,11 +80,13 @@ private:
     void reset (std::span<const double> arguments);
     void execute();
     void executeOne (const Instruction& instruction);
+    void executeOperator (int opcode);
     void push (Value value);
-    Value pop();                                      // a waiting series is computed first
-    Value popPending();                               // a series may still wait to be computed
+    Value pop();
+    Value popEvenIfPending();
     double popNumber();
-    Variable& getVariable (int index, bool create);
+    Variable& getVariable (int number);
+    Variable& getVariableToSet (int number);
     Variable& getArgumentVariable (const Value& argument);           // of a function that takes the variable itself
     void loadVariable (const Instruction& instruction);
     void storeVariable (const Instruction& instruction);
@@ -89,12 +94,12 @@ private:
     void declareArray (const Instruction& instruction);
     void fillArray (const Instruction& instruction);
     static int toIndex (double number);
-    static size_t checkElement (const Variable& array, int index);
+    static size_t checkIndexInArray (const Variable& array, int index);
 
     // Series
-    Series makeSeries();                              // of the bar count, not valid yet
+    Series makeSeries();                              // not valid yet
     Series makeConstant (double number);
-    Series getWritable (const Series& series);        // the series itself when nobody else holds it, else a copy
+    Series getWritable (const Series& series);
     bool isShared (const Series& series) const { return series.use_count() > 2; }         // the pool holds each series, too
     void toSeries (Value& value);
 
@@ -105,33 +110,37 @@ private:
     Value combineOr (Value& left, Value& right);
 
     // Several operators are put off and computed in one loop. The postpone functions return no value when that can't be done
-    bool canWait() const;
-    static bool isView (const Value& value);
+    bool isPostponingFaster() const;
+    static bool isShiftedSeries (const Value& value);
     static bool addSteps (PendingSteps& all, const Value& value);
     Value makePending (PendingSteps steps);
     std::optional<Value> postponeOperator (int operation, const Value& left, const Value& right);
     std::optional<Value> postponeIf (Arguments arguments);
     std::optional<Value> postponeShift (Arguments arguments);
-    void settle (Value& value);
+    void computeIfPending (Value& value);
+    void computeInBlocks (const PendingSteps& pending, CDataArray& result);
 
     // Calls that stand in the formula more than once are computed once
     struct KnownCall { int id; std::vector<Value> arguments; Value result; };
     void findRepeatedCalls();
     bool areRepeatedCallsKnown() const;
-    static bool isSimpleCall (const std::vector<Instruction>& program, size_t place);
-    Value callOnce (int id, Arguments arguments);
+    static bool isSimpleCall (const std::vector<Instruction>& program, size_t position);
+    Value callKernelOnce (int id, Arguments arguments);
 
     // Functions
     static Function findSpecial (int id);
     void callFunction (int id);
+    Value getResultOfCall (const FormulaFunction& function, Arguments arguments);
     Value callKernel (int id, Arguments arguments);
+    static const KernelRow* findKernelFor (int id, Arguments arguments);
     Value runKernel (const KernelRow& row, KernelCall call);
-    double getWindow (const KernelRow& row, const KernelCall& call) const;
+    double getLongestWindow (const KernelRow& row, const KernelCall& call) const;
     static KernelInput toInput (const Value& value);
     void chargeMemory (double bytes);
     void chargeWork (double values);
-    void chargeLoop();                                // one more turn
+    void limitLoopTime();
     Series getBarField (int id);
+    void fillTrueRange (double* out) const;
     Series getExtra (const std::vector<double>& values);
     Value callBarData (int id, Arguments arguments);
     Value callNothing (int id, Arguments arguments);                 // an invalid series
@@ -171,18 +180,20 @@ private:
 
     // Drawings
     Value draw (int id, Arguments arguments);
-    void copySeries (Value& argument, CDataArray& copy);             // an invalid one leaves the copy empty
+    void copySeries (Value& argument, CDataArray& copy);
 
     // Other securities and formulas
     struct Reference
     {
         std::string formula, output, code;
         int period = 0;
-        bool shifted = false;
+        bool shifted = false;                         // by a bar of its own period
     };
     void loadReference (const Instruction& instruction);
     Value getQuote (const std::string& code, int field);
+    Value getCapital (const std::string& code);
     Value getFormulaOutput (const Reference& reference, std::span<const double> arguments);
+    void runNested (Evaluator& nested, const CFormula& formula, std::span<const double> arguments);
     Value placeByTime (const CDataArray& output, const Bars& outputBars, int outputPeriod);
     struct AlignedBars
     {
@@ -204,7 +215,7 @@ private:
     int period = dayBars;
     int barCount = 0;
     std::shared_ptr<const Bars> bars = std::make_shared<Bars>();
-    std::map<int, Series> columns;                    // fields of the bars, read once for all formulas over them
+    std::map<int, Series> barFields;                  // by function: OPEN, CLOSE, ... They are read once for all formulas over the bars
     SecurityRecord security;
     ExtraSeries extra;
 
@@ -212,7 +223,7 @@ private:
     const CFormula* formula = nullptr;
     RunContext* context = nullptr;
     int resultCode = 0;
-    size_t position = 0;                              // of the next instruction
+    size_t nextPosition = 0;                          // of the instruction after the current one
     std::vector<Value> stack;
     std::vector<Variable> variables;                  // parameters first
     size_t parameterCount = 0;
@@ -226,6 +237,6 @@ private:
     std::vector<KnownCall> knownCalls;
 
     std::vector<double> blocks;                       // intermediate results
-    std::vector<Series> pool;
-    std::unique_ptr<Winner_Calc> chips;
+    std::vector<Series> seriesPool;                   // all series that were made, to be used again
+    std::unique_ptr<Winner_Calc> shareDistribution;
 };

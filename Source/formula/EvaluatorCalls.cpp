@@ -38,31 +38,33 @@ const auto numberFunctions = indexByFunction<NumberFunction> ({
     { "TIMETOT0", [] (double x) { return timeToSecond (std::round (x)); } },
 });
 
+// 0 for an instruction that is no call.
 size_t countArguments (const Instruction& call)
 {
     const auto* function = findFunction (call.opcode);
     return function != nullptr ? static_cast<size_t> (function->argumentCount) : 0;
 }
 
-// A variable, a parameter, a constant, or a function without arguments, as CLOSE
-bool isLoaded (const Instruction& argument)
+// Whether one instruction gives the whole argument: a variable, a parameter, a constant, or a function without arguments, as CLOSE.
+bool isSingleInstruction (const Instruction& argument)
 {
     const auto* function = findFunction (argument.opcode);
     return argument.opcode == opLoadVariable || argument.opcode == opLoadParameter || argument.opcode == opPushConstant
         || (function != nullptr && function->argumentCount == 0);
 }
 
-// The same for calls of the same function with the same arguments
-std::string getCallText (const std::vector<Instruction>& program, size_t place)
+// Calls of the same function with the same arguments give the same text. Each argument is one instruction before the call.
+std::string getCallText (const std::vector<Instruction>& program, size_t callPosition)
 {
     std::string text;
-    for (size_t i = place - countArguments (program[place]); i <= place; ++i)
+    for (size_t i = callPosition - countArguments (program[callPosition]); i <= callPosition; ++i)
         text += std::to_string (program[i].opcode) + "," + std::to_string (program[i].operand) + ";";
     return text;
 }
 
 }
 
+// The member function that computes a function of the language. Most have only a kernel.
 Evaluator::Function Evaluator::findSpecial (int id)
 {
     struct Group
@@ -123,6 +125,7 @@ Evaluator::Function Evaluator::findSpecial (int id)
     return found == index.end() ? &Evaluator::callKernel : found->second;
 }
 
+// Calls a function of the language with the values on top of the stack, and puts its result in their place.
 void Evaluator::callFunction (int id)
 {
     const auto* function = findFunction (id);
@@ -132,25 +135,33 @@ void Evaluator::callFunction (int id)
     if (stack.size() < count)
         throw Failure { formula_errors::runFailed };
 
-    Value result;
-    {
-        const Arguments arguments (stack.end() - static_cast<std::ptrdiff_t> (count), stack.end());
-        auto later = function->name == "REF" ? postponeShift (arguments) : function->name == "IF" ? postponeIf (arguments) : std::nullopt;
-        if (! later)
-            for (auto& argument : arguments)
-                settle (argument);
-        const auto special = findSpecial (id);
-        if (later)
-            result = std::move (*later);
-        else if (getDrawCode (id) != 0)
-            result = draw (id, arguments);
-        else if (special == &Evaluator::callKernel && position <= repeatedCalls.size() && repeatedCalls[position - 1])
-            result = callOnce (id, arguments);
-        else
-            result = (this->*special) (id, arguments);
-    }
+    const Arguments arguments (stack.end() - static_cast<std::ptrdiff_t> (count), stack.end());
+    Value result = getResultOfCall (*function, arguments);
     stack.resize (stack.size() - count);
     push (std::move (result));
+}
+
+// REF and IF on long series are put off where possible: they are computed faster together with what follows.
+Value Evaluator::getResultOfCall (const FormulaFunction& function, Arguments arguments)
+{
+    std::optional<Value> pendingResult;
+    if (function.name == "REF")
+        pendingResult = postponeShift (arguments);
+    else if (function.name == "IF")
+        pendingResult = postponeIf (arguments);
+    if (pendingResult)
+        return std::move (*pendingResult);
+
+    for (auto& argument : arguments)
+        computeIfPending (argument);
+    if (getDrawCode (function.id) != 0)
+        return draw (function.id, arguments);
+    const auto special = findSpecial (function.id);
+    const size_t callPosition = nextPosition - 1;
+    const bool isRepeated = callPosition < repeatedCalls.size() && repeatedCalls[callPosition];      // stands elsewhere in the formula, too
+    if (special == &Evaluator::callKernel && isRepeated)
+        return callKernelOnce (function.id, arguments);
+    return (this->*special) (function.id, arguments);
 }
 
 // Marks the calls that stand in the formula more than once, word for word. Each of them is then computed once.
@@ -161,45 +172,47 @@ void Evaluator::findRepeatedCalls()
     const auto& program = formula->instructions;
     searchedFormula = formula;
     repeatedCalls.assign (program.size(), false);
-    std::map<std::string, size_t> firstPlaces;
-    for (size_t place = 0; place < program.size(); ++place)
+    std::map<std::string, size_t> firstPositions;
+    for (size_t position = 0; position < program.size(); ++position)
     {
-        if (! isSimpleCall (program, place))
+        if (! isSimpleCall (program, position))
             continue;
-        const auto firstPlace = firstPlaces.try_emplace (getCallText (program, place), place).first->second;
-        if (firstPlace != place)
-            repeatedCalls[firstPlace] = repeatedCalls[place] = true;
+        const size_t firstPosition = firstPositions.try_emplace (getCallText (program, position), position).first->second;
+        if (firstPosition != position)
+            repeatedCalls[firstPosition] = repeatedCalls[position] = true;
     }
 }
 
-// The same formula often runs for one security after the other. Should a new one lie at the address of a former one, wrong marks cost
-// time only.
+// The same formula often runs for one security after the other. If a new one lies where it lay in memory, wrong marks cost time only.
 bool Evaluator::areRepeatedCallsKnown() const
 {
     return searchedFormula == formula && repeatedCalls.size() == formula->instructions.size();
 }
 
-// A kernel computes it, from arguments that are simply loaded: one instruction for each stands before the call.
-bool Evaluator::isSimpleCall (const std::vector<Instruction>& program, size_t place)
+// Whether the instruction calls a function that a kernel computes, and one instruction for each argument stands before it.
+bool Evaluator::isSimpleCall (const std::vector<Instruction>& program, size_t position)
 {
-    const int id = program[place].opcode;
-    const auto count = countArguments (program[place]);
-    if (count == 0 || count > place || findSpecial (id) != &Evaluator::callKernel || getDrawCode (id) != 0)
+    const int id = program[position].opcode;
+    const auto count = countArguments (program[position]);
+    if (count == 0 || count > position || findSpecial (id) != &Evaluator::callKernel || getDrawCode (id) != 0)
         return false;
-    return std::ranges::all_of (std::span (program).subspan (place - count, count), isLoaded);
+    return std::ranges::all_of (std::span (program).subspan (position - count, count), isSingleInstruction);
 }
 
-// Holding the arguments keeps their values: whoever writes to them gets a copy.
-Value Evaluator::callOnce (int id, Arguments arguments)
+// If the function was called with the same arguments before, gives the result of that call.
+Value Evaluator::callKernelOnce (int id, Arguments arguments)
 {
+    // The same series object has the same values as before: knownCalls holds it, too, so whoever wants to change it has to take a copy.
     const auto isSame = [] (const Value& a, const Value& b)
     {
-        return a.type == b.type && (a.isNumber() ? a.number == b.number : a.isSeries() && a.series == b.series);     // NOLINT: the same number
+        const bool isSameNumber = a.isNumber() && b.isNumber() && a.number == b.number;      // NOLINT: exactly the same
+        return isSameNumber || (a.isSeries() && b.isSeries() && a.series == b.series);
     };
     for (const auto& call : knownCalls)
         if (call.id == id && std::equal (call.arguments.begin(), call.arguments.end(), arguments.begin(), arguments.end(), isSame))
             return call.result;
-    std::vector<Value> given (arguments.begin(), arguments.end());
+
+    std::vector<Value> given (arguments.begin(), arguments.end());       // the call may change its arguments
     auto result = callKernel (id, arguments);
     constexpr size_t mostKnown = 64;                  // in a loop the arguments change with every turn
     if (knownCalls.size() >= mostKnown)
@@ -208,6 +221,7 @@ Value Evaluator::callOnce (int id, Arguments arguments)
     return result;
 }
 
+// An argument as kernels take it: the values of a series and its first valid bar, or a number.
 KernelInput Evaluator::toInput (const Value& value)
 {
     if (value.isValidSeries())
@@ -215,29 +229,17 @@ KernelInput Evaluator::toInput (const Value& value)
     return { nullptr, 0, value.number };
 }
 
-// Numbers become series where the function knows only series; an invalid series gives an invalid one.
+// Calls a function that a kernel computes for all bars. It may take a number where it needs a series. An invalid series gives an invalid one.
 Value Evaluator::callKernel (int id, Arguments arguments)
 {
-    // What a function can take, by the number of its arguments.
-    constexpr Shape shapes[][3] { { Shape::S, Shape::S, Shape::S },
-                                  { Shape::SN, Shape::SS, Shape::SS },
-                                  { Shape::SSS, Shape::SSN, Shape::SNN },
-                                  { Shape::SSSS, Shape::SSSS, Shape::SSSS } };
-    constexpr size_t seriesCount[] { 1, 1, 2, 1, 2, 3, 4, 0 };       // by shape
-    if (arguments.empty() || arguments.size() > std::size (shapes))
-        return {};
-
-    const KernelRow* row = nullptr;
-    for (const auto shape : shapes[arguments.size() - 1])
-        if (row == nullptr && (shape != Shape::SN || arguments[1].isNumber()))
-            row = findKernel (id, shape);
+    const auto* row = findKernelFor (id, arguments);
     if (row == nullptr)
         return {};
-
-    for (size_t i = 0; i < seriesCount[static_cast<size_t> (row->shape)]; ++i)
+    constexpr size_t seriesCount[] { 1, 1, 2, 1, 2, 3, 4, 0 };           // of the shapes S, SN, SS, SNN, SSN, SSS, SSSS, NNN
+    for (auto& argument : arguments.first (seriesCount[static_cast<size_t> (row->shape)]))
     {
-        toSeries (arguments[i]);
-        if (! arguments[i].isValidSeries())
+        toSeries (argument);
+        if (! argument.isValidSeries())
             return {};
     }
     KernelCall call;
@@ -247,57 +249,85 @@ Value Evaluator::callKernel (int id, Arguments arguments)
     return runKernel (*row, call);
 }
 
+// A function may have several kernels, each for arguments of one shape: S is a series, N a number. Null: none computes it.
+const KernelRow* Evaluator::findKernelFor (int id, Arguments arguments)
+{
+    const auto findFirst = [id] (std::initializer_list<Shape> shapes) -> const KernelRow*
+    {
+        for (const auto shape : shapes)
+            if (const auto* row = findKernel (id, shape))
+                return row;
+        return nullptr;
+    };
+    switch (arguments.size())
+    {
+        case 1:  return findFirst ({ Shape::S });
+        case 2:  return arguments[1].isNumber() ? findFirst ({ Shape::SN, Shape::SS }) : findFirst ({ Shape::SS });
+        case 3:  return findFirst ({ Shape::SSS, Shape::SSN, Shape::SNN });
+        case 4:  return findFirst ({ Shape::SSSS });
+        default: return nullptr;
+    }
+}
+
+// Computes a series with a kernel. It begins at the first bar for which the kernel has a result.
 Value Evaluator::runKernel (const KernelRow& row, KernelCall call)
 {
-    chargeWork (barCount * (row.readsWindows ? getWindow (row, call) : 1));
+    const double valuesPerBar = row.readsWindows ? getLongestWindow (row, call) : 1;
+    chargeWork (barCount * valuesPerBar);
     auto result = makeSeries();
     call.count = barCount;
     call.out = result->values.data();
-    const int first = std::max ({ call.x.first, call.a.first, call.b.first, call.c.first });
-    result->setSize (barCount, first < barCount ? row.kernel (call) : -1);
+    const int firstInput = std::max ({ call.x.first, call.a.first, call.b.first, call.c.first });
+    result->setSize (barCount, firstInput < barCount ? row.kernel (call) : -1);
     return result;
 }
 
-// How many values the function reads for each bar, at most.
-double Evaluator::getWindow (const KernelRow& row, const KernelCall& call) const
+// How many values a function as MA (CLOSE, 20) reads for each bar, at most. The length of its window is a number among the arguments; which
+// one differs, so the largest counts. With two series, the second has a length for each bar.
+double Evaluator::getLongestWindow (const KernelRow& row, const KernelCall& call) const
 {
-    double window = 1;
+    double longest = 1;
     if (row.shape == Shape::SS)
         for (int i = call.a.first; i < barCount; ++i)
-            window = std::max (window, std::abs (call.a.values[i]));
+            longest = std::max (longest, std::abs (call.a.values[i]));
     else
-        window = std::max ({ window, call.x.number, call.a.number, call.b.number });
-    return std::min<double> (window, barCount);
+        longest = std::max ({ longest, call.x.number, call.a.number, call.b.number });
+    return std::min<double> (longest, barCount);
 }
 
+// What a function without arguments tells of each bar: OPEN, VOL, DATE, ... It's read once for all formulas over these bars.
 Evaluator::Series Evaluator::getBarField (int id)
 {
-    auto& series = columns[id];
+    auto& series = barFields[id];
     if (series != nullptr)
         return series;
 
     series = makeSeries();
     double* out = series->values.data();
-    if (findFunction (id)->name != "TR")
+    if (findFunction (id)->name == "TR")
     {
-        // Money flows aren't known for every bar.
-        const bool known = fillBarData (id, period, *bars, out);
-        const auto* first = std::find_if (out, out + barCount, [] (double value) { return value != invalidValue; });
-        series->setSize (barCount, known ? static_cast<int> (first - out) : -1);
+        fillTrueRange (out);
+        series->setSize (barCount, 1);                // the first bar has no close before it
+        return series;
     }
-    else
-    {
-        for (size_t i = 1; i < bars->size(); ++i)
-        {
-            const auto& bar = (*bars)[i];
-            const double previous = (*bars)[i - 1].close;
-            out[i] = std::max ({ bar.high - bar.low, bar.high - previous, previous - bar.low });
-        }
-        series->setSize (barCount, 1);
-    }
+    const bool isKnown = fillBarData (id, period, *bars, out);
+    const auto* first = std::find_if (out, out + barCount, [] (double value) { return value != invalidValue; });     // money flows begin late
+    series->setSize (barCount, isKnown ? static_cast<int> (first - out) : -1);
     return series;
 }
 
+// The true range of a bar: from its low, or the close before if that is lower, to its high, or the close before if that is higher.
+void Evaluator::fillTrueRange (double* out) const
+{
+    for (size_t i = 1; i < bars->size(); ++i)
+    {
+        const auto& bar = (*bars)[i];
+        const double formerClose = (*bars)[i - 1].close;
+        out[i] = std::max ({ bar.high - bar.low, bar.high - formerClose, formerClose - bar.low });
+    }
+}
+
+// Functions of one value: single numbers follow the rules of numberFunctions, series those of a kernel.
 Value Evaluator::callElement (int id, Arguments arguments)
 {
     return arguments[0].isNumber() ? Value (numberFunctions.at (id) (arguments[0].number)) : callKernel (id, arguments);

@@ -8,8 +8,13 @@
 
 namespace {
 
-// Where an argument goes. A text in the place of a series or number goes to the text.
-enum Target : char { series1, series2, series3, series4, number1, number2, number3, text, numberOrSeries2, icon, decimals };
+// Where an argument goes: into FormulaDraw::series, numbers or text. An argument that is a text always goes to the text.
+enum Target : char
+{
+    series1, series2, series3, series4, number1, number2, number3, text,
+    series2OrNumber1,                                 // as the caller has given a series or a number
+    icon, decimals                                    // number1, within its limits
+};
 
 struct Layout
 {
@@ -29,11 +34,11 @@ constexpr std::array<Layout, 22> layouts { {
     { "DRAWSL", { series1, series2, series3, series4, number1 } },
     { "STICKLINEUD", { series1, series2, series3, series4, number1 } },
     { "STICKLINEEX", { series1, series2, series3, series4, number1 } },
-    { "DRAWTEXTEX", { series1, numberOrSeries2, number2, number3, text } },
+    { "DRAWTEXTEX", { series1, series2OrNumber1, number2, number3, text } },
     { "EXPLAINEX", { series1, text, series2, decimals, number2 } },
     { "DRAWNUMBER", { series1, series2, series3, decimals } },
     { "PLANELINEEX", { series1, series2, series3, number1 } },
-    { "DRAWGBK", { series1, numberOrSeries2, number2, number3 } },
+    { "DRAWGBK", { series1, series2OrNumber1, number2, number3 } },
     { "POLYLINE", { series1, series2 } },
     { "PARTLINE", { series1, series2 } },
     { "EXPLAIN", { series1, series2 } },
@@ -43,6 +48,7 @@ constexpr std::array<Layout, 22> layouts { {
 
 constexpr size_t maxDrawings = 1000;
 
+// The number itself, or the latest value of a series.
 double getNumber (const Value& argument)
 {
     return argument.isSeries() && argument.series != nullptr ? argument.series->getLast() : argument.number;
@@ -55,6 +61,7 @@ double getNumberWithin (const Value& argument, double lowest, double highest)
 
 }
 
+// Notes what a drawing function is to draw, with all its arguments. A call gives its first argument, the condition, as its value.
 Value Evaluator::draw (int id, Arguments arguments)
 {
     const auto layout = std::ranges::find (layouts, findFunction (id)->name, &Layout::function);
@@ -70,12 +77,13 @@ Value Evaluator::draw (int id, Arguments arguments)
         if (argument.isText())
         {
             drawing->text = argument.text;
-            if (target == number1)
-                drawing->numbers[0] = -1;                // an icon that is given by a name: there is none
+            const bool isNameOfIcon = target == number1;
+            if (isNameOfIcon)
+                drawing->numbers[0] = -1;                // icons have numbers only, so none is drawn
             continue;
         }
 
-        if (target == numberOrSeries2)
+        if (target == series2OrNumber1)
             target = argument.isSeries() ? series2 : number1;
         if (target <= series4)
             copySeries (argument, drawing->series[static_cast<size_t> (target)]);
@@ -90,6 +98,7 @@ Value Evaluator::draw (int id, Arguments arguments)
     return arguments[0];
 }
 
+// A drawing needs values of its own: those of the run are written again. An invalid series leaves the copy empty.
 void Evaluator::copySeries (Value& argument, CDataArray& copy)
 {
     toSeries (argument);

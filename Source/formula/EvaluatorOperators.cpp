@@ -5,29 +5,46 @@
 
 namespace {
 
-template <typename Function> void apply (const double* left, const double* right, double* out, int first, int count, Function function)
+// The loop of all operators over series. ELEMENTWISE lets the processor compute several bars at once.
+template <typename GetValue> void fill (double* out, int first, int count, GetValue getValue)
 {
     ELEMENTWISE
     for (int i = first; i < count; ++i)
-        out[i] = function (left[i], right[i]);
+        out[i] = getValue (i);
+}
+
+std::string removeAll (const std::string& text, const std::string& unwanted)
+{
+    if (unwanted.empty())
+        return text;
+    std::string rest;
+    size_t start = 0;
+    for (size_t found = text.find (unwanted); found != std::string::npos; found = text.find (unwanted, start))
+    {
+        rest.append (text, start, found - start);
+        start = found + unwanted.size();
+    }
+    return rest.append (text, start);
 }
 
 }
 
+// An operator between two series. A side without values is a number. WIDE: with a faster version for processors that have wide registers.
 WIDE void applyElements (int operation, const double* left, double leftNumber, const double* right, double rightNumber,
                          double* out, int first, int count)
 {
-    withOperator (operation, [&] (auto function)
+    withOperator (operation, [=] (auto function)
     {
         if (right == nullptr)
-            apply (left, left, out, first, count, [&, rightNumber] (double value, double) { return function (value, rightNumber); });
+            fill (out, first, count, [=] (int bar) { return function (left[bar], rightNumber); });
         else if (left == nullptr)
-            apply (right, right, out, first, count, [&, leftNumber] (double value, double) { return function (leftNumber, value); });
+            fill (out, first, count, [=] (int bar) { return function (leftNumber, right[bar]); });
         else
-            apply (left, right, out, first, count, function);
+            fill (out, first, count, [=] (int bar) { return function (left[bar], right[bar]); });
     });
 }
 
+// An operator of the formula language between two values of any kind.
 Value Evaluator::applyOperator (int operation, Value& left, Value& right)
 {
     if (left.isNumber() && right.isNumber())
@@ -42,7 +59,7 @@ Value Evaluator::applyOperator (int operation, Value& left, Value& right)
     return applyToSeries (operation, left, right);
 }
 
-// The result takes the place of a series that nobody else holds.
+// An operator between two series, or a series and a number.
 Value Evaluator::applyToSeries (int operation, Value& left, Value& right)
 {
     if ((left.isSeries() && ! left.isValidSeries()) || (right.isSeries() && ! right.isValidSeries()))
@@ -50,16 +67,16 @@ Value Evaluator::applyToSeries (int operation, Value& left, Value& right)
 
     chargeWork (barCount);
     const int first = std::max (left.isSeries() ? left.series->firstValid : 0, right.isSeries() ? right.series->firstValid : 0);
-    auto result = left.isSeries() && ! isShared (left.series) ? left.series
-                : right.isSeries() && ! isShared (right.series) ? right.series : makeSeries();
-    const double* l = left.isSeries() ? left.series->values.data() : nullptr;
-    const double* r = right.isSeries() ? right.series->values.data() : nullptr;
-    applyElements (operation, l, left.number, r, right.number, result->values.data(), first, barCount);
+    const auto mayOverwrite = [this] (const Value& value) { return value.isSeries() && ! isShared (value.series); };
+    auto result = mayOverwrite (left) ? left.series : mayOverwrite (right) ? right.series : makeSeries();
+    const double* leftValues = left.isSeries() ? left.series->values.data() : nullptr;
+    const double* rightValues = right.isSeries() ? right.series->values.data() : nullptr;
+    applyElements (operation, leftValues, left.number, rightValues, right.number, result->values.data(), first, barCount);
     result->firstValid = first;
     return result;
 }
 
-// Where only one side is valid, it decides alone.
+// OR between two series, or a series and a number. Where one side has no values yet, the other one decides alone.
 Value Evaluator::combineOr (Value& left, Value& right)
 {
     if (left.isSeries() && ! left.isValidSeries())
@@ -67,34 +84,29 @@ Value Evaluator::combineOr (Value& left, Value& right)
     if (right.isSeries() && ! right.isValidSeries())
         return std::move (left);
 
-    const auto getFirst = [] (const Value& value) { return value.isSeries() ? value.series->firstValid : 0; };
-    if (left.isSeries() && right.isSeries() && getFirst (left) != getFirst (right))
+    if (left.isSeries() && right.isSeries() && left.series->firstValid != right.series->firstValid)
     {
-        Value& later = getFirst (left) > getFirst (right) ? left : right;
-        const int first = std::min (getFirst (left), getFirst (right));
-        later.series = getWritable (later.series);
-        std::fill (later.series->values.begin() + first, later.series->values.begin() + later.series->firstValid, 0.0);
-        later.series->firstValid = first;
+        const bool isLeftLater = left.series->firstValid > right.series->firstValid;
+        auto& later = isLeftLater ? left.series : right.series;
+        const int first = isLeftLater ? right.series->firstValid : left.series->firstValid;
+        later = getWritable (later);
+        std::fill (later->values.begin() + first, later->values.begin() + later->firstValid, 0.0);
+        later->firstValid = first;
     }
     return applyToSeries (opOr, left, right);
 }
 
+// An operator between two texts: + joins them, - takes all that reads like the right one out of the left one, and they can be compared.
 Value Evaluator::combineTexts (int operation, const Value& left, const Value& right) const
 {
     if (operation == opAdd)
         return left.text + right.text;
     if (operation == opSubtract)
-    {
-        std::string text;
-        size_t start = 0;
-        for (size_t found; ! right.text.empty() && (found = left.text.find (right.text, start)) != std::string::npos;)
-        {
-            text.append (left.text, start, found - start);
-            start = found + right.text.size();
-        }
-        return text.append (left.text, start);
-    }
+        return removeAll (left.text, right.text);
     if (operation >= opEqual && operation <= opLessEqual)
-        return withOperator (operation, [&] (auto function) { return Value (function (left.text.compare (right.text), 0)); });
+    {
+        const int order = left.text.compare (right.text);                // below 0: the left one comes first
+        return withOperator (operation, [&] (auto function) { return Value (function (order, 0)); });
+    }
     return left;
 }

@@ -14,21 +14,23 @@ using namespace formula_errors;
 namespace {
 
 constexpr int halfYearBars = quarterBars + 1, yearBars = quarterBars + 2;        // periods that only formulas know
-constexpr size_t maxChain = 100;
+constexpr size_t maxNestedRuns = 100;
 
-// Times of one minute, day, week, ... have the same number.
-int64_t getBucket (int64_t time, int period)
+// The number of the minute, day, week, ... in which a time lies. Bars of two securities with the same number belong together.
+int64_t getPeriodNumber (int64_t time, int period)
 {
+    constexpr int64_t fiveMinutes = 300;
     const MarketTime local (time);
     switch (period)
     {
         case minuteBars:      return divideDown (time, 60);
+        // These bars have the time of their end: 10:00 belongs to 9:55. The five minutes in which they end tell the longer ones apart, too.
         case fiveMinuteBars:
         case quarterHourBars:
         case halfHourBars:
-        case hourBars:        return divideDown (time - 1, 300);
+        case hourBars:        return divideDown (time - 1, fiveMinutes);
         case dayBars:         return local.days;
-        case weekBars:        return divideDown (local.days - 3, 7);     // from Sunday to Saturday
+        case weekBars:        return divideDown (local.days - 3, 7);         // from Sunday to Saturday; 1970 began on a Thursday
         case monthBars:       return local.year * 12 + local.month;
         case quarterBars:     return local.year * 4 + (local.month - 1) / 3;
         case halfYearBars:    return local.year * 2 + (local.month - 1) / 6;
@@ -37,19 +39,24 @@ int64_t getBucket (int64_t time, int period)
     }
 }
 
-// Bars within a day are stamped with their end: of two that begin together, the longer one has the later time.
+// In seconds; 0 for bars of a day and longer.
 int64_t getLengthWithinDay (int period)
 {
     constexpr int64_t lengths[] = { 60, 300, 900, 1800, 3600 };
     return period >= minuteBars && period <= hourBars ? lengths[period] : 0;
 }
 
-// MIN1 1 ... MIN60 5, DAY 7, WEEK 8, MONTH 9, YEAR 11; 0 and everything else: the running period.
-int getPeriodOfCode (int code, int running)
+// The period that a reference names, as "MA#WEEK". Stored codes: MIN1 1 ... MIN60 5, DAY 7, WEEK 8, MONTH 9, YEAR 11; 0: it names none.
+int getPeriodOfCode (int code, int runningPeriod)
 {
-    return code >= 1 && code <= 5 ? code - 1 : code >= 7 && code <= 9 ? code - 2 : code == 11 ? yearBars : running;
+    if (code >= 1 && code <= 5)
+        return minuteBars + code - 1;
+    if (code >= 7 && code <= 9)
+        return dayBars + code - 7;
+    return code == 11 ? yearBars : runningPeriod;
 }
 
+// Fields have the numbers that findField gives to their names, and those of INDEXO to INDEXDEC.
 double getField (const v1::HisQuote& bar, int field)
 {
     switch (field)
@@ -65,36 +72,60 @@ double getField (const v1::HisQuote& bar, int field)
     }
 }
 
+// The numbers in "(12, 26, 9)", up to the first that can't be read.
+std::vector<double> readNumbers (std::string_view text)
+{
+    std::vector<double> numbers;
+    while (text.size() > 1)
+    {
+        text.remove_prefix (1);                          // the bracket, then each comma
+        double number = 0;
+        const auto start = std::min (text.find_first_not_of (' '), text.size());
+        const auto read = std::from_chars (text.data() + start, text.data() + text.size(), number);
+        if (read.ec != std::errc())
+            break;
+        numbers.push_back (number);
+        text.remove_prefix (std::min (text.find (','), text.size()));
+    }
+    return numbers;
 }
 
+}
+
+// Puts on the stack what "MA.MA1#WEEK" or "SH000001$CLOSE" gives: the output of a formula, whose arguments lie there, or a field of a security.
 void Evaluator::loadReference (const Instruction& instruction)
 {
-    using namespace reference_kinds;
-    const auto count = static_cast<size_t> (instruction.byte (2));
-    const auto index = static_cast<size_t> (instruction.byte (0));
-    if (stack.size() < count || index >= formula->references.size())
+    const auto recordIndex = static_cast<size_t> (instruction.byte (0)), argumentCount = static_cast<size_t> (instruction.byte (2));
+    const int fieldOrPeriod = instruction.byte (1);
+    const auto kind = static_cast<uint32_t> (instruction.byte (3));              // bits of reference_kinds
+    if (stack.size() < argumentCount || recordIndex >= formula->references.size())
         throw Failure { runFailed };
     std::vector<double> arguments;
-    for (size_t i = stack.size() - count; i < stack.size(); ++i)
+    for (size_t i = stack.size() - argumentCount; i < stack.size(); ++i)
         arguments.push_back (stack[i].number);
-    stack.resize (stack.size() - count);
+    stack.resize (stack.size() - argumentCount);
 
-    const auto& record = formula->references[index];
-    const auto kind = static_cast<uint32_t> (instruction.byte (3));
-    const int detail = instruction.byte (1);
-    if (kind < quoteField)
-        push (getFormulaOutput ({ record.name, record.output, code, getPeriodOfCode (detail, period), (kind & shifted) != 0 }, arguments));
-    else if (kind != quoteField)
-        push ({});
-    else if (detail == capitalField)
+    const auto& record = formula->references[recordIndex];
+    const bool isFormula = kind < reference_kinds::quoteField;
+    if (isFormula)
     {
-        const double value = listener != nullptr ? listener->getSecurityInfo (record.name).capital : 0;
-        push (value > 0 ? Value (makeConstant (value)) : Value());
+        const bool isShifted = (kind & reference_kinds::shifted) != 0;
+        push (getFormulaOutput ({ record.name, record.output, code, getPeriodOfCode (fieldOrPeriod, period), isShifted }, arguments));
     }
+    else if (kind == reference_kinds::quoteField)
+        push (fieldOrPeriod == capitalField ? getCapital (record.name) : getQuote (record.name, fieldOrPeriod));
     else
-        push (getQuote (record.name, detail));
+        push ({});                                       // a function from outside the program, which isn't there
 }
 
+// The circulating shares of a security. They are the same for all bars.
+Value Evaluator::getCapital (const std::string& otherCode)
+{
+    const double capital = listener != nullptr ? listener->getSecurityInfo (otherCode).capital : 0;
+    return capital > 0 ? Value (makeConstant (capital)) : Value();
+}
+
+// The bars of any security and period. They are fetched once for a run and all runs within it.
 std::shared_ptr<const Evaluator::Bars> Evaluator::getBars (const std::string& otherCode, int otherPeriod)
 {
     if (otherCode == code && otherPeriod == period)
@@ -105,7 +136,7 @@ std::shared_ptr<const Evaluator::Bars> Evaluator::getBars (const std::string& ot
     return found;
 }
 
-// For each of our bars the other security's of the same time, else the next later one, else its last.
+// Finds for each of our bars the bar of another security at the same time, else the next later one, else its last.
 const Evaluator::AlignedBars& Evaluator::alignBars (const std::string& otherCode)
 {
     const auto [entry, isNew] = aligned.try_emplace (otherCode);
@@ -116,20 +147,22 @@ const Evaluator::AlignedBars& Evaluator::alignBars (const std::string& otherCode
     if (result.bars->empty())
         return result;
 
+    const size_t otherCount = result.bars->size();
     size_t other = 0;
+    const auto getOtherPeriod = [&] { return getPeriodNumber ((*result.bars)[other].time, period); };
     for (const auto& bar : *bars)
     {
-        const int64_t bucket = getBucket (bar.time, period);
-        const auto getOther = [&] { return getBucket ((*result.bars)[other].time, period); };
-        while (other < result.bars->size() && getOther() < bucket)
+        const int64_t ourPeriod = getPeriodNumber (bar.time, period);
+        while (other < otherCount && getOtherPeriod() < ourPeriod)
             ++other;
-        result.indices.push_back (std::min (other, result.bars->size() - 1));
-        if (other < result.bars->size() && getOther() == bucket)
+        result.indices.push_back (std::min (other, otherCount - 1));
+        if (other < otherCount && getOtherPeriod() == ourPeriod)         // each bar is used once, even if we have two in the same period
             ++other;
     }
     return result;
 }
 
+// A field of another security's bars, as a series over ours.
 Value Evaluator::getQuote (const std::string& otherCode, int field)
 {
     if (otherCode.empty() || listener == nullptr || barCount == 0)
@@ -143,12 +176,13 @@ Value Evaluator::getQuote (const std::string& otherCode, int field)
     return series;
 }
 
-// Runs the other formula with the arguments as its parameters.
+// Runs another formula with these arguments as its parameters, and gives one of its outputs as a series over our bars.
 Value Evaluator::getFormulaOutput (const Reference& reference, std::span<const double> arguments)
 {
     const auto referenced = store != nullptr ? store->getFormula (reference.formula) : nullptr;
-    const auto isRunning = std::ranges::any_of (context->chain, [&] (auto* running) { return running->getName() == reference.formula; });
-    if (referenced == nullptr || isRunning || context->chain.size() >= maxChain)
+    const auto isReferenced = [&] (const CFormula* running) { return running->getName() == reference.formula; };
+    const bool wouldRunForever = std::ranges::any_of (context->runningFormulas, isReferenced);
+    if (referenced == nullptr || wouldRunForever || context->runningFormulas.size() >= maxNestedRuns)
         throw Failure { formulaMissing };
     if (listener == nullptr || ! listener->mayRead (referenced->getName()))
         return {};
@@ -163,17 +197,7 @@ Value Evaluator::getFormulaOutput (const Reference& reference, std::span<const d
     if (nested.barCount == 0)
         throw Failure { dataMissing };
 
-    // Over the same bars the nested run goes on with our columns and series.
-    const bool sameBars = nested.bars == bars;
-    const auto swapSeries = [&] { std::swap (columns, nested.columns); std::swap (pool, nested.pool); };
-    if (sameBars)
-        swapSeries();
-    const int failure = nested.runWith (*referenced, *context, arguments);
-    if (sameBars)
-        swapSeries();
-    if (failure != 0)
-        throw Failure { failure };
-
+    runNested (nested, *referenced, arguments);
     const std::string output = reference.output.empty() ? toUpperAscii (reference.formula) : reference.output;       // "MA" is "MA.MA"
     const auto isWanted = [&] (auto& result) { return result.line != nullptr && result.line->name == output; };
     const auto found = std::ranges::find_if (nested.results, isWanted);
@@ -181,63 +205,70 @@ Value Evaluator::getFormulaOutput (const Reference& reference, std::span<const d
         return {};
 
     const auto& series = found->line->data;
-    if (reference.shifted)                            // by a bar of its own period
+    if (reference.shifted)                               // each bar gets the value of the bar before
     {
         std::shift_right (series->values.begin() + series->firstValid, series->values.begin() + series->size, 1);
         series->setSize (series->size, series->firstValid + 1);
     }
-    return sameBars ? series : placeByTime (*series, *nested.bars, nested.period);
+    return nested.bars == bars ? series : placeByTime (*series, *nested.bars, nested.period);
 }
 
-// Each bar gets the value of the longer period that it lies in.
+// A nested run over the same bars as ours borrows what we have read of them, and our series, so that neither is made again.
+void Evaluator::runNested (Evaluator& nested, const CFormula& nestedFormula, std::span<const double> arguments)
+{
+    const bool hasSameBars = nested.bars == bars;
+    const auto swapSeries = [&]
+    {
+        std::swap (barFields, nested.barFields);
+        std::swap (seriesPool, nested.seriesPool);
+    };
+    if (hasSameBars)
+        swapSeries();
+    const int failure = nested.runWith (nestedFormula, *context, arguments);
+    if (hasSameBars)
+        swapSeries();                                    // and gets them back
+    if (failure != 0)
+        throw Failure { failure };
+}
+
+// Brings the output of a formula that ran over longer or shorter bars to ours: each of our bars gets the latest value of the same period.
 Value Evaluator::placeByTime (const CDataArray& output, const Bars& outputBars, int outputPeriod)
 {
-    const int longer = std::max (period, outputPeriod);
+    const int longerPeriod = std::max (period, outputPeriod);
+    // Bars within a day have the time of their end. So a longer bar that begins together with ours has a time that is later by this.
     const int64_t endsLater = std::max<int64_t> (getLengthWithinDay (outputPeriod) - getLengthWithinDay (period), 0);
     auto series = makeSeries();
-    int first = -1;
-    size_t next = 0;
+    int firstValid = -1;
+    size_t next = 0;                                     // the first output bar that belongs to a later period than ours
     for (size_t i = 0; i < bars->size(); ++i)
     {
-        const int64_t bucket = getBucket ((*bars)[i].time, longer);
-        while (next < outputBars.size() && getBucket (outputBars[next].time - endsLater, longer) <= bucket)
+        const int64_t ourPeriod = getPeriodNumber ((*bars)[i].time, longerPeriod);
+        while (next < outputBars.size() && getPeriodNumber (outputBars[next].time - endsLater, longerPeriod) <= ourPeriod)
             ++next;
-        const double value = next > 0 ? output.getValue (static_cast<int> (next) - 1) : invalidValue;
-        series->values[i] = value;
-        if (first < 0 && next > static_cast<size_t> (output.firstValid))
-            first = static_cast<int> (i);
+        const int latest = static_cast<int> (next) - 1;
+        series->values[i] = latest >= 0 ? output.getValue (latest) : invalidValue;
+        if (firstValid < 0 && latest >= output.firstValid)
+            firstValid = static_cast<int> (i);
     }
-    series->setSize (barCount, first);
+    series->setSize (barCount, firstValid);
     return series;
 }
 
-// STKINDI ('SH600000', 'MACD.DIFF(12,26,9)', kind, period)
+// STKINDI ('SH600000', 'MACD.DIFF(12,26,9)', kind, period): the output of an indicator for another security.
 Value Evaluator::callOtherIndicator (int, Arguments arguments)
 {
     const std::string_view description = arguments[1].text;
-    const auto bracket = std::min (description.find ('('), description.size());
-    const auto dot = std::min (description.find ('.'), bracket);
+    const auto nameEnd = std::min (description.find ('('), description.size());
+    const auto dot = std::min (description.find ('.'), nameEnd);
     const auto name = std::string (description.substr (0, dot));
-
-    std::vector<double> parameters;
-    for (auto rest = description.substr (bracket); rest.size() > 1;)
-    {
-        rest.remove_prefix (1);                       // the bracket, then each comma
-        double parameter = 0;
-        const auto start = std::min (rest.find_first_not_of (' '), rest.size());
-        const auto read = std::from_chars (rest.data() + start, rest.data() + rest.size(), parameter);
-        if (read.ec != std::errc())
-            break;
-        parameters.push_back (parameter);
-        rest.remove_prefix (std::min (rest.find (','), rest.size()));
-    }
-
+    const bool hasOutput = dot < nameEnd;
     const auto wantedPeriod = toWhole (arguments[3].number);
     const bool exists = store != nullptr && store->getFormula (name) != nullptr;
+
     Reference reference;
     reference.formula = exists ? name : toUpperAscii (name);
-    reference.output = dot < bracket ? toUpperAscii (description.substr (dot + 1, bracket - dot - 1)) : std::string();
+    reference.output = hasOutput ? toUpperAscii (description.substr (dot + 1, nameEnd - dot - 1)) : std::string();
     reference.code = arguments[0].text;
     reference.period = wantedPeriod >= 0 && wantedPeriod <= yearBars ? static_cast<int> (wantedPeriod) : period;
-    return getFormulaOutput (reference, parameters);
+    return getFormulaOutput (reference, readNumbers (description.substr (nameEnd)));
 }

@@ -8,6 +8,7 @@
 namespace {
 
 constexpr double epsilon = 0.000001;
+constexpr int drawingKind = 1;                           // FormulaResult::kind
 
 // Code of a trading signal, 0 for anything else.
 int getSignalCode (const std::string& name)
@@ -17,34 +18,37 @@ int getSignalCode (const std::string& name)
 
 int getOppositeCode (int code) { return code == 2 ? 4 : code == 4 ? 2 : code == 8 ? 16 : 8; }
 
-// A signal counts again only after its opposite.
-void filterSignal (CDataArray& signal, const CDataArray& opposite)
+int getSignalCode (const FormulaResult& result) { return result.line != nullptr ? getSignalCode (result.line->name) : 0; }
+
+// A signal counts again only after its opposite: who has bought can't buy again before he has sold. Other repetitions become 0.
+void removeRepetitions (CDataArray& signal, const CDataArray& opposite)
 {
     if (! signal.isValid() || ! opposite.isValid())
         return;
-    bool inside = false;
+    bool wasGiven = false;                               // since the latest opposite signal
     for (int i = signal.firstValid; i < signal.size; ++i)
     {
         auto& value = signal.values[static_cast<size_t> (i)];
         if (value > epsilon)
         {
-            if (inside)
+            if (wasGiven)
                 value = 0;
-            inside = true;
+            wasGiven = true;
         }
         if (opposite.getValue (i) > epsilon)
-            inside = false;
+            wasGiven = false;
     }
 }
 
 }
 
+// The results of a run: its outputs in their order, then the drawings of intermediate variables, as "SIGN := DRAWICON (...)".
 void Evaluator::collectResults()
 {
     stack.clear();
-    const auto isOutput = [&] (size_t index)
+    const auto isOutput = [&] (size_t variable)
     {
-        const size_t slot = index - parameterCount;
+        const size_t slot = variable - parameterCount;
         return slot < formula->variableSlots.size() && (formula->variableSlots[slot] & CFormula::intermediateSlot) == 0;
     };
     const auto getDrawing = [&] (const Variable& variable) { return drawings[static_cast<size_t> (variable.drawing)]; };
@@ -55,12 +59,12 @@ void Evaluator::collectResults()
             continue;
         FormulaResult result;
         if (variables[i].drawing >= 0)
-            result = { nullptr, getDrawing (variables[i]), 1 };
+            result = { nullptr, getDrawing (variables[i]), drawingKind };
         else
             result.line = makeLine (variables[i]);
         if (results.size() < formula->outputs.size())
         {
-            OutputAttributes& attributes = result.kind == 1 ? static_cast<OutputAttributes&> (*result.draw) : *result.line;
+            OutputAttributes& attributes = result.line != nullptr ? static_cast<OutputAttributes&> (*result.line) : *result.draw;
             attributes = formula->outputs[results.size()];
         }
         results.push_back (std::move (result));
@@ -70,14 +74,14 @@ void Evaluator::collectResults()
 
     for (size_t i = parameterCount; i < variablesInUse; ++i)
         if (! isOutput (i) && variables[i].drawing >= 0)
-            results.push_back ({ nullptr, getDrawing (variables[i]), 1 });
+            results.push_back ({ nullptr, getDrawing (variables[i]), drawingKind });
 }
 
-// The line's values are its own: who shows them may change them.
+// The line of an output. Its values are its own: who shows them may change them.
 std::shared_ptr<FormulaLine> Evaluator::makeLine (Variable& variable)
 {
     Value value = std::move (variable.value);
-    settle (value);
+    computeIfPending (value);
     variable.value = {};
     if (value.isNumber() && value.number != invalidValue)
         toSeries (value);
@@ -86,21 +90,22 @@ std::shared_ptr<FormulaLine> Evaluator::makeLine (Variable& variable)
     return line;
 }
 
+// The lines of a trading system are its signals: when to buy, sell, sell short and cover. Their code goes into the line's thickness.
 void Evaluator::markSignals()
 {
     for (auto& result : results)
-        if (result.line != nullptr)
-            if (const int signal = getSignalCode (result.line->name))
-                result.line->thickness = static_cast<float> (signal);
+        if (const int signal = getSignalCode (result))
+            result.line->thickness = static_cast<float> (signal);
 
     for (auto& result : results)
     {
-        const int signal = result.line != nullptr ? getSignalCode (result.line->name) : 0;
-        if (signal == 0 || result.line->colour == 0)     // colour 0 keeps repeated signals
+        const int signal = getSignalCode (result);
+        const bool keepsRepetitions = signal != 0 && result.line->colour == 0;           // how stored formulas ask for that
+        if (signal == 0 || keepsRepetitions)
             continue;
-        const auto isOpposite = [&] (auto& other) { return other.line != nullptr && getSignalCode (other.line->name) == getOppositeCode (signal); };
+        const auto isOpposite = [&] (auto& other) { return getSignalCode (other) == getOppositeCode (signal); };
         const auto opposite = std::ranges::find_if (results, isOpposite);
         if (opposite != results.end())
-            filterSignal (*result.line->data, *opposite->line->data);
+            removeRepetitions (*result.line->data, *opposite->line->data);
     }
 }

@@ -1,4 +1,4 @@
-// Functions that work on texts. Positions and lengths count as in GBK, characters stay whole.
+// Functions that work on texts. Positions and lengths count as in GBK, where a Chinese character takes two bytes. Characters stay whole.
 #include "formula/Evaluator.h"
 #include "formula/FormulaStore.h"
 #include "formula/FunctionTable.h"
@@ -14,6 +14,14 @@ size_t toLength (double number)
     return number >= 1 ? static_cast<size_t> (std::min (number, 1e9)) : 0;
 }
 
+// Where the first character begins that doesn't lie before a position, which counts as in GBK.
+size_t getWholeCharacterOffset (const std::string& text, size_t gbkPosition)
+{
+    const size_t offset = getGbkOffset (text, gbkPosition);
+    const bool isInsideCharacter = getGbkLength (text.substr (0, offset)) < gbkPosition && offset < text.size();
+    return isInsideCharacter ? getGbkOffset (text, gbkPosition + 1) : offset;
+}
+
 }
 
 Value Evaluator::callSecurityText (int id, Arguments)
@@ -21,18 +29,21 @@ Value Evaluator::callSecurityText (int id, Arguments)
     return findFunction (id)->name == "STKLABEL" ? (security.code.empty() ? code : security.code) : security.name;
 }
 
+// STRCMP (A, B): -1 if A comes before B, 1 if behind, 0 if they are equal. STRNCMP (A, B, N) compares N bytes, counted as in GBK.
 Value Evaluator::callCompareTexts (int, Arguments arguments)
 {
     std::string_view left = arguments[0].text, right = arguments[1].text;
     if (arguments.size() > 2)
     {
-        left = left.substr (0, getGbkOffset (left, toLength (arguments[2].number)));
-        right = right.substr (0, getGbkOffset (right, toLength (arguments[2].number)));
+        const size_t length = toLength (arguments[2].number);
+        left = left.substr (0, getGbkOffset (left, length));
+        right = right.substr (0, getGbkOffset (right, length));
     }
     const int order = left.compare (right);
     return order < 0 ? -1.0 : order > 0 ? 1.0 : 0.0;
 }
 
+// LTRIM and RTRIM take blanks from one end of a text, LOWERSTR and UPPERSTR change its letters.
 Value Evaluator::callChangeText (int id, Arguments arguments)
 {
     const auto name = findFunction (id)->name;
@@ -52,24 +63,23 @@ Value Evaluator::callChangeText (int id, Arguments arguments)
     return text;
 }
 
-// STRLEFT (S, N), STRRIGHT (S, N), STRMID (S, P, N); N = 0: everything from P on.
+// STRLEFT (S, N) and STRRIGHT (S, N): N bytes at the beginning or end of S. STRMID (S, P, N): those from P on, and with N = 0 all. Positions
+// and lengths count as in GBK, where a Chinese character has two bytes. Characters stay whole.
 Value Evaluator::callPartOfText (int id, Arguments arguments)
 {
     const auto name = findFunction (id)->name;
     const std::string& text = arguments[0].text;
-    const size_t length = getGbkLength (text);
-    size_t start = 0, count = toLength (arguments.back().number);
+    const size_t textLength = getGbkLength (text);
+    size_t start = 0, length = toLength (arguments.back().number);
     if (name == "STRRIGHT")
-        start = length - std::min (count, length);
-    else if (name != "STRLEFT")
+        start = textLength - std::min (length, textLength);
+    if (name == "STRMID")
     {
         start = std::max<size_t> (toLength (arguments[1].number), 1) - 1;
-        count = count == 0 ? length : count;
+        length = length == 0 ? textLength : length;
     }
-    size_t begin = getGbkOffset (text, start);
-    if (getGbkLength (text.substr (0, begin)) < start && begin < text.size())        // starts inside a character
-        begin = getGbkOffset (text, start + 1);
-    return text.substr (begin, getGbkOffset (text, start + count) - begin);
+    const size_t begin = getWholeCharacterOffset (text, start), end = getGbkOffset (text, start + length);
+    return text.substr (begin, end - begin);
 }
 
 Value Evaluator::callTextLength (int, Arguments arguments)
@@ -77,6 +87,7 @@ Value Evaluator::callTextLength (int, Arguments arguments)
     return static_cast<double> (getGbkLength (arguments[0].text));
 }
 
+// NUMTOSTR (X, N): a number, or the latest value of a series, with N decimals.
 Value Evaluator::callNumberToText (int, Arguments arguments)
 {
     const Value& value = arguments[0];
@@ -89,6 +100,7 @@ Value Evaluator::callNumberToText (int, Arguments arguments)
     return std::string (digits, end);
 }
 
+// STRTONUM (S): the number with which a text begins, as 1234.5 for "1,234.50元". 0: there is none.
 Value Evaluator::callTextToNumber (int, Arguments arguments)
 {
     std::string text = arguments[0].text;
@@ -99,6 +111,7 @@ Value Evaluator::callTextToNumber (int, Arguments arguments)
     return std::isfinite (number) ? number : 0.0;
 }
 
+// STRFIND (S, PART, P): where PART begins in S, at P or behind. Positions count from 1 as in GBK, where a Chinese character takes two. 0: nowhere.
 Value Evaluator::callFindText (int, Arguments arguments)
 {
     const std::string& text = arguments[0].text;

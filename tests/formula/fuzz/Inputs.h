@@ -52,7 +52,7 @@ inline void runFuzzed (const CFormula& formula)
         FuzzListener listener (barCount);
         Evaluator evaluator (&listener, &getFuzzStore());
         evaluator.setSecurity ("SH600000", 5);
-        evaluator.run (formula, { .chain = {}, .instructionsLeft = 2000, .workLeft = 1e5, .memoryLeft = 1e6, .bars = {} });
+        evaluator.run (formula, { .runningFormulas = {}, .instructionsLeft = 2000, .workLeft = 1e5, .memoryLeft = 1e6, .bars = {} });
     }
 }
 
