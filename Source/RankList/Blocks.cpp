@@ -16,6 +16,7 @@ juce::String listKeyOfBlockId (const juce::String& blockId)
     return list != nullptr ? juce::String (list->key) : juce::String();
 }
 
+// Lists name what they show by a key of the page files ("HS_A"), by the block's id or by its code. All of them give the id.
 juce::String findBlockId (const juce::String& block)
 {
     if (block.isEmpty())
@@ -31,6 +32,7 @@ bool isSectorListBlock (const juce::String& blockId)
     return findRow (SectorListIds, &stSectorList::blockId, blockId) != nullptr;
 }
 
+// The list that a sector stands in: that of all industries, concepts or regions. Empty: the block is no sector.
 juce::String sectorListOfBlock (const juce::String& blockCode)
 {
     v1::stBlock record;

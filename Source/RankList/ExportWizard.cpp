@@ -12,6 +12,7 @@
 #include "widgets/LookAndFeels.h"
 #include "widgets/TextEditors.h"
 
+// The code and name of a security are known for every row of a list. Any other value comes with the quotes, which only rows on screen have.
 bool exportsAllRows (const juce::StringArray& columnKeys)
 {
     return std::ranges::all_of (columnKeys, [] (const juce::String& key) { return key == "DaiMa" || key == "MingCheng"; });
@@ -26,7 +27,8 @@ juce::String makeExportText (CQuotationViewBase& view, const juce::StringArray& 
             text << column->title << separator;
     text << "\n";
 
-    for (const auto& row : exportsAllRows (columnKeys) ? view.getModel().getAllRows() : view.getModel().getVisibleRows())
+    const auto rows = exportsAllRows (columnKeys) ? view.getModel().getAllRows() : view.getModel().getVisibleRows();
+    for (const auto& row : rows)
     {
         for (const auto& key : columnKeys)
         {
@@ -66,10 +68,10 @@ class CSelectFile final : public juce::Component
 public:
     CSelectFile()
     {
-        path.setEscapeAndReturnKeysConsumed (false);       // Escape closes the dialog
+        path.setEscapeAndReturnKeysConsumed (false);     // Escape closes the dialog
         path.setText (juce::File::getSpecialLocation (juce::File::userDesktopDirectory).getChildFile ("table").getFullPathName());
         browse.onClick = [this] { chooseFile(); };
-        browse.setMouseClickGrabsKeyboardFocus (false);    // with the file chosen, Return goes on
+        browse.setMouseClickGrabsKeyboardFocus (false);  // so that Return means "next" after a file was chosen
         type.setLookAndFeel (&look);
         type.addItem ("Excel文件"_s, 1);
         type.addItem ("txt文件"_s, 2);
@@ -79,7 +81,7 @@ public:
     }
     ~CSelectFile() override { type.setLookAndFeel (nullptr); }
 
-    // The file, once the user agrees to create or replace it. None: he stays on this page.
+    // Asks whether to create or replace the file that the user has chosen. No file: he hasn't agreed, or has typed no full path.
     juce::File askForFile() const
     {
         const auto name = withoutEnding (path.getText().trim());
@@ -113,7 +115,7 @@ public:
 private:
     struct FileType final : juce::ComboBox
     {
-        // Return goes on instead of opening the choice once more.
+        // Return means "next" in this dialog. The box leaves it to the dialog, instead of opening its choices.
         bool keyPressed (const juce::KeyPress& key) override { return key != juce::KeyPress::returnKey && ComboBox::keyPressed (key); }
     };
 
@@ -144,6 +146,7 @@ private:
 class CSelsectData final : public juce::Component
 {
 public:
+    // Offers the columns of a list, with code and name ticked. A click never takes the keyboard: Return means "next" in this dialog.
     explicit CSelsectData (CQuotationViewBase& view)
     {
         const auto& columns = view.getTable().getView().getColumnLayout();
@@ -151,29 +154,30 @@ public:
         {
             const auto& column = columns.find (id)->record;
             const auto& key = column.key;
-            if (key == "XuHao")
+            const bool isRowNumber = key == "XuHao", isCodeOrName = key == "DaiMa" || key == "MingCheng";
+            if (isRowNumber)
                 continue;
             auto& toggle = *toggles.emplace_back (std::make_unique<juce::ToggleButton> (column.title));
             toggle.setComponentID (key);
             toggle.setColour (juce::ToggleButton::textColourId, dark);
-            toggle.setToggleState (key == "DaiMa" || key == "MingCheng", juce::dontSendNotification);
+            toggle.setToggleState (isCodeOrName, juce::dontSendNotification);
             toggle.onClick = [this] { repaint(); };
-            toggle.setMouseClickGrabsKeyboardFocus (false);    // Return goes on after a click, instead of taking the choice back
+            toggle.setMouseClickGrabsKeyboardFocus (false);
             list.addAndMakeVisible (toggle);
         }
-        viewport.setWantsKeyboardFocus (false);          // the list in it has the keyboard
+        viewport.setWantsKeyboardFocus (false);
         viewport.setViewedComponent (&list, false);
         viewport.setScrollBarsShown (true, false);
         viewport.setScrollBarThickness (12);
         for (auto* part : std::initializer_list<juce::Component*> { this, &viewport, &viewport.getVerticalScrollBar(), &list })
-            part->setMouseClickGrabsKeyboardFocus (false);         // it would go to a choice out of sight
+            part->setMouseClickGrabsKeyboardFocus (false);
         addAndMakeVisible (viewport);
-        for (auto [button, on] : { std::pair { &all, true }, { &none, false } })
+        for (auto [button, ticksAll] : { std::pair { &all, true }, { &none, false } })
         {
-            button->onClick = [this, on = on]
+            button->onClick = [this, isTicked = ticksAll]
             {
                 for (auto& toggle : toggles)
-                    toggle->setToggleState (on, juce::dontSendNotification);
+                    toggle->setToggleState (isTicked, juce::dontSendNotification);
                 repaint();
             };
             button->setMouseClickGrabsKeyboardFocus (false);
@@ -229,10 +233,11 @@ public:
         addAndMakeVisible (bar);
     }
 
-    void show (bool done)
+    // Says whether the file was written, which takes no time. The bar moves to its end all the same, as a sign that something was done.
+    void showResult (bool isWritten)
     {
-        status = done ? "开始准备数据\n操作完成"_s : "无法写入文件，请检查路径和磁盘空间\n保存失败"_s;
-        if (done)
+        status = isWritten ? "开始准备数据\n操作完成"_s : "无法写入文件，请检查路径和磁盘空间\n保存失败"_s;
+        if (isWritten)
             startTimer (10);
         repaint();
     }
@@ -250,6 +255,7 @@ public:
     void resized() override { bar.setBounds (20, 47, getWidth() - 40, 6); }
 
 private:
+    // Moves the bar a bit further.
     void timerCallback() override
     {
         progress = juce::jmin (1.0, progress + 0.15);
@@ -270,7 +276,7 @@ public:
     {
         cancel.onClick = [this] { endDialog (*this, dialogClosed); };
         previous.onClick = [this] { showPage (page == done ? columns : file); };
-        next.onClick = [this] { goOn(); };
+        next.onClick = [this] { finishPage(); };
         for (auto* button : { &cancel, &previous, &next })
             addAndMakeVisible (button);
         for (auto* step : steps)
@@ -311,25 +317,30 @@ private:
             step->setVisible (step == steps[page]);
         previous.setEnabled (page == columns);
         next.setButtonText (page == done ? "完成"_s : "下一步"_s);
+        juce::Component& partForKeys = page == file ? static_cast<juce::Component&> (fileChoice) : next;
         if (isShowing())
-            (page == file ? static_cast<juce::Component&> (fileChoice) : next).grabKeyboardFocus();
+            partForKeys.grabKeyboardFocus();
     }
 
-    void goOn()
+    // The user is done with the page on show. On that of the file he is asked a question, during which the exported list may be closed.
+    void finishPage()
     {
         if (page == done)
             return endDialog (*this, dialogOk);
         if (page == file)
             target = fileChoice.askForFile();
-        if (view == nullptr)                             // the page of the list has been closed meanwhile
+        const bool isListClosed = view == nullptr;
+        if (isListClosed)
             return endDialog (*this, dialogCancel);
-        if (page == file)
-        {
-            if (target != juce::File())
-                showPage (columns);
-            return;
-        }
 
+        if (page == columns)
+            writeFile();
+        else if (target != juce::File())
+            showPage (columns);
+    }
+
+    void writeFile()
+    {
         const auto keys = columnChoice.getKeys();
         if (keys.isEmpty())
         {
@@ -338,9 +349,9 @@ private:
         }
         showPage (done);
         const auto text = encodeGbk (makeExportText (*view, keys, target));
-        const bool written = target.getParentDirectory().createDirectory().wasOk() && replaceFile (target, text.data(), text.size());
-        previous.setEnabled (! written);
-        progress.show (written);
+        const bool isWritten = target.getParentDirectory().createDirectory().wasOk() && replaceFile (target, text.data(), text.size());
+        previous.setEnabled (! isWritten);
+        progress.showResult (isWritten);
     }
 
     const SafePointer<CQuotationViewBase> view;

@@ -10,11 +10,19 @@
 namespace
 {
 constexpr int rowHeight = 44;
+
+int getColourOfChange (double percent)
+{
+    if (percent > 0)
+        return skin::window::rise;
+    return percent < 0 ? skin::window::fall : skin::window::flat;
+}
+
 enum MenuId { removeStock = 1, companyData, batchOperation, manageGroups, firstAdd = 100, firstRemove = 200 };
 }
 
 CLiteQuotationComponent::CLiteQuotationComponent (const PanelContext& context)
-    : BaseComponent (context), recent (context.params.typeLinkage == ComponentParams::recentlyBrowsed),
+    : BaseComponent (context), listsRecentStocks (context.params.typeLinkage == ComponentParams::recentlyBrowsed),
       group (context.params.sourceLinkage.isNotEmpty() ? context.params.sourceLinkage : getMyStockGroupName())
 {
     model->listener = this;
@@ -36,14 +44,8 @@ CLiteQuotationComponent::CLiteQuotationComponent (const PanelContext& context)
     {
         groupsChanged (change, name, former);
     });
-    if (recent)
-        recentChanges = CRecentBrowseDataMgr::getInstance()->keepCallback ([this]
-        {
-            // A pick made here doesn't reorder the list under the user's hands.
-            const auto newest = CRecentBrowseDataMgr::getInstance()->getRecentBrowse();
-            if (newest.empty() || juce::String (newest[0].code) != currentCode || model->rowOfCode (newest[0].code) < 0)
-                load();
-        });
+    if (listsRecentStocks)
+        recentChanges = CRecentBrowseDataMgr::getInstance()->keepCallback ([this] { recentStocksChanged(); });
     lookAndFeelChanged();
     load();
 }
@@ -53,13 +55,25 @@ CLiteQuotationComponent::~CLiteQuotationComponent() { model->listener = nullptr;
 //======================================================================================================================
 // What is listed
 
+// The user has looked at another security, which is the first of the recent ones now. If he chose it in this list, it keeps its place here:
+// the rows don't move under his hands.
+void CLiteQuotationComponent::recentStocksChanged()
+{
+    const auto recentStocks = CRecentBrowseDataMgr::getInstance()->getRecentBrowse();
+    const bool wasChosenHere = ! recentStocks.empty() && juce::String (recentStocks[0].code) == codeOnShow
+                            && model->rowOfCode (recentStocks[0].code) >= 0;
+    if (! wasChosenHere)
+        load();
+}
+
+// Lists the securities that the user looked at last, or those of his watch-list group.
 void CLiteQuotationComponent::load()
 {
     std::vector<std::string> codes;
-    if (recent)
+    if (listsRecentStocks)
     {
         for (const auto& security : CRecentBrowseDataMgr::getInstance()->getRecentBrowse())
-            if (! model->getSecurity (security.code).shortCode.empty())          // else the library doesn't know it any more, or yet
+            if (const bool isKnownToLibrary = ! model->getSecurity (security.code).shortCode.empty(); isKnownToLibrary)
                 codes.push_back (security.code);
     }
     else if (getWatchLists().getGroupStocks)
@@ -72,14 +86,15 @@ void CLiteQuotationComponent::load()
 void CLiteQuotationComponent::showGroup (const GroupName& newGroup)
 {
     if (newGroup.text != group.text)
-        markedCode.clear();                              // the share on show comes into sight there, too
+        selectedCode.clear();                            // so that selectStock scrolls to the share on show in the new group, too
     group = newGroup;
     load();
 }
 
+// The user has changed a watch list, here or elsewhere. If the group on show was renamed, the list follows; if it was deleted, it shows the main one.
 void CLiteQuotationComponent::groupsChanged (WatchListChange change, const GroupName& name, const GroupName& formerName)
 {
-    if (recent)
+    if (listsRecentStocks)
         list.repaint();                                  // members of groups have a colour of their own
     else if (change == WatchListChange::deleted && name.text == group.text)
         showGroup (GroupName (getMyStockGroupName()));
@@ -97,17 +112,21 @@ void CLiteQuotationComponent::commandArrived (const ComponentCommand& command)
 {
     if (command.getFunctionNo() == HubCommand::stockChosen)
         selectStock (command.getText ("Code"));
-    else if (command.getFunctionNo() == HubCommand::showGroup && ! recent && command.getText ("ComponentName") == getComponentName())
+    else if (command.getFunctionNo() == HubCommand::showGroup && ! listsRecentStocks && command.getText ("ComponentName") == getComponentName())
         showGroup (GroupName (command.getText ("GroupName")));
 }
 
+// The page around this list shows a security: its row is selected here. The list scrolls there, unless it was selected before: then the user may
+// have scrolled away on purpose.
 void CLiteQuotationComponent::selectStock (const juce::String& code)
 {
-    currentCode = code;
+    codeOnShow = code;
     const int row = code.isEmpty() ? 0 : model->rowOfCode (code.toStdString());
-    const auto former = std::exchange (markedCode, row >= 0 ? code : juce::String());
-    if (row >= 0)
-        list.selectRow (row, code == former);            // who scrolled away from it stays there
+    const bool isListed = row >= 0;
+    const bool keepsScrollPosition = code == selectedCode;
+    selectedCode = isListed ? code : juce::String();
+    if (isListed)
+        list.selectRow (row, keepsScrollPosition);
 }
 
 juce::String CLiteQuotationComponent::codeAt (int row) const
@@ -118,6 +137,7 @@ juce::String CLiteQuotationComponent::codeAt (int row) const
 
 juce::String CLiteQuotationComponent::getStockCode() const { return codeAt (list.getSelectedRow()); }
 
+// Shows the security of a row on the whole page.
 void CLiteQuotationComponent::chooseRow (int row)
 {
     const auto code = codeAt (row);
@@ -127,7 +147,8 @@ void CLiteQuotationComponent::chooseRow (int row)
     postOpenStockCommand ({ .sender = getComponentName(), .code = code });
 }
 
-void CLiteQuotationComponent::updateRange()
+// Tells the model which rows are on screen: only these get quotes.
+void CLiteQuotationComponent::updateVisibleRange()
 {
     const int first = juce::jmax (0, list.getRowContainingPosition (1, 1));
     model->setRange (first, list.getHeight() / rowHeight + 2);
@@ -136,9 +157,9 @@ void CLiteQuotationComponent::updateRange()
 void CLiteQuotationComponent::listChanged()
 {
     list.updateContent();
-    updateRange();
-    placeholder.setVisible (! recent && getNumRows() == 0);
-    selectStock (currentCode);
+    updateVisibleRange();
+    placeholder.setVisible (! listsRecentStocks && getNumRows() == 0);
+    selectStock (codeOnShow);
     list.repaint();
 }
 
@@ -156,7 +177,7 @@ void CLiteQuotationComponent::showRowMenu (const juce::String& code)
     const auto& lists = getWatchLists();
     CBuryPopupMenu menu (this);
     GroupMenus groups;
-    if (recent)
+    if (listsRecentStocks)
     {
         groups.addTo (menu, "加入自选"_s, firstAdd, { code }, GroupChange::add);
         groups.addTo (menu, "删除自选"_s, firstRemove, { code }, GroupChange::remove);
@@ -173,14 +194,15 @@ void CLiteQuotationComponent::showRowMenu (const juce::String& code)
             menu.addItem (manageGroups, "管理自选组合"_s);
     }
 
-    const SafePointer self (this);
-    const auto shown = group;                            // another group takes its place when it is deleted elsewhere
+    const SafePointer thisList (this);
+    const auto groupOfMenu = group;                      // the list changes to another one if the user's other device deletes it meanwhile
     const int id = menu.show();
-    if (self == nullptr)
+    const bool isClosedMeanwhile = thisList == nullptr;
+    if (isClosedMeanwhile)
         return;
-    selectStock (currentCode);                           // Delete and F10 mean the share on show, so it has the mark again
+    selectStock (codeOnShow);                            // the click for the menu has selected its row, but the next keys mean the share on show
     if (id == removeStock)
-        changeGroupOf (*this, { code }, shown, GroupChange::remove, groupIsFull, recent);
+        changeGroup (code, groupOfMenu, GroupChange::remove);
     else if (id == companyData)
         openStockF10 ({ .sender = getComponentName(), .params = { .code = code } });
     else if (id == batchOperation)
@@ -188,7 +210,14 @@ void CLiteQuotationComponent::showRowMenu (const juce::String& code)
     else if (id == manageGroups)
         lists.manageGroups();
     else if (const auto chosen = groups.find (id))
-        changeGroupOf (*this, { code }, chosen->group, chosen->change, groupIsFull, recent);
+        changeGroup (code, chosen->group, chosen->change);
+}
+
+// Puts a share into a watch-list group or takes it out. A message says so only where the list itself doesn't show it.
+void CLiteQuotationComponent::changeGroup (const juce::String& code, const GroupName& changedGroup, GroupChange change)
+{
+    const bool saysThatItIsDone = listsRecentStocks;
+    changeGroupOf (*this, { code }, changedGroup, change, groupIsFull, saysThatItIsDone);
 }
 
 void CLiteQuotationComponent::showBackgroundMenu()
@@ -199,11 +228,12 @@ void CLiteQuotationComponent::showBackgroundMenu()
     if (getNumRows() > 0 && getWatchLists().openBatchOperation)
         menu.addItem (batchOperation, "代码批量操作"_s);
 
-    const SafePointer self (this);
+    const SafePointer thisList (this);
     const int id = menu.show();
+    const bool isClosedMeanwhile = thisList == nullptr;
     if (id == manageGroups)
         getWatchLists().manageGroups();
-    else if (id == batchOperation && self != nullptr)
+    else if (id == batchOperation && ! isClosedMeanwhile)
         openBatchOperation (getStockCode());
 }
 
@@ -212,11 +242,12 @@ void CLiteQuotationComponent::openBatchOperation (const juce::String& marked)
     getWatchLists().openBatchOperation (getWatchLists().getGroupStocks (group), { marked }, group);
 }
 
+// Opens the page of watch lists, which shows the same securities in all columns, and selects one there.
 void CLiteQuotationComponent::openFullList (const juce::String& code)
 {
     openMyStockPage ({ .sender = getComponentName(),
-                       .params = { .code = code, .sourceLinkage = recent ? juce::String() : group.text,
-                                   .typeLinkage = recent ? ComponentParams::recentlyBrowsed : ComponentParams::watchListGroup } });
+                       .params = { .code = code, .sourceLinkage = listsRecentStocks ? juce::String() : group.text,
+                                   .typeLinkage = listsRecentStocks ? ComponentParams::recentlyBrowsed : ComponentParams::watchListGroup } });
 }
 
 //======================================================================================================================
@@ -238,21 +269,27 @@ void CLiteQuotationComponent::listBoxItemDoubleClicked (int row, const juce::Mou
 
 void CLiteQuotationComponent::backgroundClicked (const juce::MouseEvent& event)
 {
-    if (event.mods.isPopupMenu() && ! recent)
+    if (event.mods.isPopupMenu() && ! listsRecentStocks)
         showBackgroundMenu();
     else if (event.getNumberOfClicks() == 2)
         openFullList ({});
 }
 
+// ↑ and ↓ show the neighbour of the share on show. If that one was taken out of the list, the next share has moved up into its row and is
+// selected: ↓ means this row then.
 bool CLiteQuotationComponent::keyPressed (const juce::KeyPress& key)
 {
-    const int step = key == juce::KeyPress (juce::KeyPress::upKey) ? -1 : key == juce::KeyPress (juce::KeyPress::downKey) ? 1 : 0;
-    if (step == 0 || getNumRows() == 0)
+    const bool isUp = key == juce::KeyPress (juce::KeyPress::upKey), isDown = key == juce::KeyPress (juce::KeyPress::downKey);
+    if ((! isUp && ! isDown) || getNumRows() == 0)
         return false;
-    // Where the share on show was taken out above the marked one, ↓ means the marked one itself.
-    const bool isShown = getStockCode() == currentCode;
-    const int next = list.getSelectedRow() + (step > 0 && ! isShown ? 0 : step);
-    chooseRow (juce::jlimit (0, getNumRows() - 1, next));
+
+    int row = list.getSelectedRow();
+    const bool isShareOnShowListed = getStockCode() == codeOnShow;
+    if (isUp)
+        --row;
+    else if (isShareOnShowListed)
+        ++row;
+    chooseRow (juce::jlimit (0, getNumRows() - 1, row));
     return true;
 }
 
@@ -267,30 +304,31 @@ void CLiteQuotationComponent::paintListBoxItem (int row, juce::Graphics& g, int 
     if (code.isEmpty())
         return;
     if (selected)
-        g.fillAll (findColour (recent ? skin::narrowList::selectedRecentRow : skin::narrowList::selectedRow));
+        g.fillAll (findColour (listsRecentStocks ? skin::narrowList::selectedRecentRow : skin::narrowList::selectedRow));
 
     const auto& security = model->getSecurity (code.toStdString());
     const auto nameFont = makeYaHeiFont (18.0f), codeFont = makeYaHeiFont (17.0f);
-    const auto name = juce::String (security.name), shortCode = code.substring (2);          // also of a security that the library doesn't know
+    const auto name = juce::String (security.name), codeWithoutMarket = code.substring (2);
     const auto widthOf = [] (const juce::Font& font, const juce::String& text) { return getTextWidth (font, text) + 5; };
 
     auto area = juce::Rectangle (0, 0, width, height).withTrimmedLeft (16);
-    auto column = area.removeFromLeft (juce::jmax (widthOf (nameFont, name), widthOf (codeFont, shortCode)));
-    const bool isMember = recent && getWatchLists().isMyStock && getWatchLists().isMyStock (code);
+    auto column = area.removeFromLeft (juce::jmax (widthOf (nameFont, name), widthOf (codeFont, codeWithoutMarket)));
+    const bool isMember = listsRecentStocks && getWatchLists().isMyStock && getWatchLists().isMyStock (code);
     g.setColour (findColour (isMember ? skin::narrowList::myStock : skin::narrowList::text));
     g.setFont (nameFont);
     drawText (g, name, column.removeFromTop (height / 2), juce::Justification::centredLeft);
     g.setFont (codeFont);
-    drawText (g, shortCode, column, juce::Justification::centredLeft);
+    drawText (g, codeWithoutMarket, column, juce::Justification::centredLeft);
 
-    juce::String price ("一"_s), change;
+    const auto missingPrice = "一"_s;
+    juce::String price = missingPrice, change;
     int colour = skin::window::flat;
     if (const auto quote = model->getQuote (code.toStdString()))
     {
         if (quote->last > 0)
             price = juce::String (quote->last, juce::jmax (2, security.getDecimal()));
         change = (quote->changePercent > 0 ? "+" : "") + formatFixed (quote->changePercent, 2) + "%";
-        colour = quote->changePercent > 0 ? skin::window::rise : quote->changePercent < 0 ? skin::window::fall : skin::window::flat;
+        colour = getColourOfChange (quote->changePercent);
     }
     g.setColour (findColour (colour));
     area.removeFromRight (10);
@@ -309,7 +347,7 @@ void CLiteQuotationComponent::resized()
 {
     list.setBounds (getLocalBounds().reduced (1));
     placeholder.setBounds (getLocalBounds().withSizeKeepingCentre (placeholder.getWidth(), placeholder.getHeight()));
-    updateRange();
+    updateVisibleRange();
 }
 
 void CLiteQuotationComponent::paint (juce::Graphics& g)

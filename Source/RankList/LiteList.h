@@ -26,15 +26,17 @@ public:
 
 private:
     void load();
+    void recentStocksChanged();
     void showGroup (const GroupName& newGroup);
     void groupsChanged (WatchListChange change, const GroupName& name, const GroupName& formerName);
-    void selectStock (const juce::String& code);         // scrolls there, unless it was marked before
-    void chooseRow (int row);                            // as the user does: the linked panels follow
+    void selectStock (const juce::String& code);
+    void chooseRow (int row);
     juce::String codeAt (int row) const;
-    void updateRange();
+    void updateVisibleRange();
 
     void showRowMenu (const juce::String& code);
     void showBackgroundMenu();
+    void changeGroup (const juce::String& code, const GroupName& changedGroup, GroupChange change);
     void openBatchOperation (const juce::String& marked);
     void openFullList (const juce::String& code);
 
@@ -44,15 +46,16 @@ private:
     void listBoxItemClicked (int row, const juce::MouseEvent& event) override;
     void listBoxItemDoubleClicked (int row, const juce::MouseEvent& event) override;
     void backgroundClicked (const juce::MouseEvent& event) override;
-    void listWasScrolled() override { updateRange(); }
+    void listWasScrolled() override { updateVisibleRange(); }
 
     // Called by the model
     void listChanged() override;
     void rowChanged (const std::string& code) override;
 
-    const bool recent;
+    const bool listsRecentStocks;
     GroupName group;
-    juce::String currentCode, markedCode;                // the share on show; the same once the list has it
+    juce::String codeOnShow;                             // the security that the page shows
+    juce::String selectedCode;                           // the same, while the list has it
     std::shared_ptr<ns_quote::CQuotationData> model = std::make_shared<ns_quote::CQuotationData>();
     juce::ListBox list { {}, this };
     CAddMyStockComponent placeholder;

@@ -20,10 +20,11 @@ constexpr int fourPeriods[] { minuteChart, quarterHourBars, hourBars, dayBars };
 
 MultiStockComponent::MultiStockComponent (const PanelContext& context) : BaseComponent (context) { setWantsKeyboardFocus (true); }
 
+// Reads how many charts there are and of which kind, or how the user left the page, and makes the charts.
 void MultiStockComponent::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
-    isMainModule = true;
+    isMainModule = true;                                 // whatever the settings say: these charts fill their page
     tabBar = nullptr;
     if (const auto& description = settings["GroupTabBar"]; description.isObject())
         setTabBar (std::make_unique<CGroupTabBarComponent> (this), description);
@@ -32,18 +33,18 @@ void MultiStockComponent::applyLayoutParams (const juce::var& settings)
     cellCount = juce::jlimit (1, 16, static_cast<int> (settings.getProperty ("componentCount", 4)));
     periodId = settings["componentName"] == "MinuteView" ? minuteChartId : dayBarsId;
 
-    if (const auto kept = getStateToRestore(); kept["Cells"].isArray())
+    if (const auto pageState = getStateToRestore(); pageState["Cells"].isArray())
     {
-        formerState = kept;
-        cellCount = juce::jlimit (1, 16, kept["Cells"].size());
-        periodId = juce::jlimit (1, static_cast<int> (std::size (periodNames)), static_cast<int> (kept["Period"]));
+        stateToRestore = pageState;
+        cellCount = juce::jlimit (1, 16, pageState["Cells"].size());
+        periodId = juce::jlimit (1, static_cast<int> (std::size (periodNames)), static_cast<int> (pageState["Period"]));
         if (tabBar != nullptr)
             tabBar->selectTabByName (juce::String (cellCount) + "_graph");
     }
 
     cellSettings = settings.clone();
-    for (const auto* own : { "mainModule", "GroupTabBar", "TabBar", "ArchiveName" })
-        cellSettings.getDynamicObject()->removeProperty (own);
+    for (const auto* notForCells : { "mainModule", "GroupTabBar", "TabBar", "ArchiveName" })
+        cellSettings.getDynamicObject()->removeProperty (notForCells);
     rebuildCells();
 }
 
@@ -52,13 +53,16 @@ void MultiStockComponent::applyLayoutParams (const juce::var& settings)
 
 int MultiStockComponent::getColumns() const { return static_cast<int> (std::sqrt (cellCount)); }
 
+// What a bar in this cell's chart stands for, or minuteChart. One security has another period in each cell; several ones have that of the menu.
 int MultiStockComponent::periodOfCell (size_t index) const
 {
-    if (! isOneSecurity)
-        return minuteChart + periodId - minuteChartId;
-    return cellCount == 4 ? fourPeriods[index] : minuteChart + static_cast<int> (index);
+    if (isOneSecurity && cellCount == 4)
+        return fourPeriods[index];
+    const int rowInMenu = isOneSecurity ? static_cast<int> (index) : periodId - minuteChartId;
+    return minuteChart + rowInMenu;                      // the menu has the minute chart first, then the periods in their order
 }
 
+// Makes the charts, which show nothing yet.
 void MultiStockComponent::rebuildCells()
 {
     selectedCell = selectedCell < cellCount ? selectedCell : 0;
@@ -87,15 +91,17 @@ void MultiStockComponent::rebuildCells()
 
 void MultiStockComponent::showCell (size_t index, const juce::String& code)
 {
-    auto& cell = cells[index];
-    cell.code = code;
-    if (! *cell.chart)
+    cells[index].code = code;
+    auto* chart = cells[index].chart->get();
+    if (chart == nullptr)
         return;
-    cell.chart->get()->setVisible (code.isNotEmpty());   // empty: beyond the end of the list
-    if (code.isNotEmpty())
-        cell.chart->get()->setStockCode (code);
+    const bool isBeyondEndOfList = code.isEmpty();
+    chart->setVisible (! isBeyondEndOfList);
+    if (! isBeyondEndOfList)
+        chart->setStockCode (code);
 }
 
+// Shows as many securities of the list as there are cells, beginning with this row.
 void MultiStockComponent::showPage (int first)
 {
     firstRow = juce::jlimit (0, juce::jmax (0, codeList.size() - cellCount), first);
@@ -103,7 +109,7 @@ void MultiStockComponent::showPage (int first)
         showCell (i, codeList[firstRow + static_cast<int> (i)]);
 }
 
-// Near the end of the list its last full page is shown, and the security marked in it.
+// Shows the part of the list that begins with this security, which is selected. Near the end of the list, its last full page is shown.
 void MultiStockComponent::showFrom (const juce::String& code)
 {
     if (code.isEmpty())
@@ -116,10 +122,11 @@ void MultiStockComponent::showFrom (const juce::String& code)
     }
 
     const int row = codeList.indexOf (code);
-    showPage (juce::jmax (0, row));
-    if (row < 0)
+    const bool isListed = row >= 0;
+    showPage (isListed ? row : 0);
+    if (! isListed)
         showCell (0, code);
-    select (row < 0 ? 0 : row - firstRow);
+    select (isListed ? row - firstRow : 0);
 }
 
 bool MultiStockComponent::nextPage()
@@ -142,29 +149,32 @@ bool MultiStockComponent::previousPage()
     return true;
 }
 
-// In several periods, the next page is that of the neighbour, as in the other charts of the stock page.
+// Where all cells show one security in several periods, Page Down (step 1) and Page Up (-1) go to its neighbours in the list. False: it has none.
 bool MultiStockComponent::stepSecurity (int step)
 {
-    const auto code = getNeighbourStock (getComponentParams(), step);
-    showFrom (code);
-    if (code.isNotEmpty())
-        announce();
-    return code.isNotEmpty();
+    const auto neighbour = getNeighbourStock (getComponentParams(), step);
+    if (neighbour.isEmpty())
+        return false;
+    showFrom (neighbour);
+    tellPage();
+    return true;
 }
 
+// Marks a cell. If a chart had the keyboard, that of this cell gets it: keys like Insert and F5 act on the share of the chart that has it.
 void MultiStockComponent::select (int index)
 {
     if (std::exchange (selectedCell, index) == index)
         return;
     repaint();
-    const bool isChartInUse = hasKeyboardFocus (true) && ! hasKeyboardFocus (false);
-    if (const auto& chart = *cells[static_cast<size_t> (index)].chart; isChartInUse && chart)
-        chart->grabKeyboardFocus();                      // Insert, Delete and F5 mean the marked share, not the one that was clicked before
+    const bool hasChartKeyboard = hasKeyboardFocus (true) && ! hasKeyboardFocus (false);
+    if (const auto& chart = *cells[static_cast<size_t> (index)].chart; hasChartKeyboard && chart)
+        chart->grabKeyboardFocus();
 }
 
 //======================================================================================================================
 // Commands and state
 
+// The page says with which security it begins, and from which list the user has chosen it.
 void MultiStockComponent::commandArrived (const ComponentCommand& command)
 {
     const auto code = command.getFunctionNo() == HubCommand::stockChosen ? command.getText ("Code") : juce::String();
@@ -175,7 +185,7 @@ void MultiStockComponent::commandArrived (const ComponentCommand& command)
     params.sourceLinkage = command.getText ("SourceLinkage");
     if (command.get ("StockList").isArray())
         codeList = command.getTexts ("StockList");
-    if (codeList.isEmpty())                              // also beside a watch list that was empty then
+    if (codeList.isEmpty())                              // chosen by a search, for instance: all securities of its kind follow
     {
         std::vector<std::string> codes;
         v1::QZdata_GetObjList (code.toStdString(), codes);
@@ -183,48 +193,57 @@ void MultiStockComponent::commandArrived (const ComponentCommand& command)
             codeList.add (juce::String (other));
     }
     else if (params.typeLinkage == ComponentParams::watchListGroup && ! isOneSecurity)
-        followWatchList();
+        updateListFromGroup();
 
-    if (const auto state = std::exchange (formerState, {}); state.isObject() && ! isOneSecurity)
-        restoreCells (state);
+    const auto formerCells = std::exchange (stateToRestore, {});
+    if (formerCells.isObject() && ! isOneSecurity)
+        restoreCells (formerCells);
     else
         showFrom (code);
-    announce();
+    tellPage();
 }
 
-// Shares may have been added or taken out since the page was opened.
-void MultiStockComponent::followWatchList()
+// The list came from a watch-list group, in which shares may have been added or deleted since. New ones are put at the top.
+void MultiStockComponent::updateListFromGroup()
 {
     const auto& getGroupStocks = getWatchLists().getGroupStocks;
-    const auto group = getGroupStocks ? getGroupStocks (GroupName (getPresentName (params.sourceLinkage))) : juce::StringArray();
-    if (group.isEmpty())
+    const auto nameOfGroup = getPresentName (params.sourceLinkage);              // it may have been renamed, too
+    const auto codesOfGroup = getGroupStocks ? getGroupStocks (GroupName (nameOfGroup)) : juce::StringArray();
+    if (codesOfGroup.isEmpty())
         return;
-    codeList.strings.removeIf ([&] (const juce::String& code) { return ! group.contains (code); });
-    for (int i = group.size(); --i >= 0;)
-        if (! codeList.contains (group[i]))
-            codeList.insert (0, group[i]);
+    codeList.strings.removeIf ([&] (const juce::String& code) { return ! codesOfGroup.contains (code); });
+    for (int i = codesOfGroup.size(); --i >= 0;)
+        if (! codeList.contains (codesOfGroup[i]))
+            codeList.insert (0, codesOfGroup[i]);
 }
 
-void MultiStockComponent::announce()
+// The page's other panels and its title follow the selected security.
+void MultiStockComponent::tellPage()
 {
     postOpenStockCommand ({ .sender = getComponentName(), .code = getStockCode(),
                             .sourceLinkage = params.sourceLinkage, .typeLinkage = params.typeLinkage });
 }
 
+// Which part of the list the cells show, and the securities that the user has put into single cells in place of those of the list.
 juce::var MultiStockComponent::getPageState() const
 {
-    juce::Array<juce::var> codes;                        // empty: as in the list
-    for (const auto& cell : cells)
-        codes.add (cell.code == codeList[firstRow + codes.size()] ? juce::String() : cell.code);
-    return makeObject ({ { "Cells", codes }, { "Period", periodId }, { "FirstRow", firstRow }, { "Selected", getStockCode() } });
+    juce::Array<juce::var> usersCodes;
+    for (int i = 0; i < static_cast<int> (cells.size()); ++i)
+    {
+        const auto& code = cells[static_cast<size_t> (i)].code;
+        const bool isAsInList = code == codeList[firstRow + i];
+        usersCodes.add (isAsInList ? juce::String() : code);
+    }
+    return makeObject ({ { "Cells", usersCodes }, { "Period", periodId }, { "FirstRow", firstRow }, { "Selected", getStockCode() } });
 }
 
+// Shows what the user saw when he left the page: see getPageState.
 void MultiStockComponent::restoreCells (const juce::var& state)
 {
     showPage (state["FirstRow"]);
     for (size_t i = 0; i < cells.size(); ++i)
-        if (const auto chosen = state["Cells"][static_cast<int> (i)].toString(); chosen.isNotEmpty())
-            showCell (i, chosen);
+        if (const auto usersCode = state["Cells"][static_cast<int> (i)].toString(); usersCode.isNotEmpty())
+            showCell (i, usersCode);
     const auto selected = std::ranges::find (cells, state["Selected"].toString(), &Cell::code);
     select (selected != cells.end() ? static_cast<int> (selected - cells.begin()) : 0);
 }
@@ -249,30 +268,37 @@ const ComponentParams& MultiStockComponent::getComponentParams()
 //======================================================================================================================
 // Tab bar
 
+// The tabs choose a share for the selected cell, the period of the charts, or how many there are ("4_graph", "9_graph").
 void MultiStockComponent::tabChanged (const TabEvent& tab)
 {
     if (tab.id == "stock")
         chooseStock();
     else if (tab.id == "period")
         showPeriodMenu (tab);
-    else if (const int count = tab.id.getIntValue(); count > 0 && count != cellCount)             // "4_graph" or "9_graph"
-    {
-        const auto first = cells.empty() ? juce::String() : cells[0].code, marked = getStockCode();
-        cellCount = count;
-        rebuildCells();
-        showFrom (first);
-        if (const auto cell = std::ranges::find (cells, marked, &Cell::code); ! isOneSecurity && cell != cells.end())
-            select (static_cast<int> (cell - cells.begin()));
-    }
+    else if (const int count = tab.id.getIntValue(); count > 0 && count != cellCount)
+        changeCellCount (count);
 }
 
+// The charts are made anew. They begin with the same security as before, and the selected one stays selected if it's still among them.
+void MultiStockComponent::changeCellCount (int newCount)
+{
+    const auto firstCode = cells.empty() ? juce::String() : cells[0].code, selectedCode = getStockCode();
+    cellCount = newCount;
+    rebuildCells();
+    showFrom (firstCode);
+    if (const auto cell = std::ranges::find (cells, selectedCode, &Cell::code); ! isOneSecurity && cell != cells.end())
+        select (static_cast<int> (cell - cells.begin()));
+}
+
+// The user picks a share in a dialog: for the selected cell, or for all of them where they show one security in several periods.
 void MultiStockComponent::chooseStock()
 {
     if (! getWatchLists().showStockSelectDialog)
         return;
-    const SafePointer self (this);
+    const SafePointer thisPanel (this);
     const auto chosen = getWatchLists().showStockSelectDialog().code;
-    if (self == nullptr || chosen.isEmpty())
+    const bool isClosedMeanwhile = thisPanel == nullptr;
+    if (isClosedMeanwhile || chosen.isEmpty())
         return;
     if (isOneSecurity)
         showFrom (chosen);
@@ -293,18 +319,19 @@ void MultiStockComponent::showPeriodMenu (const TabEvent& tab)
     });
 }
 
+// The charts are made anew with bars of another period, for the same securities.
 void MultiStockComponent::selectPeriod (int id)
 {
     if (isOneSecurity || std::exchange (periodId, id) == id)
         return;
-    const int chosen = selectedCell;
+    const int formerCell = selectedCell;
     juce::StringArray codes;
     for (const auto& cell : cells)
         codes.add (cell.code);
     rebuildCells();
     for (size_t i = 0; i < cells.size(); ++i)
         showCell (i, codes[static_cast<int> (i)]);
-    select (chosen);
+    select (formerCell);
 }
 
 //======================================================================================================================
@@ -329,47 +356,56 @@ void MultiStockComponent::mouseWheelMove (const juce::MouseEvent& event, const j
         previousPage();
 }
 
+// Selects the next cell that isn't empty. ← and → go through the cells row by row, ↑ and ↓ column by column; step is -1 or 1.
+void MultiStockComponent::selectNextCell (int step, CellOrder order)
+{
+    const int columns = getColumns(), numCells = columns * columns;
+    const auto getCellAt = [=] (int place)
+    {
+        const int row = place % columns, column = place / columns;
+        return order == CellOrder::columnByColumn ? row * columns + column : place;
+    };
+
+    int place = 0;
+    while (place < numCells && getCellAt (place) != selectedCell)
+        ++place;
+    for (place += step; place >= 0 && place < numCells; place += step)
+        if (cells[static_cast<size_t> (getCellAt (place))].code.isNotEmpty())
+            return select (getCellAt (place));
+}
+
 bool MultiStockComponent::keyPressed (const juce::KeyPress& key)
 {
     using Key = juce::KeyPress;
     if (cells.empty() || key.getModifiers().isAnyModifierKeyDown())
         return false;
 
-    const int columns = getColumns(), last = columns * columns - 1;
     const int code = key.getKeyCode();
-    // ↑ and ↓ go through the cells column by column: a cell's number in that order, and from there back again.
-    const auto turned = [columns] (int cell) { return cell % columns * columns + cell / columns; };
-    const auto move = [&] (auto next)                    // past empty cells
-    {
-        int cell = next (selectedCell);
-        while (cells[static_cast<size_t> (cell)].code.isEmpty() && next (cell) != cell && cell != selectedCell)
-            cell = next (cell);
-        if (cells[static_cast<size_t> (cell)].code.isNotEmpty())
-            select (cell);
-    };
     if (code == Key::pageDownKey)
         nextPage();
     else if (code == Key::pageUpKey)
         previousPage();
-    else if (code == Key::leftKey)
-        move ([] (int cell) { return juce::jmax (0, cell - 1); });
-    else if (code == Key::rightKey)
-        move ([=] (int cell) { return juce::jmin (last, cell + 1); });
-    else if (code == Key::upKey)
-        move ([=] (int cell) { return turned (juce::jmax (0, turned (cell) - 1)); });
-    else if (code == Key::downKey)
-        move ([=] (int cell) { return turned (juce::jmin (last, turned (cell) + 1)); });
-    else if (code == Key::returnKey && getStockCode().isEmpty())
-        return true;
-    else if (code == Key::returnKey && isOneSecurity)
-        openStockDetail (StockView::minute);
+    else if (code == Key::leftKey || code == Key::rightKey)
+        selectNextCell (code == Key::leftKey ? -1 : 1, CellOrder::rowByRow);
+    else if (code == Key::upKey || code == Key::downKey)
+        selectNextCell (code == Key::upKey ? -1 : 1, CellOrder::columnByColumn);
     else if (code == Key::returnKey)
-        openStockMinute ({ .sender = getComponentName(), .params = { .code = getStockCode() } });
+        openSelected();
     else if (const auto& chart = *cells[static_cast<size_t> (selectedCell)].chart; code == Key::insertKey || code == Key::deleteKey)
-        return chart && chart->keyPressed (key);         // also before a chart was clicked
+        return chart && chart->keyPressed (key);         // it needn't have the keyboard yet
     else
         return false;
     return true;
+}
+
+void MultiStockComponent::openSelected()
+{
+    if (getStockCode().isEmpty())
+        return;
+    if (isOneSecurity)
+        openStockDetail (StockView::minute);
+    else
+        openStockMinute ({ .sender = getComponentName(), .params = { .code = getStockCode() } });
 }
 
 //======================================================================================================================

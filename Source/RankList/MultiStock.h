@@ -41,9 +41,13 @@ private:
     void restoreCells (const juce::var& state);
     bool stepSecurity (int step);
     void select (int index);
-    void followWatchList();
-    void announce();                                     // the marked security, to the page
+    void updateListFromGroup();
+    void tellPage();
+    void changeCellCount (int newCount);
     void chooseStock();
+    enum class CellOrder { rowByRow, columnByColumn };
+    void selectNextCell (int step, CellOrder order);
+    void openSelected();
     void showPeriodMenu (const TabEvent& tab);
     void selectPeriod (int id);
     int  periodOfCell (size_t index) const;              // -1: a minute chart
@@ -55,5 +59,5 @@ private:
     int cellCount = 4, selectedCell = 0, firstRow = 0;   // firstRow: of the list, in the first cell
     int periodId = 1;                                    // entry of the period menu: the minute chart
     bool isOneSecurity = false;
-    juce::var formerState;                               // how the page was left, until its list has come
+    juce::var stateToRestore;                            // of when the user left the page, until its list has come
 };

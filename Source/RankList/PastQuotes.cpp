@@ -8,7 +8,7 @@ namespace
 {
 struct Field { const char* key; double v1::Dyna::* value; };
 
-constexpr Field fields[]
+constexpr Field priceFields[]
 {
     { "k", &v1::Dyna::last }, { "h", &v1::Dyna::open }, { "i", &v1::Dyna::high }, { "j", &v1::Dyna::low }, { "e", &v1::Dyna::previousClose },
     { "z", &v1::Dyna::averagePrice }, { "g", &v1::Dyna::amount }, { "x", &v1::Dyna::change }, { "y", &v1::Dyna::changePercent },
@@ -18,9 +18,9 @@ constexpr Field fields[]
     { "ab", &v1::Dyna::reserved },
 };
 
-// What no answer about a past day has.
-constexpr double v1::Dyna::* missing[] { &v1::Dyna::orderRatio, &v1::Dyna::change1Minute, &v1::Dyna::change5Minutes, &v1::Dyna::speed };
+constexpr double v1::Dyna::* liveValues[] { &v1::Dyna::orderRatio, &v1::Dyna::change1Minute, &v1::Dyna::change5Minutes, &v1::Dyna::speed };
 
+// Reads one security's quote of a past day. The answer names most values by one or two letters. What it lacks becomes NaN.
 PastQuote readRow (const juce::var& row)
 {
     PastQuote result;
@@ -30,10 +30,10 @@ PastQuote readRow (const juce::var& row)
     quote.code = result.quote.flow.code = readText (row, "stockCode").toStdString();
     quote.name = readText (values, "b").toStdString();
     quote.leadingStock = readText (values, "aq").toStdString();
-    for (const auto& [key, value] : fields)
+    for (const auto& [key, value] : priceFields)
         quote.*value = readDouble (values, key, std::nan (""));
-    for (const auto value : missing)
-        quote.*value = std::nan ("");
+    for (const auto valueOfLiveQuote : liveValues)
+        quote.*valueOfLiveQuote = std::nan ("");
     quote.volume = static_cast<int64_t> (readDouble (values, "f"));
     quote.lastVolume = readInt64 (values, "u", -1);
     quote.rising = static_cast<uint32_t> (std::max (0, readInt (values, "ai")));
@@ -53,7 +53,8 @@ PastQuote readRow (const juce::var& row)
 
 std::optional<std::vector<PastQuote>> readPastQuotes (const juce::var& answer)
 {
-    if (readInt (answer, "code") != 200 || ! answer["object"].isArray())
+    constexpr int success = 200;
+    if (readInt (answer, "code") != success || ! answer["object"].isArray())
         return std::nullopt;
     std::vector<PastQuote> quotes;
     for (const auto& row : readElements (answer, "object"))

@@ -6,16 +6,17 @@
 
 namespace
 {
-constexpr int longest = 100;
-constexpr std::ptrdiff_t settled = 20;                   // a security among the first twenty keeps its place
+constexpr int maximumLength = 100;
+constexpr std::ptrdiff_t numKeepingTheirPlace = 20;
 }
 
 JUCE_IMPLEMENT_SINGLETON (CRecentBrowseDataMgr)
 
-CRecentBrowseDataMgr::CRecentBrowseDataMgr() { v1::QZdata_getRecentBrowse (list, longest); }
+CRecentBrowseDataMgr::CRecentBrowseDataMgr() { v1::QZdata_getRecentBrowse (list, maximumLength); }
 
 CRecentBrowseDataMgr::~CRecentBrowseDataMgr() { clearSingletonInstance(); }
 
+// The user has opened a security: it becomes the first in the list. If it's among the first twenty already, it keeps its place there.
 void CRecentBrowseDataMgr::addRecentBrowse (const v1::ObjInfo& security)
 {
     if (security.code.empty())
@@ -27,15 +28,16 @@ void CRecentBrowseDataMgr::addRecentBrowse (const v1::ObjInfo& security)
     usage.enterPage (page);
     usage.setPageStockInfo (page, { juce::String (security.code), juce::String (security.name) });
 
-    const auto known = std::find_if (list.begin(), list.end(), [&] (const auto& other) { return other.code == security.code; });
-    if (known != list.end() && known - list.begin() < settled)
+    const auto formerEntry = std::ranges::find (list, security.code, &v1::ObjInfo::code);
+    const bool isListed = formerEntry != list.end();
+    if (isListed && formerEntry - list.begin() < numKeepingTheirPlace)
         return;
-    if (known != list.end())
-        list.erase (known);
+    if (isListed)
+        list.erase (formerEntry);
     list.insert (list.begin(), security);
-    if (list.size() > longest)
+    if (list.size() > maximumLength)
         list.pop_back();
 
-    v1::QZdata_putRecentBrowseInfo (list);               // at once: a crash must not cost it
+    v1::QZdata_putRecentBrowseInfo (list);               // at once, so that it isn't lost by a crash
     callbacks.call();
 }

@@ -67,6 +67,7 @@ void SectorMenu::setPage (int number)
     refresh();
 }
 
+// Highlights the sectors whose names begin with a letter, and turns to the page where they begin.
 void SectorMenu::chooseLetter (const juce::String& newLetter)
 {
     letter = newLetter;
@@ -76,13 +77,13 @@ void SectorMenu::chooseLetter (const juce::String& newLetter)
 
 void SectorMenu::refresh()
 {
-    const auto setColours = [this] (CHvButton& button, bool highlighted, int over)
+    namespace colours = skin::sectorPicker;
+    const auto setColours = [this] (CHvButton& button, int textColour, int fillUnderMouse, int textUnderMouse)
     {
-        button.setColour (skin::button::fill, findColour (skin::sectorPicker::background));
-        button.setColour (skin::button::fillOver, findColour (over));
-        button.setColour (skin::button::text, findColour (highlighted ? skin::sectorPicker::chosen : skin::sectorPicker::text));
-        button.setColour (skin::button::textOver,
-                          findColour (over == skin::sectorPicker::background ? skin::sectorPicker::chosen : skin::sectorPicker::textOver));
+        button.setColour (skin::button::fill, findColour (colours::background));
+        button.setColour (skin::button::text, findColour (textColour));
+        button.setColour (skin::button::fillOver, findColour (fillUnderMouse));
+        button.setColour (skin::button::textOver, findColour (textUnderMouse));
         button.repaint();
     };
 
@@ -93,18 +94,20 @@ void SectorMenu::refresh()
         button.setVisible (index < items.size());
         if (index >= items.size())
             continue;
+        const bool hasChosenLetter = letter.isNotEmpty() && items[index].letter == letter;
         button.setButtonText (items[index].name);
-        setColours (button, letter.isNotEmpty() && items[index].letter == letter, skin::sectorPicker::chosen);
+        setColours (button, hasChosenLetter ? colours::chosen : colours::text, colours::chosen, colours::textOver);
     }
     for (auto& button : letters)
     {
+        const bool isChosenLetter = button->getButtonText() == letter;
         button->setVisible (hasLetters());
-        setColours (*button, button->getButtonText() == letter, skin::sectorPicker::chosen);
+        setColours (*button, isChosenLetter ? colours::chosen : colours::text, colours::chosen, colours::textOver);
     }
     for (auto* button : { &back, &forward })
     {
         button->setVisible (hasLetters());
-        setColours (*button, false, skin::sectorPicker::background);
+        setColours (*button, colours::text, colours::background, colours::chosen);
     }
     repaint();
 }
@@ -112,7 +115,10 @@ void SectorMenu::refresh()
 void SectorMenu::resized()
 {
     for (int i = 0; i < pageSize; ++i)
-        names[static_cast<size_t> (i)]->setBounds (i / numRows * (columnWidth + 1) + 1, i % numRows * rowHeight + 1, columnWidth, rowHeight);
+    {
+        const int column = i / numRows, row = i % numRows;
+        names[static_cast<size_t> (i)]->setBounds (column * (columnWidth + 1) + 1, row * rowHeight + 1, columnWidth, rowHeight);
+    }
     for (int i = 0; i < static_cast<int> (letters.size()); ++i)
         letters[static_cast<size_t> (i)]->setBounds (getWidth() - 35, i * letterHeight + 1, letterWidth, letterHeight);
     back.setBounds (getWidth() - 54, getHeight() - 30, pagerSize, pagerSize);
@@ -131,12 +137,11 @@ void SectorMenu::paint (juce::Graphics& g)
 void SectorMenu::lookAndFeelChanged() { refresh(); }
 
 //======================================================================================================================
+// Opens the menu above the tab that was clicked, or below it where there is no room.
 void SectorMenu::showAt (juce::Point<int> bottomLeft)
 {
-    juce::Rectangle<int> screen (bottomLeft, bottomLeft + juce::Point (getWidth(), getHeight()));
-    if (const auto* display = juce::Desktop::getInstance().getDisplays().getDisplayForPoint (bottomLeft))
-        screen = display->userArea;
-
+    const auto* display = juce::Desktop::getInstance().getDisplays().getDisplayForPoint (bottomLeft);
+    const auto screen = display != nullptr ? display->userArea : getLocalBounds().withPosition (bottomLeft);
     const bool fitsAbove = bottomLeft.y - getHeight() >= screen.getY();
     setBounds (getLocalBounds().withPosition (bottomLeft.x, fitsAbove ? bottomLeft.y - getHeight() : bottomLeft.y + tabHeight)
                    .constrainedWithin (screen));
@@ -147,6 +152,7 @@ void SectorMenu::showAt (juce::Point<int> bottomLeft)
     startTimer (200);                                    // looks whether another program has come to the front
 }
 
+// Closes the menu and tells who opened it which sector was chosen: an empty code for none.
 void SectorMenu::close (const juce::String& code)
 {
     if (! isVisible())
@@ -159,6 +165,7 @@ void SectorMenu::close (const juce::String& code)
         answer (code);
 }
 
+// The menu stays above all windows, so it has to go when the user turns to another program.
 void SectorMenu::timerCallback()
 {
     if (! juce::Process::isForegroundProcess())
@@ -177,24 +184,24 @@ bool SectorMenu::keyPressed (const juce::KeyPress& key)
     return true;
 }
 
-// One turn by the finger is several steps, and yet one page.
+// Turns a page. The wheel sends several events for one movement of the finger: those that follow at once don't count.
 void SectorMenu::mouseWheelMove (const juce::MouseEvent& event, const juce::MouseWheelDetails& wheel)
 {
-    if (wheel.deltaY == 0 || event.eventTime < nextTurn)
+    if (wheel.deltaY == 0 || event.eventTime < nextTurnAllowed)
         return;
-    nextTurn = event.eventTime + juce::RelativeTime::milliseconds (150);
+    nextTurnAllowed = event.eventTime + juce::RelativeTime::milliseconds (150);
     setPage (page + (wheel.deltaY < 0 ? 1 : -1));
 }
 
 void showSectorMenu (const std::vector<v1::stBlock>& blocks, juce::Point<int> bottomLeft, std::function<void (const juce::String& code)> onChosen)
 {
-    // One for the program, deleted with the toolkit's windows at its end.
+    // The program has one such menu. It's made at the first call, and deleted with the toolkit's windows when the program ends.
     struct Holder : juce::DeletedAtShutdown { SectorMenu menu; };
-    static juce::WeakReference<juce::Component> last;
-    if (last == nullptr)
-        last = &(new Holder())->menu;
+    static juce::WeakReference<juce::Component> onlyMenu;
+    if (onlyMenu == nullptr)
+        onlyMenu = &(new Holder())->menu;
 
-    auto& menu = static_cast<SectorMenu&> (*last);
+    auto& menu = static_cast<SectorMenu&> (*onlyMenu);
     menu.close();
     menu.setItems (blocks);
     menu.onChosen = std::move (onChosen);

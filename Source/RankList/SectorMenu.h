@@ -49,6 +49,6 @@ private:
     std::vector<std::unique_ptr<CHvButton>> names, letters;
     CHvButton back { "<" }, forward { ">" };
     int page = 0;
-    juce::Time nextTurn;                                 // by the wheel
+    juce::Time nextTurnAllowed;                          // by the wheel
     juce::String letter;
 };
