@@ -138,7 +138,7 @@ struct OrderSize                                         // the other keys of mo
 {
     const char* prefix;
     v1::FlowBySize v1::FundFlow::* flow;
-    bool ratioFollowsPrice;
+    bool isRatioColouredLikePrice;
 };
 
 constexpr OrderSize orderSizes[] =
@@ -193,20 +193,22 @@ constexpr ProvidedCell providedCells[] =
     { "lidu30", Form::preciseAmount, Colouring::sign },
 };
 
-template <typename Cell, size_t size> const Cell* findCell (const Cell (&cells)[size], const juce::String& key)
+// What a table says of a column: findCell<quoteCells> ("ZuiXin"). Null: the table hasn't this column. It gets its index at the first call.
+template <const auto& table> const auto* findCell (const juce::String& columnKey)
 {
-    static const auto byKey = [&cells]
+    using Row = std::remove_cvref_t<decltype (table[0])>;
+    static const auto rowOfKey = []
     {
-        std::unordered_map<juce::String, const Cell*> result;
-        for (const auto& cell : cells)
-            result.emplace (cell.key, &cell);
-        return result;
+        std::unordered_map<juce::String, const Row*> index;
+        for (const auto& row : table)
+            index.emplace (row.key, &row);
+        return index;
     }();
-    const auto found = byKey.find (key);
-    return found != byKey.end() ? found->second : nullptr;
+    const auto found = rowOfKey.find (columnKey);
+    return found != rowOfKey.end() ? found->second : nullptr;
 }
 
-// Empty: nothing to show.
+// A value as its column writes it. Empty: there is nothing to show.
 juce::String format (Form form, double value, int decimals)
 {
     switch (form)
@@ -224,6 +226,7 @@ juce::String format (Form form, double value, int decimals)
 
 CellTone priceTone (const v1::Dyna& quote) { return toneOf (quote.last - quote.previousClose); }
 
+// The colour of a value. Most columns have one colour for all; others show by it whether something rose or fell.
 CellTone getTone (Colouring colouring, double value, const juce::String& text, const v1::Dyna& quote)
 {
     switch (colouring)
@@ -232,11 +235,36 @@ CellTone getTone (Colouring colouring, double value, const juce::String& text, c
         case Colouring::special: return CellTone::special;
         case Colouring::rise: return CellTone::rise;
         case Colouring::fall: return CellTone::fall;
-        case Colouring::sign: return text.containsAnyOf ("123456789") ? toneOf (value) : CellTone::flat;    // 0.00 is neither rise nor fall
+        case Colouring::sign:
+        {
+            const bool isRoundedToZero = ! text.containsAnyOf ("123456789");     // "0.00" is neither rise nor fall
+            return isRoundedToZero ? CellTone::flat : toneOf (value);
+        }
         case Colouring::price: return priceTone (quote);
         case Colouring::comparison: return toneOf (value - quote.previousClose);
     }
     return CellTone::text;
+}
+
+// What today's orders of one size (large, small...) did. Figures are LiuRu (bought), LiuChu (sold), JingE (the difference) and ZongE (both
+// together); those with ZhanBi% say how much of the size's trade the difference is, or of the share's trade the sum.
+std::optional<CellValue> getValueOfOrderSize (const OrderSize& size, const juce::String& figure, const quote_data::stFullQuote& quote)
+{
+    const auto& flow = quote.flow.*size.flow;
+    const auto net = static_cast<double> (flow.net()), total = static_cast<double> (flow.total());
+    if (figure == "LiuRu")
+        return CellValue { formatAmount (static_cast<double> (flow.in)), CellTone::rise };
+    if (figure == "LiuChu")
+        return CellValue { formatAmount (static_cast<double> (flow.out)), CellTone::fall };
+    if (figure == "JingE")
+        return CellValue { formatAmount (net), toneOf (net) };
+    if (figure == "JingEZhanBi%" && total != 0)
+        return CellValue { formatFixed (net / total * 100, 2), size.isRatioColouredLikePrice ? priceTone (quote.dyna) : toneOf (net) };
+    if (figure == "ZongE")
+        return CellValue { formatAmount (total) };
+    if (figure == "ZongEZhanBi%" && quote.dyna.amount > 0)
+        return CellValue { formatFixed (total / quote.dyna.amount * 100, 2) };
+    return std::nullopt;
 }
 }
 
@@ -244,64 +272,53 @@ CellTone toneOf (double value) { return value > 0 ? CellTone::rise : value < 0 ?
 
 std::optional<CellValue> getQuoteValue (const juce::String& columnKey, const v1::Dyna& quote, int decimals)
 {
-    const auto* rule = findCell (quoteCells, columnKey);
-    if (rule == nullptr)
+    const auto* column = findCell<quoteCells> (columnKey);
+    if (column == nullptr)
         return std::nullopt;
-    const double value = rule->value (quote);
+    const double value = column->value (quote);
     if (std::isnan (value))
         return std::nullopt;
-    const auto text = format (rule->form, value, decimals);
-    return text.isNotEmpty() ? std::optional (CellValue { text, getTone (rule->colouring, value, text, quote) }) : std::nullopt;
+    const auto text = format (column->form, value, decimals);
+    if (text.isEmpty())
+        return std::nullopt;
+    return CellValue { text, getTone (column->colouring, value, text, quote) };
 }
 
 double getFinancialNumber (const juce::String& columnKey, const v1::Financial& record)
 {
-    const auto* rule = findCell (financialCells, columnKey);
-    return rule != nullptr ? rule->value (record) : std::nan ("");
+    const auto* column = findCell<financialCells> (columnKey);
+    return column != nullptr ? column->value (record) : std::nan ("");
 }
 
 std::optional<CellValue> getFinancialValue (const juce::String& columnKey, const v1::Financial& record, int decimals)
 {
     const double value = getFinancialNumber (columnKey, record);
-    return std::isnan (value) ? std::nullopt : std::optional (CellValue { format (findCell (financialCells, columnKey)->form, value, decimals) });
+    if (std::isnan (value))
+        return std::nullopt;
+    return CellValue { format (findCell<financialCells> (columnKey)->form, value, decimals) };
 }
 
 std::optional<CellValue> getFundFlowValue (const juce::String& columnKey, const quote_data::stFullQuote& quote)
 {
-    if (const auto* rule = findCell (flowCells, columnKey))
+    if (const auto* column = findCell<flowCells> (columnKey))
     {
-        const auto value = static_cast<double> (quote.flow.*rule->value);
+        const auto value = static_cast<double> (quote.flow.*column->value);
         return CellValue { formatAmount (value), toneOf (value) };
     }
 
-    const auto size = std::ranges::find_if (orderSizes, [&] (const OrderSize& candidate) { return columnKey.startsWith (candidate.prefix); });
-    if (size == std::end (orderSizes))
-        return std::nullopt;
-
-    const auto& flow = quote.flow.*size->flow;
-    const auto net = static_cast<double> (flow.net()), total = static_cast<double> (flow.total());
-    const auto what = columnKey.substring (static_cast<int> (std::strlen (size->prefix)));
-    if (what == "LiuRu")
-        return CellValue { formatAmount (static_cast<double> (flow.in)), CellTone::rise };
-    if (what == "LiuChu")
-        return CellValue { formatAmount (static_cast<double> (flow.out)), CellTone::fall };
-    if (what == "JingE")
-        return CellValue { formatAmount (net), toneOf (net) };
-    if (what == "JingEZhanBi%" && total != 0)
-        return CellValue { formatFixed (net / total * 100, 2), size->ratioFollowsPrice ? priceTone (quote.dyna) : toneOf (net) };
-    if (what == "ZongE")
-        return CellValue { formatAmount (total) };
-    if (what == "ZongEZhanBi%" && quote.dyna.amount > 0)
-        return CellValue { formatFixed (total / quote.dyna.amount * 100, 2) };
+    for (const auto& size : orderSizes)
+        if (columnKey.startsWith (size.prefix))
+            return getValueOfOrderSize (size, columnKey.substring (static_cast<int> (std::strlen (size.prefix))), quote);
     return std::nullopt;
 }
 
+// A value that came as a text from the owner of the list, in the form and colour of its column.
 CellValue getProvidedValue (const juce::String& columnKey, const juce::String& text)
 {
-    const auto* rule = findCell (providedCells, columnKey);
-    if (rule == nullptr)
+    const auto* column = findCell<providedCells> (columnKey);
+    if (column == nullptr)
         return { text };
     const double value = text.getDoubleValue();
-    const auto shown = format (rule->form, value, rule->decimals);
-    return { shown, getTone (rule->colouring, value, shown, {}) };
+    const auto formattedText = format (column->form, value, column->decimals);
+    return { formattedText, getTone (column->colouring, value, formattedText, {}) };
 }

@@ -6,6 +6,7 @@
 #include "QZ_Common/Json.h"
 #include "QZ_Common/Log.h"
 #include "QZ_Common/UserChange.h"
+#include "RankList/QuotationData.h"
 #include "constants/Columns.h"
 
 namespace
@@ -18,19 +19,29 @@ stTableColumn makeColumn (const stQuoteColumn& row)
              .justification = row.justification, .flags = row.flags, .markChanges = row.markChanges };
 }
 
-std::vector<juce::String> defaultKeys (int tableType)
+// The columns of a table as long as the user hasn't moved any.
+std::vector<juce::String> getDefaultKeys (int tableType)
 {
     std::vector<juce::String> keys;
-    if (const auto* row = findRow (TableTypeColumnKeys, &stTableColumnKeys::tableType, tableType))
-        for (const auto key : row->keys)
+    if (const auto* table = findRow (TableTypeColumnKeys, &stTableColumnKeys::tableType, tableType))
+        for (const auto key : table->keys)
             keys.push_back (key);
     return keys;
 }
 
-// Only another order of the same columns: when a table gets another column, the user's own order of it is lost.
+// True if the user has only moved the columns of a table. An order is worthless once a newer program has other columns there.
 bool isReordered (const std::vector<juce::String>& keys, const std::vector<juce::String>& original)
 {
     return std::is_permutation (keys.begin(), keys.end(), original.begin(), original.end());
+}
+
+// How one type of table shows a column, if it differs from all others. Null: it doesn't.
+const stQuoteColumn* findColumnOfTableType (int tableType, const juce::String& key)
+{
+    for (const auto& row : TableTypeColumnOverrides)
+        if (row.tableType == tableType && row.column.key == key)
+            return &row.column;
+    return nullptr;
 }
 }
 
@@ -47,23 +58,24 @@ CQuotationTitleMgr::~CQuotationTitleMgr()
     clearSingletonInstance();
 }
 
+// Reads in which order the user has put the columns of each table.
 void CQuotationTitleMgr::load()
 {
-    titles.clear();
+    usersColumnKeys.clear();
     const auto saved = CustomMgr::getInstance()->getValue (archiveKey);
-    auto* lists = saved.getDynamicObject();
-    if (lists == nullptr)
+    auto* savedTables = saved.getDynamicObject();
+    if (savedTables == nullptr)
         return;
 
-    for (const auto& [name, list] : lists->getProperties())
+    for (const auto& [tableTypeText, savedKeys] : savedTables->getProperties())
     {
-        const int tableType = name.toString().getIntValue();
+        const int tableType = tableTypeText.toString().getIntValue();
         std::vector<juce::String> keys;
-        if (const auto* array = list.getArray())
+        if (const auto* array = savedKeys.getArray())
             for (const auto& key : *array)
                 keys.push_back (key.toString());
-        if (isReordered (keys, defaultKeys (tableType)))
-            titles[tableType] = std::move (keys);
+        if (isReordered (keys, getDefaultKeys (tableType)))
+            usersColumnKeys[tableType] = std::move (keys);
         else
             getLogger().error ("local title saved error in customArchive.json.block id:{}", tableType);
     }
@@ -71,24 +83,25 @@ void CQuotationTitleMgr::load()
 
 std::vector<juce::String> CQuotationTitleMgr::getTitles (int tableType)
 {
-    const auto own = titles.find (tableType);
-    return own != titles.end() ? own->second : defaultKeys (tableType);
+    const auto usersKeys = usersColumnKeys.find (tableType);
+    return usersKeys != usersColumnKeys.end() ? usersKeys->second : getDefaultKeys (tableType);
 }
 
+// Keeps the order into which the user has dragged the columns of a table.
 void CQuotationTitleMgr::setTitles (int tableType, const std::vector<juce::String>& keys)
 {
-    if (keys == defaultKeys (tableType))
-        titles.erase (tableType);
+    if (keys == getDefaultKeys (tableType))
+        usersColumnKeys.erase (tableType);
     else
-        titles[tableType] = keys;
+        usersColumnKeys[tableType] = keys;
 
     juce::NamedValueSet saved;
-    for (const auto& [type, list] : titles)
-        saved.set (juce::String (type), juce::Array<juce::var> (list.data(), static_cast<int> (list.size())));
+    for (const auto& [type, usersKeys] : usersColumnKeys)
+        saved.set (juce::String (type), juce::Array<juce::var> (usersKeys.data(), static_cast<int> (usersKeys.size())));
     CustomMgr::getInstance()->setValue (archiveKey, makeObject (saved));
 }
 
-void CQuotationTitleMgr::resetTitles (int tableType) { setTitles (tableType, defaultKeys (tableType)); }
+void CQuotationTitleMgr::resetTitles (int tableType) { setTitles (tableType, getDefaultKeys (tableType)); }
 
 std::vector<stTableColumn> CQuotationTitleMgr::getColumns (int tableType) { return buildColumns (tableType, getTitles (tableType)); }
 
@@ -97,13 +110,10 @@ std::vector<stTableColumn> buildColumns (int tableType, const std::vector<juce::
 {
     std::vector<stTableColumn> columns;
     for (const auto& key : keys)
-    {
-        if (const auto* column = findColumnByKey (key))
+        if (const auto* columnOfTableType = findColumnOfTableType (tableType, key))
+            columns.push_back (makeColumn (*columnOfTableType));
+        else if (const auto* column = findColumnByKey (key))
             columns.push_back (*column);
-        for (const auto& row : TableTypeColumnOverrides)
-            if (row.tableType == tableType && row.column.key == key && ! columns.empty())
-                columns.back() = makeColumn (row.column);
-    }
     return columns;
 }
 
@@ -122,44 +132,46 @@ int columnCategoryOfField (int fieldId)
     return row != nullptr ? row->category : quoteColumn;
 }
 
+// Where the values of a column come from: quotes, company figures, money flows... A column that the catalogue lacks counts as one of quotes.
 int columnCategoryOfKey (const juce::String& key)
 {
-    static const auto categories = []
+    static const auto categoryOfKey = []
     {
-        std::unordered_map<juce::String, int> byKey;
-        for (const auto& row : QuoteColumnCatalogue)
-            byKey.emplace (row.key, row.category);
-        return byKey;
+        std::unordered_map<juce::String, int> categories;
+        for (const auto& column : QuoteColumnCatalogue)
+            categories.emplace (column.key, column.category);
+        return categories;
     }();
-    const auto found = categories.find (key);
-    return found != categories.end() ? found->second : static_cast<int> (quoteColumn);
+    const auto found = categoryOfKey.find (key);
+    return found != categoryOfKey.end() ? found->second : static_cast<int> (quoteColumn);
 }
 
 bool isCompanyField (int fieldId) { return fieldId > 0 && columnCategoryOfField (fieldId) == financialColumn; }
 
-bool isProvidedField (int fieldId)
+bool needsValueProvider (int fieldId)
 {
-    constexpr int periodFundFlow = 1004;
-    return (columnCategoryOfField (fieldId) & (researchColumn | northboundColumn | marginColumn)) != 0 || fieldId == periodFundFlow;
+    const bool isCategoryWithoutQuotes = (columnCategoryOfField (fieldId) & (researchColumn | northboundColumn | marginColumn)) != 0;
+    return isCategoryWithoutQuotes || fieldId == mainNetOfPeriodField;
 }
 
+// The field by which a click on the column's title sorts the list. 0: the column can't be sorted.
 int fieldOfColumn (const juce::String& key)
 {
-    if (key == "ZhangSu%")                               // it shows the change over five minutes
-        return 231;
-    const auto* row = findQuoteColumn (key.toRawUTF8());
-    return row != nullptr ? row->fieldId : 0;
+    if (key == "ZhangSu%")                               // the catalogue also has it with another field, which the cells don't show
+        return changeFiveMinutesField;
+    const auto* column = findQuoteColumn (key.toRawUTF8());
+    return column != nullptr ? column->fieldId : 0;
 }
 
 const stTableColumn* findColumnByKey (const juce::String& key)
 {
-    static const auto columns = []
+    static const auto columnOfKey = []
     {
-        std::map<juce::String, stTableColumn> byKey;
+        std::map<juce::String, stTableColumn> columns;
         for (const auto& row : QuoteColumnCatalogue)
-            byKey.emplace (row.key, makeColumn (row));   // the first row of a key counts
-        return byKey;
+            columns.emplace (row.key, makeColumn (row)); // where a key occurs twice, its first row counts
+        return columns;
     }();
-    const auto found = columns.find (key);
-    return found != columns.end() ? &found->second : nullptr;
+    const auto found = columnOfKey.find (key);
+    return found != columnOfKey.end() ? &found->second : nullptr;
 }

@@ -25,7 +25,7 @@ private:
     CQuotationTitleMgr();
     void load();                                         // the current user's
 
-    std::map<int, std::vector<juce::String>> titles;
+    std::map<int, std::vector<juce::String>> usersColumnKeys;                    // by table type, where the user has moved columns
     CallbackHandle userCallback;
 };
 
@@ -34,6 +34,6 @@ std::vector<stTableColumn> columnsOfField (int fieldId);
 int columnCategoryOfField (int fieldId);                 // a ColumnCategory
 int columnCategoryOfKey (const juce::String& key);
 bool isCompanyField (int fieldId);                        // the program sorts by it: the library can't
-bool isProvidedField (int fieldId);                       // no quote has it: the list's owner gives the values
+bool needsValueProvider (int fieldId);                       // no quote has it: the list's owner gives the values
 int fieldOfColumn (const juce::String& key);             // 0: none to sort by
 const stTableColumn* findColumnByKey (const juce::String& key);                  // null: unknown

@@ -11,81 +11,84 @@
 
 namespace
 {
-const auto noData = "没有您所需要的数据"_s;
+const auto noDataText = "没有您所需要的数据"_s;
 }
 
 void CQuotationWithHistory::applyLayoutParams (const juce::var& settings)
 {
     CQuotationViewBase::applyLayoutParams (settings);
-    setDay (readInt64 (listStateToRestore, "Day"));
+    setPastDay (readInt64 (listStateToRestore, "Day"));
 }
 
 juce::var CQuotationWithHistory::getPageState() const
 {
     const auto state = CQuotationViewBase::getPageState();
     if (auto* list = state["List"].getDynamicObject())
-        list->setProperty ("Day", static_cast<juce::int64> (day));
+        list->setProperty ("Day", static_cast<juce::int64> (pastDay));
     return state;
 }
 
-void CQuotationWithHistory::setDay (int64_t time)
+// Chooses the day for the next setBlock. An answer that is on its way belongs to the former day, and is ignored.
+void CQuotationWithHistory::setPastDay (int64_t time)
 {
-    if (std::exchange (day, time) != time)
-        question.cancel();                               // an answer on its way is of the other day
+    if (std::exchange (pastDay, time) != time)
+        question.cancel();
 }
 
+// Lists the members of a block with live quotes, or as they were on the chosen past day.
 void CQuotationWithHistory::setBlock (const juce::String& blockId, const juce::String& codeToSelect, int rowToSelect)
 {
     question.cancel();
-    setEmptyNotice (day == 0 ? noData : juce::String()); // of a past day, only the answer tells whether there is data
-    if (day == 0)
+    setEmptyNotice (isLive() ? noDataText : juce::String());                     // of a past day, only the answer tells whether there is data
+    if (isLive())
         return CQuotationViewBase::setBlock (blockId, codeToSelect, rowToSelect);
 
     auto next = model->getBlock();
     next.blockId = findBlockId (blockId).toStdString();
     CQuotationViewBase::setBlock ({}, codeToSelect, rowToSelect);                // empty until the answer is here
     model->prepareRequest (next);
-    askForDay();
+    askForPastDay();
 }
 
-// Also before the day's rows are there: then the model would ask for those of today.
+// Rows of a past day are sorted here. The market data library would send those of today in their new order.
 void CQuotationWithHistory::sortByColumn (int columnId, bool descending)
 {
-    if (const int field = getColumnFieldId (columnId); day != 0 && field != 0)
+    if (isLive())
+        return CQuotationViewBase::sortByColumn (columnId, descending);
+    if (const int field = getColumnFieldId (columnId); field != 0)
         model->sortRows (field, descending);
-    else
-        CQuotationViewBase::sortByColumn (columnId, descending);
 }
 
 void CQuotationWithHistory::reloadData()
 {
     CQuotationViewBase::reloadData();
-    if (day != 0 && ! question.isAnswered())
-        askForDay();
+    if (! isLive() && ! question.isAnswered())
+        askForPastDay();
 }
 
-void CQuotationWithHistory::askForDay()
+void CQuotationWithHistory::askForPastDay()
 {
     if (model->getBlock().blockId.empty())
         return question.cancel();
-    const auto date = toText (toDay (day)).toStdString();
+    const auto date = toText (toDay (pastDay)).toStdString();
     question.ask ([this, blockId = model->getBlock().blockId, date] (JsonCallback answer) { requestHistory (blockId, date, std::move (answer)); });
 }
 
-void CQuotationWithHistory::showDay (const juce::var& answer)
+// The quotes of the past day have arrived. An answer without quotes tells of an error at the exchange: the question is repeated.
+void CQuotationWithHistory::showPastDay (const juce::var& answer)
 {
     const auto quotes = readPastQuotes (answer);
     if (! quotes.has_value())
         return question.askAgainLater();
-    setEmptyNotice (noData);
+    setEmptyNotice (noDataText);
     model->showPast (*quotes);
     updateVisibleRows();
-    historyShown();
+    updateLinkedPanels();
 }
 
 void CQuotationWithHistory::showInLinkedPanels (const juce::String& code)
 {
-    postOpenStockCommand ({ .sender = getComponentName(), .code = code, .blockPath = juce::String (model->getBlock().blockId), .time = day });
+    postOpenStockCommand ({ .sender = getComponentName(), .code = code, .blockPath = juce::String (model->getBlock().blockId), .time = pastDay });
 }
 
 //======================================================================================================================
@@ -95,31 +98,33 @@ void CBlockListComponent::applyLayoutParams (const juce::var& settings)
 {
     CQuotationWithHistory::applyLayoutParams (settings);
     if (tabBar != nullptr)
-        tabBar->reportsClicksOnCurrentTab = true;
+        tabBar->reportsClicksOnCurrentTab = true;        // so that the user can ask again after a failure
     showInitialBlock();
 }
 
-// A click on the marked tab only asks again what failed.
+// A click on the current tab does nothing, unless its list couldn't be had: then it's asked for again.
 void CBlockListComponent::tabChanged (const TabEvent& tab)
 {
     if (! showsBlock (tab.id))
         CQuotationWithHistory::tabChanged (tab);
 }
 
+// The page tells this list of sectors that the user has chosen another day, or a sector elsewhere on the page.
 void CBlockListComponent::commandArrived (const ComponentCommand& command)
 {
     if (command.getFunctionNo() == HubCommand::changeDay)
     {
-        const auto chosen = selectedCode;                // the sector stays chosen, and its members follow to the other day
-        setDay (command.getInt64 ("Time"));
-        setBlock (juce::String (model->getBlock().blockId), chosen);
-        showInLinkedPanels (chosen);
+        const auto sectorOnShow = selectedCode;
+        setPastDay (command.getInt64 ("Time"));
+        setBlock (juce::String (model->getBlock().blockId), sectorOnShow);
+        showInLinkedPanels (sectorOnShow);               // its members follow to the other day
     }
     else if (const auto sector = command.getText ("BlockPath"); command.getFunctionNo() == HubCommand::selectSector && sector.isNotEmpty())
     {
-        if (model->getRow (0) != nullptr)
+        const bool areRowsThere = model->getRow (0) != nullptr;
+        if (areRowsThere)
             return selectStock (sector);
-        resetToTop (sector);                             // marked once the rows are there
+        resetToTop (sector);                             // selects it once the rows are there
         showInLinkedPanels (sector);
     }
 }
@@ -129,11 +134,13 @@ void CBlockListComponent::requestHistory (const std::string& blockId, const std:
     pastQuotes::getDynaWithBlockId (blockId, date, changePercentField, std::move (answer));
 }
 
-// Without a row the linked panels are emptied.
-void CBlockListComponent::historyShown()
+// The sectors of a past day are listed: the linked panels show the selected one as it was then, or nothing if there is no sector.
+void CBlockListComponent::updateLinkedPanels()
 {
-    if (model->getNumRows() == 0 || selectedCode.isNotEmpty())
-        showInLinkedPanels (model->getNumRows() == 0 ? juce::String() : selectedCode);
+    if (model->getNumRows() == 0)
+        showInLinkedPanels ({});
+    else if (selectedCode.isNotEmpty())
+        showInLinkedPanels (selectedCode);
 }
 
 //======================================================================================================================
@@ -144,14 +151,16 @@ void CStarStockComponent::applyLayoutParams (const juce::var& settings)
         showInitialBlock();
 }
 
+// Another panel has chosen a sector: its members are listed.
 void CStarStockComponent::commandArrived (const ComponentCommand& command)
 {
-    if (isReopened() && command.getSender().isEmpty())
-        return;                                          // the page that comes back tells its last code again, but without the sector's day
+    const bool isAsUserLeftIt = isReopened() && isFromOpeningPage (command);     // the page would name the same sector, but no past day
+    if (isAsUserLeftIt)
+        return;
     if (command.getFunctionNo() == HubCommand::stockChosen)
         showMembers (command.getText ("Code"), command.getInt64 ("Time"));
     else if (command.getFunctionNo() == HubCommand::selectSector)
-        showMembers (command.getText ("BlockPath"), day);
+        showMembers (command.getText ("BlockPath"), pastDay);
 }
 
 void CStarStockComponent::requestHistory (const std::string& blockId, const std::string& date, JsonCallback answer)
@@ -160,14 +169,15 @@ void CStarStockComponent::requestHistory (const std::string& blockId, const std:
     pastQuotes::getStockDynaWithBlockId (blockId, date, changePercentField, std::move (answer), first, all);
 }
 
-void CStarStockComponent::showMembers (const juce::String& code, int64_t time)
+// Lists the members of a sector, live (day 0) or on a past day. Without a sector, this list and the panels linked to it become empty.
+void CStarStockComponent::showMembers (const juce::String& code, int64_t day)
 {
-    // The sector on show may be named once more: the list stays as it is, unless it has to be asked for again.
-    const bool isShown = time == day && showsBlock (code);
-    if (code.isNotEmpty() && (isShown || ! model->getSecurity (code.toStdString()).isIndex()))
+    const bool isOnShow = day == pastDay && showsBlock (code);                   // false after a failure: it's asked for again
+    const bool isSector = code.isNotEmpty() && model->getSecurity (code.toStdString()).isIndex();
+    if (code.isNotEmpty() && (isOnShow || ! isSector))
         return;
-    setDay (time);
+    setPastDay (day);
     setBlock (code);
     if (code.isEmpty())
-        showInLinkedPanels ({});                              // no sector, no share: the panel below is empty, too
+        showInLinkedPanels ({});
 }

@@ -16,19 +16,20 @@ public:
 
 protected:
     virtual void requestHistory (const std::string& blockId, const std::string& date, JsonCallback answer) = 0;
-    virtual void historyShown() {}                       // the rows of a past day are there
+    virtual void updateLinkedPanels() {}                 // called when the rows of a past day are there
 
-    void setDay (int64_t time);                          // 0: live. The block is shown by setBlock
-    void showInLinkedPanels (const juce::String& code) override;                      // with the day
+    void setPastDay (int64_t time);                      // 0: live. The block is shown by setBlock
+    bool isLive() const { return pastDay == 0; }
+    void showInLinkedPanels (const juce::String& code) override;                 // with the day
 
-    int64_t day = 0;
+    int64_t pastDay = 0;
 
 private:
-    void askForDay();
-    void showDay (const juce::var& answer);
+    void askForPastDay();
+    void showPastDay (const juce::var& answer);
 
     // After a failure the linked panels don't keep what belonged to the former day or sector, either.
-    LibraryQuestion question { [this] (const juce::var& answer) { showDay (answer); }, [this] { showInLinkedPanels ({}); } };
+    LibraryQuestion question { [this] (const juce::var& answer) { showPastDay (answer); }, [this] { showInLinkedPanels ({}); } };
 };
 
 class CBlockListComponent final : public CQuotationWithHistory                   // panel "BlockList": sectors
@@ -42,7 +43,7 @@ public:
 
 protected:
     void requestHistory (const std::string& blockId, const std::string& date, JsonCallback answer) override;
-    void historyShown() override;
+    void updateLinkedPanels() override;
 };
 
 class CStarStockComponent final : public CQuotationWithHistory                   // panel "StarStock": members of the sector that another panel chose
@@ -57,5 +58,5 @@ protected:
     void requestHistory (const std::string& blockId, const std::string& date, JsonCallback answer) override;
 
 private:
-    void showMembers (const juce::String& code, int64_t time);
+    void showMembers (const juce::String& code, int64_t day);
 };

@@ -8,27 +8,34 @@
 
 namespace
 {
-const auto noValue = "一"_s;
+const auto missingValueText = "一"_s;
 
-struct TypeTag { const char* part; juce::uint32 colour; };
+struct TagType { const char* word; juce::uint32 colour; };
 
-constexpr TypeTag typeTags[] =
+constexpr TagType tagTypes[] =
 {
     { "研报", 0xff77a7ff }, { "基础", 0xffff5d64 }, { "白马", 0xffff9900 }, { "预期", 0xffff2bad }, { "优选", 0xfff4ca1d },
-    { "", 0xffffc0cb },                                  // any other type
 };
 
+juce::Colour getTagColour (const juce::String& text)
+{
+    for (const auto& type : tagTypes)
+        if (text.contains (juce::String::fromUTF8 (type.word)))
+            return juce::Colour (type.colour);
+    return juce::Colour (0xffffc0cb);
+}
+
+// A cell with a coloured tag for each pool of recommended shares that a share belongs to.
 std::shared_ptr<CCellBase> createTags (const std::vector<juce::String>& texts)
 {
     auto tags = std::make_shared<CCellMultiText>();
     for (const auto& text : texts)
     {
-        const auto type = std::ranges::find_if (typeTags, [&] (const TypeTag& row) { return text.contains (juce::String::fromUTF8 (row.part)); });
         auto& cell = tags->cells.emplace_back();
         cell.text = text;
         cell.textColour = juce::Colours::white;
         cell.decoration = CCellBase::tag;
-        cell.tagColour = juce::Colour (type->colour);
+        cell.tagColour = getTagColour (text);
     }
     return tags;
 }
@@ -58,18 +65,19 @@ juce::Colour QuotationCells::getColour (CellTone tone) const
     return colours.text;
 }
 
+// What a list says of a security in one of its columns. The row only counts for the column with its number.
 std::shared_ptr<CCellBase> QuotationCells::create (const std::string& code, const juce::String& columnKey, int row) const
 {
     if (code.empty() || columnKey.isEmpty())
         return nullptr;
 
-    const int category = columnCategoryOfKey (columnKey);
-    if (isProvidedField (fieldOfColumn (columnKey)))
+    if (needsValueProvider (fieldOfColumn (columnKey)))
         if (auto provided = createProvidedCell (code, columnKey))
             return provided;
 
+    const int category = columnCategoryOfKey (columnKey);
     auto cell = std::make_shared<CCellBase>();
-    cell->text = noValue;
+    cell->text = missingValueText;
     cell->textColour = colours.text;
     if (category == basicColumn)
         fillBasicCell (*cell, code, columnKey, row);
@@ -81,6 +89,7 @@ std::shared_ptr<CCellBase> QuotationCells::create (const std::string& code, cons
     return cell;
 }
 
+// The value of a column, from the security's quote or from the figures of its company. None: it isn't known, or there is no such column.
 std::optional<CellValue> QuotationCells::findValue (const std::string& code, const juce::String& columnKey, int category) const
 {
     const int decimals = data.getSecurity (code).getDecimal();
@@ -95,12 +104,14 @@ std::optional<CellValue> QuotationCells::findValue (const std::string& code, con
         return std::nullopt;
     if (category == fundFlowColumn)
         return getFundFlowValue (columnKey, *quote);
-    if (columnKey != "LingZhangGu")
+    const bool namesStrongestMember = columnKey == "LingZhangGu";
+    if (! namesStrongestMember)
         return getQuoteValue (columnKey, quote->dyna, decimals);
     const auto& leader = quote->dyna.leadingStock;
     return CellValue { leader.empty() ? juce::String() : juce::String (data.getSecurity (leader).name) };
 }
 
+// For users who may not see which shares are listed: stars, except for the row's number and the day's change in percent.
 std::shared_ptr<CCellBase> QuotationCells::createMasked (const std::string& code, const juce::String& columnKey, int row) const
 {
     const auto* quote = data.findQuote (code);
@@ -117,24 +128,28 @@ std::shared_ptr<CCellBase> QuotationCells::createMasked (const std::string& code
     return cell;
 }
 
+// Fills a cell with the row's number, or with the security's code or name.
 void QuotationCells::fillBasicCell (CCellBase& cell, const std::string& code, const juce::String& columnKey, int row) const
 {
-    if (columnKey == "XuHao")
+    const bool isRowNumber = columnKey == "XuHao";
+    if (isRowNumber)
     {
         cell.text = juce::String (row + 1);
         return;
     }
 
-    const auto fullCode = juce::String (code);
+    const auto codeWithMarket = juce::String (code);
     const auto& name = data.getSecurity (code).name;
-    cell.text = columnKey == "DaiMa" || name.empty() ? fullCode.substring (2) : juce::String (name);          // the library may not know the name
-    const auto& isMyStock = getWatchLists().isMyStock;
-    cell.textColour = marksMyStocks && isMyStock && isMyStock (fullCode) ? colours.myStock : colours.code;
+    const bool isNameUnknown = name.empty();
+    cell.text = columnKey == "DaiMa" || isNameUnknown ? codeWithMarket.substring (2) : juce::String (name);
+
+    const auto& isInWatchList = getWatchLists().isMyStock;
+    cell.textColour = marksMyStocks && isInWatchList && isInWatchList (codeWithMarket) ? colours.myStock : colours.code;
     if (codeColourHook)
-        codeColourHook (fullCode, cell.textColour);
+        codeColourHook (codeWithMarket, cell.textColour);
 }
 
-// Columns that the list's owner fills. Null: it has nothing for this one.
+// A cell of a column whose values come from the owner of the list, as quotes don't have them. Null: it has none for this security.
 std::shared_ptr<CCellBase> QuotationCells::createProvidedCell (const std::string& code, const juce::String& columnKey) const
 {
     quote_data::stUserDefineItem item;

@@ -7,10 +7,11 @@
 void CQuotationViewBase::setTableType (int type)
 {
     tableType = type;
-    applyColumns (false);
+    applyColumns (ColumnWidths::usual);
 }
 
-void CQuotationViewBase::applyColumns (bool keepWidths)
+// Gives the table the columns of its type, in the order that the user has dragged them into.
+void CQuotationViewBase::applyColumns (ColumnWidths widths)
 {
     auto columns = CQuotationTitleMgr::getInstance()->getColumns (tableType);
     prepareTitles (columns);
@@ -19,7 +20,7 @@ void CQuotationViewBase::applyColumns (bool keepWidths)
     for (const auto& column : columns)
         model->columnCategories |= columnCategoryOfKey (column.key);
 
-    if (keepWidths)
+    if (widths == ColumnWidths::asBefore)
         table.getView().updateColumns (columns);
     else
         table.getView().setColumns (columns);
@@ -27,12 +28,14 @@ void CQuotationViewBase::applyColumns (bool keepWidths)
     updateVisibleRows();
 }
 
+// Columns that only say yes or no, by a tick, can't be sorted: columnFilter tells which of the research columns these are.
 void CQuotationViewBase::prepareTitles (std::vector<stTableColumn>& columns)
 {
+    constexpr int flagsWithoutSorting = TableColumns::visible | TableColumns::resizable;
     if (columnFilter)
         for (auto& column : columns)
             if (columnCategoryOfKey (column.key) == researchColumn && columnFilter (column.key))
-                column.flags = TableColumns::visible | TableColumns::resizable;
+                column.flags = flagsWithoutSorting;
 }
 
 juce::String CQuotationViewBase::getColumnKey (int columnId) const
@@ -43,34 +46,48 @@ juce::String CQuotationViewBase::getColumnKey (int columnId) const
 
 int CQuotationViewBase::getColumnFieldId (int columnId) const { return fieldOfColumn (getColumnKey (columnId)); }
 
-void CQuotationViewBase::setSortField (int field, bool markColumn)
+// Orders the list that is asked for next. The place where the user left the list is forgotten, as it belongs to the former order.
+void CQuotationViewBase::setNextOrder (int field, bool descending)
 {
     auto next = model->getBlock();
     next.sortField = field;
-    next.descending |= markColumn;
+    next.descending = descending;
     model->prepareRequest (next);
-    placeToRestore = {};                                        // the place in the former order
-    if (markColumn)
-        markSortColumn();
+    placeToRestore = {};
 }
 
-// Several columns may show the sorted field: the one that was clicked has the mark, else the first.
+void CQuotationViewBase::setSortField (int field)
+{
+    constexpr bool descending = true;
+    setNextOrder (field, descending);
+    markSortColumn();
+}
+
+// The column whose title shows the arrow of the list's order; 0 for none. Where several columns have the sorted field, it's the one that was
+// clicked, or else the first.
 int CQuotationViewBase::findSortColumn() const
 {
     const int field = model->getBlock().sortField;
-    int found = 0;
+    int firstFound = 0;
     for (const auto& column : table.getView().getColumnLayout().getAll())
-        if ((column.record.flags & TableColumns::sortable) != 0 && fieldOfColumn (column.record.key) == field
-            && (found == 0 || column.record.key == sortColumnKey))
-            found = column.id;
-    return found;
+    {
+        const bool isSortable = (column.record.flags & TableColumns::sortable) != 0;
+        if (! isSortable || fieldOfColumn (column.record.key) != field)
+            continue;
+        if (column.record.key == clickedTitleKey)
+            return column.id;
+        if (firstFound == 0)
+            firstFound = column.id;
+    }
+    return firstFound;
 }
 
 void CQuotationViewBase::markSortColumn() { table.getView().showSortArrow (findSortColumn(), model->getBlock().descending); }
 
+// The user has clicked on the title of a column.
 void CQuotationViewBase::sortOrderChanged (int columnId, bool descending)
 {
-    sortColumnKey = getColumnKey (columnId);
+    clickedTitleKey = getColumnKey (columnId);
     resetToTop();
     sortByColumn (columnId, descending);
 }
@@ -86,16 +103,20 @@ void CQuotationViewBase::setStageColumnVisible (bool visible)
     table.getView().setColumnVisible (table.getView().findKeyColumn(), visible);
 }
 
+// Sorts the list by the money that flowed into each share during the period that the user has chosen, the largest amount first.
 void CQuotationViewBase::sortByStageColumn()
 {
-    const int column = table.getView().findKeyColumn();
-    if (column < 0)
+    const int amountOfPeriod = table.getView().findKeyColumn();
+    const bool hasColumn = amountOfPeriod >= 0;
+    if (! hasColumn)
         return;
-    table.getView().showSortArrow (column, true);
-    if (getColumnFieldId (column) != model->getBlock().sortField)
-        sortOrderChanged (column, true);
+    constexpr bool descending = true;
+    table.getView().showSortArrow (amountOfPeriod, descending);
+    if (getColumnFieldId (amountOfPeriod) != model->getBlock().sortField)
+        sortOrderChanged (amountOfPeriod, descending);
 }
 
+// The user has dragged a column to another place: the order is kept for all tables of this type.
 void CQuotationViewBase::columnsMoved()
 {
     const auto keys = table.getView().getColumnKeys();
@@ -104,9 +125,11 @@ void CQuotationViewBase::columnsMoved()
 
 void CQuotationViewBase::restoreDefaultColumns()
 {
-    const SafePointer<CQuotationViewBase> alive (this);
-    if (askOkOrCancel ("恢复默认"_s, "确定要恢复默认列表么？"_s) != dialogOk || alive == nullptr)
+    const SafePointer<CQuotationViewBase> thisList (this);
+    const bool isConfirmed = askOkOrCancel ("恢复默认"_s, "确定要恢复默认列表么？"_s) == dialogOk;
+    const bool isClosedMeanwhile = thisList == nullptr;
+    if (! isConfirmed || isClosedMeanwhile)
         return;
     CQuotationTitleMgr::getInstance()->resetTitles (tableType);
-    applyColumns (false);
+    applyColumns (ColumnWidths::usual);
 }

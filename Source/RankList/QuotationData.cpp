@@ -17,73 +17,78 @@ namespace ns_quote
 {
 namespace
 {
-// What rows are ordered by. What has no value comes last in both directions, equal values go by code.
-struct SortKey
+// Several columns may show the same field under different titles: the first of them will do to find its values.
+juce::String findColumnKeyOfField (int field) { return columnsOfField (field).front().key; }
+
+struct SortKey                                           // what a row is sorted by
 {
     double value = 0;
     juce::String text {};
-    bool missing = false;
-    size_t position = 0;
+    bool isMissing = false;
+    size_t unsortedRow = 0;
 };
 
-// What suspended shares have, too: last close, limits, valuation, money flows of several days.
+const SortKey noValue { .isMissing = true };
+
+// True for values that a share has even on a day without a trade: last close, limits, valuation, money flows of several days.
 constexpr bool isKnownWithoutTrade (int field)
 {
-    return field == 34 || field == 216 || field == 217 || (field >= 258 && field <= 261) || (field >= 1001 && field <= 1003);
+    return field == previousCloseField || field == limitUpField || field == limitDownField
+        || (field >= priceEarningsField && field <= totalValueField)
+        || (field >= mainNet3DaysField && field <= mainNet10DaysField);
 }
 
-const SortKey noValue { .missing = true };
+SortKey makeSortKey (double value) { return { .value = value, .isMissing = std::isnan (value) }; }
 
-SortKey keyOfNumber (double value) { return { .value = value, .missing = std::isnan (value) }; }
-
-// Numbers as such, anything else (dates, names) as text.
-SortKey keyOfProvided (const quote_data::stUserDefineItem& item)
+// Sorts a value that comes as a text from the list's owner: numbers by their size, anything else (dates, names) as text.
+SortKey makeSortKey (const quote_data::stUserDefineItem& item)
 {
     if (item.rank)
         return { .value = *item.rank };
-    SortKey key;
+
     const auto text = item.texts.empty() ? juce::String() : item.texts.front().trim();
     const auto* const end = text.toRawUTF8() + text.getNumBytesAsUTF8();
-    const auto [last, error] = std::from_chars (text.toRawUTF8(), end, key.value);
-    if (error != std::errc() || last != end)
-    {
-        key.value = 0;
-        key.text = text;
-    }
-    // As in formatAmount, which shows such numbers as missing.
-    key.missing = text.isEmpty() || ! std::isfinite (key.value) || key.value <= static_cast<double> (std::numeric_limits<int64_t>::min());
-    return key;
+    double number = 0;
+    const auto [firstUnread, error] = std::from_chars (text.toRawUTF8(), end, number);
+    const bool isNumber = error == std::errc() && firstUnread == end;
+    if (! isNumber)
+        return { .text = text, .isMissing = text.isEmpty() };
+
+    // An unknown figure may have become the smallest 64-bit integer on its way here. Its cell shows "--" (see formatAmount).
+    const bool isUnknown = ! std::isfinite (number) || number <= static_cast<double> (std::numeric_limits<int64_t>::min());
+    return { .value = number, .isMissing = isUnknown };
 }
 
-void orderBy (std::vector<v1::Minimal>& list, bool descending, const std::function<SortKey (const v1::Minimal& row)>& keyOf)
+// Sorts rows by what makeKey says of each. Those without a value come last in both directions, those with equal values go by their code.
+void sortByKey (std::vector<v1::Minimal>& rows, bool descending, const std::function<SortKey (const v1::Minimal& row)>& makeKey)
 {
     std::vector<SortKey> keys;
-    keys.reserve (list.size());
-    for (const auto& row : list)
+    keys.reserve (rows.size());
+    for (const auto& row : rows)
     {
-        keys.push_back (keyOf (row));
-        keys.back().position = keys.size() - 1;
+        keys.push_back (makeKey (row));
+        keys.back().unsortedRow = keys.size() - 1;
     }
 
     std::ranges::sort (keys, [&] (const SortKey& a, const SortKey& b)
     {
-        if (a.missing != b.missing)
-            return b.missing;
-        if (! a.missing)
+        if (a.isMissing != b.isMissing)
+            return b.isMissing;
+        if (! a.isMissing)
         {
             if (a.value != b.value)
                 return descending ? a.value > b.value : a.value < b.value;
-            if (const int texts = a.text.compare (b.text); texts != 0)
-                return descending ? texts > 0 : texts < 0;
+            if (const int comparison = a.text.compare (b.text); comparison != 0)
+                return descending ? comparison > 0 : comparison < 0;
         }
-        return list[a.position].code < list[b.position].code;
+        return rows[a.unsortedRow].code < rows[b.unsortedRow].code;
     });
 
     std::vector<v1::Minimal> sorted;
-    sorted.reserve (list.size());
+    sorted.reserve (rows.size());
     for (const auto& key : keys)
-        sorted.push_back (std::move (list[key.position]));
-    list = std::move (sorted);
+        sorted.push_back (std::move (rows[key.unsortedRow]));
+    rows = std::move (sorted);
 }
 }
 
@@ -94,66 +99,77 @@ CQuotationData::~CQuotationData() { cancelPendingUpdate(); }
 //======================================================================================================================
 // What is listed
 
+// Lists the members of a block, that is of a board, sector or index. While only their order changes, the former rows stay on show.
 void CQuotationData::request (const BlockRequest& newBlock)
 {
-    // Of the same block, the rows stay until the new order is here.
-    if (! isBlock || newBlock.blockId != block.blockId)
+    const bool isSameBlock = listsBlock && newBlock.blockId == block.blockId;
+    if (! isSameBlock)
         reset();
 
     block = newBlock;
-    isBlock = ! block.blockId.empty();
-    windowStart = 0;
-    numExpected = isBlock ? static_cast<int> (findBlock (block.blockId).members.size()) : 0;
-    if (block.count > 0)
+    listsBlock = ! block.blockId.empty();
+    firstVisibleRow = 0;
+    expectedRowCount = listsBlock ? static_cast<int> (findBlock (block.blockId).members.size()) : 0;
+    const bool listsOnlyTheTop = block.count > 0;
+    if (listsOnlyTheTop)
     {
-        windowCount = block.count;
-        numExpected = std::min (numExpected, block.count);
+        numVisibleRows = block.count;
+        expectedRowCount = std::min (expectedRowCount, block.count);
     }
 
-    order = nullptr;
-    if (! isBlock)
+    sortedByLibrary = nullptr;
+    if (! listsBlock)
         return;
-    if (isOrderedByQuotes (block.sortField))
+    if (isQuoteField (block.sortField))
         subscribeOrder();
     else
-        showMembers();
+        showMembersSortedHere();
 }
 
+// Has the market data library sort the members of the block, now and whenever their quotes change. A list out of sight does without.
 void CQuotationData::subscribeOrder()
 {
-    order = nullptr;
-    orderFailed = false;
-    if (active)
-        order = std::make_unique<LiveObject<IBlockSort>> (LabelExSort { block.blockId, block.sortField, block.descending, 0, numExpected },
-                                                          [this] (const norvek::FullSortResponse& response) { orderArrived (response); },
-                                                          [this] { noteFailure (true); });
+    sortedByLibrary = nullptr;
+    hasOrderFailed = false;
+    if (isActive)
+        sortedByLibrary = std::make_unique<LiveObject<IBlockSort>> (
+            LabelExSort { block.blockId, block.sortField, block.descending, 0, expectedRowCount },
+            [this] (const norvek::FullSortResponse& response) { orderArrived (response); },
+            [this] { setOrderFailed (true); });
 }
 
+// The market data library has sorted the members of the block.
 void CQuotationData::orderArrived (const norvek::FullSortResponse& response)
 {
-    noteFailure (false);
+    setOrderFailed (false);
     if (auto members = IBlockSort::to_minimal (response); ! members.empty())
         setRows (std::move (members));
 }
 
-void CQuotationData::noteFailure (bool failed)
+void CQuotationData::setOrderFailed (bool hasFailedNow)
 {
-    if (std::exchange (orderFailed, failed) != failed && listener != nullptr)
+    if (hasOrderFailed == hasFailedNow)
+        return;
+    hasOrderFailed = hasFailedNow;
+    if (listener != nullptr)
         listener->failedOrRecovered();
 }
 
-void CQuotationData::showMembers()
+// For an order that the library can't make: by code or name, by figures of the companies, by values that the list's owner gives.
+void CQuotationData::showMembersSortedHere()
 {
     auto members = makeRows (findBlock (block.blockId).members);
     orderRows (members, block.sortField, block.descending);
-    if (block.count > 0 && members.size() > static_cast<size_t> (numExpected))
-        members.resize (static_cast<size_t> (numExpected));
+    const auto maximumCount = static_cast<size_t> (block.count);
+    if (maximumCount > 0 && members.size() > maximumCount)
+        members.resize (maximumCount);
     setRows (std::move (members));
 }
 
+// Given securities are sorted at once. The members of a block are asked for in their new order.
 void CQuotationData::setSort (int field, bool descending)
 {
-    if (! isBlock && ! rows.empty())
+    if (! listsBlock && ! rows.empty())
         return sortRows (field, descending);
     auto next = block;
     next.sortField = field;
@@ -161,34 +177,38 @@ void CQuotationData::setSort (int field, bool descending)
     request (next);
 }
 
-void CQuotationData::setRange (int start, int count)
+// Says which rows are on screen: only these get quotes.
+void CQuotationData::setRange (int first, int count)
 {
-    if (start == windowStart && count == windowCount)
+    if (first == firstVisibleRow && count == numVisibleRows)
         return;
-    windowStart = std::max (0, start);
-    windowCount = std::max (0, count);
+    firstVisibleRow = std::max (0, first);
+    numVisibleRows = std::max (0, count);
     updateSubscriptions();
 }
 
+// Lists exactly these securities in the given order.
 void CQuotationData::setStockList (const std::vector<std::string>& codes)
 {
-    order = nullptr;
-    isBlock = awaitsQuotes = isPast = false;
+    sortedByLibrary = nullptr;
+    listsBlock = sortsWhenQuotesArrive = listsPastDay = false;
     setRows (makeRows (codes));
 }
 
+// Lists exactly these securities, sorted by a field.
 void CQuotationData::setStockListSorted (const std::vector<std::string>& codes, int field, bool descending)
 {
-    order = nullptr;
-    isBlock = awaitsQuotes = false;
+    sortedByLibrary = nullptr;
+    listsBlock = sortsWhenQuotesArrive = false;
     rows = makeRows (codes);
     sortRows (field, descending);
 }
 
+// Lists securities with their quotes of a day that is over.
 void CQuotationData::showPast (const std::vector<PastQuote>& records)
 {
     reset();
-    isPast = true;
+    listsPastDay = true;
     std::vector<std::string> codes;
     for (const auto& record : records)
     {
@@ -201,6 +221,8 @@ void CQuotationData::showPast (const std::vector<PastQuote>& records)
     sortRows (block.sortField, block.descending);
 }
 
+// Sorts the rows by what is known of them. The live quotes of given securities may not be here yet, as only rows on screen have them:
+// they are asked for, and the list is sorted once more when they have arrived.
 void CQuotationData::sortRows (int field, bool descending)
 {
     block.sortField = field;
@@ -208,35 +230,36 @@ void CQuotationData::sortRows (int field, bool descending)
 
     auto sorted = rows;
     orderRows (sorted, field, descending);
-    awaitsQuotes = ! isBlock && ! isPast && isOrderedByQuotes (field);
+    sortsWhenQuotesArrive = ! listsBlock && ! listsPastDay && isQuoteField (field);
     setRows (std::move (sorted));
 }
 
-// Rows that were never on show have no quote yet: they are asked for, and the list is put in order once more.
-void CQuotationData::sortWhenComplete()
+// Sorts a list that was waiting for the quotes of all its rows. Codes that the library doesn't know will never have one.
+void CQuotationData::sortIfAllQuotesArrived()
 {
-    const auto isAwaited = [this] (const v1::Minimal& row)
+    const auto isQuoteOnItsWay = [this] (const v1::Minimal& row)
     {
-        const auto subscription = subscriptions.find (row.code);
-        const bool isUnknown = subscription != subscriptions.end() && ! subscription->second->isKnownToLibrary();
-        return ! isUnknown && ! quotes.contains (row.code);
+        const auto subscription = quoteSubscriptions.find (row.code);
+        const bool isUnknownCode = subscription != quoteSubscriptions.end() && ! subscription->second->isKnownToLibrary();
+        return ! isUnknownCode && ! quotes.contains (row.code);
     };
-    if (! awaitsQuotes || std::ranges::any_of (rows, isAwaited))
+    if (! sortsWhenQuotesArrive || std::ranges::any_of (rows, isQuoteOnItsWay))
         return;
 
-    awaitsQuotes = false;
+    sortsWhenQuotesArrive = false;
     auto sorted = rows;
     orderRows (sorted, block.sortField, block.descending);
     setRows (std::move (sorted));
 }
 
+// Takes a security out of the list. What was a block is a list of given securities from then on: the block's next order would bring the row back.
 void CQuotationData::removeRow (const std::string& code)
 {
     if (std::erase_if (rows, [&] (const auto& row) { return row.code == code; }) == 0)
         return;
-    numExpected = static_cast<int> (rows.size());
-    order = nullptr;                                     // its next answer would bring the row back
-    isBlock = false;
+    expectedRowCount = static_cast<int> (rows.size());
+    sortedByLibrary = nullptr;
+    listsBlock = false;
     quotes.erase (code);
     updateSubscriptions();
     if (listener != nullptr)
@@ -245,52 +268,69 @@ void CQuotationData::removeRow (const std::string& code)
 
 void CQuotationData::reset()
 {
-    order = nullptr;
-    isBlock = awaitsQuotes = isPast = false;
-    numExpected = windowStart = 0;
+    sortedByLibrary = nullptr;
+    listsBlock = sortsWhenQuotesArrive = listsPastDay = false;
+    expectedRowCount = firstVisibleRow = 0;
     rows.clear();
-    windowRows.clear();
-    subscriptions.clear();
-    arrivedQuotes.clear();
+    visibleRowOfCode.clear();
+    quoteSubscriptions.clear();
+    unreadQuotes.clear();
     quotes.clear();
     financials.clear();
 }
 
+// A list that is out of sight gets neither quotes nor a new order.
 void CQuotationData::setActive (bool shouldBeActive)
 {
-    if (std::exchange (active, shouldBeActive) == shouldBeActive)
+    if (isActive == shouldBeActive)
         return;
-    if (isBlock && isOrderedByQuotes (block.sortField))
+    isActive = shouldBeActive;
+    if (listsBlock && isQuoteField (block.sortField))
         subscribeOrder();
     updateSubscriptions();
 }
 
+// The connection is back, or another day has begun. The library may know securities and blocks now that it didn't know before, and newer
+// figures of the companies.
 void CQuotationData::reload()
 {
-    std::erase_if (securities, [] (const auto& entry) { return entry.second.shortCode.empty(); });
-    std::erase_if (subscriptions, [] (const auto& entry) { return ! entry.second->isKnownToLibrary(); });
-    if (order != nullptr && ! order->isKnownToLibrary())
+    std::erase_if (securities, [] (const auto& entry) { return entry.second.shortCode.empty(); });       // those that were unknown
+    std::erase_if (quoteSubscriptions, [] (const auto& entry) { return ! entry.second->isKnownToLibrary(); });
+    if (sortedByLibrary != nullptr && ! sortedByLibrary->isKnownToLibrary())
         request (block);
-    if (isPast)
+    if (listsPastDay)
         return;
+
     financials.clear();
     if (isCompanyField (block.sortField))
-        sortRows (block.sortField, block.descending);
+        sortRows (block.sortField, block.descending);    // subscribes, too
     else
         updateSubscriptions();
 }
 
-void CQuotationData::refreshProvidedValues()
+// The list's owner has new values: a list that is sorted by them gets its new order.
+void CQuotationData::sortByNewProvidedValues()
 {
-    if (! rows.empty() && isProvided (block.sortField))
+    if (! rows.empty() && hasValueProviderFor (block.sortField))
         sortRows (block.sortField, block.descending);
 }
 
 //======================================================================================================================
 // Order
 
-bool CQuotationData::isProvided (int field) const { return valueProvider && isProvidedField (field); }
-bool CQuotationData::isOrderedByQuotes (int field) const { return field > 0 && ! isProvided (field) && ! isCompanyField (field); }
+// True for fields that no quote has (research, margin trading), if the owner of the list gives their values.
+bool CQuotationData::hasValueProviderFor (int field) const { return valueProvider && needsValueProvider (field); }
+
+// True for fields of the live quotes: the market data library sorts blocks by them.
+bool CQuotationData::isQuoteField (int field) const { return field > 0 && ! hasValueProviderFor (field) && ! isCompanyField (field); }
+
+std::vector<std::string> getCodesOf (const std::vector<v1::Minimal>& rows)
+{
+    std::vector<std::string> codes;
+    for (const auto& row : rows)
+        codes.push_back (row.code);
+    return codes;
+}
 
 std::vector<v1::Minimal> CQuotationData::makeRows (const std::vector<std::string>& codes)
 {
@@ -301,14 +341,21 @@ std::vector<v1::Minimal> CQuotationData::makeRows (const std::vector<std::string
     return list;
 }
 
+// Sorts rows by code, name, a figure of the companies, a value that the list's owner gives, or a field of their quotes.
 void CQuotationData::orderRows (std::vector<v1::Minimal>& list, int field, bool descending)
 {
     if (field == givenOrder || field == byRowNumber)
         return;
+
     if (field == byCode)
-        return orderBy (list, descending, [] (const v1::Minimal& row) { return SortKey { .text = juce::String (row.code).substring (2) }; });
+        return sortByKey (list, descending, [] (const v1::Minimal& row)
+        {
+            const auto codeWithoutMarket = juce::String (row.code).substring (2);
+            return SortKey { .text = codeWithoutMarket };
+        });
+
     if (field == byName)
-        return orderBy (list, descending, [] (const v1::Minimal& row)
+        return sortByKey (list, descending, [] (const v1::Minimal& row)
         {
             return row.name.empty() ? noValue : SortKey { .text = PinYinTable::getInstance()->getInitials (juce::String (row.name)) };
         });
@@ -316,26 +363,30 @@ void CQuotationData::orderRows (std::vector<v1::Minimal>& list, int field, bool 
     if (isCompanyField (field))
     {
         fetchFinancials (list);
-        return orderBy (list, descending, [this, column = columnsOfField (field).front().key] (const v1::Minimal& row)
+        return sortByKey (list, descending, [this, columnKey = findColumnKeyOfField (field)] (const v1::Minimal& row)
         {
             const auto record = getFinancial (row.code);
-            return record != nullptr ? keyOfNumber (getFinancialNumber (column, *record)) : noValue;
+            return record != nullptr ? makeSortKey (getFinancialNumber (columnKey, *record)) : noValue;
         });
     }
-    if (isProvided (field))
-        return orderBy (list, descending, [this, column = columnsOfField (field).front().key.toStdString()] (const v1::Minimal& row)
+
+    if (hasValueProviderFor (field))
+        return sortByKey (list, descending, [this, columnKey = findColumnKeyOfField (field).toStdString()] (const v1::Minimal& row)
         {
             quote_data::stUserDefineItem item;
-            return valueProvider (row.code, column, item) ? keyOfProvided (item) : noValue;
+            return valueProvider (row.code, columnKey, item) ? makeSortKey (item) : noValue;
         });
 
     const bool isFundFlow = columnCategoryOfField (field) == fundFlowColumn;
-    orderBy (list, descending, [&] (const v1::Minimal& row)
+    sortByKey (list, descending, [&] (const v1::Minimal& row)
     {
         const auto* quote = findQuote (row.code);
-        if (quote == nullptr || (quote->dyna.last <= 0 && ! isKnownWithoutTrade (field)))
+        if (quote == nullptr)
             return noValue;
-        return keyOfNumber (isFundFlow ? fundFlowFieldValue (quote->flow, field) : dynaFieldValue (quote->dyna, field));
+        const bool isTradedToday = quote->dyna.last > 0;
+        if (! isTradedToday && ! isKnownWithoutTrade (field))
+            return noValue;
+        return makeSortKey (isFundFlow ? fundFlowFieldValue (quote->flow, field) : dynaFieldValue (quote->dyna, field));
     });
 }
 
@@ -345,35 +396,35 @@ void CQuotationData::orderRows (std::vector<v1::Minimal>& list, int field, bool 
 void CQuotationData::setRows (std::vector<v1::Minimal> newRows)
 {
     rows = std::move (newRows);
-    numExpected = static_cast<int> (rows.size());
+    expectedRowCount = static_cast<int> (rows.size());
     updateSubscriptions();
     if (listener != nullptr)
         listener->listChanged();
 }
 
-int CQuotationData::getNumRows() const { return rows.empty() ? numExpected : static_cast<int> (rows.size()); }
+int CQuotationData::getNumRows() const { return rows.empty() ? expectedRowCount : static_cast<int> (rows.size()); }
 
 const v1::Minimal* CQuotationData::getRow (int row) const
 {
     return juce::isPositiveAndBelow (row, static_cast<int> (rows.size())) ? &rows[static_cast<size_t> (row)] : nullptr;
 }
 
-juce::Range<int> CQuotationData::getWindow() const
+juce::Range<int> CQuotationData::getVisibleRange() const
 {
     const int numRows = static_cast<int> (rows.size());
-    return { std::min (windowStart, numRows), std::min (windowStart + windowCount, numRows) };
+    return { std::min (firstVisibleRow, numRows), std::min (firstVisibleRow + numVisibleRows, numRows) };
 }
 
 std::vector<v1::Minimal> CQuotationData::getVisibleRows() const
 {
-    const auto window = getWindow();
-    return { rows.begin() + window.getStart(), rows.begin() + window.getEnd() };
+    const auto visible = getVisibleRange();
+    return { rows.begin() + visible.getStart(), rows.begin() + visible.getEnd() };
 }
 
 int CQuotationData::rowOfCode (const std::string& code) const
 {
-    if (const auto shown = windowRows.find (code); shown != windowRows.end())
-        return shown->second;
+    if (const auto visible = visibleRowOfCode.find (code); visible != visibleRowOfCode.end())
+        return visible->second;
     const auto row = std::ranges::find (rows, code, &v1::Minimal::code);
     return row != rows.end() ? static_cast<int> (row - rows.begin()) : -1;
 }
@@ -381,47 +432,49 @@ int CQuotationData::rowOfCode (const std::string& code) const
 //======================================================================================================================
 // Values
 
+// Subscribes the quotes of the rows on screen; those of all rows while the list waits for quotes to be sorted by them.
 void CQuotationData::updateSubscriptions()
 {
-    const auto window = getWindow();
-    windowRows.clear();
-    for (int row = window.getStart(); row < window.getEnd(); ++row)
-        windowRows.try_emplace (rows[static_cast<size_t> (row)].code, row);
+    const auto visible = getVisibleRange();
+    visibleRowOfCode.clear();
+    for (int row = visible.getStart(); row < visible.getEnd(); ++row)
+        visibleRowOfCode.try_emplace (rows[static_cast<size_t> (row)].code, row);
 
-    const auto subscribe = [this] (const std::string& code)
-    {
-        auto& subscription = subscriptions[code];
-        if (subscription == nullptr)
-            subscription = std::make_unique<Quotes> (code, [this, code] (const norvek::GluedQuote& quote)
-            {
-                arrivedQuotes[code] = quote;
-                triggerAsyncUpdate();
-            });
-    };
-
-    if (! active || isPast)
-        subscriptions.clear();
-    else if (awaitsQuotes)
+    if (! isActive || listsPastDay)
+        quoteSubscriptions.clear();
+    else if (sortsWhenQuotesArrive)
         for (const auto& row : rows)
-            subscribe (row.code);
+            subscribeQuotes (row.code);
     else
     {
-        std::erase_if (subscriptions, [this] (const auto& entry) { return ! windowRows.contains (entry.first); });
-        for (const auto& row : windowRows)
-            subscribe (row.first);
+        std::erase_if (quoteSubscriptions, [this] (const auto& entry) { return ! visibleRowOfCode.contains (entry.first); });
+        for (const auto& [code, row] : visibleRowOfCode)
+            subscribeQuotes (code);
     }
 
-    if ((columnCategories & financialColumn) != 0 && ! isPast)
+    const bool showsCompanyFigures = (columnCategories & financialColumn) != 0;
+    if (showsCompanyFigures && ! listsPastDay)
         if (const auto found = fetchFinancials (getVisibleRows()); listener != nullptr && ! found.empty())
             listener->financialsArrived (found);
 }
 
-// Returns the codes of those that it found.
+void CQuotationData::subscribeQuotes (const std::string& code)
+{
+    auto& subscription = quoteSubscriptions[code];
+    if (subscription == nullptr)
+        subscription = std::make_unique<Quotes> (code, [this, code] (const norvek::GluedQuote& quote)
+        {
+            unreadQuotes[code] = quote;
+            triggerAsyncUpdate();
+        });
+}
+
+// Asks for the companies' figures of those rows that were never asked for, and returns the codes of those that have some.
 std::vector<std::string> CQuotationData::fetchFinancials (const std::vector<v1::Minimal>& list)
 {
     std::vector<std::string> wanted, found;
     for (const auto& row : list)
-        if (financials.try_emplace (row.code).second)
+        if (const bool isNew = financials.try_emplace (row.code).second; isNew)
             wanted.push_back (row.code);
     if (! wanted.empty())
         for (const auto& record : v1::QZdata_getFin (wanted))
@@ -432,27 +485,30 @@ std::vector<std::string> CQuotationData::fetchFinancials (const std::vector<v1::
     return found;
 }
 
+// Reads all quotes that have arrived since the last time, and has their rows painted anew.
 void CQuotationData::handleAsyncUpdate()
 {
-    const auto alive = weak_from_this().lock();          // the listener may let go of this list
-    const auto arrived = std::exchange (arrivedQuotes, {});
-    std::vector<std::string> changed;
+    const auto keepsThisAlive = weak_from_this().lock(); // the listener may let go of this list
+    const auto arrived = std::exchange (unreadQuotes, {});
+    std::vector<std::string> changedCodes;
     for (const auto& [code, message] : arrived)
     {
-        if (! subscriptions.contains (code))             // scrolled away meanwhile
+        const bool hasScrolledAway = ! quoteSubscriptions.contains (code);
+        if (hasScrolledAway)
             continue;
-        if (IFullQuoteStock::is_time2clear (message))
+        const bool isClearedForNewDay = IFullQuoteStock::is_time2clear (message);
+        if (isClearedForNewDay)
             quotes.erase (code);
         else
         {
             auto& quote = quotes[code] = { IFullQuoteStock::to_dyna (message), IFullQuoteStock::to_fundflow (message) };
             quote.dyna.changePercent = dynaFieldValue (quote.dyna, changePercentField);
         }
-        changed.push_back (code);
+        changedCodes.push_back (code);
     }
 
-    sortWhenComplete();
-    for (const auto& code : changed)
+    sortIfAllQuotesArrived();
+    for (const auto& code : changedCodes)
         if (listener != nullptr)
             listener->rowChanged (code);
 }
@@ -481,6 +537,7 @@ std::shared_ptr<v1::Financial> CQuotationData::getFinancial (const std::string& 
     return record != financials.end() ? record->second : nullptr;
 }
 
+// Names, type and decimals of a security. The library is asked once for each.
 const v1::ObjInfo& CQuotationData::getSecurity (const std::string& code)
 {
     const auto [entry, isNew] = securities.try_emplace (code);

@@ -26,9 +26,16 @@ struct stFullQuote { v1::Dyna dyna {}; v1::FundFlow flow {}; };
 }
 struct PastQuote;
 
-// Sort fields are those of the library, and these. By name: by its initials.
+// What lists are sorted by: one of these (byName: by the initials of its syllables), or a field of the market data library.
 enum : int { givenOrder = 0, byRowNumber = -1, byCode = -2, byName = -3 };
-constexpr int changePercentField = 199;
+enum : int
+{
+    previousCloseField = 34, amountField = 43, changePercentField = 199, amplitudeField = 201, orderRatioField = 203, volumeRatioField = 205,
+    limitUpField = 216, limitDownField = 217, changeOneMinuteField = 230, changeFiveMinutesField = 231,
+    priceEarningsField = 258, totalValueField = 261,     // with price to book and circulating value between them
+    mainNet3DaysField = 1001, mainNet10DaysField = 1003, // with that of five days between them
+    mainNetOfPeriodField = 1004                          // of a period that the user chooses
+};
 
 struct BlockRequest
 {
@@ -43,13 +50,15 @@ double fundFlowFieldValue (const v1::FundFlow& flow, int fieldId);
 
 namespace ns_quote
 {
+std::vector<std::string> getCodesOf (const std::vector<v1::Minimal>& rows);
+
 class CQuotationData : public std::enable_shared_from_this<CQuotationData>, private juce::AsyncUpdater
 {
 public:
     struct Listener
     {
         virtual ~Listener() = default;
-        virtual void listChanged() {}                                            // rows, order or window
+        virtual void listChanged() {}                                            // rows or their order
         virtual void failedOrRecovered() {}                                      // hasFailed() has changed
         virtual void rowChanged (const std::string& /*code*/) {}
         virtual void financialsArrived (const std::vector<std::string>& /*codes*/) {}
@@ -62,7 +71,7 @@ public:
     // What is listed
     virtual void request (const BlockRequest& block);                            // members of a block, sorted by the library
     virtual void setSort (int field, bool descending);                           // a block is asked for anew; its rows stay until the answer
-    virtual void setRange (int start, int count);                                // rows on show
+    virtual void setRange (int first, int count);                                // rows on screen
     void setStockList (const std::vector<std::string>& codes);                   // exactly these, in this order
     void setStockListSorted (const std::vector<std::string>& codes, int field, bool descending);
     void showPast (const std::vector<PastQuote>& records);                       // of a day that is over: nothing is subscribed
@@ -71,7 +80,7 @@ public:
     void reset();
     void setActive (bool shouldBeActive);                                        // a hidden list subscribes nothing
     void reload();                                                               // the library may know more codes now, and newer company figures
-    void refreshProvidedValues();                                                // a list sorted by them gets its new order
+    void sortByNewProvidedValues();                                              // after a change of what valueProvider gives
 
     // The next request, for views that are not ready to ask
     void prepareRequest (const BlockRequest& next) { block = next; }
@@ -79,7 +88,7 @@ public:
 
     // Rows are numbered from the top of the whole list.
     int getNumRows() const;                                                      // the number of members while the first answer is on its way
-    bool hasFailed() const { return order != nullptr && orderFailed; }           // the order could not be had, and is asked for again
+    bool hasFailed() const { return sortedByLibrary != nullptr && hasOrderFailed; }        // the order could not be had, and is asked for again
     const v1::Minimal* getRow (int row) const;                                   // null: not known yet
     std::vector<v1::Minimal> getAllRows() const { return rows; }
     std::vector<v1::Minimal> getVisibleRows() const;
@@ -103,37 +112,38 @@ private:
 
     void subscribeOrder();
     void orderArrived (const norvek::FullSortResponse& response);
-    void noteFailure (bool failed);
-    void showMembers();                                                          // of the block, ordered here
+    void setOrderFailed (bool hasFailedNow);
+    void showMembersSortedHere();
     void setRows (std::vector<v1::Minimal> newRows);
     void orderRows (std::vector<v1::Minimal>& list, int field, bool descending);
-    bool isProvided (int field) const;
-    bool isOrderedByQuotes (int field) const;
-    void sortWhenComplete();
+    bool hasValueProviderFor (int field) const;
+    bool isQuoteField (int field) const;
+    void sortIfAllQuotesArrived();
     std::vector<v1::Minimal> makeRows (const std::vector<std::string>& codes);
-    juce::Range<int> getWindow() const;
+    juce::Range<int> getVisibleRange() const;
     void updateSubscriptions();
+    void subscribeQuotes (const std::string& code);
     std::vector<std::string> fetchFinancials (const std::vector<v1::Minimal>& list);
     void handleAsyncUpdate() override;
 
     BlockRequest block;
-    bool isBlock = false;                                                        // else a given list
-    int numExpected = 0;                                                         // members, until the first answer
-    int windowStart = 0, windowCount = 0;
-    bool active = true;
-    bool orderFailed = false;
-    bool isPast = false;
-    bool awaitsQuotes = false;                                                   // a given list is sorted once all its quotes are here
+    bool listsBlock = false;                                                     // else given securities
+    int expectedRowCount = 0;                                                    // the number of members, until the first answer
+    int firstVisibleRow = 0, numVisibleRows = 0;
+    bool isActive = true;
+    bool hasOrderFailed = false;
+    bool listsPastDay = false;
+    bool sortsWhenQuotesArrive = false;                                          // given securities are sorted once all their quotes are here
 
     std::vector<v1::Minimal> rows;
-    std::unordered_map<std::string, int> windowRows;                             // row by code, of those on show
+    std::unordered_map<std::string, int> visibleRowOfCode;                       // only of rows on screen
     std::unordered_map<std::string, quote_data::stFullQuote> quotes;
-    std::unordered_map<std::string, norvek::GluedQuote> arrivedQuotes;           // the newest of each code, not read yet
+    std::unordered_map<std::string, norvek::GluedQuote> unreadQuotes;            // the newest of each code
     std::unordered_map<std::string, std::shared_ptr<v1::Financial>> financials;  // null: the library has none
     std::unordered_map<std::string, v1::ObjInfo> securities;
 
-    std::unique_ptr<LiveObject<IBlockSort>> order;
-    std::map<std::string, std::unique_ptr<Quotes>> subscriptions;
+    std::unique_ptr<LiveObject<IBlockSort>> sortedByLibrary;                     // the subscribed order of the block
+    std::map<std::string, std::unique_ptr<Quotes>> quoteSubscriptions;
 
     JUCE_DECLARE_NON_COPYABLE (CQuotationData)
 };

@@ -17,6 +17,7 @@ enum MenuId
 };
 }
 
+// Opens the menu of a row and returns the id of the chosen entry, 0 for none.
 int CQuotationViewBase::showContextMenu (const juce::String& code)
 {
     CBuryPopupMenu menu (this);
@@ -44,6 +45,7 @@ void CQuotationViewBase::addMenuItems (CBuryPopupMenu& menu, const juce::String&
         menu.addItem (riseFallHistory, "历史涨跌统计"_s);
 }
 
+// Does what the user has chosen from the menu of a row. False: the id belongs to an entry of a derived list.
 bool CQuotationViewBase::handleMenuCommand (int id, const juce::String& code)
 {
     const auto& lists = getWatchLists();
@@ -59,38 +61,40 @@ bool CQuotationViewBase::handleMenuCommand (int id, const juce::String& code)
         default: break;
     }
 
-    const auto choice = groupMenus.find (id);
-    if (! choice)
+    const auto chosenGroup = groupMenus.find (id);
+    if (! chosenGroup)
         return false;
-    if (choice->change == GroupChange::add && CUserMgr::getInstance()->isVisitor())
+    if (chosenGroup->change == GroupChange::add && CUserMgr::getInstance()->isVisitor())
         requestLoginDialog ("自选股"_s);
     else
-        changeMyStock (choice->codes, choice->group, choice->change);
+        changeMyStock (chosenGroup->codes, chosenGroup->group, chosenGroup->change);
     return true;
 }
 
-// What the user looked at is marked when he comes back, wherever it stands then, and so is the sector or index that this list belongs to.
-void CQuotationViewBase::keepMark()
+// The user leaves the page to look at a share of this list. When he comes back, it's selected again, even if the program had selected it as
+// the first row. So is the sector in the list beside this one, if that is where he chose whose shares are listed here.
+void CQuotationViewBase::keepSelectionForReturn()
 {
-    isMarkedByItself = false;
-    if (auto* sectors = dynamic_cast<CQuotationViewBase*> (CComponentMgr::getInstance()->find (lastStockChosen.getSender())))
-        sectors->isMarkedByItself = false;
+    isSelectedByProgram = false;
+    if (auto* listOfSectors = dynamic_cast<CQuotationViewBase*> (CComponentMgr::getInstance()->find (lastStockChosen.getSender())))
+        listOfSectors->isSelectedByProgram = false;
 }
 
 void CQuotationViewBase::openStock (const juce::String& code)
 {
-    keepMark();
+    keepSelectionForReturn();
     const auto name = juce::String (model->getSecurity (code.toStdString()).name);
     QZBuriedMgr::getInstance()->recordStockOpened (getGroupName(), { .code = code, .name = name });
     openStockMinute ({ .sender = getComponentName(), .params = makeStockParams (code), .openSource = { getGroupName() } });
 }
 
+// Opens the company data of the selected share. False: none is selected, or an index, which has no company.
 bool CQuotationViewBase::openProfileOfSelected()
 {
     const auto code = getSelectedCodes()[0];
     if (code.isEmpty() || model->getSecurity (code.toStdString()).isIndex())
         return false;
-    keepMark();
+    keepSelectionForReturn();
     openStockF10 ({ .sender = getComponentName(), .params = { .code = code } });
     return true;
 }
@@ -113,10 +117,14 @@ void CQuotationViewBase::openBatchOperation()
 void CQuotationViewBase::addToMyStock (const GroupName& group) { changeMyStock (getSelectedCodes(), group, GroupChange::add); }
 void CQuotationViewBase::removeFromMyStock (const GroupName& group) { changeMyStock (getSelectedCodes(), group, GroupChange::remove); }
 
+// Puts shares into a watch list or takes them out. Their rows show by another colour which shares the user follows.
 void CQuotationViewBase::changeMyStock (const juce::StringArray& codes, const GroupName& group, GroupChange change)
 {
-    const SafePointer<CQuotationViewBase> alive (this);
-    if (changeGroupOf (*this, codes, group, change, listsAreFull) == WatchListResult::done && alive != nullptr)
+    const SafePointer<CQuotationViewBase> thisList (this);
+    const auto* const messageIfFull = listsAreFull;
+    const auto result = changeGroupOf (*this, codes, group, change, messageIfFull);
+    const bool isClosedMeanwhile = thisList == nullptr;
+    if (result == WatchListResult::done && ! isClosedMeanwhile)
         for (const auto& code : codes)
             updateRow (code.toStdString());
 }

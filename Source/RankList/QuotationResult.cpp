@@ -8,132 +8,145 @@
 
 namespace
 {
-void sortAsShown (std::vector<std::string>& codes, const std::vector<v1::Minimal>& rows)           // new ones follow
+// Puts codes into the order in which the rows stand. Those that have no row yet follow.
+void sortLikeRows (std::vector<std::string>& codes, const std::vector<v1::Minimal>& rows)
 {
-    std::unordered_map<std::string, int> places;
+    std::unordered_map<std::string, int> rowOfCode;
     for (const auto& row : rows)
-        places.emplace (row.code, static_cast<int> (places.size()));
+        rowOfCode.emplace (row.code, static_cast<int> (rowOfCode.size()));
     std::ranges::stable_sort (codes, {}, [&] (const auto& code)
     {
-        const auto place = places.find (code);
-        return place != places.end() ? place->second : std::numeric_limits<int>::max();
+        const auto row = rowOfCode.find (code);
+        return row != rowOfCode.end() ? row->second : std::numeric_limits<int>::max();
     });
 }
 }
 
 CQuotationViewWithResult::~CQuotationViewWithResult() = default;
 
-std::vector<std::string> CQuotationViewWithResult::getCodes() const
-{
-    std::vector<std::string> codes;
-    for (const auto& row : model->getAllRows())
-        codes.push_back (row.code);
-    return codes;
-}
+std::vector<std::string> CQuotationViewWithResult::getCodes() const { return ns_quote::getCodesOf (model->getAllRows()); }
 
+// Lists what a selection has found, from the top. A page that the user comes back to selects the same share as when he left.
 void CQuotationViewWithResult::setResultStocks (const std::vector<std::string>& codes)
 {
-    market = nullptr;
+    sortedMarket = nullptr;
     const auto place = codes.empty() ? Place() : takePlaceToRestore (model->getBlock().blockId);
-    const bool isMarked = std::ranges::find (codes, place.code.toStdString()) != codes.end();
-    resetToTop (isMarked ? place.code : juce::String());
-    scrollToSelection &= place.showsMark;
-    model->listener = nullptr;                           // the first row is chosen once the rows are in order
+    const bool isSelectionListed = std::ranges::find (codes, place.code.toStdString()) != codes.end();
+    resetToTop (isSelectionListed ? place.code : juce::String());
+    if (! place.showsSelection)
+        scrollsToSelection = false;
+
+    model->listener = nullptr;                           // so that no row is selected before they are in order
     model->reset();
     model->setStockList (codes);
     model->listener = this;
-    refreshRows (false);
+    refreshRows();
     getTable().getView().scrollToRow (place.firstRow);
-    if (isMarked)
+    if (isSelectionListed)
         showInLinkedPanels (place.code);
-    arrange (codes);
+    showInChosenOrder (codes);
 }
 
+// Lists what the same selection finds now. The user's order and selection stay.
 void CQuotationViewWithResult::refreshResultStocks (const std::vector<std::string>& codes)
 {
     if (model->getNumRows() == 0)
         setResultStocks (codes);
     else if (codes.empty())
     {
-        market = nullptr;
+        sortedMarket = nullptr;
         model->setStockList (codes);
     }
     else
-        arrange (codes);
+        showInChosenOrder (codes);
     updateVisibleRows();                                 // rows may stand where they stood, with newer figures
 }
 
 void CQuotationViewWithResult::setBlock (const juce::String& blockId, const juce::String& codeToSelect, int rowToSelect)
 {
-    market = nullptr;
+    sortedMarket = nullptr;
     CQuotationViewBase::setBlock (blockId, codeToSelect, rowToSelect);
 }
 
 void CQuotationViewWithResult::takeOrderFromBlock (const juce::String& blockId)
 {
-    if (std::exchange (marketBlock, blockId) != blockId)
-        market = nullptr;
+    if (std::exchange (orderingBlock, blockId) != blockId)
+        sortedMarket = nullptr;
 }
 
 void CQuotationViewWithResult::sortByColumn (int columnId, bool descending)
 {
     const int field = getColumnFieldId (columnId);
-    if (field == 0)
+    const bool isSortable = field != 0;
+    if (! isSortable)
         return;
     auto next = model->getBlock();
     next.sortField = field;
     next.descending = descending;
     model->prepareRequest (next);
-    arrange (getCodes());
+    showInChosenOrder (getCodes());
 }
 
-void CQuotationViewWithResult::arrange (std::vector<std::string> codes)
+// Lists these securities in the order that the user has chosen by a column's title.
+void CQuotationViewWithResult::showInChosenOrder (const std::vector<std::string>& codes)
 {
     const int field = model->getBlock().sortField;
-    const bool descending = model->getBlock().descending;
-    const bool isMarketOrder = field > 0 && ! isProvidedField (field) && ! isCompanyField (field);
-    if (! isMarketOrder)
-        market = nullptr;
+    const bool isByQuotes = field > 0 && ! needsValueProvider (field) && ! isCompanyField (field);
+    if (! isByQuotes)
+        sortedMarket = nullptr;
     if (codes.empty())
         return;
-    if (isProvidedField (field) && ! model->valueProvider)                       // nobody has the values
-        return model->setStockList (codes);
-    if (! isMarketOrder)
-        return model->setStockListSorted (codes, field, descending);
 
-    const bool isAsked = market != nullptr && market->model->getBlock().sortField == field && market->model->getBlock().descending == descending;
-    if (isAsked && market->model->getRow (0) != nullptr)
-        return showInMarketOrder (std::move (codes));
-    sortAsShown (codes, model->getAllRows());            // until the market's order is here
-    if (codes != getCodes())
+    const bool areValuesMissing = needsValueProvider (field) && ! model->valueProvider;
+    if (isByQuotes)
+        followMarketOrder (codes);
+    else if (areValuesMissing)
         model->setStockList (codes);
-    if (isAsked)
-        return market->model->reload();                  // the order is on its way, unless the library didn't know the block yet
-    market = std::make_unique<Market> (*this);
-    market->model->listener = market.get();
-    market->model->setActive (isVisible());
-    market->model->request ({ .blockId = (marketBlock.isEmpty() ? juce::String (AllSharesBlock) : marketBlock).toStdString(),
-                              .sortField = field, .descending = descending });
+    else
+        model->setStockListSorted (codes, field, model->getBlock().descending);
 }
 
-void CQuotationViewWithResult::takeMarketOrder() { showInMarketOrder (getCodes()); }
-
-// What the market's order lacks, such as indices and codes that nobody knows, follows by code.
-void CQuotationViewWithResult::showInMarketOrder (std::vector<std::string> shown)
+// Only the rows on screen have quotes. To sort a list by quotes all the same, it takes the order of the whole market, which the market data
+// library keeps up to date.
+void CQuotationViewWithResult::followMarketOrder (std::vector<std::string> codes)
 {
-    std::unordered_set<std::string> others (shown.begin(), shown.end());
-    std::vector<std::string> codes;
-    for (const auto& row : market->model->getAllRows())
-        if (others.erase (row.code) > 0)
-            codes.push_back (row.code);
-    std::ranges::sort (shown);
-    std::ranges::copy_if (shown, std::back_inserter (codes), [&] (const auto& code) { return others.contains (code); });
-    model->setStockList (codes);
+    const auto chosen = model->getBlock();
+    const bool isOrderRequested = sortedMarket != nullptr && sortedMarket->model->getBlock().sortField == chosen.sortField
+                               && sortedMarket->model->getBlock().descending == chosen.descending;
+    const bool hasOrderArrived = isOrderRequested && sortedMarket->model->getRow (0) != nullptr;
+    if (hasOrderArrived)
+        return showInMarketOrder (std::move (codes));
+
+    sortLikeRows (codes, model->getAllRows());           // until the market's order is here
+    if (codes != getCodes())
+        model->setStockList (codes);
+    if (isOrderRequested)
+        return sortedMarket->model->reload();            // asks again only if the library didn't know the block yet
+
+    sortedMarket = std::make_unique<SortedMarket> (*this);
+    sortedMarket->model->listener = sortedMarket.get();
+    sortedMarket->model->setActive (isVisible());
+    sortedMarket->model->request ({ .blockId = (orderingBlock.isEmpty() ? juce::String (AllSharesBlock) : orderingBlock).toStdString(),
+                                    .sortField = chosen.sortField, .descending = chosen.descending });
+}
+
+// Lists securities in the order of the whole market. What the market's order lacks, such as indices and unknown codes, follows by code.
+void CQuotationViewWithResult::showInMarketOrder (std::vector<std::string> codes)
+{
+    std::unordered_set<std::string> codesWithoutPlace (codes.begin(), codes.end());
+    std::vector<std::string> sorted;
+    for (const auto& row : sortedMarket->model->getAllRows())
+        if (const bool isListed = codesWithoutPlace.erase (row.code) > 0; isListed)
+            sorted.push_back (row.code);
+
+    std::ranges::sort (codes);
+    std::ranges::copy_if (codes, std::back_inserter (sorted), [&] (const auto& code) { return codesWithoutPlace.contains (code); });
+    model->setStockList (sorted);
 }
 
 void CQuotationViewWithResult::visibilityChanged()
 {
     CQuotationViewBase::visibilityChanged();
-    if (market != nullptr)
-        market->model->setActive (isVisible());
+    if (sortedMarket != nullptr)
+        sortedMarket->model->setActive (isVisible());
 }

@@ -12,13 +12,13 @@
 namespace
 {
 constexpr int failureHeight = 24;
-constexpr int promptHeight = 46, leastHeightWithPrompt = 82;
+constexpr int riskNoticeHeight = 46, leastHeightWithRiskNotice = 82;
 
 std::string toStd (const juce::String& text) { return text.toStdString(); }
 }
 
 CQuotationViewBase::CQuotationViewBase (const PanelContext& context)
-    : BaseComponent (context), model (std::make_shared<ns_quote::CQuotationData>()), label ("相关成份股"_s), failure (getFailureText())
+    : BaseComponent (context), model (std::make_shared<ns_quote::CQuotationData>()), label ("相关成份股"_s), failureNotice (getFailureText())
 {
     model->listener = this;
     model->setActive (isVisible());
@@ -30,7 +30,7 @@ CQuotationViewBase::CQuotationViewBase (const PanelContext& context)
     table.getView().rowOfCode = [this] (const juce::String& code) { return model->rowOfCode (toStd (code)); };
     addAndMakeVisible (table);
     addChildComponent (label);
-    addChildComponent (failure);
+    addChildComponent (failureNotice);
     cells.loadColours (*this);
     watchListChanges = getWatchLists().changed.keep ([this] (auto...) { updateVisibleRows(); });        // rows mark the members of watch lists
 }
@@ -40,32 +40,40 @@ CQuotationViewBase::~CQuotationViewBase() { model->listener = nullptr; }
 //======================================================================================================================
 // Settings
 
+// Takes the settings of the page file, and what the list was like when the user left the page. Derived lists show their block afterwards.
 void CQuotationViewBase::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
 
-    if (const auto text = settings["labelText"].toString(); text.isNotEmpty())
+    if (const auto caption = settings["labelText"].toString(); caption.isNotEmpty())
     {
-        setCaption (text == "empty" ? juce::String() : text);
-        labelPosition = settings.getProperty ("labelTextPosition", 1);
+        setCaption (caption == "empty" ? juce::String() : caption);
+        labelPosition = settings.getProperty ("labelTextPosition", labelAboveTable);
         labelHeight = settings.getProperty ("labelTextHeight", 20);
     }
 
     model->prepareRequest ({ .blockId = toStd (findBlockId (settings["defaultBlock"].toString())),
-                      .sortField = settings.getProperty ("sortTitleId", changePercentField),
-                      .descending = ! static_cast<bool> (settings["asc"]) });
-    selectedRow = settings.getProperty ("defaultRowSelection", true) ? 0 : -1;
-    // Without a state for each of the page's panels, there is only that of the main one.
-    if (const auto opened = getStateToRestore(); isMainModule || opened["Panels"].isObject())
-        listStateToRestore = opened["List"];
+                             .sortField = settings.getProperty ("sortTitleId", changePercentField),
+                             .descending = ! static_cast<bool> (settings["asc"]) });
+    const bool selectsFirstRow = settings.getProperty ("defaultRowSelection", true);
+    selectedRow = selectsFirstRow ? 0 : noRow;
     table.getView().setScrollBarMode (settings.getProperty ("columnIdStartScroll", 3));
     setTableType (settings.getProperty ("QuotationViewType", 0));
+    listStateToRestore = findListStateToRestore();
     restoreListState (listStateToRestore);
 
     if (tabBar != nullptr)
-        if (const auto key = listKeyOfBlockId (juce::String (model->getBlock().blockId)); key.isNotEmpty())
-            tabBar->selectTabByName (key);
+        if (const auto tabOfBlock = listKeyOfBlockId (juce::String (model->getBlock().blockId)); tabOfBlock.isNotEmpty())
+            tabBar->selectTabByName (tabOfBlock);
     resized();
+}
+
+// What this list was like when the user left the page. Void: he hasn't been there, or the page kept only the state of its main panel.
+juce::var CQuotationViewBase::findListStateToRestore() const
+{
+    const auto pageState = getStateToRestore();
+    const bool hasStateOfEachPanel = pageState["Panels"].isObject();
+    return isMainModule || hasStateOfEachPanel ? pageState["List"] : juce::var();
 }
 
 void CQuotationViewBase::setCaption (const juce::String& text)
@@ -75,10 +83,11 @@ void CQuotationViewBase::setCaption (const juce::String& text)
     resized();
 }
 
+// Each user has an order of columns and watch lists of his own, and may see other data.
 void CQuotationViewBase::onLoginChanged()
 {
-    applyColumns (true);                                 // another user has another order of columns
-    refreshRows (true);
+    applyColumns (ColumnWidths::asBefore);
+    refreshRowsAndSelection();
 }
 
 void CQuotationViewBase::reloadData()
@@ -92,23 +101,36 @@ juce::var CQuotationViewBase::getPageState() const
     return model->getBlock().blockId.empty() ? juce::var() : makeObject ({ { "List", getListState() } });
 }
 
+// Where the list is scrolled to, and which share the user has selected in it.
+CQuotationViewBase::Place CQuotationViewBase::getPlace() const
+{
+    // Whoever leaves the page again before its rows are there will find the list as he left it the first time.
+    const auto& blockId = model->getBlock().blockId;
+    const bool wasNotRestoredYet = placeToRestore.blockId == blockId && (placeToRestore.code.isNotEmpty() || placeToRestore.firstRow > 0);
+    if (wasNotRestoredYet)
+        return placeToRestore;
+
+    const auto visible = table.getView().getVisibleRange();
+    const int row = table.getView().getSelectedRow();
+    return { .blockId = blockId, .code = isSelectedByProgram ? juce::String() : selectedCode,
+             .firstRow = visible.getStart(), .showsSelection = row < 0 || visible.contains (row) };
+}
+
+// All that the user has changed in this list: its order, place, selected share and column widths.
 juce::var CQuotationViewBase::getListState() const
 {
-    const auto& block = model->getBlock();
-    const auto visible = table.getView().getVisibleRange();
-    const int marked = table.getView().getSelectedRow();
-    Place place { block.blockId, isMarkedByItself ? juce::String() : selectedCode, visible.getStart(), marked < 0 || visible.contains (marked) };
-    if (placeToRestore.blockId == block.blockId && (placeToRestore.code.isNotEmpty() || placeToRestore.firstRow > 0))
-        place = placeToRestore;                                 // the list is left again before its rows were there
+    const auto place = getPlace();
     juce::NamedValueSet widths;
     for (const auto& column : table.getView().getColumnLayout().getAll())
         if (column.width != column.record.width)
             widths.set (column.record.key, column.width);
+    const auto& block = model->getBlock();
     return makeObject ({ { "Block", juce::String (place.blockId) }, { "SortField", block.sortField }, { "Descending", block.descending },
-                         { "Code", place.code }, { "Row", place.firstRow }, { "ShowsMark", place.showsMark },
+                         { "Code", place.code }, { "Row", place.firstRow }, { "ShowsMark", place.showsSelection },
                          { "Sideways", table.getView().getSidewaysPosition() }, { "Widths", makeObject (widths) } });
 }
 
+// Prepares the list to be shown as the user left it: see getListState.
 void CQuotationViewBase::restoreListState (const juce::var& state)
 {
     if (! state.isObject())
@@ -123,9 +145,11 @@ void CQuotationViewBase::restoreListState (const juce::var& state)
         if (const int width = readInt (state["Widths"], column.record.key); width > 0)
             table.getView().setColumnWidth (column.id, width);
     table.getView().scrollSideways (readInt (state, "Sideways"));
-    placeToRestore = { next.blockId, readText (state, "Code"), readInt (state, "Row"), readBool (state, "ShowsMark", true) };
+    placeToRestore = { .blockId = next.blockId, .code = readText (state, "Code"),
+                       .firstRow = readInt (state, "Row"), .showsSelection = readBool (state, "ShowsMark", true) };
 }
 
+// Where the user left the list, if it showed this block then. Only the first call gets it, as a list goes back there once.
 CQuotationViewBase::Place CQuotationViewBase::takePlaceToRestore (const std::string& blockId)
 {
     return placeToRestore.blockId == blockId ? std::exchange (placeToRestore, {}) : Place();
@@ -134,14 +158,16 @@ CQuotationViewBase::Place CQuotationViewBase::takePlaceToRestore (const std::str
 //======================================================================================================================
 // What is listed
 
+// Shows a block scrolled and with the share selected as when the user left the page; from the top if he had left another block.
 void CQuotationViewBase::showBlockAsLeft (const juce::String& blockId, int rowToSelect)
 {
     const auto place = takePlaceToRestore (toStd (findBlockId (blockId)));
     setBlock (blockId, place.code, rowToSelect);
-    scrollToSelection &= place.showsMark;                // else the reader had scrolled away from it
+    if (! place.showsSelection)
+        scrollsToSelection = false;                      // the user had scrolled away from the selected share
     table.getView().scrollToRow (place.firstRow);
     if (place.code.isNotEmpty())
-        showInLinkedPanels (place.code);                      // the linked panels are as new as this one
+        showInLinkedPanels (place.code);                 // they were made together with this list, and show nothing yet
 }
 
 void CQuotationViewBase::setBlock (const juce::String& blockId, const juce::String& codeToSelect, int rowToSelect)
@@ -152,16 +178,13 @@ void CQuotationViewBase::setBlock (const juce::String& blockId, const juce::Stri
 
     resetToTop (codeToSelect, rowToSelect);
     model->request (next);
-    refreshRows (false);                                 // empty until the answer is here
+    refreshRows();                                       // empty until the answer is here
 }
 
 void CQuotationViewBase::showRows (const std::vector<v1::Minimal>& rows)
 {
     resetToTop();
-    std::vector<std::string> codes;
-    for (const auto& row : rows)
-        codes.push_back (row.code);
-    model->setStockList (codes);
+    model->setStockList (ns_quote::getCodesOf (rows));
 }
 
 bool CQuotationViewBase::showsBlock (const juce::String& blockId) const
@@ -172,27 +195,37 @@ bool CQuotationViewBase::showsBlock (const juce::String& blockId) const
 void CQuotationViewBase::listChanged()
 {
     if (isVisible())
-        refreshRows (true);
+        refreshRowsAndSelection();
 }
 
+// A list that is out of sight gets no quotes, and doesn't follow when its order changes: all of that is made up for when it's shown.
 void CQuotationViewBase::visibilityChanged()
 {
     model->setActive (isVisible());
     if (isVisible())
     {
         updateVisibleRows();
-        refreshRows (true);                              // what changed meanwhile
+        refreshRowsAndSelection();
     }
 }
 
+// Tells the table how many rows there are. A list that can't be had says so in place of its rows, or below them if there are some.
 void CQuotationViewBase::setRowCount (int count)
 {
-    const bool lacksRows = hasFailed() && model->getRow (0) == nullptr;
-    table.setRowCount (lacksRows ? 0 : count);
-    table.getView().setNotice (lacksRows ? getFailureText() : table.getRowCount() == 0 ? emptyNotice : juce::String());
-    if (const bool lacksFigures = hasFailed() && table.getRowCount() > 0; lacksFigures != failure.isVisible())
+    const bool hasFailedWithoutRows = hasFailed() && model->getRow (0) == nullptr;
+    table.setRowCount (hasFailedWithoutRows ? 0 : count);
+
+    juce::String notice;
+    if (hasFailedWithoutRows)
+        notice = getFailureText();
+    else if (table.getRowCount() == 0)
+        notice = emptyNotice;
+    table.getView().setNotice (notice);
+
+    const bool hasFailedBelowRows = hasFailed() && table.getRowCount() > 0;
+    if (hasFailedBelowRows != failureNotice.isVisible())
     {
-        failure.setVisible (lacksFigures);
+        failureNotice.setVisible (hasFailedBelowRows);
         resized();
     }
 }
@@ -213,43 +246,50 @@ void CQuotationViewBase::setEmptyNotice (const juce::String& text)
     setRowCount (model->getNumRows());
 }
 
+// Scrolls to the top, for a new list. As soon as its rows are there, the given security is selected, or else the row with this number.
 void CQuotationViewBase::resetToTop (const juce::String& codeToSelect, int rowToSelect)
 {
     selectedCode = codeToSelect;
     selectedCodes = codeToSelect.isNotEmpty() ? juce::StringArray (codeToSelect) : juce::StringArray();
     selectedRow = rowToSelect;
-    scrollToSelection = codeToSelect.isNotEmpty();
-    table.getView().restoreSelection ({}, -1);
+    scrollsToSelection = codeToSelect.isNotEmpty();
+    table.getView().restoreSelection ({}, noRow);
     table.getView().scrollToRow (0);
 }
 
 //======================================================================================================================
 // Rows
 
-void CQuotationViewBase::refreshRows (bool reselect)
+// The list has other rows or another order: those on screen that stand for another security than before get new cells.
+void CQuotationViewBase::refreshRows()
 {
     setRowCount (model->getNumRows());
 
     const auto visible = table.getView().getVisibleRange();
     for (int row = visible.getStart(); row < visible.getEnd(); ++row)
-        if (! isStored (row))                            // else its quotes have kept it up to date
-            storeRow (row);
-    if (reselect)
-        selectAgain();
+        if (! showsRightSecurity (row))
+            makeCells (row);
 }
 
+void CQuotationViewBase::refreshRowsAndSelection()
+{
+    refreshRows();
+    selectAgain();
+}
+
+// The user has scrolled: cells are made for the rows that came into sight, and dropped for those that went, as nobody keeps them up to date.
 void CQuotationViewBase::visibleRangeChanged (int first, int end)
 {
     const juce::Range<int> visible (first, end);
     model->setRange (first, end - first);
 
-    for (int row = shownRows.getStart(); row < shownRows.getEnd(); ++row)
+    for (int row = rowsWithCells.getStart(); row < rowsWithCells.getEnd(); ++row)
         if (! visible.contains (row))
-            table.store ({ .row = row });                // emptied: its values would be old when it comes back
+            table.store ({ .row = row, .cells = {} });
     for (int row = first; row < end; ++row)
-        if (! shownRows.contains (row) || ! isStored (row))
-            storeRow (row);
-    shownRows = visible;
+        if (! rowsWithCells.contains (row) || ! showsRightSecurity (row))
+            makeCells (row);
+    rowsWithCells = visible;
     updateWarmPrompt (end);
 }
 
@@ -259,13 +299,14 @@ std::shared_ptr<CCellBase> CQuotationViewBase::createCell (const std::string& co
     return cells.create (code, columnKey, row);
 }
 
-void CQuotationViewBase::storeRow (int row)
+// Gives the table all cells of a row, with the present values of the security that stands there.
+void CQuotationViewBase::makeCells (int row)
 {
-    const auto* record = model->getRow (row);
+    const auto* security = model->getRow (row);
     TableRow content { .row = row };
-    if (record != nullptr)
+    if (security != nullptr)
     {
-        const auto code = record->code;
+        const auto& code = security->code;
         content.code = juce::String (code);
         for (const auto& column : table.getView().getColumnLayout().getAll())
             content.cells.push_back (masked ? cells.createMasked (code, column.record.key, row) : createCell (code, column.record.key, row));
@@ -273,29 +314,30 @@ void CQuotationViewBase::storeRow (int row)
     table.store (std::move (content));
 }
 
-bool CQuotationViewBase::isStored (int row) const
+// False: the cells of this row are those of a security that has moved to another row, or there are none.
+bool CQuotationViewBase::showsRightSecurity (int row) const
 {
-    const auto* stored = table.getRow (row);
-    const auto* record = model->getRow (row);
-    return stored != nullptr && record != nullptr && stored->code == juce::String (record->code);
+    const auto* shown = table.getRow (row);
+    const auto* security = model->getRow (row);
+    return shown != nullptr && security != nullptr && shown->code == juce::String (security->code);
 }
 
 void CQuotationViewBase::updateRow (const std::string& code)
 {
     if (const int row = model->rowOfCode (code); table.getView().getVisibleRange().contains (row))
-        storeRow (row);
+        makeCells (row);
 }
 
 void CQuotationViewBase::updateVisibleRows()
 {
     const auto visible = table.getView().getVisibleRange();
     for (int row = visible.getStart(); row < visible.getEnd(); ++row)
-        storeRow (row);
+        makeCells (row);
 }
 
 void CQuotationViewBase::refreshProvidedValues()
 {
-    model->refreshProvidedValues();
+    model->sortByNewProvidedValues();
     updateVisibleRows();
 }
 
@@ -308,92 +350,116 @@ void CQuotationViewBase::financialsArrived (const std::vector<std::string>& code
 //======================================================================================================================
 // Selection
 
+// Selects a security and scrolls to it. If the list hasn't got it, nothing is selected any more.
 void CQuotationViewBase::selectStock (const juce::String& code)
 {
     if (code.isEmpty())
-        return selectAgain();
-    if (const int row = model->rowOfCode (toStd (code)); row >= 0)
-        return chooseRow (row, true);
-    deselect();
+        selectAgain();
+    else if (const int row = model->rowOfCode (toStd (code)); row >= 0)
+        selectRowAndScrollThere (row);
+    else
+        deselect();
 }
 
 void CQuotationViewBase::deselect()
 {
     selectedCode = {};
     selectedCodes.clear();
-    selectedRow = -1;
-    table.getView().restoreSelection ({}, -1);
+    selectedRow = noRow;
+    table.getView().restoreSelection ({}, noRow);
 }
 
+// The list has other rows or another order: what was selected is selected again, wherever it stands now.
 void CQuotationViewBase::selectAgain()
 {
     if (selectedCodes.isEmpty())
+        return selectInitialRow();
+
+    const int currentRow = model->rowOfCode (toStd (selectedCode));
+    if (currentRow >= 0 && scrollsToSelection)
     {
-        if (model->getRow (selectedRow) != nullptr)
-        {
-            const bool isUsersChoice = ! table.getSelectedRows().isEmpty();      // made before the rows were there
-            chooseRow (std::exchange (selectedRow, -1), false);
-            isMarkedByItself = ! isUsersChoice;
-        }
-        return;
+        scrollsToSelection = false;
+        return selectRowAndScrollThere (currentRow);
     }
 
     juce::SparseSet<int> rows;
-    int current = model->rowOfCode (toStd (selectedCode));
-    if (current >= 0)
-        rows.addRange ({ current, current + 1 });
     if (selectedCodes.size() > 1)
-    {
-        std::unordered_set<std::string> codes;
-        for (const auto& code : selectedCodes)
-            codes.insert (toStd (code));
-        const auto all = model->getAllRows();
-        for (int row = 0; row < static_cast<int> (all.size()); ++row)
-            if (codes.contains (all[static_cast<size_t> (row)].code))
-                rows.addRange ({ row, row + 1 });
-    }
+        rows = findRowsOf (selectedCodes);
+    if (currentRow >= 0)
+        rows.addRange ({ currentRow, currentRow + 1 });
+    const bool isOnlyCurrentRowGone = currentRow < 0 && ! rows.isEmpty();
+    table.getView().restoreSelection (rows, isOnlyCurrentRowGone ? rows[0] : currentRow, model->rowOfCode (toStd (shiftAnchorCode)));
+}
 
-    if (current >= 0 && std::exchange (scrollToSelection, false))
-        chooseRow (current, true);
-    else
-        table.getView().restoreSelection (rows, current >= 0 || rows.isEmpty() ? current : rows[0], model->rowOfCode (toStd (anchorCode)));
+juce::SparseSet<int> CQuotationViewBase::findRowsOf (const juce::StringArray& codes) const
+{
+    std::unordered_set<std::string> wantedCodes;
+    for (const auto& code : codes)
+        wantedCodes.insert (toStd (code));
+
+    juce::SparseSet<int> found;
+    const auto rows = model->getAllRows();
+    for (int row = 0; row < static_cast<int> (rows.size()); ++row)
+        if (wantedCodes.contains (rows[static_cast<size_t> (row)].code))
+            found.addRange ({ row, row + 1 });
+    return found;
+}
+
+// Nothing was selected yet. Once the list has its rows, the first one is selected, or another that was asked for.
+void CQuotationViewBase::selectInitialRow()
+{
+    const bool isListed = model->getRow (selectedRow) != nullptr;
+    if (! isListed)
+        return;
+    const bool isUsersChoice = ! table.getSelectedRows().isEmpty();              // he clicked on the row before its security was known
+    selectRowWithoutScrolling (std::exchange (selectedRow, noRow));
+    isSelectedByProgram = ! isUsersChoice;
 }
 
 void CQuotationViewBase::rowsRemoved()
 {
-    const auto marked = table.getSelectedRows();
+    const auto rowsThatWereSelected = table.getSelectedRows();
     listChanged();
-    selectNeighbourOfDeleted (marked);
+    selectNeighbourOfDeleted (rowsThatWereSelected);
 }
 
-void CQuotationViewBase::selectNeighbourOfDeleted (const juce::SparseSet<int>& deleted)
+// After the user has deleted the selected rows, the one that has moved up in their place is selected.
+void CQuotationViewBase::selectNeighbourOfDeleted (const juce::SparseSet<int>& deletedRows)
 {
-    if (deleted.isEmpty() || ! table.getSelectedRows().isEmpty())
+    const bool hasSelection = ! table.getSelectedRows().isEmpty();
+    if (deletedRows.isEmpty() || hasSelection)
         return;
-    if (const int last = table.getRowCount() - 1; last >= 0)
-        chooseRow (std::min (deleted[0], last), true);
+    if (const int lastRow = table.getRowCount() - 1; lastRow >= 0)
+        selectRowAndScrollThere (std::min (deletedRows[0], lastRow));
     else
-        showInLinkedPanels ({});                              // linked panels have nothing to show
+        showInLinkedPanels ({});                         // they become empty, too
 }
 
-void CQuotationViewBase::chooseRow (int row, bool scrollTo) { table.getView().selectRow (row, scrollTo); }
+void CQuotationViewBase::selectRowAndScrollThere (int row) { table.getView().selectRow (row, true); }
+void CQuotationViewBase::selectRowWithoutScrolling (int row) { table.getView().selectRow (row, false); }
 
+// Called by the table whenever a row is selected, by the user or by the program. The linked panels show its security.
 void CQuotationViewBase::rowSelected (int row)
 {
-    if (row < 0)
-        return selectedCodes.clear();                    // the last mark was taken away: the next order brings none back
+    const bool hasSelection = row >= 0;
+    if (! hasSelection)
+        return selectedCodes.clear();                    // so that selectAgain brings nothing back
 
     selectedCodes = getSelectedCodes();
-    anchorCode = getCellCode (table.getView().getAnchorRow());
-    isMarkedByItself = scrollToSelection = false;
+    shiftAnchorCode = getCellCode (table.getView().getAnchorRow());
+    isSelectedByProgram = false;
+    scrollsToSelection = false;
+
     const auto code = getCellCode (row);
-    selectedRow = code.isEmpty() ? row : -1;             // chosen before the list was there: the share that will stand in that row
-    isSelectedAgain = code == selectedCode;
+    const bool isSecurityKnown = code.isNotEmpty();      // false while the list is on its way
+    selectedRow = isSecurityKnown ? noRow : row;         // selectInitialRow takes the security that will stand there
+    isSameSelectedAgain = code == selectedCode;
     selectedCode = code;
-    if (! isSelectedAgain && code.isNotEmpty())
+    if (! isSameSelectedAgain && isSecurityKnown)
         showInLinkedPanels (code);
 }
 
+// The panels of the page that are linked to this list show a security, chart and details for instance. Without a code they become empty.
 void CQuotationViewBase::showInLinkedPanels (const juce::String& code)
 {
     const auto blockId = juce::String (model->getBlock().blockId);
@@ -408,8 +474,8 @@ juce::StringArray CQuotationViewBase::getSelectedCodes() const
     juce::StringArray codes;
     const auto rows = table.getSelectedRows();
     for (int i = 0; i < rows.size(); ++i)
-        if (const auto* record = model->getRow (rows[i]))
-            codes.add (juce::String (record->code));
+        if (const auto* security = model->getRow (rows[i]))
+            codes.add (juce::String (security->code));
     return codes;
 }
 
@@ -421,14 +487,16 @@ juce::StringArray CQuotationViewBase::getAllCodes() const
     return codes;
 }
 
+// The security that a cell names: that of its row, but in the column 领涨股 the strongest member of the sector in this row.
 juce::String CQuotationViewBase::getCellCode (int row, int columnId) const
 {
-    const auto* record = model->getRow (row);
-    if (record == nullptr)
+    const auto* security = model->getRow (row);
+    if (security == nullptr)
         return {};
-    if (getColumnKey (columnId) != "LingZhangGu")
-        return juce::String (record->code);
-    const auto* quote = model->findQuote (record->code);
+    const bool namesStrongestMember = getColumnKey (columnId) == "LingZhangGu";
+    if (! namesStrongestMember)
+        return juce::String (security->code);
+    const auto* quote = model->findQuote (security->code);
     return quote != nullptr ? juce::String (quote->dyna.leadingStock) : juce::String();
 }
 
@@ -454,11 +522,13 @@ const ComponentParams& CQuotationViewBase::getComponentParams()
 //======================================================================================================================
 // Mouse and keys
 
-// A linked chart may show another share than the marked one: the wheel steps through shares there, and other lists have rows of their own.
+// A click on the selected row brings its security back into the linked panels. They may show another by now: the wheel steps from share to
+// share over a chart, and other lists choose shares, too.
 void CQuotationViewBase::cellClicked (int, int)
 {
     takeKeyboard();
-    if (std::exchange (isSelectedAgain, false) && selectedCode.isNotEmpty())
+    const bool wasSelectedBefore = std::exchange (isSameSelectedAgain, false);
+    if (wasSelectedBefore && selectedCode.isNotEmpty())
         showInLinkedPanels (selectedCode);
 }
 
@@ -467,7 +537,9 @@ void CQuotationViewBase::cellDoubleClicked (int row, int columnId)
     const auto code = getCellCode (row, columnId);
     if (masked || code.isEmpty())
         return;
-    if (! doubleClickHook || columnId < 1 || ! doubleClickHook (code, getColumnKey (columnId)))
+    const bool isOnColumn = columnId >= 1;
+    const bool isDoneByOwner = isOnColumn && doubleClickHook && doubleClickHook (code, getColumnKey (columnId));
+    if (! isDoneByOwner)
         openStock (code);
 }
 
@@ -477,10 +549,11 @@ void CQuotationViewBase::cellRightClicked (int row, int)
     const auto code = getCellCode (row);
     if (masked || code.isEmpty())
         return;
-    const SafePointer<CQuotationViewBase> alive (this);
-    const int id = showContextMenu (code);
-    if (alive != nullptr)
-        handleMenuCommand (id, code);
+    const SafePointer<CQuotationViewBase> thisList (this);
+    const int chosenId = showContextMenu (code);
+    const bool isClosedMeanwhile = thisList == nullptr;
+    if (! isClosedMeanwhile)
+        handleMenuCommand (chosenId, code);
 }
 
 void CQuotationViewBase::returnKeyPressed (int row)
@@ -489,25 +562,33 @@ void CQuotationViewBase::returnKeyPressed (int row)
         openStock (code);
 }
 
-// Titles, tabs and scroll bar, too, say which list the page's keys are for: after a search they go on there.
+// A click on the titles, tabs or scroll bar, too, says that the next keys are meant for this list, rather than for another on the page.
 void CQuotationViewBase::focusOfChildComponentChanged (FocusChangeType)
 {
     if (hasKeyboardFocus (true))
         takeKeyboard();
 }
 
+// Opens the page of the selected share. False: there is none, and the page around this list opens the share of its chart instead.
 bool CQuotationViewBase::openSelected()
 {
     const bool hasRows = model->getNumRows() > 0;
     auto code = getSelectedCodes()[0];
     if (code.isEmpty() && hasRows)
-        code = selectedCode;                             // its row has left a list of the first ten, for instance
-    if (code.isEmpty())
-        return hasRows ? selectedRow >= 0 : std::ranges::any_of (questions, &LibraryQuestion::isWaiting);      // the row to open is on its way
-    openStock (code);
-    return true;
+        code = selectedCode;                             // selected before it dropped out of a list of the first ten, for instance
+    if (code.isNotEmpty())
+    {
+        openStock (code);
+        return true;
+    }
+
+    // The key does nothing while the share that it means is still on its way.
+    const bool isRowChosenInAdvance = selectedRow >= 0;
+    return hasRows ? isRowChosenInAdvance : std::ranges::any_of (questions, &LibraryQuestion::isWaiting);
 }
 
+// Escape goes back to the former tab. F5, F10 and Return open the selected share, Insert and Delete put it into a watch list or take it out.
+// All other keys belong to the table.
 bool CQuotationViewBase::keyPressed (const juce::KeyPress& key)
 {
     using Key = juce::KeyPress;
@@ -518,14 +599,17 @@ bool CQuotationViewBase::keyPressed (const juce::KeyPress& key)
         return table.keyPressed (key);
 
     const bool opensShare = code == Key::returnKey || code == Key::F5Key || code == Key::F10Key;
-    const bool changesMyStock = code == Key::insertKey || code == Key::deleteKey;
-    if (masked && (opensShare || changesMyStock))
-        return true;                                     // the stars hide which share it is
-    if (code == Key::F5Key || (code == Key::returnKey && table.getView().getSelectedRow() < 0))
+    const bool changesWatchList = code == Key::insertKey || code == Key::deleteKey;
+    const bool isSecret = masked && (opensShare || changesWatchList);            // stars hide which share it is
+    if (isSecret)
+        return true;
+
+    const bool isReturnWithoutRow = code == Key::returnKey && table.getView().getSelectedRow() < 0;      // else the table opens its row
+    if (code == Key::F5Key || isReturnWithoutRow)
         return openSelected();
     if (code == Key::F10Key)
         return openProfileOfSelected();
-    if (! changesMyStock || ! getWatchLists().addStocks || ! getWatchLists().removeStocks)
+    if (! changesWatchList || ! getWatchLists().addStocks || ! getWatchLists().removeStocks)
         return table.keyPressed (key);
     if (code == Key::insertKey)
         addToMyStock (GroupName (getMyStockGroupName()));
@@ -546,26 +630,29 @@ void CQuotationViewBase::tabChanged (const TabEvent& tab)
 void CQuotationViewBase::showWarmPrompt (std::function<void()> onClick)
 {
     BaseComponent::showWarmPrompt (std::move (onClick));
-    warmPrompt->setVisible (false);
+    warmPrompt->setVisible (false);                      // until the list is scrolled to its end
     updateWarmPrompt (table.getView().getVisibleRange().getEnd());
     resized();
 }
 
-// The notice stands below the last row, and goes when the list is scrolled back.
-void CQuotationViewBase::updateWarmPrompt (int endRow)
+// The risk notice stands below the last row: it appears when the list is scrolled to its end, and goes when it's scrolled back.
+void CQuotationViewBase::updateWarmPrompt (int endOfVisibleRows)
 {
     if (warmPrompt == nullptr)
         return;
-    // The notice takes this room from the rows, and must not go for that.
-    const int numRows = table.getRowCount(), rowsHidden = warmPrompt->isVisible() ? promptHeight / table.getView().getRowHeight() + 1 : 0;
-    const bool show = numRows > 0 && endRow >= numRows - rowsHidden;
-    if (show == warmPrompt->isVisible())
+
+    // The notice itself takes the room of some rows. That these are out of sight doesn't mean that the user has scrolled back.
+    const int numRows = table.getRowCount();
+    const int rowsHiddenByNotice = warmPrompt->isVisible() ? riskNoticeHeight / table.getView().getRowHeight() + 1 : 0;
+    const bool isAtEnd = numRows > 0 && endOfVisibleRows >= numRows - rowsHiddenByNotice;
+    if (isAtEnd == warmPrompt->isVisible())
         return;
-    const bool isScrolled = shownRows.getStart() > 0;
-    warmPrompt->setVisible (show);
+
+    const bool isScrolled = rowsWithCells.getStart() > 0;
+    warmPrompt->setVisible (isAtEnd);
     resized();
-    if (show && isScrolled)                              // the last rows stay in sight
-        table.getView().scrollToRow (numRows);
+    if (isAtEnd && isScrolled)
+        table.getView().scrollToRow (numRows);           // the last rows stay in sight, above the notice
 }
 
 void CQuotationViewBase::resized()
@@ -573,7 +660,7 @@ void CQuotationViewBase::resized()
     auto area = placeTabBar();
     if (tabBar != nullptr)
         area.removeFromTop (gap);
-    if (label.isVisible() && labelPosition == 2)
+    if (label.isVisible() && labelPosition == labelBelowTable)
     {
         label.setBounds (area.removeFromBottom (labelHeight));
         area.removeFromBottom (gap);
@@ -584,14 +671,17 @@ void CQuotationViewBase::resized()
         area.removeFromTop (gap);
     }
     if (warmPrompt != nullptr && warmPrompt->isVisible())
-        warmPrompt->setBounds (area.getHeight() >= leastHeightWithPrompt ? area.removeFromBottom (promptHeight) : juce::Rectangle<int>());
+    {
+        const bool hasRoom = area.getHeight() >= leastHeightWithRiskNotice;
+        warmPrompt->setBounds (hasRoom ? area.removeFromBottom (riskNoticeHeight) : juce::Rectangle<int>());
+    }
     placeTable (area);
 }
 
 void CQuotationViewBase::placeTable (juce::Rectangle<int> area)
 {
-    if (failure.isVisible())
-        failure.setBounds (area.removeFromBottom (failureHeight));
+    if (failureNotice.isVisible())
+        failureNotice.setBounds (area.removeFromBottom (failureHeight));
     table.setBounds (area);
 }
 

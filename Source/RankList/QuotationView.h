@@ -17,12 +17,14 @@ public:
     ~CQuotationViewBase() override;
 
     // What is listed
-    virtual void setBlock (const juce::String& blockId, const juce::String& codeToSelect = {}, int rowToSelect = 0);   // row -1 selects none
+    static constexpr int noRow = -1;                                             // as rowToSelect: none is selected
+    virtual void setBlock (const juce::String& blockId, const juce::String& codeToSelect = {}, int rowToSelect = 0);
     void showRows (const std::vector<v1::Minimal>& rows);                        // a fixed list
     bool showsBlock (const juce::String& blockId) const;                         // false after a failure: the block may be chosen again
 
     // Rows
-    virtual void refreshRows (bool reselect);                                    // after a change of the list
+    void refreshRows();                                                          // after a change of the list
+    void refreshRowsAndSelection();
     virtual void updateRow (const std::string& code);
     void updateVisibleRows();
     void setEmptyNotice (const juce::String& text);                              // what the list says while it has no rows
@@ -40,10 +42,9 @@ public:
     juce::String getColumnKey (int columnId) const;
     int  getColumnFieldId (int columnId) const;
     void setTableType (int type);
-    // Writes on the strip above or below the table, which appears with the caption.
-    void setCaption (const juce::String& text);
+    void setCaption (const juce::String& text);                                  // shows the strip above or below the table
     void refreshProvidedValues();                                                // after a change of what the model's valueProvider gives
-    void setSortField (int field, bool markColumn = true);                       // a marked column begins with its largest values
+    void setSortField (int field);                                               // for the next request: the largest values first
     virtual void sortByColumn (int columnId, bool descending);
     void setStageColumnVisible (bool visible);                                   // "JieduanZiJiLiJingE"
     void sortByStageColumn();
@@ -93,7 +94,6 @@ public:
 protected:
     // Called by the model
     void listChanged() override;
-    // While the model has failed, the list says so in place of its rows, or below them.
     void failedOrRecovered() override;
     void rowChanged (const std::string& code) override { updateRow (code); }
     void financialsArrived (const std::vector<std::string>& codes) override;
@@ -113,58 +113,67 @@ protected:
     // The question is a member of the derived class, for figures beside the quotes or for rows.
     void showFailuresOf (LibraryQuestion& question);
     virtual void showInLinkedPanels (const juce::String& code);                  // an empty code empties them
+    // A page that opens tells its panels the security and sector that it was opened with, in commands without a sender.
+    static bool isFromOpeningPage (const ComponentCommand& command) { return command.getSender().isEmpty(); }
     virtual void addMenuItems (CBuryPopupMenu& menu, const juce::String& code);
     bool openSelected();                                                         // false: there is none, and the page opens the share of its chart
     bool openProfileOfSelected();
-    void keepMark();
+    void keepSelectionForReturn();
     ComponentParams makeStockParams (const juce::String& code) const;            // with the list, for stepping through it
-    void selectNeighbourOfDeleted (const juce::SparseSet<int>& deleted);         // the row that stands where the user deleted the selected ones
+    void selectNeighbourOfDeleted (const juce::SparseSet<int>& deletedRows);     // the row that stands where the user deleted the selected ones
     void setRowCount (int count);
     void placeTable (juce::Rectangle<int> area);                                 // with the notice of a failure below it
-    // Shows the block of the settings, or of the state that the page was left in.
+    // The block of the settings, or of the state that the user left the page in
     void showInitialBlock() { showBlockAsLeft (juce::String (model->getBlock().blockId), selectedRow); }
-    // Scrolled and with the share marked as when the user left the page. From the top, if it wasn't this block that he left.
     void showBlockAsLeft (const juce::String& blockId, int rowToSelect = 0);
-    int  findSortColumn() const;                                                 // the column with the sort mark; 0 none
+    void setNextOrder (int field, bool descending);
+    int  findSortColumn() const;
     void markSortColumn();
 
     std::shared_ptr<ns_quote::CQuotationData> model;
     QuotationCells cells { *model };
     juce::String selectedCode;                                                   // the last one that the linked panels were told
     juce::StringArray selectedCodes;
-    juce::String anchorCode;                                                     // where a choice with Shift begins
-    bool scrollToSelection = false;                                              // once the list is there
-    int  selectedRow = 0;                                                        // selected when the list arrives and there is no code; -1 none
+    juce::String shiftAnchorCode;                                                // where a choice with Shift begins
+    bool scrollsToSelection = false;                                             // once the list is there
+    int  selectedRow = 0;                                                        // selected when the list arrives and there is no code
     int  tableType = 0;
     int  gap = 1;                                                                // between the table and its label or tabs
     juce::var listStateToRestore;                                                // void: the page isn't reopened
     bool isReopened() const { return listStateToRestore.isObject(); }            // the user has come back to a page that he had left
 
-    struct Place { std::string blockId {}; juce::String code {}; int firstRow = 0; bool showsMark = true; };       // code: marked by the user
+    struct Place { std::string blockId {}; juce::String code {}; int firstRow = 0; bool showsSelection = true; };  // code: selected by the user
     Place takePlaceToRestore (const std::string& blockId);                       // for the first call only: the list is scrolled there once
     Place placeToRestore;                                                        // where the user left the list
 
 private:
-    void applyColumns (bool keepWidths);
-    void storeRow (int row);
-    bool isStored (int row) const;                                               // with the security that stands there now
-    void selectAgain();                                                          // the same securities, wherever they stand now
-    void chooseRow (int row, bool scrollTo);
+    enum class ColumnWidths { usual, asBefore };
+    void applyColumns (ColumnWidths widths);
+    juce::var findListStateToRestore() const;
+    Place getPlace() const;
+    void makeCells (int row);
+    bool showsRightSecurity (int row) const;
+    void selectAgain();
+    void selectInitialRow();
+    juce::SparseSet<int> findRowsOf (const juce::StringArray& codes) const;
+    void selectRowAndScrollThere (int row);
+    void selectRowWithoutScrolling (int row);
     void changeMyStock (const juce::StringArray& codes, const GroupName& group, GroupChange change);
-    void updateWarmPrompt (int endRow);
+    void updateWarmPrompt (int endOfVisibleRows);
 
     CTableController table { this };
-    juce::Range<int> shownRows;
-    bool isSelectedAgain = false;
-    bool isMarkedByItself = false;                                               // true for the first row, until the user chooses one
-    juce::String sortColumnKey;                                                  // of the column clicked last
+    juce::Range<int> rowsWithCells;
+    bool isSameSelectedAgain = false;                                            // the click selects what was selected already
+    bool isSelectedByProgram = false;                                            // true for the first row, until the user chooses one
+    juce::String clickedTitleKey;                                                // of the column whose title was clicked last
     juce::String emptyNotice;
     std::vector<LibraryQuestion*> questions;                                     // given to showFailuresOf
     CallbackHandle watchListChanges;
     GroupMenus groupMenus;                                                       // of the last row menu
 
-    CTextLabel label, failure;
-    int labelPosition = 1, labelHeight = 20;                                     // 1 above the table, 2 below
+    CTextLabel label, failureNotice;
+    enum : int { labelAboveTable = 1, labelBelowTable = 2 };
+    int labelPosition = labelAboveTable, labelHeight = 20;
 };
 
 // A given list in the market's order: the library sorts blocks only, so the list takes the order of all shares, or that of
@@ -183,24 +192,24 @@ public:
 
     void sortByColumn (int columnId, bool descending) override;
     void visibilityChanged() override;
-    bool hasFailed() const override { return CQuotationViewBase::hasFailed() || (market != nullptr && market->model->hasFailed()); }
+    bool hasFailed() const override { return CQuotationViewBase::hasFailed() || (sortedMarket != nullptr && sortedMarket->model->hasFailed()); }
 
 private:
-    struct Market : ns_quote::CQuotationData::Listener
+    struct SortedMarket : ns_quote::CQuotationData::Listener
     {
-        explicit Market (CQuotationViewWithResult& view) : owner (view) {}
-        void listChanged() override { owner.takeMarketOrder(); }
+        explicit SortedMarket (CQuotationViewWithResult& view) : owner (view) {}
+        void listChanged() override { owner.showInMarketOrder (owner.getCodes()); }
         void failedOrRecovered() override { owner.failedOrRecovered(); }
 
         CQuotationViewWithResult& owner;
         std::shared_ptr<ns_quote::CQuotationData> model = std::make_shared<ns_quote::CQuotationData>();
     };
 
-    void arrange (std::vector<std::string> codes);       // shows them in the chosen order
-    void takeMarketOrder();
-    void showInMarketOrder (std::vector<std::string> shown);
+    void showInChosenOrder (const std::vector<std::string>& codes);
+    void followMarketOrder (std::vector<std::string> codes);
+    void showInMarketOrder (std::vector<std::string> codes);
     std::vector<std::string> getCodes() const;
 
-    std::unique_ptr<Market> market;                                              // while the result follows the market's order
-    juce::String marketBlock;
+    std::unique_ptr<SortedMarket> sortedMarket;                                  // while the result follows the market's order
+    juce::String orderingBlock;                                                  // empty: all shares
 };

@@ -9,10 +9,10 @@ namespace RankList
 class CRankComponent final : public CQuotationViewBase
 {
 public:
-    CRankComponent (const PanelContext& context, size_t ranking);
+    CRankComponent (const PanelContext& context, size_t number);
 
     using CQuotationViewBase::showBlockAsLeft;
-    void setBlock (const juce::String& blockId, const juce::String& codeToSelect = {}, int rowToSelect = -1) override;
+    void setBlock (const juce::String& blockId, const juce::String& codeToSelect = {}, int rowToSelect = noRow) override;
     void prepareTitles (std::vector<stTableColumn>& columns) override;
     void lookAndFeelChanged() override;
     void paint (juce::Graphics& g) override;
@@ -21,8 +21,8 @@ public:
 private:
     void periodChosen();
 
-    const size_t ranking;
-    juce::ComboBox period;                               // of the speed lists
+    const size_t rankingNumber;                          // 0 to 8
+    juce::ComboBox periodBox;                            // only of rankings by the change of the last minutes
 };
 
 class CRankListComponent final : public BaseComponent
@@ -38,11 +38,12 @@ public:
     void resized() override;
 
 private:
-    BaseComponent* getMainInnerPanel() const override { return lists[chosen]->get(); }
-    void setBlockForAll (const juce::String& blockId, size_t marked);            // marked: the list with the marked row
+    BaseComponent* getMainInnerPanel() const override { return lists[listInUse]->get(); }
+    CRankComponent& getRanking (size_t number) const;
+    void setBlockForAll (const juce::String& blockId, size_t listThatSelects);
 
     std::array<std::unique_ptr<InnerPanel>, 9> lists;
-    size_t chosen = 0;                                   // the list with the row chosen last
+    size_t listInUse = 0;                                // the one with the row chosen last
     juce::String block;
 };
 }

@@ -5,50 +5,54 @@
 #include "QZ_Common/Json.h"
 #include "RankList/GroupedLists.h"
 
+// Makes two lists: the sectors that a share belongs to, and beside them the members of the sector that is selected there.
 void CRelationBlockComponent::applyLayoutParams (const juce::var& settings)
 {
+    constexpr int tableTypeOfSectors = 6, tableTypeOfMembers = 7;
     BaseComponent::applyLayoutParams (settings);
-    makeList (blocks, "_blocks", "所属板块"_s, 6, settings);
-    makeList (members, "_members", "所属板块个股"_s, 7, settings);
+    makeList (sectorPanel, "_blocks", "所属板块"_s, tableTypeOfSectors, settings);
+    makeList (memberPanel, "_members", "所属板块个股"_s, tableTypeOfMembers, settings);
 
-    listIn (blocks).rowSelectedHook = [this] (const juce::String& sector, const juce::String&)
+    getSectors().rowSelectedHook = [this] (const juce::String& sector, const juce::String&)
     {
-        if (! listIn (members).showsBlock (sector))
-            listIn (members).setBlock (sector, code, -1);
+        if (! getMembers().showsBlock (sector))
+            getMembers().setBlock (sector, code, CQuotationViewBase::noRow);
     };
-    sendSelectionInNameOf (*this, listIn (members));
-    markedBefore = getStateToRestore()["List"];
+    sendSelectionInNameOf (*this, getMembers());
+    selectionToRestore = getStateToRestore()["List"];
     loadRelatedBlocks();
     resized();
 }
 
-void CRelationBlockComponent::makeList (InnerPanel& place, const juce::String& suffix, const juce::String& label,
+// Sectors stay in the order of the market data library; their members can be sorted.
+void CRelationBlockComponent::makeList (InnerPanel& panel, const juce::String& suffix, const juce::String& label,
                                         int tableType, const juce::var& settings)
 {
-    const bool listsSectors = &place == &blocks;
-    const auto own = settings.isObject() ? settings.clone() : makeObject ({});
-    own.getDynamicObject()->removeProperty ("TabBar");
-    own.getDynamicObject()->setProperty ("labelText", label);
-    own.getDynamicObject()->setProperty ("QuotationViewType", tableType);
+    const bool listsSectors = &panel == &sectorPanel;
+    const auto listSettings = settings.isObject() ? settings.clone() : makeObject ({});
+    listSettings.getDynamicObject()->removeProperty ("TabBar");
+    listSettings.getDynamicObject()->setProperty ("labelText", label);
+    listSettings.getDynamicObject()->setProperty ("QuotationViewType", tableType);
     if (listsSectors)
-        own.getDynamicObject()->setProperty ("sortTitleId", givenOrder);
-    place.followsCommands = false;
-    place.show ({ .componentName = getComponentName() + suffix, .groupName = getGroupName() }, own,
+        listSettings.getDynamicObject()->setProperty ("sortTitleId", givenOrder);
+    panel.followsCommands = false;
+    panel.show ({ .componentName = getComponentName() + suffix, .groupName = getGroupName() }, listSettings,
                 [listsSectors] (const PanelContext& context)
                 {
                     auto list = std::make_unique<CQuotationViewBase> (context);
-                    if (listsSectors)                    // they have no order but the library's
+                    if (listsSectors)
                         list->getTable().getView().setAllowedColumnFlags (~TableColumns::sortable);
                     return list;
                 });
 }
 
+// Another share was chosen on the page: its sectors are listed. If it's the same share once more, what is selected here stays selected.
 void CRelationBlockComponent::commandArrived (const ComponentCommand& command)
 {
-    const auto chosen = command.getFunctionNo() == HubCommand::stockChosen ? command.getText ("Code") : juce::String();
-    if (chosen.isNotEmpty() && chosen != code)           // the same share once more: the marks stay
+    const auto chosenCode = command.getFunctionNo() == HubCommand::stockChosen ? command.getText ("Code") : juce::String();
+    if (chosenCode.isNotEmpty() && chosenCode != code)
     {
-        code = chosen;
+        code = chosenCode;
         loadRelatedBlocks();
     }
 }
@@ -59,9 +63,10 @@ void CRelationBlockComponent::reloadData()
     loadRelatedBlocks();
 }
 
+// Lists the sectors that the share belongs to. Their members follow when one of them is selected.
 void CRelationBlockComponent::loadRelatedBlocks()
 {
-    if (! blocks || code.isEmpty())
+    if (! sectorPanel || code.isEmpty())
         return;
     std::vector<v1::stBlock> found;
     v1::QZdata_getRelationBlockWithObj (code.toStdString(), found);
@@ -69,36 +74,42 @@ void CRelationBlockComponent::loadRelatedBlocks()
     for (const auto& block : found)
         rows.push_back ({ block.code, block.name });
 
-    listIn (members).setBlock ({});                      // stays empty until a sector is marked
-    listIn (blocks).showRows (rows);
-    if (readText (markedBefore, "Code") != code)
-        return;
-    const auto marked = std::exchange (markedBefore, {});
-    const auto sector = readText (marked, "Sector");
-    if (sector.isNotEmpty() && listIn (blocks).getModel().rowOfCode (sector.toStdString()) < 0)
-        return;                                          // the share belongs to it no longer
-    listIn (blocks).selectStock (sector);
-    listIn (members).restoreListState (marked["Order"]);
-    listIn (members).setBlock (listIn (blocks).getStockCode(), readText (marked, "Member"));
+    getMembers().setBlock ({});
+    getSectors().showRows (rows);
+    if (readText (selectionToRestore, "Code") == code)
+        restoreSelection (std::exchange (selectionToRestore, {}));
 }
 
+// The user has come back to the page: the same sector and the same member of it are selected as when he left.
+void CRelationBlockComponent::restoreSelection (const juce::var& selection)
+{
+    const auto sector = readText (selection, "Sector");
+    const bool hasShareLeftSector = sector.isNotEmpty() && getSectors().getModel().rowOfCode (sector.toStdString()) < 0;
+    if (hasShareLeftSector)
+        return;
+    getSectors().selectStock (sector);
+    getMembers().restoreListState (selection["Order"]);
+    getMembers().setBlock (getSectors().getStockCode(), readText (selection, "Member"));
+}
+
+// The share, its selected sector, and the selected member of that one, with the order of the members.
 juce::var CRelationBlockComponent::getPageState() const
 {
-    if (! blocks || code.isEmpty())
+    if (! sectorPanel || code.isEmpty())
         return {};
-    const auto order = listIn (members).getListState();
-    const auto member = order["Code"];
-    for (const auto* place : { "Code", "Row" })
-        order.getDynamicObject()->removeProperty (place);
-    const auto marked = makeObject ({ { "Code", code }, { "Sector", listIn (blocks).getListState()["Code"] },
-                                      { "Member", member }, { "Order", order } });
-    return makeObject ({ { "List", marked } });
+    const auto orderOfMembers = getMembers().getListState();
+    const auto selectedMember = orderOfMembers["Code"];
+    for (const auto* notPartOfOrder : { "Code", "Row" })
+        orderOfMembers.getDynamicObject()->removeProperty (notPartOfOrder);
+    const auto selection = makeObject ({ { "Code", code }, { "Sector", getSectors().getListState()["Code"] },
+                                         { "Member", selectedMember }, { "Order", orderOfMembers } });
+    return makeObject ({ { "List", selection } });
 }
 
 void CRelationBlockComponent::resized()
 {
     auto area = getLocalBounds();
     const auto left = area.removeFromLeft (static_cast<int> (static_cast<float> (getWidth()) * 0.39f));
-    blocks.setBounds (left.withTrimmedRight (1));
-    members.setBounds (area);
+    sectorPanel.setBounds (left.withTrimmedRight (1));
+    memberPanel.setBounds (area);
 }

@@ -17,12 +17,14 @@ public:
     void resized() override;
 
 private:
-    BaseComponent* getMainInnerPanel() const override { return members.get(); }
-    void makeList (InnerPanel& place, const juce::String& suffix, const juce::String& label, int tableType, const juce::var& settings);
+    BaseComponent* getMainInnerPanel() const override { return memberPanel.get(); }
+    void makeList (InnerPanel& panel, const juce::String& suffix, const juce::String& label, int tableType, const juce::var& settings);
     void loadRelatedBlocks();
-    CQuotationViewBase& listIn (const InnerPanel& place) const { return *static_cast<CQuotationViewBase*> (place.get()); }
+    void restoreSelection (const juce::var& selection);
+    CQuotationViewBase& getSectors() const { return *static_cast<CQuotationViewBase*> (sectorPanel.get()); }
+    CQuotationViewBase& getMembers() const { return *static_cast<CQuotationViewBase*> (memberPanel.get()); }
 
     juce::String code;
-    juce::var markedBefore;                              // what was marked when the page was left, until its share is known again
-    InnerPanel blocks { *this }, members { *this };
+    juce::var selectionToRestore;                        // of when the user left the page, until its share is known again
+    InnerPanel sectorPanel { *this }, memberPanel { *this };
 };

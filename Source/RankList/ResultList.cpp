@@ -9,8 +9,9 @@
 
 namespace
 {
-constexpr int removeFromResult = 8;
-const auto panorama = "全景图"_s;
+constexpr int removeFromResult = 8;                      // id of a menu entry
+constexpr int tableTypeOfRecentStocks = 3;
+const auto homePage = "全景图"_s;
 }
 
 CQuotationViewComponent::CQuotationViewComponent (const PanelContext& context) : CQuotationViewWithResult (context) {}
@@ -21,13 +22,16 @@ void CQuotationViewComponent::addMenuItems (CBuryPopupMenu& menu, const juce::St
     CQuotationViewWithResult::addMenuItems (menu, code);
 }
 
+// Does what was chosen from the menu of a row. What all lists offer is left to the base class.
 bool CQuotationViewComponent::handleMenuCommand (int id, const juce::String& code)
 {
     if (id != removeFromResult)
         return CQuotationViewWithResult::handleMenuCommand (id, code);
 
-    const SafePointer<CQuotationViewComponent> alive (this);
-    if (askOkOrCancel ("提示"_s, "确定从选股结果中删除该股票吗?"_s) == dialogOk && alive != nullptr)
+    const SafePointer<CQuotationViewComponent> thisList (this);
+    const bool isConfirmed = askOkOrCancel ("提示"_s, "确定从选股结果中删除该股票吗?"_s) == dialogOk;
+    const bool isClosedMeanwhile = thisList == nullptr;
+    if (isConfirmed && ! isClosedMeanwhile)
         model->removeRow (code.toStdString());
     return true;
 }
@@ -37,7 +41,7 @@ CRecentBrowseComponent::CRecentBrowseComponent (const PanelContext& context) : C
 {
     browseCallback = CRecentBrowseDataMgr::getInstance()->keepCallback ([this] { showChanges(); });
     setSortField (givenOrder);
-    setTableType (3);
+    setTableType (tableTypeOfRecentStocks);
     showRows (getRecentRows());
 }
 
@@ -45,25 +49,29 @@ void CRecentBrowseComponent::applyLayoutParams (const juce::var& settings)
 {
     CQuotationViewBase::applyLayoutParams (settings);
     setSortField (givenOrder);
-    setTableType (settings.getProperty ("QuotationViewType", 3));
+    setTableType (settings.getProperty ("QuotationViewType", tableTypeOfRecentStocks));
+
+    // A user who comes back to the page finds the same order and the same share selected.
     restoreListState (listStateToRestore);
-    if (const auto place = takePlaceToRestore ({}); place.code.isNotEmpty())
+    const std::string noBlock;
+    if (const auto place = takePlaceToRestore (noBlock); place.code.isNotEmpty())
     {
         resetToTop (place.code);
-        showInLinkedPanels (place.code);                      // the linked panels are as new as this one
+        showInLinkedPanels (place.code);
     }
     model->sortRows (model->getBlock().sortField, model->getBlock().descending);
 }
 
+// Keeps the list's order and selected share for when the user comes back. The share counts even if the program had selected it as the first
+// row: by then another one may be first.
 juce::var CRecentBrowseComponent::getPageState() const
 {
-    const auto list = getListState();
-    // Also a share that was marked by itself: it may be first only in the chosen order.
-    list.getDynamicObject()->setProperty ("Code", getStockCode());
-    return makeObject ({ { "List", list } });
+    const auto listState = getListState();
+    listState.getDynamicObject()->setProperty ("Code", getStockCode());
+    return makeObject ({ { "List", listState } });
 }
 
-// What the library does not know yet is kept in the list and shown once it is known.
+// The securities that the user looked at last. Those that the market data library doesn't know yet follow once it does.
 std::vector<v1::Minimal> CRecentBrowseComponent::getRecentRows()
 {
     std::vector<v1::Minimal> rows;
@@ -73,14 +81,11 @@ std::vector<v1::Minimal> CRecentBrowseComponent::getRecentRows()
     return rows;
 }
 
-// The user looked at something, perhaps through this list: the selection stays where it is.
+// The user has looked at another security: the list has it on top now, and what is selected stays selected.
 void CRecentBrowseComponent::showChanges()
 {
-    std::vector<std::string> codes;
-    for (const auto& row : getRecentRows())
-        codes.push_back (row.code);
-    setSortField (givenOrder);                           // the newest first
-    model->setStockList (codes);
+    setSortField (givenOrder);
+    model->setStockList (ns_quote::getCodesOf (getRecentRows()));
 }
 
 void CRecentBrowseComponent::reloadData()
@@ -99,15 +104,17 @@ const ComponentParams& CRecentBrowseComponent::getComponentParams()
 void CRecentBrowseComponent::openStock (const juce::String& code)
 {
     openStockMinute ({ .sender = getComponentName(), .params = { .code = code, .typeLinkage = ComponentParams::recentlyBrowsed } });
-    if (getGroupName() == panorama)
+    if (getGroupName() == homePage)
         reportPageView (getGroupName());
 }
 
+// On the home page, the usage records count what the user selects there; not the first row, which the program selects.
 void CRecentBrowseComponent::rowSelected (int row)
 {
-    if (selectedCode.isNotEmpty() && row >= 0 && getGroupName() == panorama)
+    const bool isFirstSelection = selectedCode.isEmpty();
+    if (! isFirstSelection && row >= 0 && getGroupName() == homePage)
     {
-        reportElementClick ({ .page = "pc首页"_s, .element = panorama, .firstModule = "功能点击"_s, .secondModule = getGroupName() });
+        reportElementClick ({ .page = "pc首页"_s, .element = homePage, .firstModule = "功能点击"_s, .secondModule = getGroupName() });
         reportPageView (getGroupName());
     }
     CQuotationViewBase::rowSelected (row);

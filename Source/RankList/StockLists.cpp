@@ -15,7 +15,7 @@ struct SectorTab { ConstantText id; v1::eBlockType type; };
 
 constexpr SectorTab sectorTabs[] = { { "hangye", v1::eBlockType::industry }, { "gainian", v1::eBlockType::conceptBlock },
                                      { "diyu", v1::eBlockType::region } };
-constexpr int stockTableTypes[] = { 2, 27 };             // lists of other types ignore their tabs
+constexpr int tableTypesWithTabs[] = { 2, 27 };          // lists of other types ignore clicks on their tabs
 }
 
 void StockListComponent::applyLayoutParams (const juce::var& settings)
@@ -26,43 +26,51 @@ void StockListComponent::applyLayoutParams (const juce::var& settings)
     {
         tabBar->reportsClicksOnCurrentTab = true;        // opens the sector menu again
         showSectorOnTab();
-        shownTab = tabBar->getCurrentTabName();
+        tabOfList = tabBar->getCurrentTabName();
     }
 }
 
-// A page that was left on a sector comes back with the sector's name on its tab.
+// A list that the user left on a sector comes back with the sector's name on its tab: industries, concepts or regions.
 void StockListComponent::showSectorOnTab()
 {
     v1::stBlock block;
     if (! isReopened() || ! v1::QZdata_GetBlockInfo (model->getBlock().blockId, block))
         return;
-    for (const auto& [id, type] : sectorTabs)
-        if (block.code.starts_with ("QZ") && sectorListOfBlock (juce::String (block.code)) == blockIdOfListKey (id))
+    const bool isSector = block.code.starts_with ("QZ");
+    const auto listOfSector = isSector ? sectorListOfBlock (juce::String (block.code)) : juce::String();
+    for (const auto& [tabId, type] : sectorTabs)
+        if (listOfSector == blockIdOfListKey (tabId))
         {
-            tabBar->selectTabByName (id);
+            tabBar->selectTabByName (tabId);
             tabBar->renameCurrentTab (juce::String (block.name));
-            sectors[id] = juce::String (block.code);
+            lastSectorOfTab[tabId] = juce::String (block.code);
         }
 }
 
+// The tabs for industries, concepts and regions open a menu of these sectors. All others show the shares of their board.
 void StockListComponent::tabChanged (const TabEvent& tab)
 {
-    if (tab.id.isEmpty() || std::ranges::find (stockTableTypes, tableType) == std::end (stockTableTypes))
+    const bool hasTabs = std::ranges::find (tableTypesWithTabs, tableType) != std::end (tableTypesWithTabs);
+    if (tab.id.isEmpty() || ! hasTabs)
         return;
-    if (findRow (sectorTabs, &SectorTab::id, tab.id) != nullptr)
-        return goesBack ? showSector (sectors[tab.id]) : openSectorMenu (tab);
+
+    const bool hasSectorMenu = findRow (sectorTabs, &SectorTab::id, tab.id) != nullptr;
+    if (hasSectorMenu && returnsToFormerTab)
+        return showSector (lastSectorOfTab[tab.id]);
+    if (hasSectorMenu)
+        return openSectorMenu (tab);
 
     tab.bar.restoreTabTexts();
-    shownTab = tab.id;
+    tabOfList = tab.id;
     setBlock (blockIdOfListKey (tab.id));
 }
 
-// Escape leads back to the former tab, where the sector is shown again and not its menu.
+// Escape leads back to the former tab. If it stands for a sector, that one is listed again, and its menu stays closed.
 bool StockListComponent::keyPressed (const juce::KeyPress& key)
 {
     if (key.getKeyCode() != juce::KeyPress::escapeKey)
         return CQuotationViewBase::keyPressed (key);
-    const juce::ScopedValueSetter<bool> back (goesBack, true);
+    const juce::ScopedValueSetter<bool> duringThisKey (returnsToFormerTab, true);
     return CQuotationViewBase::keyPressed (key);
 }
 
@@ -78,6 +86,7 @@ void StockListComponent::openSectorMenu (const TabEvent& tab)
     });
 }
 
+// Lists the members of a sector, whose name its tab gets. Without a code, the user has closed the menu of sectors and chosen none.
 void StockListComponent::showSector (const juce::String& code)
 {
     if (isShowing())
@@ -85,21 +94,23 @@ void StockListComponent::showSector (const juce::String& code)
     if (tabBar == nullptr)
         return;
     if (code.isEmpty())
-    {
-        if (tabBar->getCurrentTabName() != shownTab)     // nothing chosen: the list still belongs to the former tab
-        {
-            tabBar->setListener (nullptr);
-            tabBar->selectPreviousTab();
-            tabBar->setListener (this);
-        }
-        return;
-    }
+        return selectTabOfList();
 
     tabBar->restoreTabTexts();
     tabBar->renameCurrentTab (findName (code));
-    shownTab = tabBar->getCurrentTabName();
-    sectors[shownTab] = code;
+    tabOfList = tabBar->getCurrentTabName();
+    lastSectorOfTab[tabOfList] = code;
     setBlock (code);
+}
+
+// The click that opened a menu of sectors has selected its tab. As long as no sector is chosen, the list still belongs to the former one.
+void StockListComponent::selectTabOfList()
+{
+    if (tabBar->getCurrentTabName() == tabOfList)
+        return;
+    tabBar->setListener (nullptr);                       // the list is there already
+    tabBar->selectPreviousTab();
+    tabBar->setListener (this);
 }
 
 void StockListComponent::commandArrived (const ComponentCommand& command)
@@ -110,29 +121,33 @@ void StockListComponent::commandArrived (const ComponentCommand& command)
         showMembers (command.getText ("BlockPath"));
 }
 
+// Another panel has chosen an index or a sector: its members are listed. What the page was opened with doesn't replace the list that its
+// settings ask for.
 void StockListComponent::showLinkedStock (const juce::String& code, const juce::String&)
 {
-    // The page's own security, told when it opens, must not replace the list that the page asks for.
-    if (lastCommand.getSender().isNotEmpty() || model->getBlock().blockId.empty())
+    const bool hasListOfSettings = ! model->getBlock().blockId.empty();
+    if (! isFromOpeningPage (lastCommand) || ! hasListOfSettings)
         showMembers (code);
 }
 
+// Lists the members of an index or sector, unless they are on show: then the list stays as the user sees it. Shares have no members.
 void StockListComponent::showMembers (const juce::String& code)
 {
-    // A page that comes back names the index on show once more: the list stays where it was left.
     if (! showsBlock (code) && code.isNotEmpty() && model->getSecurity (code.toStdString()).isIndex())
         setBlock (code);
 }
 
-void HuShenIndexComponent::showLinkedStock (const juce::String& code, const juce::String& sourceLinkage)
+// Selects the index that was chosen elsewhere on the page, in the list that it was chosen from.
+void HuShenIndexComponent::showLinkedStock (const juce::String& code, const juce::String& sourceBlock)
 {
-    if (isReopened() && lastCommand.getSender().isEmpty())
-        return;                                          // what the page was opened with, told once more when it comes back
-    if (sourceLinkage.isNotEmpty())
+    const bool isAsUserLeftIt = isReopened() && isFromOpeningPage (lastCommand);
+    if (isAsUserLeftIt)
+        return;
+    if (sourceBlock.isNotEmpty())
     {
-        setBlock (sourceLinkage, code);
+        setBlock (sourceBlock, code);
         if (tabBar != nullptr)
-            tabBar->selectTabByName (listKeyOfBlockId (findBlockId (sourceLinkage)));
+            tabBar->selectTabByName (listKeyOfBlockId (findBlockId (sourceBlock)));
     }
     else if (model->rowOfCode (code.toStdString()) >= 0)
         selectStock (code);

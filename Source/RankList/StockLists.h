@@ -14,17 +14,18 @@ public:
     bool keyPressed (const juce::KeyPress& key) override;
 
 protected:
-    virtual void showLinkedStock (const juce::String& code, const juce::String& sourceLinkage);
-    void showMembers (const juce::String& code);         // of an index or sector; other codes change nothing
+    virtual void showLinkedStock (const juce::String& code, const juce::String& sourceBlock);  // sourceBlock: where it was chosen
+    void showMembers (const juce::String& code);
 
 private:
     void showSectorOnTab();
     void openSectorMenu (const TabEvent& tab);
     void showSector (const juce::String& code);
+    void selectTabOfList();
 
-    std::map<juce::String, juce::String> sectors;        // by tab, the one shown last
-    bool goesBack = false;                               // to a former tab
-    juce::String shownTab;                               // whose list is on show
+    std::map<juce::String, juce::String> lastSectorOfTab;
+    bool returnsToFormerTab = false;                     // while Escape is pressed
+    juce::String tabOfList;                              // whose list is on show
 };
 
 class HuShenIndexComponent : public StockListComponent   // panel "HuShenIndexList"
@@ -33,5 +34,5 @@ public:
     using StockListComponent::StockListComponent;
 
 protected:
-    void showLinkedStock (const juce::String& code, const juce::String& sourceLinkage) override;
+    void showLinkedStock (const juce::String& code, const juce::String& sourceBlock) override;
 };

@@ -13,13 +13,14 @@
 
 namespace
 {
-const auto panorama = "全景图"_s;
+const auto homePage = "全景图"_s;
 constexpr int fixedColumns = TableColumns::visible | TableColumns::resizable;
 }
 
-struct CTopCountComponent::End final : ns_quote::CQuotationData::Listener
+struct CTopCountComponent::EndOfOrder final : ns_quote::CQuotationData::Listener
 {
-    End (CTopCountComponent& list, bool descending) : owner (list)
+    // Asks for the first few members of the sector that the list shows: the highest by the sorted field, or in ascending order the lowest.
+    EndOfOrder (CTopCountComponent& list, bool descending) : owner (list)
     {
         auto request = owner.model->getBlock();
         request.descending = descending;
@@ -28,9 +29,9 @@ struct CTopCountComponent::End final : ns_quote::CQuotationData::Listener
         model->setActive (owner.isVisible());
         model->request (request);
     }
-    ~End() override { model->listener = nullptr; }
+    ~EndOfOrder() override { model->listener = nullptr; }
 
-    void listChanged() override { owner.join(); }
+    void listChanged() override { owner.joinBothEnds(); }
     void failedOrRecovered() override { owner.failedOrRecovered(); }
 
     CTopCountComponent& owner;
@@ -52,7 +53,8 @@ void CTopCountComponent::applyLayoutParams (const juce::var& settings)
     const auto& blockId = model->getBlock().blockId;
     if (tabBar != nullptr)
         tabBar->selectTabByName (blockId);               // these tabs are named by their blocks
-    setBlock (blockId, takePlaceToRestore (blockId).code, selectedRow);
+    const auto codeSelectedBefore = takePlaceToRestore (blockId).code;
+    setBlock (blockId, codeSelectedBefore, selectedRow);
 }
 
 void CTopCountComponent::setBlock (const juce::String& blockId, const juce::String& codeToSelect, int rowToSelect)
@@ -62,11 +64,12 @@ void CTopCountComponent::setBlock (const juce::String& blockId, const juce::Stri
     resetToTop (codeToSelect, rowToSelect);
     model->reset();
     model->prepareRequest (next);
-    refreshRows (false);
-    request();
+    refreshRows();
+    requestMembers();
 }
 
-void CTopCountComponent::request()
+// Asks for the highest and the lowest members of a sector. One that is too small for both is listed as a whole.
+void CTopCountComponent::requestMembers()
 {
     highest = nullptr;
     lowest = nullptr;
@@ -75,31 +78,35 @@ void CTopCountComponent::request()
     const auto& id = model->getBlock().blockId;
     if (id.empty() || topCount <= 0 || ! v1::QZdata_GetBlockInfo (id, block))
         return;
-    if (block.members.size() <= 2 * static_cast<size_t> (topCount))
+    const bool isSmall = block.members.size() <= 2 * static_cast<size_t> (topCount);
+    if (isSmall)
         return model->request (model->getBlock());
 
-    highest = std::make_unique<End> (*this, true);
-    lowest = std::make_unique<End> (*this, false);
+    constexpr bool descending = true;
+    highest = std::make_unique<EndOfOrder> (*this, descending);
+    lowest = std::make_unique<EndOfOrder> (*this, ! descending);
 }
 
-void CTopCountComponent::join()
+// Lists the highest members of the sector, and below a divider the lowest, the very lowest last.
+void CTopCountComponent::joinBothEnds()
 {
-    if (highest == nullptr || lowest == nullptr)         // the first list answers while the other is being made
+    const bool areBothAsked = highest != nullptr && lowest != nullptr;
+    if (! areBothAsked)
         return;
-    auto best = highest->model->getAllRows();
-    auto worst = lowest->model->getAllRows();
-    if (best.empty() || worst.empty())
+    const auto highestRows = highest->model->getAllRows();
+    auto lowestRows = lowest->model->getAllRows();
+    if (highestRows.empty() || lowestRows.empty())
         return;
+    std::ranges::reverse (lowestRows);
 
-    // Both ends are told of a change one after the other: for a moment a security may be in both.
+    // One end hears of a change before the other does: for a moment a security may be in both.
     std::vector<std::string> codes;
-    std::unordered_set<std::string> known;
-    std::ranges::reverse (worst);
-    for (const auto* rows : { &best, &worst })
+    std::unordered_set<std::string> listedCodes;
+    for (const auto* rows : { &highestRows, &std::as_const (lowestRows) })
         for (const auto& row : *rows)
-            if (known.insert (row.code).second)
+            if (const bool isNew = listedCodes.insert (row.code).second; isNew)
                 codes.push_back (row.code);
-    getTable().getView().showDividerAbove (static_cast<int> (best.size()));
+    getTable().getView().showDividerAbove (static_cast<int> (highestRows.size()));
     model->setStockList (codes);
 }
 
@@ -110,12 +117,13 @@ bool CTopCountComponent::hasFailed() const
            || (lowest != nullptr && lowest->model->hasFailed());
 }
 
+// The direction doesn't count: the list has both ends of the order, the highest first.
 void CTopCountComponent::sortByColumn (int columnId, bool)
 {
     if (const int field = getColumnFieldId (columnId); field > 0)
     {
         setSortField (field);
-        request();
+        requestMembers();
     }
 }
 
@@ -139,15 +147,17 @@ BlockTopListComponnet::BlockTopListComponnet (const PanelContext& context) : CTo
 void BlockTopListComponnet::tabChanged (const TabEvent& tab)
 {
     CTopCountComponent::tabChanged (tab);
-    if (getGroupName() == panorama && tab.id.isNotEmpty())
-        reportElementClick ({ .page = "pc首页"_s, .element = panorama, .firstModule = "功能点击"_s, .secondModule = tab.text });
+    if (getGroupName() == homePage && tab.id.isNotEmpty())
+        reportElementClick ({ .page = "pc首页"_s, .element = homePage, .firstModule = "功能点击"_s, .secondModule = tab.text });
 }
 
+// On the home page, the usage records count what the user selects there; not the first row, which the program selects.
 void BlockTopListComponnet::rowSelected (int row)
 {
-    if (getGroupName() == panorama && row >= 0 && selectedCode.isNotEmpty())
+    const bool isFirstSelection = selectedCode.isEmpty();
+    if (getGroupName() == homePage && row >= 0 && ! isFirstSelection)
     {
-        reportElementClick ({ .page = "pc首页"_s, .element = panorama, .firstModule = "功能点击"_s, .secondModule = getCurrentTabText() });
+        reportElementClick ({ .page = "pc首页"_s, .element = homePage, .firstModule = "功能点击"_s, .secondModule = getCurrentTabText() });
         reportPageView (getCurrentTabText());
     }
     CTopCountComponent::rowSelected (row);
@@ -155,12 +165,13 @@ void BlockTopListComponnet::rowSelected (int row)
 
 void BlockTopListComponnet::openStock (const juce::String& code)
 {
-    if (getGroupName() == panorama)
+    if (getGroupName() == homePage)
         reportPageView (getCurrentTabText());
     CTopCountComponent::openStock (code);
 }
 
 //======================================================================================================================
+// The settings name two sectors: each gets a list, as the user left it.
 void BlockTopDoubleComponnet::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
@@ -168,28 +179,32 @@ void BlockTopDoubleComponnet::applyLayoutParams (const juce::var& settings)
     if (blocks == nullptr || blocks->size() < 2)
         return;
 
-    const auto opened = getStateToRestore();
-    chosen = static_cast<size_t> (readInt (opened, "Chosen"));
+    const auto pageState = getStateToRestore();
+    listInUse = static_cast<size_t> (readInt (pageState, "Chosen"));
     for (size_t i = 0; i < lists.size(); ++i)
-    {
-        const auto number = static_cast<int> (i);
-        const auto own = opened.clone();                 // with what this list was left with
-        if (auto* object = own.getDynamicObject())
-            object->setProperty ("List", readElements (opened, "Lists")[number]);
-
-        lists[i] = std::make_unique<InnerPanel> (*this);
-        lists[i]->followsCommands = false;
-        lists[i]->show ({ .componentName = getComponentName() + "_" + juce::String (i + 1), .groupName = getGroupName(),
-                          .pageParams = [own] { return own; } }, (*blocks)[number],
-                        [] (const PanelContext& context) { return std::make_unique<CTopCountComponent> (context); });
-        sendSelectionInNameOf (*this, *static_cast<CTopCountComponent*> (lists[i]->get()), [this, i]
-        {
-            chosen = i;
-            if (auto& other = lists[1 - i]; other != nullptr)
-                static_cast<CTopCountComponent*> (other->get())->deselect();
-        });
-    }
+        makeList (i, (*blocks)[static_cast<int> (i)], pageState);
     resized();
+}
+
+void BlockTopDoubleComponnet::makeList (size_t number, const juce::var& settings, const juce::var& pageState)
+{
+    // A list reads its state from the property "List", where the page has those of both under "Lists".
+    const auto stateForList = pageState.clone();
+    if (auto* object = stateForList.getDynamicObject())
+        object->setProperty ("List", readElements (pageState, "Lists")[static_cast<int> (number)]);
+
+    lists[number] = std::make_unique<InnerPanel> (*this);
+    lists[number]->followsCommands = false;
+    lists[number]->show ({ .componentName = getComponentName() + "_" + juce::String (number + 1), .groupName = getGroupName(),
+                           .pageParams = [stateForList] { return stateForList; } }, settings,
+                         [] (const PanelContext& context) { return std::make_unique<CTopCountComponent> (context); });
+
+    sendSelectionInNameOf (*this, *static_cast<CTopCountComponent*> (lists[number]->get()), [this, number]
+    {
+        listInUse = number;
+        if (auto& otherList = lists[1 - number]; otherList != nullptr)
+            static_cast<CTopCountComponent*> (otherList->get())->deselect();
+    });
 }
 
 juce::var BlockTopDoubleComponnet::getPageState() const
@@ -199,14 +214,16 @@ juce::var BlockTopDoubleComponnet::getPageState() const
     juce::Array<juce::var> states;
     for (const auto& list : lists)
         states.add (static_cast<CTopCountComponent*> (list->get())->getListState());
-    return makeObject ({ { "Lists", states }, { "Chosen", static_cast<int> (chosen) } });
+    return makeObject ({ { "Lists", states }, { "Chosen", static_cast<int> (listInUse) } });
 }
 
 void BlockTopDoubleComponnet::resized()
 {
+    constexpr int extraWidthOfLeftList = 3, frameInCommon = 1;
     auto area = getLocalBounds();
-    const auto left = area.removeFromLeft (getWidth() / 2 + 3);
-    for (auto [list, place] : { std::pair { lists[0].get(), left }, { lists[1].get(), area.withLeft (area.getX() - 1) } })
+    const auto left = area.removeFromLeft (getWidth() / 2 + extraWidthOfLeftList);
+    const auto right = area.withLeft (area.getX() - frameInCommon);
+    for (auto [list, place] : { std::pair { lists[0].get(), left }, { lists[1].get(), right } })
         if (list != nullptr)
             list->setBounds (place);
 }

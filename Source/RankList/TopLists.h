@@ -12,20 +12,20 @@ public:
     ~CTopCountComponent() override;
 
     void applyLayoutParams (const juce::var& settings) override;
-    void setBlock (const juce::String& blockId, const juce::String& codeToSelect = {}, int rowToSelect = -1) override;
+    void setBlock (const juce::String& blockId, const juce::String& codeToSelect = {}, int rowToSelect = noRow) override;
     void sortByColumn (int columnId, bool descending) override;
     void tabChanged (const TabEvent& tab) override;
     void visibilityChanged() override;
     bool hasFailed() const override;
 
 private:
-    struct End;                                          // one end of the sector's order
+    struct EndOfOrder;
 
-    void request();
-    void join();
+    void requestMembers();
+    void joinBothEnds();
 
     int topCount = 10;
-    std::unique_ptr<End> highest, lowest;                // null: all members are shown
+    std::unique_ptr<EndOfOrder> highest, lowest;                // null: all members are shown
 };
 
 // On the home page, it also tells the usage records what is looked at.
@@ -52,8 +52,9 @@ public:
     void paint (juce::Graphics& g) override;
 
 private:
-    BaseComponent* getMainInnerPanel() const override { return lists[chosen] != nullptr ? lists[chosen]->get() : nullptr; }
+    BaseComponent* getMainInnerPanel() const override { return lists[listInUse] != nullptr ? lists[listInUse]->get() : nullptr; }
+    void makeList (size_t number, const juce::var& settings, const juce::var& pageState);
 
     std::array<std::unique_ptr<InnerPanel>, 2> lists;
-    size_t chosen = 0;                                   // the list with the row chosen last
+    size_t listInUse = 0;                                // the one with the row chosen last
 };

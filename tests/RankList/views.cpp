@@ -96,7 +96,7 @@ TEST_F (Views, SelectionStaysOnTheSecurityAndTheListWhereItIs)
     EXPECT_EQ (BaseContent::getKeyboardContainer(), &part);
 
     view.selectRow (-1, false);                          // as Ctrl and a click on the only marked row do
-    list->refreshRows (true);
+    list->refreshRowsAndSelection();
     EXPECT_TRUE (list->getSelectedCodes().isEmpty());
 
     BaseContent other;
