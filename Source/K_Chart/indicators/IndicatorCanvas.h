@@ -19,9 +19,10 @@ public:
     float getX (int bar) const { return slots.getCentre (bar - first); }
     juce::Range<int> getPixels (int bar) const { return slots.getPixels (bar - first); }
     float getY (double value) const { return scale.getY (value); }
-    // An icon or text that the edge of the pane would cut moves inside.
+    // Moves an icon or text that the edge of the pane would cut inside the pane.
     juce::Rectangle<float> keepWhole (juce::Rectangle<float> box) const { return box.intersects (pane) ? box.constrainedWithin (pane) : box; }
 
+    // Where a value of a bar stands in the pane. Nothing is drawn at a bar without a value.
     std::optional<juce::Point<float>> getPoint (int bar, const CDataArray& values) const
     {
         const double value = values.getValue (bar);
@@ -30,7 +31,7 @@ public:
         return juce::Point<float> (getX (bar), getY (value));
     }
 
-    // Bars on show that fulfil a condition, oldest first. Of those closer than half a pixel only the first is drawn.
+    // Calls the function for the bars on show that meet the condition. Of those closer than half a pixel, only the first counts.
     template <typename Condition, typename Function> void forEachBar (Condition condition, Function function) const
     {
         float lastX = -FLT_MAX;
@@ -42,11 +43,12 @@ public:
             }
     }
     template <typename Function> void forEachBar (Function function) const { forEachBar ([] (int) { return true; }, function); }
-    // Those where the first series of a drawing isn't 0.
+    // The first argument of a drawing function, such as DRAWICON (condition, ...), tells at which bars it draws.
     template <typename Function> void forEachMarked (const FormulaDraw& draw, Function function) const
     {
         forEachBar ([&] (int bar) { return isTrue (draw.series[0], bar); }, function);
     }
+    // Conditions of formulas are numbers: 0 is false.
     static bool isTrue (const CDataArray& condition, int bar)
     {
         return std::abs (condition.getValue (bar)) > 0.000001 && condition.getValue (bar) > invalidValue;

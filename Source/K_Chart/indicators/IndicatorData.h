@@ -12,6 +12,12 @@ namespace line_styles                                    // of an output line; a
 enum { stick = 2, colourStick = 3, volumeColumn = 4, lineAndStick = 5, cross = 6, circle = 7, dot = 8, dashes = 9, dots = 10, dashesAndDots = 11 };
 }
 
+namespace draw_codes                                     // FormulaDraw::drawCode: DRAWICON, DRAWLINE, POLYLINE, STICKLINE, DRAWTEXT ...
+{
+enum { icons = 1, connection = 2, polyline = 3, sticks = 4, texts = 5, numbers = 12, verticalLines = 13, partLines = 14, region = 15, candles = 19,
+       background = 20, slopes = 22, sticksUpDown = 25, sticksInRange = 26, planeLine = 27, dottedRegion = 28, band = 29 };
+}
+
 struct IndicatorValue                                    // one entry of a legend
 {
     juce::String name {};
@@ -23,7 +29,7 @@ struct IndicatorValue                                    // one entry of a legen
 class CFormula_Data : public CGraphBasicData, private CFormulaExecuter
 {
 public:
-    explicit CFormula_Data (CK_Data& bars, CCalc_MaxMinValue* commonRange = nullptr);    // range: shared with the candles
+    explicit CFormula_Data (CK_Data& bars, CCalc_MaxMinValue* rangeOfPricePane = nullptr);       // only over the candles
     ~CFormula_Data() override;
 
     void setFormula (const std::shared_ptr<CFormula>& newFormula);
@@ -35,7 +41,7 @@ public:
     std::shared_ptr<CFormula> getFormula() const { return formula; }
     std::string getFormulaName() const { return formula != nullptr ? formula->getName() : std::string(); }
     bool isCalled (const char* name) const { return getFormulaName() == name; }
-    CK_Data& getBars() const { return main; }
+    CK_Data& getBars() const { return chartBars; }
 
     // Outputs of the last run
     const CResults& getResults() const { return outputs; }
@@ -46,13 +52,13 @@ public:
     void setValuationDays (int days);
     void reloadExtras();                                 // after the connection came back
 
-    int size() const override { return main.size(); }
-    int getFirstIndex() const override { return main.getFirstIndex(); }
-    int getLastIndex() const override { return main.getLastIndex(); }
-    int getBarCount() const override { return main.getBarCount(); }
-    int getAnchorOffset() const override { return main.getAnchorOffset(); }
-    bool isShowingNewest() const override { return main.isShowingNewest(); }
-    bool isShowingOldest() const override { return main.isShowingOldest(); }
+    int size() const override { return chartBars.size(); }
+    int getFirstIndex() const override { return chartBars.getFirstIndex(); }
+    int getLastIndex() const override { return chartBars.getLastIndex(); }
+    int getBarCount() const override { return chartBars.getBarCount(); }
+    int getAnchorOffset() const override { return chartBars.getAnchorOffset(); }
+    bool isShowingNewest() const override { return chartBars.isShowingNewest(); }
+    bool isShowingOldest() const override { return chartBars.isShowingOldest(); }
     bool getSeriesFlag() const override { return dataMissing; }      // an answer came, and no bar got a value of it
     juce::Range<double> getMaxMin() const override;
     int getDecimal() const override;
@@ -67,20 +73,21 @@ private:
     void onResults (const CFormula& ran, const CResults& results) override;
 
     void findRange();
-    void addTradesAfterClose (const char* key);          // to the range; key: of the bars' values
+    void leaveRoomForTradesAfterClose (const char* field);
+    juce::String getLegendName (size_t output) const;
     std::string getRangeName() const;
     void leaveCommonRange();
 
-    CK_Data& main;
-    CCalc_MaxMinValue* const common;
+    CK_Data& chartBars;
+    CCalc_MaxMinValue* const commonRange;                // of all that lies in the price pane; null in a pane of its own
     std::shared_ptr<CFormula> formula;
     CResults outputs;
-    std::unique_ptr<IndicatorExtras> extras;             // null: the indicator needs nothing but bars
+    std::unique_ptr<IndicatorExtras> figuresBeyondBars;  // null: the indicator needs nothing but bars
     int valuationDays = 240;
     juce::Range<double> range;
     bool dataMissing = false;
     CallbackHandle historyArrived;                       // set once the formula has read other bars than the chart's
-    bool readsOthers = false;
+    bool awaitsOtherBars = false;
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (CFormula_Data)
 };

@@ -1,5 +1,6 @@
 #include "K_Chart/indicators/IndicatorExtras.h"
 
+#include "K_Chart/indicators/IndicatorData.h"
 #include "K_Chart/series/BarSeries.h"
 #include "constants/Tables.h"
 
@@ -8,7 +9,8 @@ namespace
 // Series of the drawings: 0 the condition, then the values in the order of the arguments.
 enum { condition = 0, firstValue = 1, secondValue = 2 };
 
-template <typename Test> DayValues testEach (const DayValues& values, Test test)
+// 1 for each known value that passes the test, 0 for all others: so a drawing is told on which days it draws.
+template <typename Test> DayValues markDays (const DayValues& values, Test test)
 {
     auto result = values;
     for (auto& value : result.values)
@@ -16,16 +18,26 @@ template <typename Test> DayValues testEach (const DayValues& values, Test test)
     return result;
 }
 
-DayValues isNotNegative (const DayValues& values) { return testEach (values, [] (double value) { return value >= 0; }); }
-DayValues isNegative (const DayValues& values)    { return testEach (values, [] (double value) { return value < 0; }); }
-DayValues isThere (const DayValues& values)       { return testEach (values, [] (double) { return true; }); }
+DayValues markDaysNotBelowZero (const DayValues& values) { return markDays (values, [] (double value) { return value >= 0; }); }
+DayValues markDaysBelowZero (const DayValues& values)    { return markDays (values, [] (double value) { return value < 0; }); }
+DayValues markKnownDays (const DayValues& values)        { return markDays (values, [] (double) { return true; }); }
 
-// A stick from zero to the value, where the test holds.
-void setStick (FormulaDraw& draw, const DayValues& test, const DayValues& values)
+// Has STICKLINE draw a stick from zero to the value, on the days that the condition marks with 1.
+void setSticks (FormulaDraw& draw, const DayValues& markedDays, const DayValues& values)
 {
-    test.writeTo (draw.series[condition]);
+    const DayValues zeros { std::vector<double> (values.values.size(), 0.0), values.firstValid };
+    markedDays.writeTo (draw.series[condition]);
     values.writeTo (draw.series[firstValue]);
-    DayValues { std::vector<double> (values.values.size(), 0.0), values.firstValid }.writeTo (draw.series[secondValue]);
+    zeros.writeTo (draw.series[secondValue]);
+}
+
+// Gives a line the same value at each of its bars, or takes all its values if the level is missing.
+void setLevel (CDataArray& line, double level)
+{
+    if (level <= invalidValue)
+        line.firstValid = -1;
+    if (line.isValid())
+        std::fill (line.values.begin() + line.firstValid, line.values.begin() + line.size, level);
 }
 
 template <typename Reader> class ExtrasOf : public IndicatorExtras
@@ -44,73 +56,78 @@ protected:
 class ValuationLevels final : public ExtrasOf<CExtend_Valuation>                 // 估值顶底
 {
     using ExtrasOf::ExtrasOf;
-    void setDays (int days) override { data->days = days; }
+    void setValuationDays (int days) override { data->days = days; }
     ExtraSeries getSeries (const Bars& bars) const override { return { .pe = data->align (bars).share }; }
 
-    bool apply (CResults& outputs, const Bars& bars) const override
+    // Draws three levels across the price-earnings ratios: the lowest, the middle, and one as far above the middle.
+    bool writeIntoOutputs (CResults& outputs, const Bars& bars) const override
     {
-        const auto [low, middle] = data->getLevels (bars);
+        const auto ratios = data->align (bars).share;
+        const auto [low, middle] = CExtend_Valuation::findLevels (ratios);
         const double high = middle > invalidValue ? 2 * middle - low : invalidValue;
-        for (auto& output : outputs)
-            if (output.line != nullptr)
-                for (const auto& [name, level] : { std::pair ("低位", low), std::pair ("中位", middle), std::pair ("高位", high) })
-                    if (output.line->name == name)
-                    {
-                        auto& series = *output.line->data;
-                        if (level <= invalidValue)
-                            series.firstValid = -1;
-                        if (series.isValid())
-                            std::fill (series.values.begin() + series.firstValid, series.values.begin() + series.size, level);
-                    }
-        return low > invalidValue || ! data->align (bars).share.empty();
+        for (auto& [line, draw, kind] : outputs)
+        {
+            if (line == nullptr)
+                continue;
+            if (line->name == "低位")
+                setLevel (*line->data, low);
+            else if (line->name == "中位")
+                setLevel (*line->data, middle);
+            else if (line->name == "高位")
+                setLevel (*line->data, high);
+        }
+        return ! ratios.empty();
     }
 };
 
 class ValuationOfIndustry final : public ExtrasOf<CExtend_Valuation>             // 估值方位
 {
     using ExtrasOf::ExtrasOf;
-    void setDays (int days) override                      { data->days = days; }
+    void setValuationDays (int days) override            { data->days = days; }
     juce::String getIndustryName() const override        { return data->getIndustryName(); }
     ExtraSeries getSeries (const Bars& bars) const override
     {
         auto series = data->align (bars);
         return { .pe = std::move (series.share), .industryPe = std::move (series.industry) };
     }
-    bool apply (CResults&, const Bars& bars) const override { return ! data->align (bars).share.empty(); }
+    // The formula has drawn the ratios already: getSeries gave them to it.
+    bool writeIntoOutputs (CResults&, const Bars& bars) const override { return ! data->align (bars).share.empty(); }
 };
 
 //======================================================================================================================
-class NorthboundBuying final : public ExtrasOf<CExtend_Northbound>               // 北向净买 reads the holdings as opening prices
+class NorthboundBuying final : public ExtrasOf<CExtend_Northbound>               // 北向净买
 {
     using ExtrasOf::ExtrasOf;
-    void adjustBars (Bars& bars) const override
+    // The formula of 北向净买 has no name for the shares held by northbound investors. It reads them as opening prices.
+    void writeIntoBars (Bars& bars) const override
     {
         const auto holdings = data->align (bars);
         for (size_t i = 0; i < bars.size(); ++i)
             bars[i].open = i < holdings.values.size() ? holdings.values[i] : invalidValue;
     }
 
-    bool apply (CResults& outputs, const Bars& bars) const override
+    // Net buying is the change of the holdings since the bar before. Where one of the two is unknown, what the formula computed is removed.
+    bool writeIntoOutputs (CResults& outputs, const Bars& bars) const override
     {
         const auto holdings = data->align (bars).values;
-        const auto isKnown = [&holdings] (size_t i)
+        const auto isChangeKnown = [&holdings] (size_t bar)
         {
-            return i > 0 && i < holdings.size() && holdings[i] > invalidValue && holdings[i - 1] > invalidValue;
+            return bar > 0 && bar < holdings.size() && holdings[bar] > invalidValue && holdings[bar - 1] > invalidValue;
         };
-        const auto keepKnown = [&] (CDataArray& series, double otherwise)
+        const auto replaceUnknown = [&] (CDataArray& series, double replacement)
         {
-            for (size_t i = 0; i < static_cast<size_t> (series.size); ++i)
-                if (! isKnown (i))
-                    series.values[i] = otherwise;
+            for (size_t bar = 0; bar < static_cast<size_t> (series.size); ++bar)
+                if (! isChangeKnown (bar))
+                    series.values[bar] = replacement;
         };
-        for (auto& output : outputs)
+        for (auto& [line, draw, kind] : outputs)
         {
-            if (output.line != nullptr)
-                keepKnown (*output.line->data, invalidValue);
-            if (output.draw != nullptr)
+            if (line != nullptr)
+                replaceUnknown (*line->data, invalidValue);
+            if (draw != nullptr)
             {
-                keepKnown (output.draw->series[condition], 0.0);
-                keepKnown (output.draw->series[secondValue], invalidValue);
+                replaceUnknown (draw->series[condition], 0.0);
+                replaceUnknown (draw->series[secondValue], invalidValue);
             }
         }
         return ! holdings.empty();
@@ -120,7 +137,7 @@ class NorthboundBuying final : public ExtrasOf<CExtend_Northbound>              
 class NorthboundHolding final : public ExtrasOf<CExtend_Northbound>              // 北向持股
 {
     using ExtrasOf::ExtrasOf;
-    bool apply (CResults& outputs, const Bars& bars) const override
+    bool writeIntoOutputs (CResults& outputs, const Bars& bars) const override
     {
         const auto holdings = data->align (bars);
         for (auto& output : outputs)
@@ -134,25 +151,28 @@ class NorthboundHolding final : public ExtrasOf<CExtend_Northbound>             
 class MarginBuying final : public ExtrasOf<CExtend_MTrading>                     // 融资净买
 {
     using ExtrasOf::ExtrasOf;
-    bool apply (CResults& outputs, const Bars& bars) const override
+    bool writeIntoOutputs (CResults& outputs, const Bars& bars) const override
     {
-        const auto buying = data->align (bars).netBuying;
-        bool first = true;                               // this drawing has the days of net buying, the next one those of net selling
-        for (auto& output : outputs)
+        const auto netBuying = data->align (bars).netBuying;
+        auto markedDays = markDaysNotBelowZero (netBuying);     // the formula's first drawing shows the days of net buying
+        for (auto& [line, draw, kind] : outputs)
         {
-            if (output.line != nullptr)
-                buying.writeTo (*output.line->data);
-            if (output.draw != nullptr)
-                setStick (*output.draw, std::exchange (first, false) ? isNotNegative (buying) : isNegative (buying), buying);
+            if (line != nullptr)
+                netBuying.writeTo (*line->data);
+            if (draw != nullptr)
+            {
+                setSticks (*draw, markedDays, netBuying);
+                markedDays = markDaysBelowZero (netBuying);     // the next drawing shows those of net selling
+            }
         }
-        return buying.firstValid >= 0;
+        return netBuying.firstValid >= 0;
     }
 };
 
 class MarginBalance final : public ExtrasOf<CExtend_MTrading>                    // 融资余额
 {
     using ExtrasOf::ExtrasOf;
-    bool apply (CResults& outputs, const Bars& bars) const override
+    bool writeIntoOutputs (CResults& outputs, const Bars& bars) const override
     {
         const auto balance = data->align (bars).balance;
         for (auto& output : outputs)
@@ -163,27 +183,29 @@ class MarginBalance final : public ExtrasOf<CExtend_MTrading>                   
 };
 
 //======================================================================================================================
-class ForecastResults final : public ExtrasOf<CForecast_F10>                     // 预期业绩: two lines, then three kinds of sticks
+class ForecastResults final : public ExtrasOf<CForecast_F10>                     // 预期业绩
 {
     using ExtrasOf::ExtrasOf;
-    bool apply (CResults& outputs, const Bars& bars) const override
+    enum Output : size_t { incomeLine, profitLine, incomeSticks, profitSticks, lossSticks };     // in the order of the formula
+
+    bool writeIntoOutputs (CResults& outputs, const Bars& bars) const override
     {
         const auto [income, profit] = data->align (bars);
-        const auto setLine = [&outputs] (size_t i, const DayValues& values)
+        const auto writeLine = [&outputs] (Output output, const DayValues& values)
         {
-            if (i < outputs.size() && outputs[i].line != nullptr)
-                values.writeTo (*outputs[i].line->data);
+            if (output < outputs.size() && outputs[output].line != nullptr)
+                values.writeTo (*outputs[output].line->data);
         };
-        const auto setSticks = [&outputs] (size_t i, const DayValues& test, const DayValues& values)
+        const auto writeSticks = [&outputs] (Output output, const DayValues& markedDays, const DayValues& values)
         {
-            if (i < outputs.size() && outputs[i].draw != nullptr)
-                setStick (*outputs[i].draw, test, values);
+            if (output < outputs.size() && outputs[output].draw != nullptr)
+                setSticks (*outputs[output].draw, markedDays, values);
         };
-        setLine (0, income);
-        setLine (1, profit);
-        setSticks (2, isThere (income), income);
-        setSticks (3, isNotNegative (profit), profit);
-        setSticks (4, isNegative (profit), profit);
+        writeLine (incomeLine, income);
+        writeLine (profitLine, profit);
+        writeSticks (incomeSticks, markKnownDays (income), income);
+        writeSticks (profitSticks, markDaysNotBelowZero (profit), profit);
+        writeSticks (lossSticks, markDaysBelowZero (profit), profit);
         return income.firstValid >= 0;
     }
 };
@@ -191,7 +213,7 @@ class ForecastResults final : public ExtrasOf<CForecast_F10>                    
 class ForecastGrowth final : public ExtrasOf<CForecast_F10>                      // 预期同比
 {
     using ExtrasOf::ExtrasOf;
-    bool apply (CResults& outputs, const Bars& bars) const override
+    bool writeIntoOutputs (CResults& outputs, const Bars& bars) const override
     {
         const auto [income, profit] = data->alignGrowth (bars);
         for (auto& output : outputs)
@@ -209,16 +231,17 @@ class ForecastGrowth final : public ExtrasOf<CForecast_F10>                     
 class Rotation final : public ExtrasOf<CExtend_LDQK>                             // 轮动乾坤
 {
     using ExtrasOf::ExtrasOf;
-    bool apply (CResults& outputs, const Bars& bars) const override
+
+    // 轮动乾坤 shows badges for the kinds of buyers of each day: the flags. They go where the formula's DRAWICON has its arguments.
+    bool writeIntoOutputs (CResults& outputs, const Bars& bars) const override
     {
-        constexpr int icon = 1;
         const auto flags = data->align (bars);
-        for (auto& output : outputs)
-            if (output.draw != nullptr && output.draw->drawCode == icon)
+        for (auto& [line, draw, kind] : outputs)
+            if (draw != nullptr && draw->drawCode == draw_codes::icons)
             {
-                isThere (flags).writeTo (output.draw->series[condition]);
-                output.draw->series[firstValue].firstValid = -1;     // badges stand in columns, not at a value
-                flags.writeTo (output.draw->series[secondValue]);
+                markKnownDays (flags).writeTo (draw->series[condition]);
+                draw->series[firstValue].firstValid = -1;            // no price: badges stand in columns at the bottom
+                flags.writeTo (draw->series[secondValue]);
             }
         return flags.firstValid >= 0;
     }
@@ -226,6 +249,8 @@ class Rotation final : public ExtrasOf<CExtend_LDQK>                            
 
 //======================================================================================================================
 using Changed = std::function<void()>;
+
+// How an indicator gets its figures: it asks the library itself, or shares what the chart has asked for.
 template <typename Extras, typename Reader> std::unique_ptr<IndicatorExtras> withOwnData (CK_Data&, Changed changed)
 {
     return std::make_unique<Extras> (std::make_shared<Reader>(), std::move (changed));
@@ -259,6 +284,7 @@ IndicatorExtras::IndicatorExtras (std::shared_ptr<ExtendReader> source, std::fun
 {
 }
 
+// The figures that an indicator needs beyond the bars of the chart, such as valuations. Null: it needs none.
 std::unique_ptr<IndicatorExtras> makeIndicatorExtras (const std::string& indicator, CK_Data& bars, std::function<void()> onChanged)
 {
     const auto* entry = findRow (entries, &Entry::indicator, indicator);

@@ -19,12 +19,12 @@ public:
     void reload()                           { reader->reload(); }
     bool isAnswered() const                 { return reader->isAnswered(); }
 
-    virtual void setDays (int /*days*/) {}                           // how many days valuations look back
+    virtual void setValuationDays (int /*days*/) {}                  // how many days valuations look back
     virtual juce::String getIndustryName() const { return {}; }      // takes the place of "INDUST" in the names of lines
 
-    virtual void adjustBars (Bars&) const {}                         // before the formula runs
+    virtual void writeIntoBars (Bars&) const {}                      // before the formula runs
     virtual ExtraSeries getSeries (const Bars&) const { return {}; } // for the formula's run
-    virtual bool apply (CResults& outputs, const Bars& bars) const = 0;          // after the formula has run; false: no bar got a value
+    virtual bool writeIntoOutputs (CResults& outputs, const Bars& bars) const = 0;       // after the formula has run; false: no bar got a value
 
 private:
     std::shared_ptr<ExtendReader> reader;

@@ -8,6 +8,7 @@ namespace
 {
 using namespace line_styles;
 
+// STICK: a thin line from the bottom of the pane up to each value.
 void paintSticks (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaLine& line)
 {
     const int bottom = canvas.area.getBottom();
@@ -19,35 +20,38 @@ void paintSticks (juce::Graphics& g, const IndicatorCanvas& canvas, const Formul
     });
 }
 
-// From the zero line, in the colour of the sign.
+// COLORSTICK: a thin line from 0 to each value, in one colour above 0 and another below, as for MACD.
 void paintColourSticks (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaLine& line)
 {
-    const float zero = canvas.getY (0);
+    const float zeroY = canvas.getY (0);
     canvas.forEachBar ([&] (int bar)
     {
         if (const auto point = canvas.getPoint (bar, *line.data))
         {
-            g.setColour (getSkinColour (point->y > zero ? skin::kline::fall : skin::kline::rise));
-            g.fillRect (std::floor (point->x), std::min (point->y, zero), 1.0f, std::abs (point->y - zero));
+            const bool isBelowZero = point->y > zeroY;
+            g.setColour (getSkinColour (isBelowZero ? skin::kline::fall : skin::kline::rise));
+            g.fillRect (std::floor (point->x), std::min (point->y, zeroY), 1.0f, std::abs (point->y - zeroY));
         }
     });
 }
 
+// A column of the volume, as wide as the candle above it. Filled or as a frame; a frame needs room for something inside.
 void paintColumn (juce::Graphics& g, juce::Range<int> pixels, int top, int bottom, bool filled)
 {
     const int height = std::max (bottom - top, 1);
-    if (filled || height == 1 || pixels.getLength() < 3)
+    const bool hasRoomInside = height > 1 && pixels.getLength() >= 3;
+    if (filled || ! hasRoomInside)
         g.fillRect (pixels.getStart(), top, pixels.getLength(), height);
     else
         g.drawRect (pixels.getStart(), top, pixels.getLength(), height);
 }
 
-// In the colour of the chart's bar, with what was traded after the close on top.
+// VOLSTICK: columns of volume or amount in the colours of the candles. What some shares trade after the close stands on top of them.
 void paintVolumeColumns (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaLine& line)
 {
     const auto& bars = canvas.data.getBars();
     const bool isAmount = canvas.data.isCalled ("AMOUNT");
-    const bool withAfterHours = bars.getSecurity().isSciTechInno() && (isAmount || canvas.data.isCalled ("VOL"));
+    const bool showsAfterHours = bars.getSecurity().isSciTechInno() && (isAmount || canvas.data.isCalled ("VOL"));
     const int bottom = canvas.area.getBottom();
 
     canvas.forEachBar ([&] (int index)
@@ -61,27 +65,33 @@ void paintVolumeColumns (juce::Graphics& g, const IndicatorCanvas& canvas, const
         g.setColour (getSkinColour (isFalling ? skin::kline::fallingCandle : skin::kline::risingCandle));
         paintColumn (g, pixels, top, bottom, isFalling);
 
-        const auto bar = withAfterHours ? bars.getBar (index) : std::nullopt;
-        const double extra = ! bar.has_value() ? 0.0 : isAmount ? bar->afterHoursAmount : (double) bar->afterHoursVolume;
-        if (extra > 0)
+        const auto bar = showsAfterHours ? bars.getBar (index) : std::nullopt;
+        if (! bar.has_value())
+            return;
+        const double afterHours = isAmount ? bar->afterHoursAmount : (double) bar->afterHoursVolume;
+        if (afterHours > 0)
         {
+            const int height = std::max (1, (int) std::lround (canvas.getY (0) - canvas.getY (afterHours)));
             g.setColour (getSkinColour (isFalling ? skin::kline::lateVolumeFalling : skin::kline::lateVolumeRising));
-            paintColumn (g, pixels, top - std::max (1, (int) std::lround (canvas.getY (0) - canvas.getY (extra))), top, isFalling);
+            paintColumn (g, pixels, top - height, top, isFalling);
         }
     });
 }
 
+// CROSSDOT, CIRCLEDOT, POINTDOT: a mark at each value. Crosses and circles are as wide as a candle, within limits.
 void paintMarks (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaLine& line)
 {
-    const float half = line.style == dot ? 1.0f : juce::jlimit (2.0f, 8.0f, canvas.slots.body / 2),
-                rim = line.style == dot ? 0.0f : getStroke (line) / 2;
+    const bool isDot = line.style == dot;
+    const float radius = isDot ? 1.0f : juce::jlimit (2.0f, 8.0f, canvas.slots.body / 2);
+    const float penOutside = isDot ? 0.0f : getStroke (line) / 2;                // half of the pen's width lies beyond the radius
     juce::Path path;
     canvas.forEachBar ([&] (int bar)
     {
         const auto point = canvas.getPoint (bar, *line.data);
         if (! point.has_value())
             return;
-        const auto box = canvas.keepWhole (juce::Rectangle<float> (2 * half, 2 * half).withCentre (*point).expanded (rim)).reduced (rim);
+        const auto mark = juce::Rectangle<float> (2 * radius, 2 * radius).withCentre (*point);
+        const auto box = canvas.keepWhole (mark.expanded (penOutside)).reduced (penOutside);
         if (line.style == cross)
         {
             path.addLineSegment ({ box.getTopLeft(), box.getBottomRight() }, getStroke (line));
@@ -96,42 +106,44 @@ void paintMarks (juce::Graphics& g, const IndicatorCanvas& canvas, const Formula
         g.fillPath (path);
 }
 
-// One path for the whole line; a value without neighbours is a dot, since it would not show otherwise.
+// Joins the values of neighbouring bars. A value whose neighbours have none is drawn as a dot.
 void paintPlainLine (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaLine& line)
 {
-    juce::Path path;
-    std::optional<juce::Point<float>> former;
-    bool joined = false;
-    const auto finish = [&]
+    juce::Path path;                                     // a single one for all pieces is much faster
+    std::optional<juce::Point<float>> formerPoint;
+    bool isFormerPointInPath = false;
+    const auto endPiece = [&]
     {
-        if (former.has_value() && ! joined)
-            g.fillRect (juce::Rectangle<float> (3.0f, 3.0f).withCentre (*former));
-        former.reset();
-        joined = false;
+        if (formerPoint.has_value() && ! isFormerPointInPath)
+            g.fillRect (juce::Rectangle<float> (3.0f, 3.0f).withCentre (*formerPoint));
+        formerPoint.reset();
+        isFormerPointInPath = false;
     };
     canvas.forEachBar ([&] (int bar)
     {
         const auto point = canvas.getPoint (bar, *line.data);
         if (! point.has_value())
-            return finish();
-        if (former.has_value())
+            return endPiece();
+        if (formerPoint.has_value())
         {
-            if (! joined)
-                path.startNewSubPath (*former);
+            if (! isFormerPointInPath)
+                path.startNewSubPath (*formerPoint);
             path.lineTo (*point);
-            joined = true;
+            isFormerPointInPath = true;
         }
-        former = point;
+        formerPoint = point;
     });
-    finish();
+    endPiece();
     strokeStyled (g, path, line.style, getStroke (line), { 2, 4 });
 }
 
-void paintSelection (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaLine& line)
+// Small squares along a line that the user has selected.
+void paintSelectionMarks (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaLine& line)
 {
-    const int every = canvas.slots.getMarkDistance (4);
+    constexpr int usualDistance = 4;                     // in bars; more when there are many on show
+    const int barsBetweenMarks = canvas.slots.getMarkDistance (usualDistance);
     juce::RectangleList<float> marks;
-    for (int bar = canvas.first; bar <= canvas.last; bar += every)
+    for (int bar = canvas.first; bar <= canvas.last; bar += barsBetweenMarks)
         if (const auto point = canvas.getPoint (bar, *line.data))
             marks.addWithoutMerging (juce::Rectangle<float> (5.0f, 5.0f).withCentre (*point));
     g.setColour (getSkinColour (skin::kline::selectionMarks));
@@ -139,6 +151,7 @@ void paintSelection (juce::Graphics& g, const IndicatorCanvas& canvas, const For
 }
 }
 
+// Draws a path in a line style of formulas: plain, dashed or dotted. dotAndGap: the lengths of a dot and of the gap behind it.
 void strokeStyled (juce::Graphics& g, const juce::Path& path, int style, float thickness, std::initializer_list<float> dotAndGap)
 {
     const juce::PathStrokeType stroke (thickness, juce::PathStrokeType::mitered, juce::PathStrokeType::butt);
@@ -153,9 +166,11 @@ void strokeStyled (juce::Graphics& g, const juce::Path& path, int style, float t
     }
 }
 
+// Paints an output line of an indicator in the style that its formula gives it.
 void paintLine (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaLine& line, juce::Colour colour)
 {
-    if (line.thickness < 0)                              // the line is only calculated, not drawn
+    const bool isOnlyCalculated = line.thickness < 0;    // the formula hides it
+    if (isOnlyCalculated)
         return;
     g.setColour (colour);
     switch (line.style)
@@ -170,5 +185,5 @@ void paintLine (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaL
         default:           paintPlainLine (g, canvas, line); break;
     }
     if (canvas.selected)
-        paintSelection (g, canvas, line);
+        paintSelectionMarks (g, canvas, line);
 }

@@ -5,20 +5,18 @@ namespace
 {
 constexpr float arrowLength = 14.0f, triangleHeight = 5.0f, flagLength = 20.0f, flagWidth = 10.0f;
 
-// Where a mark under a bar begins: at its low, but high enough to be seen whole.
-float getTop (const IndicatorCanvas& canvas, double low, float length) { return std::min (canvas.getY (low), canvas.pane.getBottom() - length); }
-
-void addTriangle (juce::Path& path, juce::Point<float> a, juce::Point<float> b, juce::Point<float> c)
+// The upper end of a mark below a candle. It touches the candle's lowest price, or stands higher where the pane's edge would cut the mark.
+float getTopOfMarkBelow (const IndicatorCanvas& canvas, double lowestPrice, float markLength)
 {
-    path.addTriangle (a, b, c);
+    return std::min (canvas.getY (lowestPrice), canvas.pane.getBottom() - markLength);
 }
 
-// The user chooses among the prices of the signal's bar, then those of the next one.
+// At which price a trading system trades: choices 0 to 4 are prices of the bar with the signal, 5 to 9 those of the next bar.
 constexpr int pricesOfBar = 5;
 
-double getSignalPrice (const v1::HisQuote& bar, int choice)
+double getChosenPrice (const v1::HisQuote& bar, int priceChoice)
 {
-    switch (choice % pricesOfBar)
+    switch (priceChoice % pricesOfBar)
     {
         case 0:  return (bar.high + bar.low + bar.close) / 3.0;
         case 1:  return bar.open;
@@ -29,14 +27,15 @@ double getSignalPrice (const v1::HisQuote& bar, int choice)
 }
 }
 
-// A mark at the bar of the signal, and a small one that points at the price it is carried out at.
+// Marks the bars at which a trading system buys or sells. A signal has an arrow or a triangle at its candle, and a small triangle that
+// points at the price of the trade. ENTERLONG and EXITLONG buy and sell a share, ENTERSHORT and EXITSHORT sell and buy back one that is lent.
 void paintTradeSignals (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaLine& line, const CFormula& system)
 {
     const auto* trader = dynamic_cast<const CTrader*> (&system);
     if (trader == nullptr)
         return;
 
-    const bool below = line.name == "ENTERLONG" || line.name == "EXITSHORT";
+    const bool isPurchase = line.name == "ENTERLONG" || line.name == "EXITSHORT";        // these stand below the candle, sales above it
     const float length = line.name == "ENTERLONG" ? arrowLength : triangleHeight;
     const int priceChoice = trader->getSignalPrice (line.name);
     const auto colour = (uint32_t) trader->getSignalColour (line.name);          // 0xBBGGRR
@@ -46,42 +45,49 @@ void paintTradeSignals (juce::Graphics& g, const IndicatorCanvas& canvas, const 
     for (int i = canvas.first; i <= canvas.last; ++i)
     {
         const auto bar = bars.getBar (i);
-        if (line.data->getValue (i) < 1 || ! bar.has_value())
+        const bool hasSignal = line.data->getValue (i) >= 1;
+        if (! hasSignal || ! bar.has_value())
             continue;
 
-        const juce::Point<float> anchor (canvas.getX (i), below ? getTop (canvas, bar->low, length) : canvas.getY (bar->high));
+        const float edgeOfCandle = isPurchase ? getTopOfMarkBelow (canvas, bar->low, length) : canvas.getY (bar->high);
+        const juce::Point<float> tip (canvas.getX (i), edgeOfCandle);
         if (line.name == "ENTERLONG")
-            marks.addArrow ({ anchor.translated (0, arrowLength), anchor }, 5, 10, 10);
+            marks.addArrow ({ tip.translated (0, arrowLength), tip }, 5, 10, 10);
         else if (line.name == "EXITLONG")
-            marks.addArrow ({ anchor.translated (0, -arrowLength), anchor }, 5, 10, 10);
+            marks.addArrow ({ tip.translated (0, -arrowLength), tip }, 5, 10, 10);
         else
         {
-            const float side = line.name == "ENTERSHORT" ? -triangleHeight : triangleHeight;
-            addTriangle (marks, anchor.translated (-5, side), anchor, anchor.translated (5, side));
+            const float toBase = line.name == "ENTERSHORT" ? -triangleHeight : triangleHeight;
+            marks.addTriangle (tip.translated (-5, toBase), tip, tip.translated (5, toBase));
         }
 
-        const bool nextBar = priceChoice >= pricesOfBar;
-        const auto executed = nextBar && i < canvas.last ? bars.getBar (i + 1) : bar;        // after the last bar on show: its own price
-        const juce::Point<float> tip (anchor.x + (nextBar ? canvas.slots.getStep() : 0),
-                                      canvas.getY (getSignalPrice (executed.value_or (*bar), priceChoice)));
-        addTriangle (marks, tip, tip.translated (-5, -5), tip.translated (-5, 5));
+        const bool tradesAtNextBar = priceChoice >= pricesOfBar;
+        const bool isNextBarOnShow = i < canvas.last;                            // without it, the signal's own bar gives the price
+        const auto barOfTrade = tradesAtNextBar && isNextBarOnShow ? bars.getBar (i + 1) : bar;
+        const juce::Point<float> trade (tip.x + (tradesAtNextBar ? canvas.slots.getStep() : 0),
+                                        canvas.getY (getChosenPrice (barOfTrade.value_or (*bar), priceChoice)));
+        marks.addTriangle (trade, trade.translated (-5, -5), trade.translated (-5, 5));
     }
     g.setColour (juce::Colour ((uint8_t) colour, (uint8_t) (colour >> 8), (uint8_t) (colour >> 16)));
     g.fillPath (marks);
 }
 
+// Plants a small flag below each candle that a selection formula picks out.
 void paintSelectorMarks (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaLine& line, juce::Colour colour)
 {
     juce::Path flags;
     for (int i = canvas.first; i <= canvas.last; ++i)
     {
         const auto bar = canvas.data.getBars().getBar (i);
-        if (line.data->getValue (i) < 1 || ! bar.has_value())
+        const bool isSelected = line.data->getValue (i) >= 1;
+        if (! isSelected || ! bar.has_value())
             continue;
-        const juce::Point<float> foot (std::floor (canvas.getX (i)) + 0.5f, getTop (canvas, bar->low, flagLength));
-        flags.addRectangle (foot.x - 0.5f, foot.y, 1.0f, flagLength);
-        const bool hasRoom = foot.x + flagWidth <= canvas.pane.getRight();       // else it flies to the left
-        addTriangle (flags, foot.translated (0, 2), foot.translated (hasRoom ? flagWidth : 0, 12), foot.translated (hasRoom ? 0 : -flagWidth, 12));
+        const juce::Point<float> top (std::floor (canvas.getX (i)) + 0.5f, getTopOfMarkBelow (canvas, bar->low, flagLength));
+        flags.addRectangle (top.x - 0.5f, top.y, 1.0f, flagLength);              // the pole
+
+        // The cloth flies to the right, or to the left at the right edge of the pane.
+        const bool hasRoom = top.x + flagWidth <= canvas.pane.getRight();
+        flags.addTriangle (top.translated (0, 2), top.translated (hasRoom ? flagWidth : 0, 12), top.translated (hasRoom ? 0 : -flagWidth, 12));
     }
     g.setColour (colour);
     g.fillPath (flags);

@@ -15,6 +15,7 @@ void CFormula_View::relayout()
     layOutBadges();
 }
 
+// Paints the lines, signals and drawings of an indicator's formula, each in its colour.
 void CFormula_View::paint (juce::Graphics& g)
 {
     const auto& outputs = series.getResults();
@@ -35,28 +36,36 @@ void CFormula_View::paint (juce::Graphics& g)
             else
                 paintLine (g, canvas, *line, colour);
         }
-        if (outputs[i].draw != nullptr && badges == nullptr)
+        const bool isShownByBadges = badges != nullptr;
+        if (outputs[i].draw != nullptr && ! isShownByBadges)
             paintDrawing (g, canvas, *outputs[i].draw, colour);
     }
 }
 
+// The indicator 轮动乾坤 shows badges in place of its formula's drawings: one for each kind of buyer that a bar had.
 void CFormula_View::layOutBadges()
 {
     if (badges == nullptr)
         return;
 
-    std::map<float, int> flags;
+    std::map<float, int> buyersOfBars;                   // kinds of buyers as bits, by the x of their bar
     const IndicatorCanvas canvas (*this, series);
     for (const auto& output : series.getResults())
-        if (output.draw != nullptr)
-            canvas.forEachMarked (*output.draw, [&] (int bar)
-            {
-                if (const int flag = (int) std::ceil (std::max (0.0, output.draw->series[2].getValue (bar))); flag > 0)
-                    flags[canvas.getX (bar)] = flag;
-            });
-    badges->setSymbols ((int) slots.getStep(), flags);
+    {
+        if (output.draw == nullptr)
+            continue;
+        const auto& buyerFlags = output.draw->series[2];
+        canvas.forEachMarked (*output.draw, [&] (int bar)
+        {
+            const int buyers = (int) std::ceil (std::max (0.0, buyerFlags.getValue (bar)));
+            if (buyers > 0)
+                buyersOfBars[canvas.getX (bar)] = buyers;
+        });
+    }
+    badges->setSymbols ((int) slots.getStep(), buyersOfBars);
 }
 
+// Finds the line of the indicator that the user clicks on, as the index of its output. -1: there is none.
 int CFormula_View::hitTestLine (juce::Point<float> position) const
 {
     const IndicatorCanvas canvas (*this, series);

@@ -33,7 +33,7 @@ double readFigure (const juce::var& object, const juce::Identifier& key)
     return std::isfinite (value) && value > -1.797693e308 ? value : invalidValue;
 }
 
-// One value for each bar: valueOf (the record of its day, null without one; whether the bar is later than all records).
+// One value for each bar. valueOf gets the record of the bar's day, or null, and whether the bar is later than all records.
 template <typename Record, typename Value> DayValues alignDays (const Bars& bars, const std::map<int64_t, Record>& records, Value valueOf)
 {
     DayValues result;
@@ -47,15 +47,17 @@ template <typename Record, typename Value> DayValues alignDays (const Bars& bars
         const auto barDay = getBeijingDay (bars[i].time);
         while (record != records.end() && record->first < barDay)
             ++record;
-        const bool same = record != records.end() && record->first == barDay;
-        result.values[i] = valueOf (same ? &record->second : nullptr, record == records.end());
-        if (same && result.firstValid < 0)
+        const bool isAfterAllRecords = record == records.end();
+        const bool hasRecord = ! isAfterAllRecords && record->first == barDay;
+        result.values[i] = valueOf (hasRecord ? &record->second : nullptr, isAfterAllRecords);
+        if (hasRecord && result.firstValid < 0)
             result.firstValid = static_cast<int> (i);
     }
     return result;
 }
 }
 
+// Makes these values, one for each bar, an output line of a formula or an argument of its drawings.
 void DayValues::writeTo (CDataArray& array) const
 {
     array.values = values;
@@ -64,6 +66,7 @@ void DayValues::writeTo (CDataArray& array) const
 }
 
 //======================================================================================================================
+// Asks the library for the figures of a security, unless they were asked for already.
 void ExtendReader::request (const juce::String& newCode)
 {
     if (newCode.isEmpty() || newCode == code)
@@ -79,6 +82,7 @@ void CExtend_MTrading::ask()
     question.ask ([asked = code.toStdString()] (JsonCallback callback) { dvex::getMarginTrading (asked, std::move (callback)); });
 }
 
+// An empty answer changes nothing: the figures held stay.
 void CExtend_MTrading::take (const juce::var& answer)
 {
     std::map<int64_t, Record> arrived;
@@ -90,13 +94,16 @@ void CExtend_MTrading::take (const juce::var& answer)
     changed.call();
 }
 
+// The margin trading of each bar's day. A day without a record had none, unless it is later than all records: its figures aren't out yet.
 CExtend_MTrading::Aligned CExtend_MTrading::align (const Bars& bars) const
 {
     const auto values = [&] (double Record::* field)
     {
-        return alignDays (bars, records, [field] (const Record* record, bool over)
+        return alignDays (bars, records, [field] (const Record* record, bool isAfterAllRecords)
         {
-            return record != nullptr ? record->*field : over ? invalidValue : 0.0;
+            if (record != nullptr)
+                return record->*field;
+            return isAfterAllRecords ? invalidValue : 0.0;
         });
     };
     return { values (&Record::netBuying), values (&Record::balance) };
@@ -114,25 +121,31 @@ void CForecast_F10::clear()
     yearlyResults.clear();
 }
 
+// The answer has the yearly results of a company, and forecasts of the next ones.
 void CForecast_F10::take (const juce::var& answer)
 {
     if (! answer.isObject())
         return changed.call();
 
     // The exchange's names are abbreviated Chinese.
-    constexpr auto incomeKey = "zysr", profitKey = "jlr", annualReports = "nianbao", forecastList = "yuce";
+    constexpr auto incomeKey = "zysr", profitKey = "jlr", yearKey = "sj", publishedKey = "dt", annualReports = "nianbao", forecastList = "yuce";
     clear();
-    const auto read = [&answer] (const char* list, auto store)
+    const auto forEachRecord = [&] (const char* list, auto store)
     {
         for (const auto& entry : readElements (answer, list))
-            if (const auto year = readDay (entry, "sj"), published = readDay (entry, "dt"); year >= 0 && published >= 0)
-                store (year, published, Record { { readFigure (entry, incomeKey), readFigure (entry, profitKey) }, year });
+        {                                                // a year is given by its last day
+            const auto year = readDay (entry, yearKey), published = readDay (entry, publishedKey);
+            if (year >= 0 && published >= 0)
+                store (published, Record { { readFigure (entry, incomeKey), readFigure (entry, profitKey) }, year });
+        }
     };
-    read (annualReports, [this] (int64_t year, int64_t, const Record& record) { yearlyResults.emplace (year, record); });       // the newest comes first
-    read (forecastList, [this] (int64_t, int64_t published, const Record& record) { forecasts[published] = record; });
+    // The newest report comes first. If a year has two, emplace keeps the newer one.
+    forEachRecord (annualReports, [this] (int64_t, const Record& record) { yearlyResults.emplace (record.baseYear, record); });
+    forEachRecord (forecastList, [this] (int64_t published, const Record& record) { forecasts[published] = record; });
     changed.call();
 }
 
+// Income and profit on the days on which a forecast was published. figuresOf computes them from the forecast.
 CForecast_F10::Aligned CForecast_F10::collect (const Bars& bars, const std::function<Figures (const Record&)>& figuresOf) const
 {
     const auto values = [&] (double Figures::* figure)
@@ -150,12 +163,14 @@ CForecast_F10::Aligned CForecast_F10::align (const Bars& bars) const
     return collect (bars, [] (const Record& forecast) { return forecast.figures; });
 }
 
+// By how many percent income and profit will grow, on the days of a forecast. Between a profit and a loss there is no such number.
 CForecast_F10::Aligned CForecast_F10::alignGrowth (const Bars& bars) const
 {
     const auto growth = [] (double value, double base)
     {
-        const bool isKnown = value > invalidValue && base > invalidValue && base != 0.0;
-        return isKnown && (value < 0) == (base < 0) ? (value - base) / std::abs (base) * 100.0 : invalidValue;
+        const bool areKnown = value > invalidValue && base > invalidValue && base != 0.0;
+        const bool haveSameSign = (value < 0) == (base < 0);
+        return areKnown && haveSameSign ? (value - base) / std::abs (base) * 100.0 : invalidValue;
     };
     return collect (bars, [&] (const Record& forecast)
     {
@@ -168,6 +183,7 @@ CForecast_F10::Aligned CForecast_F10::alignGrowth (const Bars& bars) const
 }
 
 //======================================================================================================================
+// 轮动乾坤: which kinds of buyers a share had on each day, as flags. The library has the history and the newest day apart.
 CExtend_LDQK::CExtend_LDQK()
     : history ([this] (const juce::var& answer)
       {
@@ -184,9 +200,10 @@ CExtend_LDQK::CExtend_LDQK()
           changed.call();
       })
 {
-    feedArrived = rotationFeed().keepCallback ([this] (const std::string& json, const std::string&)
+    newerFlagsExist = rotationFeed().keepCallback ([this] (const std::string& json, const std::string&)
     {
-        if (parseNode (json).path.contains ("zijin_bs"))
+        const bool isAboutFlags = parseNode (json).path.contains ("zijin_bs");
+        if (isAboutFlags)
             newest.askAgain();
     });
     feedRenewed = rotationFeed().renewed.keep ([this] { newest.askAgain(); });
@@ -212,6 +229,7 @@ void CExtend_LDQK::clear()
     newestFlags.clear();
 }
 
+// The kinds of buyers of each bar's day, as flags; 0 without any.
 DayValues CExtend_LDQK::align (const Bars& bars) const
 {
     auto all = newestFlags;                              // on days that both have, the newest count
@@ -220,6 +238,7 @@ DayValues CExtend_LDQK::align (const Bars& bars) const
 }
 
 //======================================================================================================================
+// Asks for the price-earnings ratios of a share and its industry, and follows the industry's change of today. Only A shares have them.
 void CExtend_Valuation::ask()
 {
     const auto share = code.toStdString();
@@ -294,12 +313,14 @@ static void followPrices (std::vector<DayRatio>& ratios, const Bars& bars)
     }
 }
 
+// The ratio of a day, or of the last day before it that has one.
 static double latestRatio (const std::map<int64_t, double>& published, int64_t day)
 {
-    const auto later = published.upper_bound (day);
-    return later != published.begin() ? std::prev (later)->second : invalidValue;
+    const auto firstLater = published.upper_bound (day);
+    return firstLater != published.begin() ? std::prev (firstLater)->second : invalidValue;
 }
 
+// The newest price-earnings ratios of the share, and the medians of its industry on the same days. Both go on to the newest bar.
 CExtend_Valuation::Series CExtend_Valuation::align (const Bars& bars) const
 {
     auto ratios = ratiosOfTradedDays (shareRatios, bars);
@@ -318,25 +339,26 @@ CExtend_Valuation::Series CExtend_Valuation::align (const Bars& bars) const
         if (industryRatios.empty())
             continue;
         const double median = latestRatio (industryRatios, day);
-        const bool isOfToday = day == newest && day > lastPublished;             // as industryChange is
+        // Today's median isn't published yet: it follows the prices of the industry.
+        const bool isOfToday = day == newest && day > lastPublished;
         result.industry.push_back (isOfToday && median > invalidValue ? median * (1.0 + industryChange) : median);
     }
     return result;
 }
 
-CExtend_Valuation::Levels CExtend_Valuation::getLevels (const Bars& bars) const
+// The lowest price-earnings ratio, and the one in the middle of all. Shares that make a loss have a negative ratio, which says nothing.
+CExtend_Valuation::Levels CExtend_Valuation::findLevels (std::vector<double> ratios)
 {
-    auto ratios = align (bars).share;
     std::erase_if (ratios, [] (double ratio) { return ratio <= 0; });
     std::sort (ratios.begin(), ratios.end());
 
     Levels levels;
     if (! ratios.empty())
         levels.low = ratios.front();
-    if (ratios.size() == 2)
+    if (ratios.size() == 2)                              // neither is in the middle
         levels.middle = (ratios[0] + ratios[1]) / 2.0;
     else if (ratios.size() > 2)
-        levels.middle = ratios[ratios.size() / 2];
+        levels.middle = ratios[ratios.size() / 2];       // of an even number: the upper one of the two in the middle
     return levels;
 }
 
@@ -359,24 +381,32 @@ void CExtend_Northbound::take (const juce::var& answer)
     changed.call();
 }
 
+// How many shares northbound investors held on each bar's day. Days between two records keep the former one, later days have none yet.
 DayValues CExtend_Northbound::align (const Bars& bars) const
 {
-    double former = invalidValue;
-    return alignDays (bars, holdings, [&former] (const double* holding, bool over)
+    double latestHolding = invalidValue;
+    return alignDays (bars, holdings, [&latestHolding] (const double* holding, bool isAfterAllRecords)
     {
-        former = holding != nullptr ? *holding : over ? invalidValue : former;
-        return former;
+        if (holding != nullptr)
+            latestHolding = *holding;
+        else if (isAfterAllRecords)
+            latestHolding = invalidValue;
+        return latestHolding;
     });
 }
 
 //======================================================================================================================
-template <typename Reader> static std::shared_ptr<Reader> share (std::weak_ptr<Reader>& held)
+// Several indicators of a chart use the same figures. The first one creates their reader, which ends with the last one.
+template <typename Reader> static std::shared_ptr<Reader> getOrCreate (std::weak_ptr<Reader>& held)
 {
     auto reader = held.lock();
     if (reader == nullptr)
-        held = reader = std::make_shared<Reader>();
+    {
+        reader = std::make_shared<Reader>();
+        held = reader;
+    }
     return reader;
 }
 
-std::shared_ptr<CForecast_F10> CK_Data::getForecastData()         { return share (forecast); }
-std::shared_ptr<CExtend_MTrading> CK_Data::getMarginTradingData() { return share (marginTrading); }
+std::shared_ptr<CForecast_F10> CK_Data::getForecastData()         { return getOrCreate (forecast); }
+std::shared_ptr<CExtend_MTrading> CK_Data::getMarginTradingData() { return getOrCreate (marginTrading); }

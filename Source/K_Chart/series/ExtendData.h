@@ -101,7 +101,7 @@ private:
 
     std::map<int64_t, int> flags, newestFlags;           // by day
     LibraryQuestion history, newest;
-    CallbackHandle feedArrived, feedRenewed;
+    CallbackHandle newerFlagsExist, feedRenewed;
 };
 
 // 估值顶底, 估值方位: the price-earnings ratios of a share and the medians of its industry, to the newest bar.
@@ -114,7 +114,7 @@ public:
     struct Series { std::vector<double> share, industry; };
     Series align (const Bars& bars) const;               // the newest `days`, ending with the newest bar. Empty: no data
     struct Levels { double low = invalidValue, middle = invalidValue; };
-    Levels getLevels (const Bars& bars) const;           // of the share's positive ratios
+    static Levels findLevels (std::vector<double> ratios);           // of those above 0
     juce::String getIndustryName() const { return industryName; }
 
     void reload() override;
