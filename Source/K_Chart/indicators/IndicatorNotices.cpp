@@ -5,7 +5,7 @@
 
 namespace
 {
-constexpr int stockConnect = 3;
+constexpr int stockConnect = 3;                          // what a share is marked with that investors from Hong Kong may buy
 constexpr int anyPeriod = -1;
 
 struct Rule { const char* indicator; bool notForBShares, notForIndices; int period; bool onlyStockConnect = false; };
@@ -19,6 +19,7 @@ constexpr Rule rules[] {
 };
 }
 
+// Some indicators suit only certain securities or periods. What the user reads if the chart shows another one; empty if it suits.
 juce::String getMisfitNotice (const CFormula_Data& data)
 {
     const auto& security = data.getBars().getSecurity();
@@ -26,20 +27,26 @@ juce::String getMisfitNotice (const CFormula_Data& data)
     {
         if (! data.isCalled (rule.indicator) || security.code.empty())
             continue;
-        const bool otherPeriod = rule.period != anyPeriod && rule.period != data.getBars().getPeriod();
-        const bool otherSecurity = (rule.notForBShares && security.checkType (bShare)) || (rule.notForIndices && security.isIndex());
-        if (otherSecurity && ! (otherPeriod && data.getFormula()->onMainChart))  // over the candles the period is named first
-            return "本指标不适用于当前品种"_s;
-        if (otherPeriod)
+        const bool suitsPeriod = rule.period == anyPeriod || rule.period == data.getBars().getPeriod();
+        const bool suitsSecurity = ! (rule.notForBShares && security.checkType (bShare)) && ! (rule.notForIndices && security.isIndex());
+        // If neither suits the indicator, the notice names the period over the candles, and the security in a pane below them.
+        const bool namesPeriodFirst = data.getFormula()->onMainChart;
+        if (! suitsPeriod && (suitsSecurity || namesPeriodFirst))
             return "本指标不适用于当前周期"_s;
+        if (! suitsSecurity)
+            return "本指标不适用于当前品种"_s;
         if (rule.onlyStockConnect && ! security.checkLuGuTong (stockConnect))
             return "本指标不适用于非沪股通（深股通）成分股"_s;
     }
     return {};
 }
 
+// What the user reads in place of an indicator's lines: it doesn't suit the chart, or has no figures. Empty: the lines are shown.
 juce::String getIndicatorNotice (const CFormula_Data& data)
 {
-    const auto misfit = getMisfitNotice (data);
-    return misfit.isEmpty() && data.getSeriesFlag() ? "本指标无相关数据"_s : misfit;
+    const auto misfitNotice = getMisfitNotice (data);
+    if (misfitNotice.isNotEmpty())
+        return misfitNotice;
+    const bool hasNoFigures = data.getSeriesFlag();
+    return hasNoFigures ? "本指标无相关数据"_s : juce::String();
 }

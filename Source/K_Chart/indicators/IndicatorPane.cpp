@@ -18,12 +18,14 @@ constexpr uint32_t noticeColour = 0xff999999;
 constexpr int legendLeft = 10;                           // room for the handle that folds a page's parts
 constexpr int titleHeight = 20, chartLeft = 1, gap = 5, rangeChoiceWidth = 30;
 constexpr int closePicture = 6, litClosePicture = 7;
+constexpr int sharesPerLot = 100;
 
+// How far 估值顶底 and 估值方位 can look back, in trading days.
 struct ValuationRange { const char* text; int days; };
 constexpr ValuationRange valuationRanges[] { { "3年", 720 }, { "2年", 480 }, { "1年", 240 }, { "6月", 120 } };
 
 bool isValuation (const CFormula_Data& data) { return data.isCalled ("估值顶底") || data.isCalled ("估值方位"); }
-bool isRadar (const CFormula_Data& data)     { return data.isCalled ("资金雷达"); }
+bool isFundRadar (const CFormula_Data& data) { return data.isCalled ("资金雷达"); }
 }
 
 class CFormulaBlock::Surface final : public juce::Component
@@ -33,9 +35,10 @@ public:
 
     void paint (juce::Graphics& g) override
     {
-        if (const auto notice = getIndicatorNotice (*pane.data); notice.isNotEmpty())
+        const auto notice = getIndicatorNotice (*pane.data);                     // why there are no lines
+        if (notice.isNotEmpty())
         {
-            if (pane.overlay)
+            if (pane.overlay)                            // a notice would cover the candles
                 return;
             g.setColour (juce::Colour (noticeColour));
             g.setFont (makeYaHeiFont (18.0f));
@@ -65,7 +68,7 @@ CFormulaBlock::~CFormulaBlock()
 {
     masterReference.clear();
     if (listener != nullptr && data != nullptr && data->getFormula() != nullptr)
-        listener->indicatorChanged (getIndicatorName(), false);
+        listener->indicatorChanged (getIndicatorName(), false);      // it is no longer on show
 }
 
 void CFormulaBlock::attachFormula (CK_Data& bars, const std::shared_ptr<CFormula>& formula, CCalc_MaxMinValue* range)
@@ -81,6 +84,7 @@ bool CFormulaBlock::attachFormulaByName (CK_Data& bars, const juce::String& name
     return data->getFormula() != nullptr;
 }
 
+// Makes what the pane consists of. An indicator over the candles has only its lines; the others have an axis, a title and buttons.
 void CFormulaBlock::build (CK_Data& bars, CCalc_MaxMinValue* range)
 {
     data = std::make_unique<CFormula_Data> (bars, range);
@@ -128,13 +132,14 @@ void CFormulaBlock::setFormula (const std::shared_ptr<CFormula>& formula)
 {
     if (formula == nullptr)
         return;
-    const auto former = getIndicatorName(), name = juce::String (formula->getName());
-    if (listener != nullptr && former.isNotEmpty() && former != name)
-        listener->indicatorChanged (former, false);
+    const auto formerName = getIndicatorName(), name = juce::String (formula->getName());
+    const bool isAnotherIndicator = name != formerName;
+    if (isAnotherIndicator && formerName.isNotEmpty() && listener != nullptr)
+        listener->indicatorChanged (formerName, false);  // it is no longer on show
     data->setFormula (formula);
-    if (listener != nullptr && former != name && ! lite)
-        listener->indicatorChanged (name, true);
-    if (former != name)
+    if (isAnotherIndicator && listener != nullptr)
+        listener->indicatorChanged (name, true);         // this one is from now on
+    if (isAnotherIndicator)
         selectLine (false);
     formulaChanged();
 }
@@ -151,36 +156,52 @@ bool CFormulaBlock::reloadFormula()
     return formula != nullptr;
 }
 
+// The pane has another indicator, or its formula was edited: sets up the axis and the buttons for it, and calculates.
 void CFormulaBlock::formulaChanged()
 {
-    if (data->isCalled ("轮动乾坤") && badges == nullptr)
-    {
-        badges = std::make_shared<CUniverseSymbol>();
-        addAndMakeVisible (*badges);
-    }
-    else if (! data->isCalled ("轮动乾坤"))
-        badges = nullptr;
-    view->badges = badges;
-
+    setUpBadges();
     if (! overlay)
     {
-        const auto numbers = isSpecialDataIndicator (*data->getFormula());
-        axis->wholeNumbers = numbers != NumberKind::plain;
-        axis->roundsRange = view->roundsRange = axis->wholeNumbers;
-        axis->lotSize = numbers == NumberKind::volumes ? 100 : 1;    // volumes are given in lots, as in the title
-        learnButton->setVisible (data->getFormula()->isHouseIndicator() && getFeatureWindows().showUsageFilms != nullptr);
-        changeButton->setVisible (! lite);
+        setUpAxis();
+        const bool hasFilms = getFeatureWindows().showUsageFilms != nullptr;
+        learnButton->setVisible (data->getFormula()->isHouseIndicator() && hasFilms);        // there are films only on the program's own
+        changeButton->setVisible (! lite);               // a small chart has no room for it
         setUpRangeButton();
     }
     updateView();
     resized();
 }
 
+// Only the indicator 轮动乾坤 shows badges, in place of lines.
+void CFormulaBlock::setUpBadges()
+{
+    const bool hasBadges = data->isCalled ("轮动乾坤");
+    if (! hasBadges)
+        badges = nullptr;
+    else if (badges == nullptr)
+    {
+        badges = std::make_shared<CUniverseSymbol>();
+        addAndMakeVisible (*badges);
+    }
+    view->badges = badges;
+}
+
+// The axis writes volumes and amounts of money as whole numbers, and volumes in lots, as the pane's title does.
+void CFormulaBlock::setUpAxis()
+{
+    const auto numberKind = isSpecialDataIndicator (*data->getFormula());
+    axis->wholeNumbers = numberKind != NumberKind::plain;
+    axis->roundsRange = view->roundsRange = axis->wholeNumbers;
+    axis->lotSize = numberKind == NumberKind::volumes ? sharesPerLot : 1;
+}
+
+// The chart has other bars, or has scrolled. After scrolling few formulas need to run again: their results cover all bars.
 void CFormulaBlock::refresh (int event)
 {
     if (data == nullptr)
         return;
-    if (event == CGraphBasicData::rangeMoved && ! data->needsRangeOnShow())
+    const bool hasOnlyScrolled = event == CGraphBasicData::rangeMoved;
+    if (hasOnlyScrolled && ! data->needsRangeOnShow())
         data->syncVisibleRange();
     else
         data->calculate();
@@ -193,6 +214,7 @@ void CFormulaBlock::updateView()
     relayoutAll();
 }
 
+// Brings the axis, the lines and the title in line with what was calculated.
 void CFormulaBlock::relayoutAll()
 {
     if (axis != nullptr)
@@ -215,6 +237,7 @@ void CFormulaBlock::refreshLegend()
         legend->update();
 }
 
+// The mouse has left the chart: the axis no longer shows the value beside it.
 void CFormulaBlock::hideVernier()
 {
     if (axis != nullptr)
@@ -237,17 +260,23 @@ void CFormulaBlock::setBarStyles (CandleStyles styles)
 
 void CFormulaBlock::reloadData() { data->reloadExtras(); }
 
+// Shows marks on the indicator's lines: the user has clicked on one of them.
 void CFormulaBlock::selectLine (bool shouldBeSelected)
 {
-    if (std::exchange (view->selected, shouldBeSelected) != shouldBeSelected)
-        surface->repaint();
+    if (view->selected == shouldBeSelected)
+        return;
+    view->selected = shouldBeSelected;
+    surface->repaint();
 }
 
+// The next indicator that the user chooses goes into the selected pane. Its axis has a frame.
 void CFormulaBlock::setSelected (bool shouldBeSelected)
 {
     if (! shouldBeSelected)
         selectLine (false);
-    if (std::exchange (selected, shouldBeSelected) != shouldBeSelected && ! overlay)
+    const bool changes = selected != shouldBeSelected;
+    selected = shouldBeSelected;
+    if (changes && ! overlay)
         repaint();
 }
 
@@ -259,16 +288,17 @@ int CFormulaBlock::getFormulaType() const                    { return data->getF
 //======================================================================================================================
 // The choice of a range
 
+// Some indicators let the user choose in their title how far they look back: valuations "6月" to "3年", 资金雷达 5 to 60 days.
 void CFormulaBlock::setUpRangeButton()
 {
     rangeButton = nullptr;
-    if (! isValuation (*data) && ! isRadar (*data))
+    if (! isValuation (*data) && ! isFundRadar (*data))
         return;
 
     if (isValuation (*data) && listener != nullptr)
-        setRangeText (listener->findValuationPanes());   // as in the other valuation panes
-    const juce::StringArray texts = isRadar (*data) ? juce::StringArray ("60", "30", "20", "10", "5")
-                                                    : juce::StringArray ("6月"_s, "1年"_s, "2年"_s, "3年"_s);
+        setRangeText (listener->findValuationPanes());   // they all look back equally far
+    const juce::StringArray texts = isFundRadar (*data) ? juce::StringArray ("60", "30", "20", "10", "5")
+                                                        : juce::StringArray ("6月"_s, "1年"_s, "2年"_s, "3年"_s);
     rangeButton = std::make_unique<NumberButton> (texts, getRangeText());
     rangeWidth = rangeChoiceWidth * texts.size();
     rangeButton->getChosenText = [this] { return getRangeText(); };
@@ -282,16 +312,19 @@ void CFormulaBlock::setUpRangeButton()
     addAndMakeVisible (*rangeButton);
 }
 
+// How far the indicator looks back, as its buttons write it: "1年", or days for 资金雷达, whose formula has them as its parameter.
 juce::String CFormulaBlock::getRangeText() const
 {
-    if (isRadar (*data) && ! data->getFormula()->params.empty())
-        return juce::String ((int) data->getFormula()->params[0].getValue());
+    const auto& params = data->getFormula()->params;
+    if (isFundRadar (*data) && ! params.empty())
+        return juce::String ((int) params[0].getValue());
     for (const auto& [text, days] : valuationRanges)
         if (days == data->getValuationDays())
             return juce::String::fromUTF8 (text);
     return juce::String::fromUTF8 (defaultRange);
 }
 
+// The user chose how far indicators look back: "1年" and the like are for valuations, mere numbers of days for 资金雷达.
 void CFormulaBlock::setRangeText (const juce::String& range)
 {
     for (const auto& [text, days] : valuationRanges)
@@ -301,7 +334,9 @@ void CFormulaBlock::setRangeText (const juce::String& range)
             if (isValuation (*data))
                 updateView();
         }
-    if (isRadar (*data) && range.containsOnly ("0123456789") && range.isNotEmpty() && ! data->getFormula()->params.empty())
+
+    const bool isNumberOfDays = range.isNotEmpty() && range.containsOnly ("0123456789");
+    if (isNumberOfDays && isFundRadar (*data) && ! data->getFormula()->params.empty())
     {
         data->getFormula()->params[0].userValue = range.getFloatValue();
         data->getFormula()->changed = true;
@@ -312,6 +347,7 @@ void CFormulaBlock::setRangeText (const juce::String& range)
 }
 
 //======================================================================================================================
+// The axis shows the value beside the mouse, and the badges of a bar open under it.
 void CFormulaBlock::mouseMove (const juce::MouseEvent& event)
 {
     if (axis != nullptr)
@@ -327,9 +363,11 @@ void CFormulaBlock::mouseExit (const juce::MouseEvent& event)
         badges->mouseExit (event.getEventRelativeTo (badges.get()));
 }
 
+// A click on one of the indicator's lines selects them, a click beside them ends that.
 void CFormulaBlock::mouseDown (const juce::MouseEvent& event)
 {
-    selectLine (view->hitTestLine (event.getEventRelativeTo (surface.get()).position) >= 0);
+    const bool hitsLine = view->hitTestLine (event.getEventRelativeTo (surface.get()).position) >= 0;
+    selectLine (hitsLine);
 }
 
 void CFormulaBlock::resized()

@@ -80,6 +80,8 @@ private:
 
     void build (CK_Data& bars, CCalc_MaxMinValue* range);
     void formulaChanged();
+    void setUpBadges();
+    void setUpAxis();
     void relayoutAll();
     void setUpRangeButton();
     void loadCloseImages();

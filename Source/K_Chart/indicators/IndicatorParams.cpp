@@ -14,6 +14,7 @@ constexpr uint32_t textColour = 0xff333333, rangeColour = 0xffa0a7b9, rowGround 
                    arrowOver = 0xff2289e7, scrollThumb = 0xff9c9fa9, rowsFrame = 0xff404040;
 constexpr int rowHeight = 40, emptyHeight = 290, rowWidth = 340, margin = 20;
 
+// The moving averages that the program brings along. The dialog shows their days as rows that can be turned on and off.
 bool isAverages (const CFormula& formula)
 {
     return juce::String (formula.getName()).equalsIgnoreCase ("MA") && CFormulaMgr::getInstance()->hasShippedText (formula);
@@ -42,13 +43,13 @@ public:
     {
         const bool lit = over || down;
         g.fillAll (juce::Colour (lit ? arrowOver : arrowGround));
-        const auto area = getLocalBounds().toFloat().reduced (1).reduced (std::max (4.0f, (float) getWidth() * 0.24f),
-                                                                          std::max (3.0f, (float) getHeight() * 0.24f));
-        const float tip = up ? area.getY() : area.getBottom(), foot = up ? area.getBottom() : area.getY();
+        const float marginX = std::max (4.0f, (float) getWidth() * 0.24f), marginY = std::max (3.0f, (float) getHeight() * 0.24f);
+        const auto area = getLocalBounds().toFloat().reduced (1).reduced (marginX, marginY);
+        const float tipY = up ? area.getY() : area.getBottom(), baseY = up ? area.getBottom() : area.getY();
         juce::Path arrow;
-        arrow.startNewSubPath (area.getX(), foot);
-        arrow.lineTo (area.getCentreX(), tip);
-        arrow.lineTo (area.getRight(), foot);
+        arrow.startNewSubPath (area.getX(), baseY);
+        arrow.lineTo (area.getCentreX(), tipY);
+        arrow.lineTo (area.getRight(), baseY);
         g.setColour (lit ? juce::Colours::white : juce::Colour (frameColour));
         g.strokePath (arrow, juce::PathStrokeType (1.0f));
     }
@@ -106,34 +107,37 @@ public:
     }
 
 private:
+    // Runs at each key. The chart follows as soon as the text is a number that the parameter may have.
     void textChanged()
     {
         const auto typed = readTypedNumber (param, editor.getText());
         if (typed.result == TypedNumber::accepted)
-            report (typed.value);
+            reportValue (typed.value);
         else if (typed.result == TypedNumber::refused)
             refuse (typed);
     }
 
+    // Replaces a text that can't become a valid number, and tells the user why.
     void refuse (const TypedNumber& typed)
     {
         editor.setText (typed.replacement, false);
         if (typed.replacement.isNotEmpty())
-            report (typed.value);
-        // After the key that is being handled.
+            reportValue (typed.value);
+        // The message waits for an answer. So it opens only when the key that was typed has been handled.
         juce::MessageManager::callAsync ([text = typed.complaint] { showPrompt (text); });
     }
 
+    // One more or less, by the arrows beside the number.
     void step (int by)
     {
         const auto next = stepNumber (param, editor.getText(), by);
         if (next.result == TypedNumber::refused)
             return showPrompt (next.complaint);
         show (next.value);
-        report (next.value);
+        reportValue (next.value);
     }
 
-    void report (float value)
+    void reportValue (float value)
     {
         if (onChange)
             onChange (value);
@@ -146,15 +150,17 @@ private:
 }
 
 //======================================================================================================================
+// Judges what the user has typed so far for a parameter: a valid number, the beginning of one, or a text to be refused.
 TypedNumber readTypedNumber (const FormulaParam& param, const juce::String& text)
 {
-    const auto digits = text.startsWithChar ('-') ? text.substring (1) : text;
-    const bool isNumber = digits.containsOnly ("0123456789.") && digits.indexOfChar ('.') == digits.lastIndexOfChar ('.')
-                       && ! digits.startsWithChar ('.');
-    if (! isNumber || (text.startsWithChar ('-') && param.minimum >= 0))
+    const bool isNegative = text.startsWithChar ('-');
+    const auto digits = isNegative ? text.substring (1) : text;
+    const bool hasOnePointAtMost = digits.indexOfChar ('.') == digits.lastIndexOfChar ('.');
+    const bool isNumber = digits.containsOnly ("0123456789.") && hasOnePointAtMost && ! digits.startsWithChar ('.');
+    if (! isNumber || (isNegative && param.minimum >= 0))
         return { TypedNumber::refused, 0, "非法输入，请重新输入数字"_s };
     if (digits.isEmpty())
-        return {};
+        return {};                                       // nothing to judge yet
 
     const float value = text.getFloatValue();
     if (fits (param, value))
@@ -163,14 +169,15 @@ TypedNumber readTypedNumber (const FormulaParam& param, const juce::String& text
         return { TypedNumber::refused, param.defaultValue,
                  "超出了允许输入的最大值"_s + juce::String (formatParamValue (param.maximum)) + ",请重新输入"_s,
                  juce::String (formatParamValue (param.defaultValue)) };
-    return {};                                           // more digits may follow
+    return {};                                           // too small so far, but more digits may follow
 }
 
+// The number after a click on the arrow up or down. An unfinished text, as the "3" of "30", leads to the nearest permitted number.
 TypedNumber stepNumber (const FormulaParam& param, const juce::String& text, int by)
 {
     const bool up = by > 0;
     const float next = text.getFloatValue() + (float) by;
-    const float value = up ? std::max (next, param.minimum) : std::min (next, param.maximum);    // the text may be unfinished
+    const float value = up ? std::max (next, param.minimum) : std::min (next, param.maximum);
     if (fits (param, value))
         return { TypedNumber::accepted, value };
     return { TypedNumber::refused, 0,
@@ -178,26 +185,26 @@ TypedNumber stepNumber (const FormulaParam& param, const juce::String& text, int
                  + juce::String (formatParamValue (up ? param.maximum : param.minimum)) + ",请重新输入"_s };
 }
 
-// The last parameter says how many of those before it are on: these stand first.
+// The parameters of the moving averages are the days of each, and last of all how many of them are on. Those that are on stand first.
 std::vector<AverageRow> readAverages (const CFormula& formula)
 {
     std::vector<AverageRow> rows;
     for (size_t i = 0; i + 1 < formula.params.size(); ++i)
-        rows.push_back ({ formula.params[i].getValue(), (float) i < formula.params.back().getValue() });
+    {
+        const float numberOfAveragesOn = formula.params.back().getValue();
+        rows.push_back ({ formula.params[i].getValue(), (float) i < numberOfAveragesOn });
+    }
     return rows;
 }
 
+// Sets the days of the moving averages, first of those that are on. The formula's last parameter tells it how many these are.
 void writeAverages (CFormula& formula, const std::vector<AverageRow>& rows)
 {
-    size_t next = 0;
-    for (const bool on : { true, false })
-    {
-        for (const auto& row : rows)
-            if (row.on == on)
-                formula.params[next++].userValue = row.days;
-        if (on)
-            formula.params.back().userValue = (float) next;
-    }
+    auto sorted = rows;
+    const auto firstOff = std::stable_partition (sorted.begin(), sorted.end(), [] (const auto& row) { return row.on; });
+    for (size_t i = 0; i < sorted.size(); ++i)
+        formula.params[i].userValue = sorted[i].days;
+    formula.params.back().userValue = (float) std::distance (sorted.begin(), firstOff);
     formula.changed = true;
 }
 
@@ -227,7 +234,7 @@ public:
             param.userValue = param.defaultValue;
         formula->changed = true;
         build();
-        tell();
+        reportChange();
     }
 
     void paint (juce::Graphics& g) override
@@ -263,16 +270,20 @@ private:
         Spinner spinner;
     };
 
+    // Makes a row for each parameter of the indicator. Users can't change the parameters of the program's own special indicators.
     void build()
     {
         rows.clear();
         averages.clear();
-        const bool hasRows = formula != nullptr && ! formula->isHouseIndicator() && ! formula->params.empty();
-        if (hasRows && isAverages (*formula))
-            averages = readAverages (*formula);
-        const size_t count = ! hasRows ? 0 : averages.empty() ? formula->params.size() : averages.size();
-        for (size_t i = 0; i < count; ++i)
-            addRow (i);
+        const bool mayChange = formula != nullptr && ! formula->isHouseIndicator() && ! formula->params.empty();
+        if (mayChange)
+        {
+            if (isAverages (*formula))
+                averages = readAverages (*formula);
+            const size_t count = averages.empty() ? formula->params.size() : averages.size();
+            for (size_t i = 0; i < count; ++i)
+                addRow (i);
+        }
         setSize (rowWidth, rows.empty() ? emptyHeight : rowHeight * (int) rows.size() + 11);
         resized();
         repaint();
@@ -292,7 +303,8 @@ private:
         row.spinner.onChange = [this, i] (float value) { valueChanged (i, value); };
         for (auto* child : std::initializer_list<juce::Component*> { &row.name, &row.spinner, &row.range })
             addAndMakeVisible (child);
-        if (averages.empty())
+        const bool canBeTurnedOff = ! averages.empty();
+        if (! canBeTurnedOff)
             return;
         row.tick.setToggleState (averages[i].on, juce::dontSendNotification);
         row.tick.onClick = [this, i]
@@ -300,11 +312,12 @@ private:
             averages[i].on = rows[i]->tick.getToggleState();
             rows[i]->spinner.show (averages[i].days);    // the days that count, whatever was being typed
             writeAverages (*formula, averages);
-            tell();
+            reportChange();
         };
         addAndMakeVisible (row.tick);
     }
 
+    // The user has given the parameter in row i another value.
     void valueChanged (size_t i, float value)
     {
         if (averages.empty())
@@ -317,10 +330,10 @@ private:
             averages[i].days = value;
             writeAverages (*formula, averages);
         }
-        tell();
+        reportChange();
     }
 
-    void tell()
+    void reportChange()
     {
         if (onChanged)
             onChanged();
@@ -380,6 +393,7 @@ void CFormulaParamter::setIndicatorTabs (const juce::StringArray& indicators)
     }
 }
 
+// Shows the parameters of one indicator: the user has chosen its tab, or the dialog is about to open with it.
 void CFormulaParamter::showRows (const juce::String& indicator)
 {
     rows = std::make_unique<Rows> (indicator, [this]
@@ -388,8 +402,9 @@ void CFormulaParamter::showRows (const juce::String& indicator)
             onParamChanged();
     });
     viewport.setViewedComponent (rows.get(), false);
-    if (isShowing())                                     // another tab was chosen
-        rows->grabKeyboardFocus();                       // to the first number, not to the button that restores all
+    const bool isDialogOpen = isShowing();
+    if (isDialogOpen)
+        rows->grabKeyboardFocus();                       // the first number takes the keys, not the button that restores all
 }
 
 void CFormulaParamter::resized()
@@ -403,7 +418,7 @@ void CFormulaParamter::resized()
     viewport.setBounds (area);
 }
 
-// Return in one of the numbers: buttons take their own.
+// Return confirms the dialog while the cursor is in one of the numbers. A button that has the keyboard takes the key itself.
 bool CFormulaParamter::keyPressed (const juce::KeyPress& key)
 {
     const bool confirms = key == juce::KeyPress::returnKey;
@@ -428,6 +443,7 @@ void CFormulaParamter::paintOverChildren (juce::Graphics& g)
     g.drawRect (area.withTop (area.getY() - 1));
 }
 
+// Opens the dialog 指标参数设置 with a tab for each of the indicators, and returns when it is closed.
 void showIndicatorParams (const juce::StringArray& indicators, std::function<void()> onChanged)
 {
     CFormulaParamter content;

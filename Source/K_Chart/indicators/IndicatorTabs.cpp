@@ -40,9 +40,10 @@ juce::StringArray getNamesOfGroup (const juce::String& group)
 // Indicators that accounts of the lowest level can't use carry a badge.
 juce::Image getBadge (const juce::String& name)
 {
-    constexpr int lowestLevel = 1;
+    constexpr int everyLevel = 0, lowestLevel = 1;       // bits of the account levels that may use an indicator
     const int levels = CFormulaMgr::getInstance()->getFormulaLevel (name.toStdString());
-    return levels != 0 && (levels & lowestLevel) == 0 ? getEmbeddedImage (levelBadge) : juce::Image();
+    const bool needsHigherLevel = levels != everyLevel && (levels & lowestLevel) == 0;
+    return needsHigherLevel ? getEmbeddedImage (levelBadge) : juce::Image();
 }
 }
 
@@ -53,7 +54,7 @@ public:
         : juce::TextButton (caption), kind (newKind), width (getTextWidth (font, caption) + textMargin)
     {
         setClickingTogglesState (true);
-        setRadioGroupId (34567);
+        setRadioGroupId (34567);                         // the same for all tabs: choosing one turns the others off
     }
 
     const Kind kind;
@@ -61,10 +62,11 @@ public:
     const int width;
     bool isLast = false;
 
+    // The right edge of a tab slopes outwards, over the next tab. Only the chosen tab shows all of it.
     void resized() override
     {
         const auto area = getLocalBounds().toFloat();
-        const auto shape = [&] (std::initializer_list<juce::Point<float>> rightEdge)
+        const auto makeOutline = [&] (std::initializer_list<juce::Point<float>> rightEdge)
         {
             juce::Path path;
             path.startNewSubPath (area.getTopLeft());
@@ -75,8 +77,9 @@ public:
             return path;
         };
         const float right = area.getRight();
-        full = shape ({ { right - 14, area.getY() }, { right, area.getBottom() } });
-        notched = isLast ? full : shape ({ { right - 14, area.getY() }, { right - 8, area.getCentreY() }, { right - 8, area.getBottom() } });
+        const juce::Point<float> topRight { right - 14, area.getY() };
+        wholeOutline = makeOutline ({ topRight, { right, area.getBottom() } });
+        coveredOutline = isLast ? wholeOutline : makeOutline ({ topRight, { right - 8, area.getCentreY() }, { right - 8, area.getBottom() } });
     }
 
     bool hitTest (int x, int y) override { return getOutline().contains ((float) x, (float) y); }
@@ -92,9 +95,9 @@ public:
     }
 
 private:
-    const juce::Path& getOutline() const { return getToggleState() ? full : notched; }
+    const juce::Path& getOutline() const { return getToggleState() ? wholeOutline : coveredOutline; }
 
-    juce::Path full, notched;                            // notched: leaves room for the next tab, unless this one is chosen
+    juce::Path wholeOutline, coveredOutline;             // covered: by the next tab
 };
 
 //======================================================================================================================
@@ -111,20 +114,25 @@ CK_FormulaTools::CK_FormulaTools()
     content.owner = this;
     addAndMakeVisible (content);
 
-    constexpr int houseTab = 2;
-    // The rights are read anew each day; only a changed list brings the user to the house indicators. The first one after he has
-    // signed in leaves him on his own tab.
     knownRights = listRights();
     userChanged = keepUserChangeCallback (UserChangeStep::loadNewUser, [this] { knownRights.clear(); });
-    rightsChanged = Function_Mgr::getInstance()->keepCallback ([this]
-    {
-        if (const auto former = std::exchange (knownRights, listRights()); former != knownRights)
-            selectTab (former.isEmpty() ? getSelectedIndex() : houseTab);
-    });
+    rightsChanged = Function_Mgr::getInstance()->keepCallback ([this] { rightsRead(); });
 }
 
 CK_FormulaTools::~CK_FormulaTools() = default;
 
+// The user's rights were read anew, as each day. If they have changed, the tab with the program's own indicators opens.
+void CK_FormulaTools::rightsRead()
+{
+    constexpr int houseTab = 2;
+    const auto formerRights = std::exchange (knownRights, listRights());
+    if (formerRights == knownRights)
+        return;
+    const bool hasJustSignedIn = formerRights.isEmpty(); // then the user stays on his tab, which is brought up to date
+    selectTab (hasJustSignedIn ? getSelectedIndex() : houseTab);
+}
+
+// What the user may use and what not, in a form that can be compared with a later list.
 juce::StringArray CK_FormulaTools::listRights()
 {
     juce::StringArray rights;
@@ -138,10 +146,11 @@ void CK_FormulaTools::addTab (Kind kind, const juce::String& text)
     auto& tab = *tabs.emplace_back (std::make_unique<TrapezoidBtn> (kind, text));
     tab.onClick = [this, &tab]
     {
-        if (! tab.getToggleState())
+        const bool isChosen = tab.getToggleState();      // the former tab is called, too, when it goes off
+        if (! isChosen)
             return;
         tab.toFront (false);
-        fill();
+        showEntriesOfActiveTab();
         if (listener != nullptr)
             listener->tabChosen();
     };
@@ -153,7 +162,7 @@ void CK_FormulaTools::selectTab (int index)
     auto& tab = *tabs[(size_t) juce::jlimit (0, (int) tabs.size() - 1, index)];
     tab.setToggleState (true, juce::dontSendNotification);
     tab.toFront (false);
-    fill();
+    showEntriesOfActiveTab();
 }
 
 int CK_FormulaTools::getSelectedIndex() const
@@ -164,19 +173,23 @@ int CK_FormulaTools::getSelectedIndex() const
     return 0;
 }
 
+// Null: no tab has been chosen yet.
 CK_FormulaTools::TrapezoidBtn* CK_FormulaTools::getActiveTab() const
 {
-    auto* tab = tabs[(size_t) getSelectedIndex()].get();
-    return tab->getToggleState() ? tab : nullptr;
+    const auto active = std::find_if (tabs.begin(), tabs.end(), [] (const auto& tab) { return tab->getToggleState(); });
+    return active != tabs.end() ? active->get() : nullptr;
 }
 
+// The user has changed his list of common indicators, which the tab 常用 shows.
 void CK_FormulaTools::refreshTabs()
 {
-    if (const auto* tab = getActiveTab(); tab != nullptr && tab->kind == Kind::common)
-        fill();
+    const auto* tab = getActiveTab();
+    if (tab != nullptr && tab->kind == Kind::common)
+        showEntriesOfActiveTab();
 }
 
 //======================================================================================================================
+// The names of the indicators or combinations that a tab offers to the present user.
 juce::StringArray CK_FormulaTools::listEntries (Kind kind)
 {
     if (kind == Kind::usual)
@@ -203,7 +216,8 @@ juce::StringArray CK_FormulaTools::listEntries (Kind kind)
     return names;
 }
 
-void CK_FormulaTools::fill()
+// Shows what the chosen tab offers, with one more button at the end: for films, more indicators, or the choice of common ones.
+void CK_FormulaTools::showEntriesOfActiveTab()
 {
     const auto* tab = getActiveTab();
     if (tab == nullptr)
@@ -225,6 +239,7 @@ void CK_FormulaTools::fill()
     updateTabs();
 }
 
+// Marks the indicators that the chart shows, or the combination of them.
 void CK_FormulaTools::updateTabs()
 {
     const auto* tab = getActiveTab();
@@ -236,45 +251,52 @@ void CK_FormulaTools::updateTabs()
         content.updateToggles (listener->getShownFormulaNames());
 }
 
-// The combination whose indicators are exactly those on show. Some combinations leave the one over the candles as it is.
+// The combination whose indicators are exactly those on show. Empty: there is none.
 juce::String CK_FormulaTools::findShownGroup() const
 {
+    const juce::StringArray groupsWithoutMainIndicator { "陆股通"_s, "盈利预期"_s, "融资透视"_s };
     const auto shown = listener->getShownFormulaNames();
     for (const auto& group : getGroups())
     {
         auto names = getNamesOfGroup (group);
-        if (! shown.isEmpty() && names.size() == shown.size() - 1 && juce::StringArray ("陆股通"_s, "盈利预期"_s, "融资透视"_s).contains (group))
+        // These combinations leave the indicator over the candles as it is, so any is right there.
+        if (! shown.isEmpty() && names.size() == shown.size() - 1 && groupsWithoutMainIndicator.contains (group))
             names.add (shown[0]);
-        const bool all = std::all_of (names.begin(), names.end(), [&shown] (const auto& name) { return shown.contains (name, true); });
-        if (all && ! names.isEmpty() && names.size() == shown.size())
+        const bool areAllShown = std::all_of (names.begin(), names.end(), [&shown] (const auto& name) { return shown.contains (name, true); });
+        if (areAllShown && ! names.isEmpty() && names.size() == shown.size())
             return group;
     }
     return {};
 }
 
+// Opens the films on the combination that the chart shows and on its indicators; without one, on the first combination.
+void CK_FormulaTools::showFilmsOfGroup()
+{
+    const auto groups = getGroups();
+    auto group = groups[0];
+    for (const auto& text : content.getToggledTexts())
+        if (groups.contains (text))
+            group = text;
+    auto names = getNamesOfGroup (group);
+    names.insert (0, group);
+    getFeatureWindows().showUsageFilms (names);
+}
+
+// The user clicked on an indicator, on a combination, or on the button behind them. `id` is its text.
 void CK_FormulaTools::btnContentClicked (const juce::String& id)
 {
     if (id == "指标视频"_s)
-    {
-        const auto groups = getGroups();
-        auto group = groups[0];
-        for (const auto& text : content.getToggledTexts())
-            if (groups.contains (text))
-                group = text;
-        auto names = getNamesOfGroup (group);
-        names.insert (0, group);
-        getFeatureWindows().showUsageFilms (names);
-    }
-    else if (listener != nullptr)
-    {
-        if (id == "更多指标"_s || id == "设置常用"_s)
-            listener->chooseIndicator();
-        else if (getGroups().contains (id))
-            listener->groupChosen (id);
-        else
-            listener->formulaChosen (id, true);
-        updateTabs();                                    // also when the choice was refused
-    }
+        return showFilmsOfGroup();
+    if (listener == nullptr)
+        return;
+
+    if (id == "更多指标"_s || id == "设置常用"_s)
+        listener->chooseIndicator();
+    else if (getGroups().contains (id))
+        listener->groupChosen (id);
+    else
+        listener->formulaChosen (id, true);
+    updateTabs();                                        // a click has marked the entry, even if the chart refused it
 }
 
 void CK_FormulaTools::resized()

@@ -37,10 +37,12 @@ private:
 
     void addTab (Kind kind, const juce::String& text);
     TrapezoidBtn* getActiveTab() const;
-    void fill();                                         // with the entries of the active tab
+    void showEntriesOfActiveTab();
     static juce::StringArray listEntries (Kind kind);
-    static juce::StringArray listRights();
+    static juce::StringArray listRights();               // each with "+" if the user may use it, else with "-"
     juce::String findShownGroup() const;
+    void showFilmsOfGroup();
+    void rightsRead();
     void btnContentClicked (const juce::String& id) override;
 
     std::vector<std::unique_ptr<TrapezoidBtn>> tabs;

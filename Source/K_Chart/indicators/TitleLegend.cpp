@@ -12,15 +12,19 @@
 namespace
 {
 using formula_types::indicator, formula_types::selection, formula_types::trading;
-constexpr int order[] { trading, selection, indicator };
+constexpr int titleOrder[] { trading, selection, indicator };
 constexpr int titleGap = 15, left = 10;                  // left: like the titles of the panes below
 
-juce::String nameFormula (const CFormula& formula)
+// What stands above the candles for a formula: "BOLL(20,2)", or only the name of a selection or trading system.
+juce::String makeFormulaTitle (const CFormula& formula)
 {
     if (formula.formulaType == selection || formula.formulaType == trading)
         return juce::String (formula.getName());
-    // The shipped averages are named after their days already.
-    return formula.getName() == "MA" && CFormulaMgr::getInstance()->hasShippedText (formula) ? juce::String() : formatIndicatorTitle (formula, 0);
+
+    // The averages that come with the program need no title: each of their values tells its days, as in "MA5:10.32".
+    const bool isShippedAverage = formula.getName() == "MA" && CFormulaMgr::getInstance()->hasShippedText (formula);
+    constexpr int asManyDecimalsAsNeeded = 0;
+    return isShippedAverage ? juce::String() : formatIndicatorTitle (formula, asManyDecimalsAsNeeded);
 }
 }
 
@@ -56,6 +60,7 @@ void Title_Legend::setItems (const std::vector<Item>& newItems)
 }
 
 //======================================================================================================================
+// Shows the title of a formula over the candles, in place of the former formula of its type.
 void Title_Legend::showFormulaTitle (CFormula_Data& shown)
 {
     const auto formula = shown.getFormula();
@@ -90,25 +95,29 @@ void Title_Legend::updateLegend()
 {
     for (const auto& [label, data] : titles)
         if (data != nullptr)
-            label->setText (getMisfitNotice (*data).isEmpty() ? nameFormula (*data->getFormula()) : juce::String(), juce::dontSendNotification);
+            label->setText (getMisfitNotice (*data).isEmpty() ? makeFormulaTitle (*data->getFormula()) : juce::String(), juce::dontSendNotification);
 
     valueTexts.clear();
-    if (const auto& data = titles[indicator].data; data != nullptr && valuesVisible && getMisfitNotice (*data).isEmpty())
+    if (const auto& data = titles[indicator].data; data != nullptr && isIndicatorVisible && getMisfitNotice (*data).isEmpty())
         valueTexts = makeLegendValues (*data);
     resized();
 }
 
+// The user hides the indicator over the candles, or shows it again: so do its title and values.
 void Title_Legend::setValuesVisible (bool visible)
 {
-    valuesVisible = visible;
+    isIndicatorVisible = visible;
     updateLegend();
 }
 
+// The button 学指标 shows films about indicators. It stays hidden in a program without films.
 void Title_Legend::setButtonVisible (bool visible)
 {
-    learnButton.setVisible (visible && getFeatureWindows().showUsageFilms != nullptr);
+    const bool hasFilms = getFeatureWindows().showUsageFilms != nullptr;
+    learnButton.setVisible (visible && hasFilms);
 }
 
+// The user clicked on the close mark of a formula's title.
 void Title_Legend::iconClicked (QZLabel& label)
 {
     for (size_t type = 0; type < titles.size(); ++type)
@@ -117,6 +126,7 @@ void Title_Legend::iconClicked (QZLabel& label)
 }
 
 //======================================================================================================================
+// From left to right: the security, the titles of the formulas, the values of the indicator, and other securities in the chart.
 void Title_Legend::resized()
 {
     captionTexts.clear();
@@ -131,11 +141,12 @@ void Title_Legend::resized()
     learnButton.setBounds (area.removeFromRight (learnButton.isVisible() ? learnButton.getPreferredWidth() : 0).withTrimmedTop (1));
     for (const auto& text : captionTexts)
         area.removeFromLeft (text.width);
-    for (const int type : order)
+    for (const int type : titleOrder)
         if (auto* title = titles[(size_t) type].label.get())
         {
             const auto text = title->getText();
-            title->setVisible (text.isNotEmpty() && (valuesVisible || type != indicator));
+            const bool isHidden = type == indicator && ! isIndicatorVisible;     // the user has hidden its lines, but no signals
+            title->setVisible (text.isNotEmpty() && ! isHidden);
             if (title->isVisible())
                 title->setBounds (area.removeFromLeft (getTextWidth (title->getFont(), text) + titleGap));
         }
@@ -148,8 +159,8 @@ void Title_Legend::paint (juce::Graphics& g)
     const auto area = getLocalBounds().withTrimmedLeft (left).withRight (learnButton.isVisible() ? learnButton.getX() : getWidth());
     g.reduceClipRegion (area);
     drawLegendTexts (g, captionTexts, area);
-    const int x = drawLegendTexts (g, valueTexts, area.withLeft (valuesLeft));
-    drawLegendTexts (g, itemTexts, area.withLeft (x));
+    const int endOfValues = drawLegendTexts (g, valueTexts, area.withLeft (valuesLeft));
+    drawLegendTexts (g, itemTexts, area.withLeft (endOfValues));
 }
 
 void Title_Legend::lookAndFeelChanged() { updateLegend(); }

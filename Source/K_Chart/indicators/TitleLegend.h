@@ -31,7 +31,7 @@ public:
 
     struct Item { juce::String text {}; int colourId = 0; };
     void setItems (const std::vector<Item>& newItems);   // securities over the chart
-    void setValuesVisible (bool visible);
+    void setValuesVisible (bool visible);                // of the indicator over the candles
     void setButtonVisible (bool visible);                // 学指标, when there are films
 
     void paint (juce::Graphics& g) override;
@@ -52,5 +52,5 @@ private:
     std::vector<LegendText> captionTexts, valueTexts, itemTexts;
     int valuesLeft = 0;
     LearnFormulaButton learnButton { LearnFormulaButton::learn };
-    bool valuesVisible = true;
+    bool isIndicatorVisible = true;
 };
