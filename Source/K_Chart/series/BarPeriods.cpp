@@ -2,16 +2,18 @@
 
 #include "QZ_Common/BeijingTime.h"
 
+// Times with the same number belong to the same bar: the number of the day, week, month or quarter. Shorter bars have their time.
 int64_t getPeriodNumber (int period, int64_t time)
 {
     if (period < dayBars)
         return time;
-
     if (period == dayBars)
         return getBeijingDay (time);
-    if (period == weekBars)
-        return (getBeijingDay (time) + 4) / 7;                                   // 1970 began on a Thursday
+    if (period == weekBars)                              // from Sunday on. Days are counted from 1970, which began on a Thursday
+        return (getBeijingDay (time) + 4) / 7;
 
-    const int date = getBeijingDate (time), month = date / 10000 * 12 + date / 100 % 100 - 1;
+    const int date = getBeijingDate (time);              // 20240105
+    const int year = date / 10000, monthOfYear = date / 100 % 100;
+    const int month = year * 12 + monthOfYear - 1;
     return period == monthBars ? month : month / 3;
 }

@@ -6,9 +6,11 @@
 
 namespace
 {
-constexpr int margin = 360, fewestRequested = 600;       // when to fetch earlier bars, how many at least
+constexpr int barsInReserve = 360;                       // fewer than these before the range on show: earlier bars are fetched
+constexpr int fewestRequested = 600;
 }
 
+// The bars of an answer, with prices as traded or adjusted for dividends.
 HeldBars::Bars readBars (const norvek::GluedK& answer, int adjustMode)
 {
     switch (adjustMode)
@@ -19,7 +21,7 @@ HeldBars::Bars readBars (const norvek::GluedK& answer, int adjustMode)
     }
 }
 
-CK_Data::CK_Data (CCalc_MaxMinValue* commonRange) : common (commonRange) { period = dayBars; }
+CK_Data::CK_Data (CCalc_MaxMinValue* rangeOfPricePane) : commonRange (rangeOfPricePane) { period = dayBars; }
 
 CK_Data::~CK_Data() = default;
 
@@ -54,15 +56,16 @@ void CK_Data::reset()
     requestRuns = isFailing = false;
     earlierExist = true;
     neededFrom = std::numeric_limits<int64_t>::max();
-    waiting = Waiting::nothing;
+    postponedMove = PostponedMove::none;
     bars.clear();
     replacement.clear();
-    shown = {};
+    shownRange = {};
     zoom.clearWindows();
     CGraphBasicData::reset();
     findExtremes();
 }
 
+// Begins to load the bars of the security that was set, and to follow its trades. False: the library doesn't know the security.
 bool CK_Data::subscribe (int count)
 {
     reset();
@@ -72,8 +75,10 @@ bool CK_Data::subscribe (int count)
     const LabelExK label { code.toStdString(), period };
     live = std::make_unique<LiveObject<IKStock>> (label, [this] (const norvek::GluedK& answer) { liveBarsArrived (convert (answer)); }, [this]
     {
-        if (! std::exchange (isFailing, true) && bars.isEmpty())
-            changed.call (newBars);                      // no bars, and hasFailed() says why
+        const bool isFirstFailure = ! isFailing;
+        isFailing = true;
+        if (isFirstFailure && bars.isEmpty())
+            changed.call (newBars);                      // the chart asks hasFailed(), and tells the user
     });
     if (auto* history = CK_HistoryDataMgr::getInstance())
         if (const auto answer = history->takeAhead (label); answer.message != nullptr)
@@ -81,6 +86,7 @@ bool CK_Data::subscribe (int count)
     return live->isKnownToLibrary();
 }
 
+// The bars of an answer. Only daily prices are adjusted for dividends.
 HeldBars::Bars CK_Data::convert (const norvek::GluedK& answer) const
 {
     return readBars (answer, period == dayBars ? adjustMode : notAdjusted);
@@ -89,43 +95,38 @@ HeldBars::Bars CK_Data::convert (const norvek::GluedK& answer) const
 // ---------------------------------------------------------------------------------------------------------------------
 // Arriving bars
 
+// The subscription sends the newest bars, at first and after each trade. If the bars held before them no longer fit, for instance after a
+// dividend, all bars are loaded anew. The former ones stay on show until then.
 void CK_Data::liveBarsArrived (HeldBars::Bars newest)
 {
     if (newest.empty())
         return;
 
-    if (replacement.isEmpty() && bars.addNewest (newest, period) == HeldBars::Merge::merged)
+    const bool isLoadingAnew = ! replacement.isEmpty();
+    if (! isLoadingAnew && bars.addNewest (newest, period) == HeldBars::Merge::merged)
         return barsReplaced();
 
-    // What is held before these bars no longer fits. It stays on show until it has come anew.
     if (replacement.addNewest (std::move (newest), period) == HeldBars::Merge::earlierOutdated)
         replacement.clear();                             // the next bars begin another replacement
     else
         requestEarlier (std::max (bars.size(), fewestRequested));
 }
 
+// The answer to requestEarlier(). The bars on show stay the same, only their indices change.
 void CK_Data::earlierBarsArrived (HeldBars::Bars earlier, dvex::getter_indicator status)
 {
     requestRuns = false;
-    if (status != dvex::getter_indicator::data && status != dvex::getter_indicator::complete)
+    const bool isOldestReached = status == dvex::getter_indicator::complete;
+    if (status != dvex::getter_indicator::data && ! isOldestReached)             // the request failed
     {
-        waiting = Waiting::nothing;                      // the next step asks again
+        postponedMove = PostponedMove::none;             // the user's next step asks again
         return;
     }
 
-    earlierExist = status == dvex::getter_indicator::data;
-    if (! replacement.isEmpty())
-    {
-        replacement.addEarlier (std::move (earlier), period);
-        const bool reachesRange = bars.isEmpty() || replacement.get().front().time <= getBarTime (firstIndex);
-        if (earlierExist && ! reachesRange)
-            return requestEarlier (bars.size());
-        std::swap (bars, replacement);
-        replacement.clear();
-        zoom.clearWindows();
-        barsReplaced();
-        return finishWaiting();
-    }
+    earlierExist = ! isOldestReached;
+    const bool isLoadingAnew = ! replacement.isEmpty();
+    if (isLoadingAnew)
+        return earlierReplacementArrived (std::move (earlier));
 
     const int count = bars.addEarlier (std::move (earlier), period);
     if (count > 0 && ! isEmptyRange())
@@ -136,31 +137,50 @@ void CK_Data::earlierBarsArrived (HeldBars::Bars earlier, dvex::getter_indicator
         lowestIndex += count;
         zoom.moveWindows (count);
     }
-    if (waiting != Waiting::nothing)
-        finishWaiting();
+    if (postponedMove != PostponedMove::none)
+        finishPostponedMove();
     else if (count > 0)
         changed.call (barsChanged);
     loadBackTo (neededFrom);
 }
 
-// The bars were replaced or followed by others: the range stays on its bars, or on the newest one.
+// All bars are loaded anew, from the newest to the oldest. They take the place of the former ones once they reach back to those on show.
+void CK_Data::earlierReplacementArrived (HeldBars::Bars earlier)
+{
+    replacement.addEarlier (std::move (earlier), period);
+    const bool reachesRangeOnShow = bars.isEmpty() || replacement.get().front().time <= getBarTime (firstIndex);
+    if (earlierExist && ! reachesRangeOnShow)
+        return requestEarlier (bars.size());
+    std::swap (bars, replacement);
+    replacement.clear();
+    zoom.clearWindows();
+    barsReplaced();
+    finishPostponedMove();
+}
+
+// The bars were replaced or followed by others. A chart that showed the newest bar shows the new one; any other stays where it was.
 void CK_Data::barsReplaced()
 {
     BarWindow window = getRange();
-    if (! shown.hasNewest)
+    if (! shownRange.hasNewest)
     {
-        window.first = std::max (bars.indexCovering (shown.firstTime, period), 0);
+        window.first = std::max (bars.indexCovering (shownRange.firstTime, period), 0);
         window.last = std::clamp (window.first + getRange().size() - 1, 0, bars.size() - 1);
         return setRange (window, barsChanged);
     }
 
     window.last = bars.size() - 1;
     window.first = std::max (0, bars.size() - barCount);
-    if (anchorOffset >= 0 && ! isEmptyRange())
-        window.anchor = std::max (-1, anchorOffset + bars.indexCovering (shown.firstTime, period) - window.first);
+    const bool hasCrossHair = anchorOffset >= 0 && ! isEmptyRange();
+    if (hasCrossHair)                                    // it stays on its bar, until that leaves the chart at the left
+    {
+        const int barUnderCrossHair = bars.indexCovering (shownRange.firstTime, period) + anchorOffset;
+        window.anchor = std::max (-1, barUnderCrossHair - window.first);
+    }
     setRange (window, newBars);
 }
 
+// Asks the library for so many bars before the oldest one. While all bars are loaded anew, that is the oldest of the new ones.
 void CK_Data::requestEarlier (int count)
 {
     const auto& held = replacement.isEmpty() ? bars : replacement;
@@ -176,12 +196,14 @@ void CK_Data::requestEarlier (int count)
     }));
 }
 
+// Asks for earlier bars before the user has scrolled back to the oldest one held.
 void CK_Data::fetchAhead()
 {
-    if (earlierExist && firstIndex < margin + 2 * barCount)
+    if (earlierExist && firstIndex < barsInReserve + 2 * barCount)
         requestEarlier (std::max (bars.size(), fewestRequested));
 }
 
+// Loads bars until they reach back to a time at which the user has drawn something.
 void CK_Data::loadBackTo (int64_t time)
 {
     neededFrom = std::min (neededFrom, time);
@@ -192,43 +214,50 @@ void CK_Data::loadBackTo (int64_t time)
 // ---------------------------------------------------------------------------------------------------------------------
 // The range on show
 
+// The user has set how many bars a chart shows at first. Zooming stops at this number, too.
 void CK_Data::setConfiguredBarCount (int count)
 {
     configuredBarCount = count;
     zoom.addStep (count);
 }
 
+// Moves the range on show to newer bars, or to older ones with a count below 0. False: it is at the end already.
 bool CK_Data::scrollBy (int count)
 {
     if (bars.isEmpty() || count == 0)
         return false;
 
-    auto window = getRange();
-    waiting = Waiting::nothing;
-    if (count > 0)
-    {
-        window.last = std::min (lastIndex + count, bars.size() - 1);
-        window.first = std::max (firstIndex, window.last - barCount + 1);
-    }
-    else
-    {
-        const int missing = -count - firstIndex;
-        if (missing > 0 && earlierExist)                 // as far as there are bars, the rest when they have come
-        {
-            count = -firstIndex;
-            waiting = Waiting::scroll;
-            waitingLeft = missing;
-        }
-        window.first = std::max (0, firstIndex + count);
-        window.last = window.first + lastIndex - firstIndex;                     // a full screen, also at the first bar of all
-    }
-
+    postponedMove = PostponedMove::none;
+    const auto window = count > 0 ? findNewerWindow (count) : findOlderWindow (-count);
     const bool moves = window.first != firstIndex || window.last != lastIndex;
     if (moves)
         setRange (window, rangeMoved);
-    if (count <= 0)
+    if (count < 0)
         fetchAhead();
     return moves;
+}
+
+BarWindow CK_Data::findNewerWindow (int distance) const
+{
+    auto window = getRange();
+    window.last = std::min (lastIndex + distance, bars.size() - 1);
+    window.first = std::max (firstIndex, window.last - barCount + 1);
+    return window;
+}
+
+// The range on show goes back as far as there are bars. If earlier ones exist, the chart scrolls the rest when they have come.
+BarWindow CK_Data::findOlderWindow (int distance)
+{
+    const int missingBars = distance - firstIndex;
+    if (missingBars > 0 && earlierExist)
+    {
+        postponedMove = PostponedMove::scroll;
+        postponedLeft = missingBars;
+    }
+    auto window = getRange();
+    window.first = std::max (0, firstIndex - distance);
+    window.last = window.first + lastIndex - firstIndex; // as many bars as before, also at the oldest one
+    return window;
 }
 
 bool CK_Data::zoomIn()
@@ -236,19 +265,22 @@ bool CK_Data::zoomIn()
     auto window = getRange();
     if (bars.isEmpty() || ! zoom.zoomIn (window, bars.size()))
         return false;
-    waiting = Waiting::nothing;
+    postponedMove = PostponedMove::none;                 // it was meant for the former range
     setRange (window, rangeMoved);
     return true;
 }
 
+// Shows more bars at a time, or leads back from a span that the user had zoomed to. False: all bars are on show already.
 bool CK_Data::zoomOut()
 {
     if (bars.isEmpty())
         return false;
-    if (earlierExist && ! zoom.hasWindows() && bars.size() < zoom.nextStep (barCount))
+    const bool leadsBack = zoom.hasWindows();            // these bars were on show before
+    const int missingBars = zoom.nextStep (barCount) - bars.size();
+    if (earlierExist && ! leadsBack && missingBars > 0)
     {
-        waiting = Waiting::zoom;
-        requestEarlier (zoom.nextStep (barCount) - bars.size() + margin);
+        postponedMove = PostponedMove::zoomOut;
+        requestEarlier (missingBars + barsInReserve);
         return true;
     }
     auto window = getRange();
@@ -258,23 +290,25 @@ bool CK_Data::zoomOut()
     return true;
 }
 
+// Shows so many more bars to the left and to the right of those on show.
 void CK_Data::widenVisible (int left, int right)
 {
-    if (bars.isEmpty() || getRange().size() < barCount)
+    const bool hasFreeRoom = getRange().size() < barCount;                       // so all bars are on show already
+    if (bars.isEmpty() || hasFreeRoom)
         return;
     if (left > firstIndex && earlierExist)
     {
-        waiting = Waiting::widen;
-        waitingLeft = left;
-        waitingRight = right;
-        return requestEarlier (std::max (left + margin, fewestRequested));
+        postponedMove = PostponedMove::widen;
+        postponedLeft = left;
+        postponedRight = right;
+        return requestEarlier (std::max (left + barsInReserve, fewestRequested));
     }
 
     auto window = getRange();
     window.first = std::max (0, firstIndex - left);
     window.last = std::min (bars.size() - 1, lastIndex + right);
     window.count = window.size();
-    if (anchorOffset >= 0)
+    if (anchorOffset >= 0)                               // the cross-hair stays on its bar
         window.anchor = anchorOffset + firstIndex - window.first;
     setRange (window, rangeMoved);
 }
@@ -286,43 +320,47 @@ void CK_Data::zoomToSlots (int first, int last)
         setRange (window, rangeMoved);
 }
 
-// What the user asked for before its bars were there.
-void CK_Data::finishWaiting()
+// The user had scrolled or zoomed out beyond the oldest bar held. Now that earlier bars have come, the chart follows.
+void CK_Data::finishPostponedMove()
 {
     auto window = getRange();
-    switch (std::exchange (waiting, Waiting::nothing))
+    const auto move = postponedMove;
+    postponedMove = PostponedMove::none;
+    switch (move)
     {
-        case Waiting::nothing: break;
-        case Waiting::zoom:
+        case PostponedMove::none: break;
+        case PostponedMove::zoomOut:
             if (zoom.zoomOut (window, bars.size(), configuredBarCount))
                 setRange (window, zoomedOut);
             break;
-        case Waiting::scroll:
-            window.first = std::max (0, firstIndex - waitingLeft);
+        case PostponedMove::scroll:
+            window.first = std::max (0, firstIndex - postponedLeft);
             window.last = std::min (bars.size() - 1, window.first + std::max (barCount, 1) - 1);
             setRange (window, scrolledBack);
             fetchAhead();
             break;
-        case Waiting::widen:
-            window.first = std::max (0, firstIndex - waitingLeft);
-            window.last = std::min (bars.size() - 1, lastIndex + waitingRight);
+        case PostponedMove::widen:
+            window.first = std::max (0, firstIndex - postponedLeft);
+            window.last = std::min (bars.size() - 1, lastIndex + postponedRight);
             window.count = window.size();
             setRange (window, widened);
             break;
     }
 }
 
+// Shows other bars and tells the chart. event: why, one of CGraphBasicData::Event.
 void CK_Data::setRange (const BarWindow& window, int event)
 {
     firstIndex = window.first;
     lastIndex = window.last;
     anchorOffset = window.anchor;
     setBarCount (window.count);
-    shown = { getBarTime (firstIndex), lastIndex == bars.size() - 1 };
+    shownRange = { getBarTime (firstIndex), lastIndex == bars.size() - 1 };
     findExtremes();
     changed.call (event);
 }
 
+// Finds the bars with the highest and the lowest price on show. The price pane's range begins with these prices.
 void CK_Data::findExtremes()
 {
     highestIndex = lowestIndex = -1;
@@ -343,19 +381,21 @@ void CK_Data::findExtremes()
             lowestIndex = i;
         }
     }
-    if (highestIndex >= 0 && highest <= lowest)          // a flat line stands in the middle
+    const bool isFlat = highestIndex >= 0 && highest <= lowest;
+    if (isFlat)                                          // room above and below, so that the line stands in the middle
     {
         highest += 0.2 * std::abs (highest);
         lowest -= 0.2 * std::abs (lowest);
     }
-    if (common != nullptr)
-        common->reset (highest, lowest, getValue (firstIndex, "ShouPanJia"));
+    if (commonRange != nullptr)
+        commonRange->reset (highest, lowest, getValue (firstIndex, "ShouPanJia"));
 }
 
+// The prices from the bottom to the top of the pane. Indicators over the candles may need more room than the candles.
 juce::Range<double> CK_Data::getMaxMin() const
 {
-    if (common != nullptr)
-        return common->getRange();
+    if (commonRange != nullptr)
+        return commonRange->getRange();
     return highestIndex < 0 ? juce::Range<double>() : juce::Range<double> (lowest, highest);
 }
 
@@ -375,6 +415,7 @@ const v1::HisQuote& CK_Data::lastBar() const
     return bars.isEmpty() ? none : bars.get().back();
 }
 
+// 1: the price has risen within the bar, -1: it has fallen. 0: there is no such bar.
 int CK_Data::barDirection (int index) const
 {
     if (index < 0 || index >= bars.size())
@@ -392,6 +433,7 @@ double CK_Data::getValue (int index, const juce::String& key) const
     return index >= 0 && index < bars.size() ? getKlineFieldValue (bars.get()[static_cast<size_t> (index)], key) : invalidValue;
 }
 
+// A figure of a bar by the name that formulas and pages use, such as "ShouPanJia" for the close.
 double getKlineFieldValue (const v1::HisQuote& bar, const juce::String& key)
 {
     using Read = double (*) (const v1::HisQuote&);

@@ -17,7 +17,7 @@ HeldBars::Bars readBars (const norvek::GluedK& answer, int adjustMode);
 class CK_Data : public CGraphBasicData
 {
 public:
-    explicit CK_Data (CCalc_MaxMinValue* commonRange = nullptr);                 // gets the extremes of the bars on show
+    explicit CK_Data (CCalc_MaxMinValue* rangeOfPricePane = nullptr);            // gets the extremes of the bars on show
     ~CK_Data() override;
 
     // Each change of these empties the series: subscribe again.
@@ -63,7 +63,7 @@ public:
     std::shared_ptr<CExtend_MTrading> getMarginTradingData();
 
 private:
-    enum class Waiting { nothing, zoom, scroll, widen };
+    enum class PostponedMove { none, zoomOut, scroll, widen };                   // until its bars have come
     struct Shown { int64_t firstTime = 0; bool hasNewest = true; };
 
     HeldBars::Bars convert (const norvek::GluedK& answer) const;
@@ -72,23 +72,26 @@ private:
     void barsReplaced();
     void requestEarlier (int count);
     void fetchAhead();                                   // when the range on show comes near the oldest bar
-    void finishWaiting();
+    void earlierReplacementArrived (HeldBars::Bars earlier);
+    void finishPostponedMove();
+    BarWindow findNewerWindow (int distance) const;
+    BarWindow findOlderWindow (int distance);
     void setRange (const BarWindow& window, int event);
     bool isEmptyRange() const { return lastIndex < firstIndex; }
     BarWindow getRange() const { return { firstIndex, lastIndex, barCount, anchorOffset }; }
     void findExtremes();
 
-    CCalc_MaxMinValue* const common;
+    CCalc_MaxMinValue* const commonRange;
     HeldBars bars;
     HeldBars replacement;                                // of bars that no longer fit; empty: none
-    Shown shown;                                         // finds the range again when the bars were replaced
+    Shown shownRange;                                    // finds the range again when the bars were replaced
     std::unique_ptr<LiveObject<IKStock>> live;
     RequestNumber request;
     bool requestRuns = false, earlierExist = true, isFailing = false;
     int64_t neededFrom = std::numeric_limits<int64_t>::max();
     CalcKRang zoom;
-    Waiting waiting = Waiting::nothing;
-    int waitingLeft = 0, waitingRight = 0;               // bars by which the range moves or widens then
+    PostponedMove postponedMove = PostponedMove::none;
+    int postponedLeft = 0, postponedRight = 0;           // bars by which the range moves or widens then
 
     int adjustMode = adjustedForward, configuredBarCount = 0;
     int highestIndex = -1, lowestIndex = -1;

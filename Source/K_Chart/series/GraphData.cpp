@@ -18,9 +18,10 @@ void CGraphBasicData::setCode (const juce::String& newCode)
 void CGraphBasicData::reset()
 {
     firstIndex = 0;
-    lastIndex = -1;
+    lastIndex = -1;                                      // before the first: no bars are on show
 }
 
+// Sets how many bars fit the chart. Returns how many are worth loading for that: some more, for the first steps of scrolling.
 int CGraphBasicData::setBarCount (int count)
 {
     barCount = count;

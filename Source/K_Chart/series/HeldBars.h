@@ -25,7 +25,7 @@ public:
     int indexCovering (int64_t time, int period) const;
 
 private:
-    void chain (size_t first, size_t end);               // sets each bar's previous close
+    void setPreviousCloses (size_t first, size_t end);
 
     Bars bars;
 };

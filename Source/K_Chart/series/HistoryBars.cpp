@@ -27,10 +27,12 @@ struct CK_HistoryDataMgr::History
     {
     }
 
+    // What is held so far. Bars that are missing or older than a minute are asked for again; `arrived` tells when they come.
     const HeldBars::Bars& read()
     {
         readAt = juce::Time::getMillisecondCounter();
-        if (! requestRuns && std::abs (dvex::marketTime() - askedAt) > keepsFor / 1000)
+        const bool isOutdated = std::abs (dvex::marketTime() - answeredAt) > keepsFor / 1000;
+        if (! requestRuns && isOutdated)
             request();
         return bars.get();
     }
@@ -55,7 +57,7 @@ struct CK_HistoryDataMgr::History
         if (status == dvex::getter_indicator::failed)
             return retry.schedule();
         retry.resetPause();
-        askedAt = dvex::marketTime();
+        answeredAt = dvex::marketTime();
         bars.clear();
         bars.addNewest (readBars (message, adjustMode), label.period);
         if (! bars.isEmpty())
@@ -67,7 +69,7 @@ struct CK_HistoryDataMgr::History
     const int count;                                     // 0: all
     const int adjustMode;
     HeldBars bars;
-    int64_t askedAt = 0;                                 // by the exchange's clock: another day may move all prices
+    int64_t answeredAt = 0;                              // by the exchange's clock: another day may move all prices
     juce::uint32 readAt = 0;
     bool requestRuns = false;
     Renewal retry { [this]
@@ -103,16 +105,20 @@ std::vector<v1::HisQuote> CK_HistoryDataMgr::find (const LabelExK& label, int ba
     return history->read();
 }
 
+// The newest daily bars of a security, for web pages.
 std::vector<v1::HisQuote> CK_HistoryDataMgr::requestHistory (const juce::String& code, int barCount)
 {
     return barCount > 0 ? find ({ code.toStdString(), dayBars }, barCount, notAdjusted) : std::vector<v1::HisQuote>();
 }
 
+// All bars of a security, for formulas that read another security or period than the chart's.
 std::vector<v1::HisQuote> CK_HistoryDataMgr::loadHistory (const HistoryRequest& request)
 {
-    return find ({ request.code.toStdString(), request.period }, 0, request.adjustMode);
+    constexpr int allBars = 0;
+    return find ({ request.code.toStdString(), request.period }, allBars, request.adjustMode);
 }
 
+// The user steps through a list of securities: asks for the bars of the neighbours that he may see next.
 void CK_HistoryDataMgr::askAhead (const juce::StringArray& codes, int period)
 {
     const auto now = juce::Time::getMillisecondCounter();
@@ -138,18 +144,24 @@ void CK_HistoryDataMgr::askAhead (const juce::StringArray& codes, int period)
     }
 }
 
+// The bars that askAhead() asked for have come.
 bool CK_HistoryDataMgr::isAhead (const LabelExK& label) const
 {
     const auto asked = ahead.find ({ label.code, label.period });
     return asked != ahead.end() && asked->second.answer.message != nullptr;
 }
 
+// Hands out what askAhead() was answered for a chart that opens now. An answer without a message: there is none, or it is too old.
 norvek::GluedK CK_HistoryDataMgr::takeAhead (const LabelExK& label)
 {
     const auto taken = ahead.extract ({ label.code, label.period });
-    return taken.empty() || juce::Time::getMillisecondCounter() - taken.mapped().askedAt > keepsFor ? norvek::GluedK() : taken.mapped().answer;
+    if (taken.empty())
+        return {};
+    const bool isOutdated = juce::Time::getMillisecondCounter() - taken.mapped().askedAt > keepsFor;
+    return isOutdated ? norvek::GluedK() : taken.mapped().answer;
 }
 
+// Bars as JSON, for web pages.
 juce::String klineToVar (const std::vector<v1::HisQuote>& bars)
 {
     if (bars.empty())

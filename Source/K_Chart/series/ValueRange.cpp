@@ -1,16 +1,19 @@
 #include "K_Chart/series/ValueRange.h"
 
+// The candles on show have changed. All that lies over them reports its range again, and the first report tells the listener.
 void CCalc_MaxMinValue::reset (double maximum, double minimum, double base)
 {
     entries = { { .maximum = maximum, .minimum = minimum, .base = base } };
     highest = maximum;
     lowest = minimum;
-    resetPending = true;
+    isResetUnreported = true;
 }
 
+// An indicator or another security over the candles reports its range of values. The listener is told if the common range changes.
 void CCalc_MaxMinValue::setSeries (const ValueSeries& series)
 {
-    if (series.maximum >= DBL_MAX || series.minimum <= -DBL_MAX)
+    const bool hasNoValues = series.maximum >= DBL_MAX || series.minimum <= -DBL_MAX;
+    if (hasNoValues)
         return;
 
     const auto before = getRange();
@@ -23,17 +26,18 @@ void CCalc_MaxMinValue::setSeries (const ValueSeries& series)
     else
         entries.push_back (series);
 
-    if (highest <= -DBL_MAX)                             // no candles are on show
+    const bool isFirstRange = highest <= -DBL_MAX;       // no candles are on show
+    if (isFirstRange)
     {
         highest = series.maximum;
         lowest = series.minimum;
         return;
     }
 
-    merge (series);
-    if (resetPending || getRange() != before)
+    widenBy (series);
+    if (isResetUnreported || getRange() != before)
     {
-        resetPending = false;
+        isResetUnreported = false;
         triggerAsyncUpdate();
     }
 }
@@ -47,9 +51,10 @@ void CCalc_MaxMinValue::removeSeries (const std::string& name)
     triggerAsyncUpdate();
 }
 
+// The price pane has just used the range: it needn't be told of the latest change any more.
 void CCalc_MaxMinValue::applied()
 {
-    resetPending = false;
+    isResetUnreported = false;
     cancelPendingUpdate();
 }
 
@@ -58,21 +63,24 @@ juce::Range<double> CCalc_MaxMinValue::getRange() const
     return highest <= -DBL_MAX || lowest >= DBL_MAX ? juce::Range<double>() : juce::Range<double> (lowest, highest);
 }
 
+// The close of the first candle on show, against which changes in percent count.
 double CCalc_MaxMinValue::getBase() const
 {
     for (const auto& entry : entries)
-        if (entry.name.empty())
+        if (entry.name.empty())                          // that of the candles
             return entry.base;
     return invalidValue;
 }
 
+// Tells the price pane once that its range has changed, also after several changes.
 void CCalc_MaxMinValue::handleAsyncUpdate()
 {
     if (listener != nullptr)
         listener->onMaxMinChanged (*this);
 }
 
-void CCalc_MaxMinValue::merge (const ValueSeries& series)
+// Makes room in the price pane for an indicator or another security.
+void CCalc_MaxMinValue::widenBy (const ValueSeries& series)
 {
     if (series.type == ValueSeries::values)
     {
@@ -87,10 +95,11 @@ void CCalc_MaxMinValue::merge (const ValueSeries& series)
     }
 }
 
+// Finds the range that has room for the candles and all that lies over them.
 void CCalc_MaxMinValue::recompute()
 {
     highest = invalidValue;
     lowest = DBL_MAX;
     for (const auto& entry : entries)
-        merge (entry);
+        widenBy (entry);
 }

@@ -41,10 +41,10 @@ public:
 
 private:
     void handleAsyncUpdate() override;
-    void merge (const ValueSeries& series);
+    void widenBy (const ValueSeries& series);
     void recompute();
 
     std::vector<ValueSeries> entries;
     double highest = invalidValue, lowest = invalidValue;
-    bool resetPending = false;
+    bool isResetUnreported = false;
 };
