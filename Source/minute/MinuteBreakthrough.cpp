@@ -1,12 +1,14 @@
 #include "minute/MinuteBreakthrough.h"
 
+#include <numeric>
+
 #include "minute/SeriesOperations.h"
 
 using namespace minute_series;
 
 namespace
 {
-// Minutes of trading: 09:30 is 1, 11:30 and 13:00 are 121, 15:00 is 241.
+// The number of each minute on its trading day: 09:30 is 1, 11:30 and 13:00 are 121, 15:00 is 241.
 Series countMinutes (const std::vector<int64_t>& times)
 {
     constexpr double open = 9.5 * 3600, noon = 11.5 * 3600, lunchBreak = 1.5 * 3600;
@@ -17,12 +19,10 @@ Series countMinutes (const std::vector<int64_t>& times)
 
 Series allOf (std::initializer_list<Series> conditions)
 {
-    auto result = *conditions.begin();
-    for (auto* next = conditions.begin() + 1; next != conditions.end(); ++next)
-        result = seriesAnd (result, *next);
-    return result;
+    return std::accumulate (conditions.begin() + 1, conditions.end(), *conditions.begin(), seriesAnd);
 }
 
+// A text at the price line, such as ★一冲, at each minute in which the condition holds.
 FormulaOutput makeMark (const std::string& name, uint32_t colour, Series condition, const Series& prices)
 {
     auto mark = std::make_shared<QZFormulaDraw>();

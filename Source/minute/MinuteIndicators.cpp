@@ -13,12 +13,12 @@ namespace
 {
 constexpr uint32_t noColour = QZFormulaLine::noColour, yellow = 0xffffff00, magenta = 0xffff00ff, red = 0xffff0000;
 
-Series readBars (const std::vector<v1::HisQuote>& bars, double v1::HisQuote::* field)
+Series getFigures (const std::vector<v1::HisQuote>& minutes, double v1::HisQuote::* figure)
 {
     Series values;
-    values.reserve (bars.size());
-    for (const auto& bar : bars)
-        values.push_back (bar.*field);
+    values.reserve (minutes.size());
+    for (const auto& minute : minutes)
+        values.push_back (minute.*figure);
     return values;
 }
 
@@ -26,6 +26,7 @@ Series readBars (const std::vector<v1::HisQuote>& bars, double v1::HisQuote::* f
 class LineIndicator : public QZFormula
 {
 public:
+    // Calculates the lines from the minutes of one day.
     const std::vector<FormulaOutput>& compute() final
     {
         results.clear();
@@ -39,67 +40,81 @@ public:
 protected:
     virtual void addLines() = 0;
 
-    Series prices() const { return readBars (bars, &v1::HisQuote::price); }
-    void add (const std::string& name, uint32_t colour, Series values, int kind = QZFormulaLine::curve, Series values2 = {})
+    Series prices() const { return getFigures (bars, &v1::HisQuote::price); }
+    void add (const std::string& name, uint32_t colour, Series values, QZFormulaLine::Kind kind = QZFormulaLine::curve)
     {
         auto line = std::make_shared<QZFormulaLine>();
         line->name = name;
         line->kind = kind;
         line->colour = colour;
         line->values = std::move (values);
-        line->values2 = std::move (values2);
         results.push_back ({ .line = std::move (line) });
+    }
+
+    // A bar for each minute. Its colour tells whether the price rose or fell in that minute.
+    void addBars (Series values)
+    {
+        add ({}, noColour, std::move (values), QZFormulaLine::volumeBars);
+        results.back().line->values2 = prices();
     }
 };
 
 class AVERAGE final : public LineIndicator
 {
-    void addLines() override { add ("AVERAGE", noColour, readBars (bars, &v1::HisQuote::averagePrice)); }
+    // The average price of the day so far.
+    void addLines() override { add ("AVERAGE", noColour, getFigures (bars, &v1::HisQuote::averagePrice)); }
 };
 
 class LINGXIAN final : public LineIndicator
 {
-    void addLines() override { add ("LINGXIAN", noColour, readBars (bars, &v1::HisQuote::leadingLine)); }
+    // 领先线: a main index as if all its shares weighed the same.
+    void addLines() override { add ("LINGXIAN", noColour, getFigures (bars, &v1::HisQuote::leadingLine)); }
 };
 
 class DKX final : public LineIndicator
 {
-    void addLines() override { add ("DKX", noColour, readBars (bars, &v1::HisQuote::dkx), QZFormulaLine::sticks); }
+    // 多空线: sticks above 0 while a main index rises, below 0 while it falls.
+    void addLines() override { add ("DKX", noColour, getFigures (bars, &v1::HisQuote::dkx), QZFormulaLine::sticks); }
 };
 
 class CJE final : public LineIndicator
 {
-    void addLines() override { add ({}, noColour, readBars (bars, &v1::HisQuote::amount), QZFormulaLine::volumeBars, prices()); }
+    // 成交额: the money that changed hands in each minute.
+    void addLines() override { addBars (getFigures (bars, &v1::HisQuote::amount)); }
 };
 
 class VOL final : public LineIndicator
 {
+    // 成交量: the shares traded in each minute, in hands.
     void addLines() override
     {
+        constexpr int sharesPerHand = 100;
         Series hands;
-        for (const auto& bar : bars)
-            hands.push_back ((double) (bar.volume / 100));
-        add ({}, noColour, std::move (hands), QZFormulaLine::volumeBars, prices());
+        for (const auto& minute : bars)
+            hands.push_back ((double) (minute.volume / sharesPerHand));
+        addBars (std::move (hands));
     }
 };
 
 class QZ_FundsFlow final : public LineIndicator
 {
+    // 资金流入: what was bought less what was sold in each minute, by large, medium and small orders.
     void addLines() override
     {
-        const auto net = [this] (double v1::HisQuote::* in, double v1::HisQuote::* out)
+        const auto netInflow = [this] (double v1::HisQuote::* in, double v1::HisQuote::* out)
         {
-            return seriesSub (readBars (bars, in), readBars (bars, out));
+            return seriesSub (getFigures (bars, in), getFigures (bars, out));
         };
-        add ("大单净额", red, seriesAdd (net (&v1::HisQuote::superLargeIn, &v1::HisQuote::superLargeOut),
-                                     net (&v1::HisQuote::largeIn, &v1::HisQuote::largeOut)));
-        add ("中单净额", magenta, net (&v1::HisQuote::mediumIn, &v1::HisQuote::mediumOut));
-        add ("小单净额", yellow, net (&v1::HisQuote::smallIn, &v1::HisQuote::smallOut));
+        add ("大单净额", red, seriesAdd (netInflow (&v1::HisQuote::superLargeIn, &v1::HisQuote::superLargeOut),
+                                     netInflow (&v1::HisQuote::largeIn, &v1::HisQuote::largeOut)));
+        add ("中单净额", magenta, netInflow (&v1::HisQuote::mediumIn, &v1::HisQuote::mediumOut));
+        add ("小单净额", yellow, netInflow (&v1::HisQuote::smallIn, &v1::HisQuote::smallOut));
     }
 };
 
 class MA final : public LineIndicator
 {
+    // An average of the price for each period that is set.
     void addLines() override
     {
         constexpr std::array<uint32_t, 6> colours { 0xff00f689, 0xffff00ff, 0xffffff00, 0xfff8f8f8, 0xfff8f8f8, 0xfffbfbfb };
@@ -112,42 +127,50 @@ constexpr std::array<uint32_t, 3> threeColours { noColour, yellow, magenta };
 
 class BIAS final : public LineIndicator
 {
+    // How far the price lies from its average, in percent of the average. Three lines for three periods.
     void addLines() override
     {
         for (size_t i = 0; i < 3; ++i)
         {
             const auto average = seriesMA (prices(), params[i]);
-            add ("BIAS" + std::to_string (i + 1), threeColours[i], seriesMul (seriesDiv (seriesSub (prices(), average), average), 100.0));
+            const auto distance = seriesDiv (seriesSub (prices(), average), average);
+            add ("BIAS" + std::to_string (i + 1), threeColours[i], seriesMul (distance, 100.0));
         }
     }
 };
 
 class RSI final : public LineIndicator
 {
+    // The share of the rises in all changes of the price, in percent. Three lines for three periods.
     void addLines() override
     {
-        const auto change = seriesSub (prices(), seriesRef (prices(), 1));
+        const auto changes = seriesSub (prices(), seriesRef (prices(), 1));
+        const auto rises = seriesMaxWith (changes, 0), sizes = seriesAbs (changes);
         for (size_t i = 0; i < 3; ++i)
-            add ("RSI" + std::to_string (i + 1), threeColours[i],
-                 seriesMul (seriesDiv (seriesSMA (seriesMaxWith (change, 0), params[i]), seriesSMA (seriesAbs (change), params[i])), 100.0));
+        {
+            const auto shareOfRises = seriesDiv (seriesSMA (rises, params[i]), seriesSMA (sizes, params[i]));
+            add ("RSI" + std::to_string (i + 1), threeColours[i], seriesMul (shareOfRises, 100.0));
+        }
     }
 };
 
-// Its bands keep the same distance all day: the deviation is that of the day's prices.
 class BOLL final : public LineIndicator
 {
+    // An average of the price between two bands. The bands keep the same distance all day: the deviation is that of the day's prices.
     void addLines() override
     {
-        const auto middle = seriesMA (prices(), params[0]);
-        const double width = params[1] * seriesStdAll (prices());
+        const int period = params[0], deviations = params[1];
+        const auto middle = seriesMA (prices(), period);
+        const double distance = deviations * seriesStdAll (prices());
         add ("MID", noColour, middle);
-        add ("UPPER", yellow, seriesAdd (middle, width));
-        add ("LOWER", magenta, seriesAdd (middle, -width));
+        add ("UPPER", yellow, seriesAdd (middle, distance));
+        add ("LOWER", magenta, seriesAdd (middle, -distance));
     }
 };
 
 class DMA final : public LineIndicator
 {
+    // The distance between a short and a long average of the price, and the average of this distance.
     void addLines() override
     {
         const auto difference = seriesSub (seriesMA (prices(), params[0]), seriesMA (prices(), params[1]));
@@ -158,6 +181,7 @@ class DMA final : public LineIndicator
 
 class MACD final : public LineIndicator
 {
+    // DIFF is the distance between a short and a long average of the price, DEA its average. Sticks show how far both are apart.
     void addLines() override
     {
         const auto difference = seriesSub (seriesEMA (prices(), params[0]), seriesEMA (prices(), params[1]));
@@ -186,11 +210,12 @@ std::shared_ptr<QZFormula> createMinuteIndicator (const std::string& name)
     const auto* entry = findRow (entries, &Entry::name, name);
     if (entry == nullptr)
         return {};
+
     auto indicator = entry->make();
     for (const auto& [id, values] : IndicatorDefaultParameters)
         if (id == entry->name)
             indicator->usualParams.assign (values.begin(), values.end());
     if (entry->hasParams)
-        indicator->params = indicator->getInfo();
+        indicator->params = indicator->usualParams;
     return indicator;
 }

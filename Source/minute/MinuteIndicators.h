@@ -13,6 +13,12 @@
 
 #include <dvex/records.h>
 
+constexpr const char *volumeIndicator = "VOL", *amountIndicator = "CJE", *fundFlowIndicator = "FIFLOW", *macdIndicator = "MACD",
+                     *averagePriceIndicator = "AVERAGE";
+constexpr const char* leadingLineIndicator = "LINGXIAN";         // a main index as if all its shares weighed the same
+constexpr const char* trendIndicator = "DKX";                    // of a main index: sticks above 0 in a rise, below 0 in a fall
+constexpr const char* breakthroughIndicator = "STZF";            // 分时冲关: texts at the price line
+
 using ScreenPoints = std::vector<std::pair<double, double>>;
 
 struct QZFormulaLine
@@ -24,7 +30,7 @@ struct QZFormulaLine
     int kind = curve;
     uint32_t colour = noColour;
     std::vector<double> values;                          // one per minute, -DBL_MAX where there is none
-    std::vector<double> values2;                         // of volume bars: the prices
+    std::vector<double> values2;                         // of volume bars: the prices, whose change decides the colours
     ScreenPoints points;                                 // filled by the pane that shows the line
 };
 

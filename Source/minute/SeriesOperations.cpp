@@ -12,10 +12,12 @@ namespace minute_series
 namespace
 {
 constexpr double leastTrue = 9.999999974752427e-07;      // 0.000001 as a float
+constexpr int allBarsSoFar = 0, onlyThisBar = -1;        // in place of a period
 
 bool isMissing (double value) { return value == missingValue; }
 bool isTrue (double value)    { return value > leastTrue; }
 
+// Applies the function to each value. A missing one stays missing.
 template <typename Function> Series eachValue (const Series& x, Function function)
 {
     Series result (x.size(), missingValue);
@@ -25,6 +27,7 @@ template <typename Function> Series eachValue (const Series& x, Function functio
     return result;
 }
 
+// Applies the function to the two values of each bar. Where one of them is missing, the result is, too.
 template <typename Function> Series eachPair (const Series& a, const Series& b, Function function)
 {
     Series result (a.size(), missingValue);
@@ -34,8 +37,8 @@ template <typename Function> Series eachPair (const Series& a, const Series& b, 
     return result;
 }
 
-// Each result is made of the one before it and the bar's own value.
-template <typename Function> Series running (const Series& x, Function next)
+// Computes each result from the one before it and the bar's own value. The first value is its own result.
+template <typename Function> Series runningResults (const Series& x, Function next)
 {
     Series result (x.size(), missingValue);
     const auto first = firstValidIndex (x);
@@ -44,44 +47,50 @@ template <typename Function> Series running (const Series& x, Function next)
     return result;
 }
 
-// The sum of each window of that many bars, or of all bars so far.
+// For each bar, the sum over the latest bars, as many as the period says. The first sum stands where there are enough bars for it.
+// Without a period, each sum takes in all bars so far. The function says what a bar adds.
 template <typename Value> Series windowSums (const Series& x, int period, Value value)
 {
     Series result (x.size(), missingValue);
     const auto first = firstValidIndex (x), length = (size_t) std::max (0, period);
-    for (size_t i = first; i < x.size(); ++i)
+    const bool hasPeriod = length > 0;
+    for (size_t i = hasPeriod ? first + length - 1 : first; i < x.size(); ++i)
     {
-        if (length > 0 && i + 1 < first + length)
-            continue;
         double sum = 0.0;
-        for (size_t j = length > 0 ? i + 1 - length : first; j <= i; ++j)
+        for (size_t j = hasPeriod ? i + 1 - length : first; j <= i; ++j)
             sum += value (x[j]);
         result[i] = sum;
     }
     return result;
 }
 
-// Start of the window of that many bars that ends with bar i. It never reaches before the first period.
+// The first of so many bars that end with bar i. None of them lies before the first bar that has a period.
 size_t windowStart (size_t i, int length, size_t firstPeriod)
 {
     const auto start = (int64_t) i - length + 1;
     return (size_t) std::max (start, (int64_t) firstPeriod);
 }
 
+// For each bar, the best value of the latest bars, as many as its period says.
 template <typename Better> Series extremes (const Series& x, const Series& periods, Better better)
 {
     Series result (x.size(), missingValue);
-    const auto soFar = running (x, better);
+    const auto bestSoFar = runningResults (x, better);
     const auto firstPeriod = firstValidIndex (periods);
     for (size_t i = firstValidIndex (x); i < x.size(); ++i)
     {
-        const int length = isMissing (periods[i]) ? -1 : (int) (periods[i] + 0.5);
-        result[i] = length == 0 ? soFar[i] : x[i];
+        const int length = isMissing (periods[i]) ? onlyThisBar : (int) (periods[i] + 0.5);
+        result[i] = length == allBarsSoFar ? bestSoFar[i] : x[i];
         if (length > 0)
             for (size_t j = windowStart (i, length, firstPeriod); j < i; ++j)
                 result[i] = better (result[i], x[j]);
     }
     return result;
+}
+
+double sumOfSquaredDistances (Series::const_iterator start, Series::const_iterator end, double mean)
+{
+    return std::accumulate (start, end, 0.0, [mean] (double sum, double value) { return sum + (value - mean) * (value - mean); });
 }
 
 double larger (double a, double b)  { return std::max (a, b); }
@@ -96,6 +105,7 @@ size_t firstValidIndex (const Series& x)
 Series seriesFill (size_t count, double value) { return Series (count, value); }
 
 //======================================================================================================================
+// For each bar, the value so many bars before it.
 Series seriesRef (const Series& x, int bars)
 {
     Series result (x.size(), missingValue);
@@ -104,30 +114,37 @@ Series seriesRef (const Series& x, int bars)
     return result;
 }
 
+// The average of the latest values, as many as the period says. A period of 0 means all values so far.
 Series seriesMA (const Series& x, int period)
 {
     auto result = windowSums (x, period, [] (double value) { return value; });
     const auto first = firstValidIndex (x);
-    for (size_t i = first; i < result.size(); ++i)
+    for (size_t i = first; i < x.size(); ++i)
+    {
+        const double numValues = period > 0 ? period : (double) (i - first + 1);
         if (! isMissing (result[i]))
-            result[i] = dropRounding (result[i] / (period > 0 ? period : (double) (i - first + 1)), x[i]);
+            result[i] = dropRounding (result[i] / numValues, x[i]);              // equal values have exactly themselves as their average
+    }
     return result;
 }
 
+// An average made of the one before it and the new value, whose weight is 2 / (period + 1).
 Series seriesEMA (const Series& x, int period)
 {
-    return running (x, [period] (double last, double value) { return ((period - 1) * last + 2.0 * value) / (period + 1); });
+    return runningResults (x, [period] (double last, double value) { return ((period - 1) * last + 2.0 * value) / (period + 1); });
 }
 
+// An average made of the one before it and the new value, whose weight is 1 / period.
 Series seriesSMA (const Series& x, int period)
 {
-    return running (x, [period] (double last, double value) { return ((period - 1) * last + value) / period; });
+    return runningResults (x, [period] (double last, double value) { return ((period - 1) * last + value) / period; });
 }
 
-Series seriesCumSum (const Series& x)    { return running (x, std::plus<double>()); }
-Series seriesHighSoFar (const Series& x) { return running (x, larger); }
-Series seriesLowSoFar (const Series& x)  { return running (x, smaller); }
+Series seriesCumSum (const Series& x)    { return runningResults (x, std::plus<double>()); }
+Series seriesHighSoFar (const Series& x) { return runningResults (x, larger); }
+Series seriesLowSoFar (const Series& x)  { return runningResults (x, smaller); }
 
+// In how many of the latest bars the condition holds. A period of 0 means all bars so far.
 Series seriesCount (const Series& condition, int period)
 {
     return windowSums (condition, period, [] (double value) { return isTrue (value) ? 1.0 : 0.0; });
@@ -137,18 +154,20 @@ Series seriesCount (const Series& condition, int period)
 Series seriesHHV (const Series& x, const Series& periods) { return extremes (x, periods, larger); }
 Series seriesLLV (const Series& x, const Series& periods) { return extremes (x, periods, smaller); }
 
+// For each bar, how many bars ago the highest of the latest values was. Each bar has its own period. Of equal values, the earlier one
+// counts within a period, and the later one among all bars so far.
 Series seriesHHVBars (const Series& x, const Series& periods)
 {
     Series result (x.size(), missingValue);
     const auto first = firstValidIndex (x), firstPeriod = firstValidIndex (periods);
-    size_t highest = first;                              // since the first value; a tie restarts the count
+    size_t highestSoFar = first;
     for (size_t i = first; i < x.size(); ++i)
     {
-        if (x[i] >= x[highest])
-            highest = i;
+        if (x[i] >= x[highestSoFar])
+            highestSoFar = i;
 
-        const int length = isMissing (periods[i]) ? -1 : (int) periods[i];
-        result[i] = length == 0 ? (double) (i - highest) : 0.0;
+        const int length = isMissing (periods[i]) ? onlyThisBar : (int) periods[i];
+        result[i] = length == allBarsSoFar ? (double) (i - highestSoFar) : 0.0;
         if (length > 0)
         {
             const auto start = x.begin() + (int64_t) windowStart (i, length, firstPeriod), now = x.begin() + (int64_t) i;
@@ -158,6 +177,7 @@ Series seriesHHVBars (const Series& x, const Series& periods)
     return result;
 }
 
+// The standard deviation of the latest values, taken as a sample. Each bar has its own period.
 Series seriesStd (const Series& x, const Series& periods)
 {
     Series result (x.size(), missingValue);
@@ -165,29 +185,27 @@ Series seriesStd (const Series& x, const Series& periods)
     for (size_t i = first; i < x.size(); ++i)
     {
         const double period = std::max (1.0, periods[i]);
-        if (period == 1.0 || (double) first > (double) i - period + 1.0)
+        const bool hasEnoughValues = (double) first <= (double) i - period + 1.0;
+        if (period == 1.0 || ! hasEnoughValues)
             continue;
         const auto start = x.begin() + (int64_t) (i + 1 - (size_t) period), end = x.begin() + (int64_t) i + 1;
         const double mean = std::accumulate (start, end, 0.0) / period;
-        const double squares = std::accumulate (start, end, 0.0, [mean] (double sum, double value) { return sum + (value - mean) * (value - mean); });
-        result[i] = std::sqrt (squares / (period - 1.0));
+        result[i] = std::sqrt (sumOfSquaredDistances (start, end, mean) / (period - 1.0));
     }
     return result;
 }
 
+// The standard deviation of all values together.
 double seriesStdAll (const Series& x)
 {
     if (x.empty())
         return 0.0;
     const double mean = std::accumulate (x.begin(), x.end(), 0.0) / (double) x.size();
-    const double squares = std::accumulate (x.begin(), x.end(), 0.0, [mean] (double sum, double value)
-    {
-        return sum + (value - mean) * (value - mean);
-    });
-    return std::sqrt (squares / (double) x.size());
+    return std::sqrt (sumOfSquaredDistances (x.begin(), x.end(), mean) / (double) x.size());
 }
 
 //======================================================================================================================
+// Counts the bars from the latest one at which the condition held. That bar itself is number 1.
 Series seriesBarsSince (const Series& condition)
 {
     Series result (condition.size(), missingValue);
@@ -199,6 +217,7 @@ Series seriesBarsSince (const Series& condition)
     return result;
 }
 
+// For how many bars in a row the condition has held.
 Series seriesRunLength (const Series& condition)
 {
     Series result (condition.size(), 0.0);
@@ -209,12 +228,13 @@ Series seriesRunLength (const Series& condition)
 }
 
 //======================================================================================================================
-Series seriesIf (const Series& condition, const Series& a, const Series& b)
+// For each bar, the value of the first series where the condition holds, and that of the second one elsewhere.
+Series seriesIf (const Series& condition, const Series& whereTrue, const Series& elsewhere)
 {
     Series result (condition.size(), missingValue);
-    for (size_t i = std::max ({ firstValidIndex (condition), firstValidIndex (a), firstValidIndex (b) }); i < result.size(); ++i)
+    for (size_t i = std::max ({ firstValidIndex (condition), firstValidIndex (whereTrue), firstValidIndex (elsewhere) }); i < result.size(); ++i)
         if (! isMissing (condition[i]))
-            result[i] = condition[i] == 0.0 ? b[i] : a[i];
+            result[i] = condition[i] == 0.0 ? elsewhere[i] : whereTrue[i];
     return result;
 }
 

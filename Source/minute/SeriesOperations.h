@@ -36,7 +36,7 @@ Series seriesBarsSince (const Series& condition);
 Series seriesRunLength (const Series& condition);
 
 // Bar by bar
-Series seriesIf (const Series& condition, const Series& a, const Series& b);
+Series seriesIf (const Series& condition, const Series& whereTrue, const Series& elsewhere);
 Series seriesNot (const Series& condition);
 Series seriesAbs (const Series& x);
 Series seriesCeiling (const Series& x);
