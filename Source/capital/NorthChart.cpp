@@ -96,7 +96,7 @@ private:
         ScreenPoints points;
         for (const auto& [time, point] : owner.data.getPoints())
             if (const double x = timeAxis.xOfTime (time); x >= 0)
-                points.push_back ({ x - timeAxis.getLeftMargin(), valueAxis.yOfLine (valueOf (point, owner.line)) });
+                points.push_back ({ x - timeAxis.getLeftMargin(), valueAxis.yInsideFrame (valueOf (point, owner.line)) });
         drawCurve (g, points, juce::Colour (owner.data.channel.shanghai ? 0xfff86969 : 0xff58acff));
     }
 

@@ -10,19 +10,22 @@ CrossStar::CrossStar()
 
 void CrossStar::setPosition (juce::Point<float> newPosition)
 {
-    repaintLines();
+    repaintLines();                                      // where they stood
     position = newPosition;
     repaintLines();
+
     if (isVisible())
-        triggerAsyncUpdate();
+        triggerAsyncUpdate();                            // tells the listener, whose figures are those at the cross-hair
 }
 
+// Only the two lines are painted anew: a repaint of the whole chart at every move of the mouse would be slow.
 void CrossStar::repaintLines()
 {
     repaint (0, (int) position.y, getWidth(), 1);
     repaint ((int) position.x, 0, 1, getHeight());
 }
 
+// Comes soon after setPosition, once for several moves.
 void CrossStar::handleAsyncUpdate()
 {
     if (listener != nullptr)

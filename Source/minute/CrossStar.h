@@ -9,7 +9,7 @@ public:
     struct Listener
     {
         virtual ~Listener() = default;
-        virtual void crossStarMoved() = 0;                                       // later, once for several moves
+        virtual void crossStarMoved() = 0;                                       // one call for several moves in quick succession
     };
 
     CrossStar();

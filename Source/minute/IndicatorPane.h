@@ -5,10 +5,9 @@
 #include "minute/PaneAxes.h"
 #include "widgets/Buttons.h"
 
-constexpr const char* breakthrough = "STZF";             // 分时冲关: the one that marks the price line instead of having a pane
-struct MinuteIndicatorName { const char *name, *caption, *functionCode; };
+struct MinuteIndicatorName { const char *name, *caption, *functionCode; };       // the code of the right to use it; empty: free for all
 constexpr MinuteIndicatorName minuteIndicators[] = { { "VOL", "成交量", "" }, { "CJE", "成交额", "" }, { "MACD", "MACD", "" },
-                                                     { "FIFLOW", "资金流入", "10117" }, { breakthrough, "分时冲关", "10116" } };
+                                                     { "FIFLOW", "资金流入", "10117" }, { breakthroughIndicator, "分时冲关", "10116" } };
 juce::String findMinuteIndicator (const juce::String& anyName);                  // by name, caption or function code; empty: there is none
 
 // Whether the account may use an indicator. Rights that have not been read yet are unknown.
@@ -19,7 +18,6 @@ bool isIndicatorListed (const juce::String& name);       // offered, whether the
 class SecondBlock final : public juce::Component
 {
 public:
-    // withLessons: offers the film about an indicator that has one
     SecondBlock (const Min_Data& data, const XCoordinate& timeAxis, const juce::String& formula, bool withLessons);
     ~SecondBlock() override;
 
@@ -28,7 +26,7 @@ public:
     void dataChanged();
     void relayout();                                     // after a change of its size or of the time axis's days
     void refreshRight();                                 // the notice stands in place of figures the account may not see
-    void showLegendAt (int64_t time);                    // -1: the latest
+    void showLegendAt (int64_t time);                    // or latestMinute
 
     void showValueAt (int y) { valueAxis.showValueAt (y); }
     void hideValue() { valueAxis.hideValue(); }
@@ -47,5 +45,5 @@ private:
     std::unique_ptr<Level_TipComponent> notice;
     LearnFormulaButton learnButton { LearnFormulaButton::learn };        // 学指标
     const bool withLessons;
-    int64_t legendTime = -1;
+    int64_t legendTime = latestMinute;
 };

@@ -9,14 +9,18 @@ namespace
 {
 constexpr float fontHeight = 14.0f;
 
+constexpr int dayMargin = 1;                             // pixels that stay free at each edge of a day
+
 juce::String formatTime (int hhmm) { return juce::String::formatted ("%02d:%02d", hhmm / 100, hhmm % 100); }
+// The time of day so many minutes later. Both times are numbers such as 930 for 09:30.
 int addMinutes (int hhmm, int minutes)
 {
-    const int sum = hhmm / 100 * 60 + hhmm % 100 + minutes;
-    return sum / 60 % 24 * 100 + sum % 60;
+    const int minuteOfDay = hhmm / 100 * 60 + hhmm % 100 + minutes;
+    return minuteOfDay / 60 % 24 * 100 + minuteOfDay % 60;
 }
 }
 
+// Times of day are numbers such as 930 for 09:30. When the second time is the smaller one, it belongs to the next day.
 int minutesBetween (int from, int to)
 {
     const int minutes = to / 100 * 60 + to % 100 - from / 100 * 60 - from % 100;
@@ -31,8 +35,10 @@ AxisLabel::AxisLabel()
 
 void AxisLabel::setText (const juce::String& newText)
 {
-    if (std::exchange (text, newText) != newText)
-        repaint();
+    if (text == newText)
+        return;
+    text = newText;
+    repaint();
 }
 
 void AxisLabel::paint (juce::Graphics& g)
@@ -52,17 +58,18 @@ BasicXCoordinate::BasicXCoordinate()
     label.setSize (80, 20);
 }
 
+// All days get the same width, and so do all minutes of trading.
 void BasicXCoordinate::updateScale()
 {
     const auto periods = getTradingPeriods();
     if (dates.empty() || periods.empty())
         return;
 
-    int minutes = 0;
+    int minutesOfDay = 0;
     for (const auto& [from, to] : periods)
-        minutes += minutesBetween (from, to);
+        minutesOfDay += minutesBetween (from, to);
     dayWidth = (getWidth() - getLeftMargin() - getRightMargin()) / (double) dates.size();
-    minuteWidth = (dayWidth - 2) / minutes;              // a pixel stays free at each edge of a day
+    minuteWidth = (dayWidth - 2 * dayMargin) / minutesOfDay;
     buildDays();
     repaint();
 }
@@ -77,7 +84,7 @@ void BasicXCoordinate::buildDays()
         day.position = x;
         day.value = date;
         day.text = juce::String::formatted ("%02d/%02d", date / 100 % 100, date % 100);
-        day.drawLine = ! days.empty();
+        day.drawLine = ! days.empty();                   // between this day and the one before it
         day.colourId = skin::minute::axisText;
         buildMarks (day, date);
         days.push_back (std::move (day));
@@ -85,70 +92,82 @@ void BasicXCoordinate::buildDays()
     }
 }
 
+// A mark where each trading period begins, as many within it as there is room for, and one at the end of the day.
 void BasicXCoordinate::buildMarks (AxisDay& day, int date) const
 {
-    const int interval = dayWidth >= 2000 ? 15 : dayWidth >= 1000 ? 30 : dayWidth >= 400 ? 60 : 0;
-    const auto add = [&] (double x, int time, bool dashed)
+    const auto addMark = [&] (double x, int time, bool isDashed)
     {
-        day.marks.push_back ({ x, (double) makeBeijingTime (date, time), formatTime (time), true, dashed, skin::minute::axisText });
+        day.marks.push_back ({ x, (double) makeBeijingTime (date, time), formatTime (time), true, isDashed, skin::minute::axisText });
     };
 
-    double x = day.position + 1;
+    constexpr int wholeDay = 24 * 60;                    // no marks within a period
+    const int interval = dayWidth >= 2000 ? 15 : dayWidth >= 1000 ? 30 : dayWidth >= 400 ? 60 : wholeDay;
     const auto periods = getTradingPeriods();
+    double x = day.position + dayMargin;
     for (const auto& [from, to] : periods)
     {
-        const int minutes = minutesBetween (from, to);
-        add (x, from, false);
-        for (int inner = interval; interval > 0 && inner + interval <= minutes; inner += interval)
-            add (x + inner * minuteWidth, addMinutes (from, inner), true);
-        x += minutes * minuteWidth;
+        addMark (x, from, false);
+
+        // A mark needs a whole interval to the end of its period, where the text of the next one stands.
+        const int minutesOfPeriod = minutesBetween (from, to);
+        for (int minutes = interval; minutes + interval <= minutesOfPeriod; minutes += interval)
+            addMark (x + minutes * minuteWidth, addMinutes (from, minutes), true);
+        x += minutesOfPeriod * minuteWidth;
     }
-    add (x, periods.back().second, false);
+    addMark (x, periods.back().second, false);
 }
 
+// Where a minute stands on the axis; -1 when its day isn't on show.
 double BasicXCoordinate::xOfTime (int64_t time) const
 {
     const auto moment = (double) time;
     for (const auto& day : days)
         if (moment >= day.marks.front().value && moment <= day.marks.back().value)
         {
-            const auto mark = std::prev (std::ranges::upper_bound (day.marks, moment, {}, &AxisMark::value));
-            return mark->position + std::trunc ((moment - mark->value) / 60) * minuteWidth;
+            const auto markBefore = std::prev (std::ranges::upper_bound (day.marks, moment, {}, &AxisMark::value));
+            return markBefore->position + std::trunc ((moment - markBefore->value) / 60) * minuteWidth;
         }
     return -1.0;
 }
 
+const AxisDay* BasicXCoordinate::findDayAt (double x) const
+{
+    const AxisDay* found = nullptr;
+    for (const auto& day : days)
+        if (found == nullptr || x > day.position)
+            found = &day;
+    return found != nullptr && found->value != 0 ? found : nullptr;              // without data, the only day has no date
+}
+
+// The minute that stands at x. Beside the minutes of a day, it is that day's first or last one.
 int64_t BasicXCoordinate::timeAtX (double x) const
 {
-    if (days.empty())
-        return -1;
-
-    const AxisDay* day = &days.front();
-    for (const auto& candidate : days)
-        if (x > candidate.position)
-            day = &candidate;
-
-    if (day->value == 0)                                                         // laid out without data
-        return -1;
+    const auto* day = findDayAt (x);
+    if (day == nullptr)
+        return noTime;
 
     const auto& marks = day->marks;
     if (x <= marks.front().position)
         return (int64_t) marks.front().value;
     if (x > marks.back().position)
         return (int64_t) marks.back().value;
-    // 13:00 stands where 11:30 does: up to half a minute behind that place counts as 11:30.
-    const auto next = std::ranges::find_if (marks, [&] (const AxisMark& mark) { return mark.position + minuteWidth * 0.5 >= x; });
-    if (next == marks.begin() || next == marks.end())
+
+    // 11:30 and 13:00 stand at the same place, as nobody trades between them. Up to half a minute to the right of it, 11:30 is meant.
+    const auto nextMark = std::ranges::find_if (marks, [&] (const AxisMark& mark) { return mark.position + minuteWidth * 0.5 >= x; });
+    if (nextMark == marks.begin() || nextMark == marks.end())
         return (int64_t) marks.front().value;
-    const auto& previous = *std::prev (next);
-    return (int64_t) (previous.value + std::round ((x - previous.position) / minuteWidth) * 60);
+
+    const auto& markBefore = *std::prev (nextMark);
+    const double minutesSinceMark = std::round ((x - markBefore.position) / minuteWidth);
+    return (int64_t) (markBefore.value + minutesSinceMark * 60);
 }
 
+// Shows the time in a label that is centred at x, as far as the axis has room for it.
 void BasicXCoordinate::showHoverAt (double x, int64_t time)
 {
     hoverTime = time;
     label.setTopLeftPosition (juce::jlimit (0, juce::jmax (0, getWidth() - label.getWidth()), (int) x - label.getWidth() / 2), 2);
-    label.setText (hoverTime != -1 ? getHoverTimeText() : "00-00 00:00");
+    label.setText (hoverTime != noTime ? getHoverTimeText() : "00-00 00:00");
     label.setVisible (true);
 }
 
@@ -160,32 +179,39 @@ juce::String BasicXCoordinate::getHoverTimeText() const
     return juce::String::formatted ("%02d-%02d ", date / 100 % 100, date % 100) + formatTime (getBeijingTimeOfDay (hoverTime));
 }
 
+// A text that would lie over another one is left out. So the most important come first: the end of trading, then the days.
 void BasicXCoordinate::paint (juce::Graphics& g)
 {
+    if (days.empty())
+        return;
+
     const auto font = makeYaHeiFont (fontHeight);
     g.setFont (font);
-    juce::RectangleList<int> taken;
-    const auto draw = [&] (const AxisMark& mark)                                 // unless the text of another mark stands there
+    juce::RectangleList<int> areasOfTexts;
+    const auto drawIfFree = [&] (const AxisMark& mark)
     {
         const int width = getTextWidth (font, mark.text);
         const juce::Rectangle<int> area (getMarkTextX ((int) mark.position, width), 5, width, (int) fontHeight);
-        if (taken.intersectsRectangle (area.expanded (2, 0)))
+        if (areasOfTexts.intersectsRectangle (area.expanded (2, 0)))
             return;
-        taken.add (area);
+        areasOfTexts.add (area);
         g.setColour (findColour (mark.colourId));
         drawText (g, mark.text, area, juce::Justification::centred);
     };
 
-    if (days.empty())
-        return;
-    auto close = days.back().marks.back();
-    close.position = getWidth() - getRightMargin();
-    draw (close);
-    for (const auto& day : days)
-        draw (days.size() > 1 ? day : day.marks.front());                        // the dates, or 09:30 of a single day
+    auto endOfTrading = days.back().marks.back();
+    endOfTrading.position = getWidth() - getRightMargin();
+    drawIfFree (endOfTrading);
+
+    if (days.size() == 1)
+        drawIfFree (days.front().marks.front());         // 09:30 in place of the date
+    else
+        for (const auto& day : days)
+            drawIfFree (day);
+
     for (const auto& day : days)
         for (size_t i = 1; i + 1 < day.marks.size(); ++i)
-            draw (day.marks[i]);
+            drawIfFree (day.marks[i]);
 }
 
 void BasicXCoordinate::resized() { updateScale(); }
@@ -196,6 +222,7 @@ BasicYCoodinate::BasicYCoodinate (juce::Justification side) : isLeft (side.testF
     addChildComponent (label);
 }
 
+// A range without height has one value everywhere.
 double BasicYCoodinate::valueAtY (double y) const
 {
     if (! range.isSet())
@@ -203,6 +230,7 @@ double BasicYCoodinate::valueAtY (double y) const
     return range.min >= range.max ? range.min : range.max - y / getHeight() * (range.max - range.min);
 }
 
+// Without a range, or with one that has no height, every value stands in the middle.
 double BasicYCoodinate::yOfValue (double value) const
 {
     if (! range.isSet() || range.min >= range.max)
@@ -210,12 +238,15 @@ double BasicYCoodinate::yOfValue (double value) const
     return (range.max - value) / (range.max - range.min) * getHeight();
 }
 
-double BasicYCoodinate::yOfLine (double value) const { return juce::jlimit (1.5, std::max (1.5, getHeight() - 1.5), yOfValue (value)); }
+// Where a line passes for this value. The pane's frame would hide a line at the edge, so it keeps 1.5 pixels away from it.
+double BasicYCoodinate::yInsideFrame (double value) const { return juce::jlimit (1.5, std::max (1.5, getHeight() - 1.5), yOfValue (value)); }
 
+// Marks are about 30 pixels apart. The number of intervals is even, so that one mark stands in the middle.
 int BasicYCoodinate::countIntervals() const { return juce::roundToInt (getHeight() / 30.0) / 2 * 2; }
 
 int BasicYCoodinate::getMarkTextY (int y) const { return (int) (y - fontHeight * 0.5f); }
 
+// Shows the text in a label that is centred at y, as far as the axis has room for it.
 void BasicYCoodinate::showLabel (double y, const juce::String& text)
 {
     label.setTopLeftPosition (2, juce::jlimit (0, juce::jmax (0, getHeight() - label.getHeight()), (int) y - label.getHeight() / 2));
@@ -229,9 +260,11 @@ void BasicYCoodinate::paint (juce::Graphics& g)
     for (const auto& mark : marks)
     {
         g.setColour (findColour (mark.colourId));
-        const juce::Rectangle<int> area (0, getMarkTextY ((int) mark.position), getWidth(), (int) fontHeight);
-        drawText (g, mark.text, isLeft ? area.withTrimmedRight (4) : area.withTrimmedLeft (4),
-                  isLeft ? juce::Justification::centredRight : juce::Justification::centredLeft);
+        const juce::Rectangle<int> row (0, getMarkTextY ((int) mark.position), getWidth(), (int) fontHeight);
+        if (isLeft)
+            drawText (g, mark.text, row.withTrimmedRight (4), juce::Justification::centredRight);
+        else
+            drawText (g, mark.text, row.withTrimmedLeft (4), juce::Justification::centredLeft);
     }
 }
 

@@ -18,6 +18,7 @@ struct AxisMark
 struct AxisDay : AxisMark { std::vector<AxisMark> marks; };                      // position: its left edge
 
 int minutesBetween (int from, int to);                                           // hhmm; over midnight when to is before from
+constexpr int64_t noTime = -1;                                                   // where a time is asked for that isn't there
 
 // The value or time at the cursor, over an axis.
 class AxisLabel : public juce::Component
@@ -40,7 +41,7 @@ public:
     virtual void refreshDates() {}                                               // days from the data, then updateScale
     void updateScale();
     double xOfTime (int64_t time) const;                                         // -1: not on show
-    int64_t timeAtX (double x) const;                                            // -1: no days
+    int64_t timeAtX (double x) const;                                            // noTime without days
     const std::vector<AxisDay>& getDays() const { return days; }
 
     void showHoverAt (double x) { showHoverAt (x, timeAtX (x)); }                // label with the time there
@@ -65,9 +66,10 @@ protected:
 
 private:
     void buildMarks (AxisDay& day, int date) const;
+    const AxisDay* findDayAt (double x) const;                                   // null: no days with data
 
     double minuteWidth = 0, dayWidth = 0;
-    int64_t hoverTime = -1;
+    int64_t hoverTime = noTime;
     AxisLabel label;
 };
 
@@ -85,7 +87,7 @@ public:
     const ValueRange& getRange() const { return range; }
     double valueAtY (double y) const;                                            // 0 without a range
     double yOfValue (double value) const;                                        // half the height without a range
-    double yOfLine (double value) const;                                         // for a line, which the frame would hide at an edge
+    double yInsideFrame (double value) const;                                    // the same for a line, which the frame would hide at an edge
 
     void paint (juce::Graphics&) override;
     void resized() override;

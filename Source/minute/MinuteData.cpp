@@ -8,7 +8,7 @@ namespace
 constexpr std::array mainIndices { "SH000001", "SZ399001", "SZ399006", "SH000688" };
 constexpr int afterHoursStart = 1505;
 
-// The trading after hours counts, too.
+// The volume and amount of a minute take in its trading after hours, which the exchange gives apart. Unknown figures are below 0.
 Min_Data::Minutes readMinutes (const norvek::GluedMinChart& chart)
 {
     auto minutes = IMinStock::to_min (chart);
@@ -23,17 +23,18 @@ Min_Data::Minutes readMinutes (const norvek::GluedMinChart& chart)
 
 bool isAfterHours (int64_t time) { return getBeijingTimeOfDay (time) >= afterHoursStart; }
 
-void Min_Data::setCode (const juce::String& code) { show ({ code, 0, choice.days }); }
+void Min_Data::setCode (const juce::String& code) { show ({ .code = code, .numDays = choice.numDays }); }
+
 void Min_Data::setCodeForDate (const juce::String& code, int yyyymmdd)
 {
-    const bool today = yyyymmdd == getBeijingDate (dvex::marketTime());
-    show ({ code, today ? 0 : yyyymmdd, 1 });
+    const bool isToday = yyyymmdd == getBeijingDate (dvex::marketTime());
+    show (isToday ? Choice { .code = code } : Choice { .code = code, .pastDate = yyyymmdd });
 }
 
 void Min_Data::setDays (int count)
 {
     if (count >= 1 && count <= maxDays)
-        show ({ choice.code, 0, count });
+        show ({ .code = choice.code, .numDays = count });
 }
 
 void Min_Data::show (const Choice& newChoice)
@@ -41,70 +42,91 @@ void Min_Data::show (const Choice& newChoice)
     if (newChoice == choice)
         return;
 
-    const bool sameLiveDay = newChoice.code == choice.code && newChoice.date == 0 && choice.date == 0;
+    const bool onlyNumberOfDaysChanges = newChoice.code == choice.code && newChoice.isLiveDay() && choice.isLiveDay();
     choice = newChoice;
-    if (sameLiveDay)
-        loadMissing();
+    if (onlyNumberOfDaysChanges)
+        requestMissingDays();
     else
         startAgain();
-    changed();
+    daysChanged();
 }
 
+// Drops all minutes and asks for those of the chosen security and day.
 void Min_Data::startAgain()
 {
-    live = nullptr;
-    forget();
-    if (std::exchange (noticeShown, false) && listener != nullptr)
-        listener->minDataEmpty (true);
+    liveMinutes = nullptr;
+    forgetDays();
+    showNoMinutesNotice (false);
 
     info = findSecurity (choice.code);
-    if (info.code.empty())
+    if (! isKnownSecurity())
         return;
-    if (choice.date != 0)
-        request (choice.date);
+    if (choice.isLiveDay())
+        subscribeIfActive();
     else
-        subscribe();
+        requestDay (choice.pastDate);
 }
 
-void Min_Data::subscribe()
+void Min_Data::subscribeIfActive()
 {
-    if (active && choice.date == 0 && ! info.code.empty())
-        live = std::make_unique<LiveObject<IMinStock>> (info.code, [this] (const auto& chart) { liveArrived (chart); }, [this] { fail(); });
+    if (active && choice.isLiveDay() && isKnownSecurity())
+        liveMinutes = std::make_unique<LiveObject<IMinStock>> (info.code, [this] (const auto& chart) { liveArrived (chart); },
+                                                               [this] { reportFailure(); });
 }
 
+// A chart that is out of sight isn't active: it gets no live minutes.
 void Min_Data::setActive (bool isActive)
 {
-    if (std::exchange (active, isActive) == isActive)
+    if (active == isActive)
         return;
-    live = nullptr;
-    subscribe();
+    active = isActive;
+    liveMinutes = nullptr;
+    subscribeIfActive();
 }
 
-void Min_Data::forget()
+void Min_Data::forgetDays()
 {
-    requestNumber = requests.startNew();
+    requestNumber = requests.startNew();                 // answers to earlier requests are ignored from now on
     retry.cancel();
     days.clear();
-    calendar.clear();
-    calendarAsked = isFailing = false;
-    asked.clear();
-    liveDate = firstShown = 0;
+    datesWithMinutes.clear();
+    requestedDates.clear();
+    areDatesRequested = isFailing = false;
+    liveDate = firstShownDate = 0;
     previousClose = 0;
 }
 
-void Min_Data::fail()
+// The listener hears of the first failure only. Minutes that couldn't be had are asked for again meanwhile.
+void Min_Data::reportFailure()
 {
-    if (! std::exchange (isFailing, true) && listener != nullptr)
+    if (isFailing)
+        return;
+    isFailing = true;
+    if (listener != nullptr)
         listener->minDataChanged();
 }
 
-void Min_Data::reload()
+// The listener tells the user that the chosen past day has no minutes, until something else is chosen.
+void Min_Data::showNoMinutesNotice (bool isShown)
 {
-    if (live != nullptr && ! live->isKnownToLibrary())
-        startAgain();
-    loadMissing();
+    if (isNoMinutesNoticeShown == isShown)
+        return;
+    isNoMinutesNoticeShown = isShown;
+    const bool dataBack = ! isShown;
+    if (listener != nullptr)
+        listener->minDataEmpty (dataBack);
 }
 
+// For a connection that is back.
+void Min_Data::reload()
+{
+    // While there was no connection, the library may not have known the security yet.
+    if (liveMinutes != nullptr && ! liveMinutes->isKnownToLibrary())
+        startAgain();
+    requestMissingDays();
+}
+
+// The first message holds all minutes of the day so far. Later ones hold the newest minutes, which replace those that are there.
 void Min_Data::liveArrived (const norvek::GluedMinChart& chart)
 {
     const auto head = IMinStock::to_minhead (chart);
@@ -112,8 +134,8 @@ void Min_Data::liveArrived (const norvek::GluedMinChart& chart)
         return;
 
     const int date = getBeijingDate (head.time);
-    if (date != liveDate)                                                        // the first answer, or a new day
-        forget();
+    if (date != liveDate)                                // the first message, or a new day has begun
+        forgetDays();
     liveDate = date;
     if (head.previousClose > 0)
         previousClose = head.previousClose;
@@ -123,101 +145,111 @@ void Min_Data::liveArrived (const norvek::GluedMinChart& chart)
     if (! arrived.empty())
         minutes.erase (std::ranges::lower_bound (minutes, arrived.front().time, {}, &v1::HisQuote::time), minutes.end());
     minutes.insert (minutes.end(), arrived.begin(), arrived.end());
-    loadMissing();
-    changed();
+    requestMissingDays();
+    daysChanged();
 }
 
-// Asks for what is wanted, not there and not on its way.
-void Min_Data::loadMissing()
+// Asks for the days that are wanted, but neither there nor on their way.
+void Min_Data::requestMissingDays()
 {
-    if (choice.date != 0)
+    if (! choice.isLiveDay())
     {
-        if (! days.contains (choice.date) && ! asked.contains (choice.date) && ! info.code.empty())
-            request (choice.date);
+        if (isMissing (choice.pastDate) && isKnownSecurity())
+            requestDay (choice.pastDate);
         return;
     }
-    if (choice.days == 1 || liveDate == 0)
-        return;
 
-    if (calendar.empty())
-    {
-        if (! std::exchange (calendarAsked, true))
-            IMinStock::tradeCalendar (info.code, toMessageThread (*this, [number = requestNumber] (auto& self, const std::string&, const auto& dates)
-            {
-                if (! self.requests.isLatest (number))
-                    return;
-                self.calendarAsked = false;
-                for (const auto& date : dates)
-                    self.calendar.push_back (juce::String (date).getIntValue());
-                if (dates.empty())
-                    self.retry.schedule();
-                else
-                    self.loadMissing();
-            }));
+    if (choice.numDays == 1 || liveDate == 0)            // no other day is wanted, or the live one hasn't come yet
         return;
-    }
+    if (datesWithMinutes.empty())
+        return requestDatesWithMinutes();                // its answer leads back here
     for (const int date : getEarlierDates())
-        if (! days.contains (date) && ! asked.contains (date))
-            request (date);
+        if (isMissing (date))
+            requestDay (date);
 }
 
-void Min_Data::request (int date)
+void Min_Data::requestDatesWithMinutes()
 {
-    asked.insert (date);
-    auto arrived = toMessageThread (*this, [number = requestNumber, date] (auto& self, const auto& chart, auto status)
+    if (areDatesRequested)
+        return;
+    areDatesRequested = true;
+
+    IMinStock::tradeCalendar (info.code, toMessageThread (*this, [number = requestNumber] (auto& self, const std::string&, const auto& dates)
+    {
+        if (! self.requests.isLatest (number))
+            return;
+        self.areDatesRequested = false;
+        for (const auto& date : dates)
+            self.datesWithMinutes.push_back (juce::String (date).getIntValue());
+        if (dates.empty())
+            self.retry.schedule();
+        else
+            self.requestMissingDays();
+    }));
+}
+
+void Min_Data::requestDay (int date)
+{
+    requestedDates.insert (date);
+    auto whenArrived = toMessageThread (*this, [number = requestNumber, date] (auto& self, const auto& chart, auto status)
     {
         if (self.requests.isLatest (number))
             self.pastArrived (date, chart, status);
     });
-    IMinStock::getHisMin (info.code, std::to_string (date), std::move (arrived));
+    IMinStock::getHisMin (info.code, std::to_string (date), std::move (whenArrived));
 }
 
+// The minutes of a past day have come, or the exchange has refused them.
 void Min_Data::pastArrived (int date, const norvek::GluedMinChart& chart, dvex::getter_indicator status)
 {
-    asked.erase (date);
+    requestedDates.erase (date);
     if (status == dvex::getter_indicator::failed)
     {
         retry.schedule();
-        return fail();
+        return reportFailure();
     }
+
     retry.resetPause();
-    const auto head = IMinStock::to_minhead (chart);
-    const auto& minutes = days[date] = readMinutes (chart);
-    if (choice.date != 0)
+    days[date] = readMinutes (chart);
+    if (! choice.isLiveDay())
     {
-        previousClose = head.previousClose;
-        if (minutes.empty() && ! std::exchange (noticeShown, true) && listener != nullptr)
-            listener->minDataEmpty (false);
+        previousClose = IMinStock::to_minhead (chart).previousClose;
+        if (days[date].empty())
+            showNoMinutesNotice (true);
     }
-    changed();
+    daysChanged();
 }
 
+// The latest trading days before the live one, as many as the chart is to show beside it. The newest comes first.
 std::vector<int> Min_Data::getEarlierDates() const
 {
-    std::vector<int> dates;
-    for (const int date : calendar)
-        if (date < liveDate && (int) dates.size() < choice.days - 1)
-            dates.push_back (date);
-    return dates;
+    std::vector<int> earlierDates;
+    for (const int date : datesWithMinutes)              // the newest first
+        if (date < liveDate && (int) earlierDates.size() < choice.numDays - 1)
+            earlierDates.push_back (date);
+    return earlierDates;
 }
 
-int Min_Data::getAvailableDays() const { return calendar.empty() ? choice.days : (int) getEarlierDates().size() + 1; }
+// How many of the wanted days the exchange has. Until it has said so, all of them count.
+int Min_Data::getAvailableDays() const { return datesWithMinutes.empty() ? choice.numDays : (int) getEarlierDates().size() + 1; }
 
-void Min_Data::changed()
+// The days on show have no gap: when the minutes of one day are missing, the days before it aren't shown either until they come.
+void Min_Data::daysChanged()
 {
-    // No gap between days: one that is missing hides those before it until it comes.
-    firstShown = choice.date != 0 ? choice.date : liveDate;
-    for (const int date : getEarlierDates())
-        if (days.contains (date))
-            firstShown = date;
-        else
+    firstShownDate = choice.isLiveDay() ? liveDate : choice.pastDate;
+    for (const int date : getEarlierDates())             // the newest first
+    {
+        if (! days.contains (date))
             break;
+        firstShownDate = date;
+    }
 
     updateRange();
     if (listener != nullptr)
         listener->minDataChanged();
 }
 
+// The range of the price axis, with the previous close in its middle.
 void Min_Data::updateRange()
 {
     range = {};
@@ -245,9 +277,16 @@ const v1::HisQuote* Min_Data::getRecordAt (int64_t time) const
         if (time >= minutes.front().time && time <= minutes.back().time)
             return &*std::prev (std::ranges::upper_bound (minutes, time, {}, &v1::HisQuote::time));
     }
-    return time == -1 ? latest : nullptr;
+    return time == latestMinute ? latest : nullptr;
 }
 
+const v1::HisQuote* Min_Data::getRecordAtOrLatest (int64_t time) const
+{
+    const auto* record = getRecordAt (time);
+    return record != nullptr ? record : getRecordAt (latestMinute);
+}
+
+// Beginning and end of each period, such as 930 for 09:30. Only the STAR market trades after hours; several days side by side omit that.
 std::vector<std::pair<int, int>> Min_Data::getTradingPeriods() const
 {
     std::vector<std::pair<int, int>> periods { { 930, 1130 }, { 1300, 1500 } };

@@ -9,6 +9,8 @@
 #include "QZ_Common/LiveObject.h"
 #include "minute/ValueRanges.h"
 
+constexpr int64_t latestMinute = -1;                                             // in place of a time
+
 class Min_Data
 {
 public:
@@ -33,21 +35,22 @@ public:
     juce::String getCode() const { return choice.code; }
     juce::String getName() const { return juce::String (info.name); }
     const v1::ObjInfo& getInfo() const { return info; }
-    int getDays() const { return choice.days; }                                  // how many are wanted
+    int getDays() const { return choice.numDays; }                               // how many are wanted
     int getAvailableDays() const;                                                // of the wanted ones; a young share has fewer
-    int getHistoryDate() const { return choice.date; }                           // 0: the live day
+    bool isShowingLiveDay() const { return choice.isLiveDay(); }                    // or else a past day alone
     bool isMainIndex() const;
     int getDecimals() const { return info.decimals > 0 ? info.decimals : 2; }
 
     // Days on show, ascending: date as yyyymmdd, minutes. A day that has just begun is empty.
-    auto getShownDays() const { return std::ranges::subrange (days.lower_bound (firstShown), days.end()); }
+    auto getShownDays() const { return std::ranges::subrange (days.lower_bound (firstShownDate), days.end()); }
     int getNumShownDays() const { return (int) std::ranges::distance (getShownDays()); }
     bool hasFailed() const { return isFailing && days.empty(); }                 // no minutes could be had; they are asked for again
     double getPreviousClose() const { return previousClose; }                    // 0 before the first answer
     ValueRange getRange() const { return range; }                                // even around the previous close
 
-    // The record of that minute, or the last one before it; -1: the latest. Null when there is none.
+    // The record of that minute, or the last one before it on the same day. Null when there is none.
     const v1::HisQuote* getRecordAt (int64_t time) const;
+    const v1::HisQuote* getRecordAtOrLatest (int64_t time) const;                // the latest for minutes that are still to come, too
 
     std::vector<std::pair<int, int>> getTradingPeriods() const;                  // from, to as hhmm
 
@@ -57,36 +60,42 @@ private:
     struct Choice
     {
         juce::String code {};
-        int date = 0, days = 1;
+        int pastDate = 0;                                                        // 0: the live day, with those before it
+        int numDays = 1;
+        bool isLiveDay() const { return pastDate == 0; }
         bool operator== (const Choice&) const = default;
     };
 
     void show (const Choice& newChoice);
     void startAgain();
-    void subscribe();
-    void forget();
-    void fail();
+    void subscribeIfActive();
+    void forgetDays();
+    void reportFailure();
+    bool isKnownSecurity() const { return ! info.code.empty(); }
+    void showNoMinutesNotice (bool isShown);
     void liveArrived (const norvek::GluedMinChart& chart);
     void pastArrived (int date, const norvek::GluedMinChart& chart, dvex::getter_indicator status);
-    void loadMissing();
-    void request (int date);
+    void requestMissingDays();
+    void requestDatesWithMinutes();
+    void requestDay (int date);
+    bool isMissing (int date) const { return ! days.contains (date) && ! requestedDates.contains (date); }
     std::vector<int> getEarlierDates() const;                                    // wanted beside the live day, newest first
-    void changed();
+    void daysChanged();
     void updateRange();
 
     Choice choice;
     v1::ObjInfo info;
-    std::unique_ptr<LiveObject<IMinStock>> live;
+    std::unique_ptr<LiveObject<IMinStock>> liveMinutes;
     bool active = true;
     int requestNumber = 0;
     RequestNumber requests;                                                      // another choice, or another day, makes earlier requests void
-    Renewal retry { [this] { loadMissing(); } };
+    Renewal retry { [this] { requestMissingDays(); } };
 
-    int liveDate = 0, firstShown = 0;
+    int liveDate = 0, firstShownDate = 0;
     std::map<int, Minutes> days;
-    std::vector<int> calendar;                                                   // days with minutes, newest first
-    bool calendarAsked = false, noticeShown = false, isFailing = false;
-    std::set<int> asked;                                                         // dates whose minutes are on their way
+    std::vector<int> datesWithMinutes;                                           // at the exchange, newest first
+    bool areDatesRequested = false, isNoMinutesNoticeShown = false, isFailing = false;
+    std::set<int> requestedDates;                                                // their minutes are on their way
     double previousClose = 0;
     ValueRange range;
 

@@ -4,6 +4,7 @@
 
 namespace
 {
+// Widens the range to the values of a line. 0 stands for none, as in the average price before the first trade. Bars begin at 0.
 void include (ValueRange& range, const QZFormulaLine& line)
 {
     for (const double value : line.values)
@@ -13,15 +14,16 @@ void include (ValueRange& range, const QZFormulaLine& line)
         range.min = std::min (range.min, 0.0);
 }
 
-void include (ValueRange& range, const QZFormulaDraw& draw)
+// Widens the range to the prices at which a text stands.
+void include (ValueRange& range, const QZFormulaDraw& texts)
 {
-    for (size_t i = 0; i < draw.values.size(); ++i)
-        if (draw.isMarked (i))
-            range.include (draw.prices[i]);
+    for (size_t minute = 0; minute < texts.values.size(); ++minute)
+        if (texts.isMarked (minute))
+            range.include (texts.prices[minute]);
 }
 }
 
-MinFormulaData::MinFormulaData (const Min_Data& minuteData, bool isInPricePane) : data (minuteData), inPricePane (isInPricePane) {}
+MinFormulaData::MinFormulaData (const Min_Data& minuteData, IndicatorPlace whereShown) : data (minuteData), place (whereShown) {}
 
 bool MinFormulaData::setFormula (const juce::String& newName)
 {
@@ -36,6 +38,7 @@ bool MinFormulaData::setFormula (const juce::String& newName)
     return indicator != nullptr;
 }
 
+// The name with its parameters, such as MACD(12,26,9).
 juce::String MinFormulaData::getTitle() const
 {
     if (indicator == nullptr || indicator->params.empty())
@@ -46,93 +49,111 @@ juce::String MinFormulaData::getTitle() const
     return name + "(" + params.joinIntoString (",") + ")";
 }
 
+// Each day on show is calculated on its own. Days before the latest one keep their result while their minutes are the same.
 void MinFormulaData::compute()
 {
     range = {};
     if (indicator == nullptr)
         return results.clear();
 
-    // Past days don't change: only the live one is calculated again.
-    auto earlier = std::exchange (results, {});
-    if (std::exchange (computedCode, data.getCode()) != data.getCode())
-        earlier.clear();
+    const bool isSameSecurity = computedCode == data.getCode();
+    auto formerResults = isSameSecurity ? std::move (results) : std::map<int, DayResult>();
+    results.clear();
+    computedCode = data.getCode();
+
     for (const auto& [date, minutes] : data.getShownDays())
     {
-        const Source source { minutes.size(), minutes.empty() ? 0.0 : minutes.back().amount };
-        const bool isLast = date == std::prev (data.getShownDays().end())->first;
-        if (const auto known = earlier.find (date); known != earlier.end() && ! isLast && sources[date] == source)
+        const Input input { minutes.size(), minutes.empty() ? 0.0 : minutes.back().amount };
+        const bool isLatestDay = date == std::prev (data.getShownDays().end())->first;
+        const auto former = formerResults.find (date);
+        if (! isLatestDay && former != formerResults.end() && inputs[date] == input)
         {
-            results[date] = std::move (known->second);
+            results[date] = std::move (former->second);
             continue;
         }
         indicator->bars = getBars (minutes);
         indicator->compute();
         results[date] = { indicator->results, indicator->times };
-        sources[date] = source;
+        inputs[date] = input;
     }
     updateRange();
 }
 
-// The price pane's indicators and the flows leave out the trading after hours.
+// The minutes to calculate from. The STAR market trades after hours: fund flows and what lies over the price line leave that out.
 std::vector<v1::HisQuote> MinFormulaData::getBars (const Min_Data::Minutes& minutes) const
 {
     auto bars = minutes;
-    if ((inPricePane || name == "FIFLOW") && data.getInfo().isSciTechInno())
+    const bool isOnStarMarket = data.getInfo().isSciTechInno();
+    const bool endsAtClose = place == IndicatorPlace::overPriceLine || name == fundFlowIndicator;
+    if (isOnStarMarket && endsAtClose)
         std::erase_if (bars, [] (const v1::HisQuote& minute) { return isAfterHours (minute.time); });
     return bars;
 }
 
+// Takes in all lines and texts of all days. Over the price line, the previous close is in the middle, as on the price axis.
 void MinFormulaData::updateRange()
 {
     for (const auto& [date, day] : results)
-        for (const auto& [line, draw] : day.outputs)
+        for (const auto& [line, texts] : day.outputs)
             if (line != nullptr)
                 include (range, *line);
-            else if (draw != nullptr)
-                include (range, *draw);
-    if (inPricePane && range.isSet())
-        range = range.evenAround (name == "DKX" ? 0.0 : data.getPreviousClose());
+            else if (texts != nullptr)
+                include (range, *texts);
+
+    if (place != IndicatorPlace::overPriceLine || ! range.isSet())
+        return;
+    const bool hasPrices = name != trendIndicator;       // whose sticks stand on 0
+    range = range.evenAround (hasPrices ? data.getPreviousClose() : 0.0);
 }
 
-std::vector<FormulaValue> MinFormulaData::valuesAt (int64_t time) const
+int64_t MinFormulaData::getLatestTime() const
 {
     int64_t latest = 0;
     for (const auto& [date, day] : results)
         if (! day.times.empty())                         // a day that has just begun has none
             latest = day.times.back();
-    if (time == -1 || time > latest)
-        time = latest;
+    return latest;
+}
+
+// The figures of the legend at that time. A minute that is still to come has those of the latest one.
+std::vector<FormulaValue> MinFormulaData::valuesAt (int64_t time) const
+{
+    const auto latest = getLatestTime();
+    const auto shownTime = time == latestMinute ? latest : std::min (time, latest);
     for (const auto& [date, day] : results)
     {
-        if (day.times.empty() || time < day.times.front() || time > day.times.back())
+        const bool isOfThisDay = ! day.times.empty() && shownTime >= day.times.front() && shownTime <= day.times.back();
+        if (! isOfThisDay)
             continue;
 
-        const auto at = std::ranges::find (day.times, time);
-        const size_t index = (size_t) ((at != day.times.end() ? at : std::prev (at)) - day.times.begin());
+        const auto sameTime = std::ranges::find (day.times, shownTime);
+        const auto minute = sameTime != day.times.end() ? sameTime : std::prev (day.times.end());
+        const auto index = (size_t) (minute - day.times.begin());
         std::vector<FormulaValue> values;
-        for (const auto& [line, draw] : day.outputs)
+        const auto addValueOf = [&] (const auto& output)
         {
-            const auto add = [&] (const auto& output)
-            {
-                if (index < output.values.size())
-                    values.push_back ({ juce::String (output.name), output.colour, output.values[index] });
-            };
+            if (index < output.values.size())
+                values.push_back ({ juce::String (output.name), output.colour, output.values[index] });
+        };
+        for (const auto& [line, texts] : day.outputs)
             if (line != nullptr)
-                add (*line);
+                addValueOf (*line);
             else
-                add (*draw);
-        }
+                addValueOf (*texts);
         return values;
     }
     return {};
 }
 
+// Answers an indicator that asks for a figure of the security by its key.
 double MinFormulaData::getFinancialValue (const std::string& key) const
 {
     if (key == "PreClose" && ! indicator->bars.empty())  // of the day that is calculated
         return indicator->bars.front().previousClose;
     if (key == "CirculateEquityA")
-        for (const auto& figures : v1::QZdata_getFin ({ data.getInfo().code }))
-            return figures->CirculateEquityA;
+    {
+        const auto figures = v1::QZdata_getFin ({ data.getInfo().code });
+        return figures.empty() ? 0.0 : figures.front()->CirculateEquityA;
+    }
     return 0.0;
 }

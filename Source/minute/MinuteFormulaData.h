@@ -11,6 +11,8 @@ struct FormulaValue                                                             
     double value = -DBL_MAX;
 };
 
+enum class IndicatorPlace { overPriceLine, ownPane };
+
 class MinFormulaData
 {
 public:
@@ -20,9 +22,9 @@ public:
         std::vector<int64_t> times;                                              // one per minute
     };
 
-    MinFormulaData (const Min_Data& data, bool inPricePane);
+    MinFormulaData (const Min_Data& data, IndicatorPlace place);
 
-    bool setFormula (const juce::String& name);                                  // false: it was set already, or is unknown
+    bool setFormula (const juce::String& name);                                  // false: nothing to compute, as it was set already or is unknown
     const juce::String& getName() const { return name; }
     juce::String getTitle() const;                                               // with its parameters: MACD(12,26,9)
     const Min_Data& getData() const { return data; }
@@ -30,26 +32,27 @@ public:
     void compute();
     const std::map<int, DayResult>& getResults() const { return results; }       // by date
     const ValueRange& getRange() const { return range; }
-    std::vector<FormulaValue> valuesAt (int64_t time) const;                     // -1: the latest
+    std::vector<FormulaValue> valuesAt (int64_t time) const;                     // latestMinute: the latest
 
 private:
-    struct Source                                                                // what a day's result was made of
+    struct Input                                                                 // tells whether a day's minutes have changed
     {
-        size_t minutes = 0;
-        double last = 0;
-        bool operator== (const Source&) const = default;
+        size_t numMinutes = 0;
+        double lastAmount = 0;
+        bool operator== (const Input&) const = default;
     };
 
     double getFinancialValue (const std::string& key) const;
     std::vector<v1::HisQuote> getBars (const Min_Data::Minutes& minutes) const;
     void updateRange();
+    int64_t getLatestTime() const;
 
     const Min_Data& data;
-    const bool inPricePane;
+    const IndicatorPlace place;
     juce::String name;
     std::shared_ptr<QZFormula> indicator;
     std::map<int, DayResult> results;
-    std::map<int, Source> sources;
+    std::map<int, Input> inputs;                                                 // of the results
     juce::String computedCode;
     ValueRange range;
 };

@@ -17,85 +17,98 @@ void MinuteIndicatorBaseView::paint (juce::Graphics& g)
     drawGrid (g);
     g.setColour (findColour (skin::minute::grid));
     g.drawRect (getLocalBounds());
-    drawContent (g);                                     // the bar of 15:00 stands on the frame
+    drawContent (g);                                     // over the frame, where the bar of the last minute stands
 }
 
+// Lines at the marks of both axes, solid or dashed. They are made of single rectangles: the toolkit takes many times as long for
+// dashed lines and for lists of rectangles.
 void MinuteIndicatorBaseView::drawGrid (juce::Graphics& g)
 {
-    // Single rectangles: dashed lines, and lists of rectangles, take the toolkit many times as long.
     g.setColour (findColour (skin::minute::grid));
     const auto drawVertical = [&] (const AxisMark& mark)
     {
-        for (int y = 0; y < getHeight(); y += 9)
-            g.fillRect ((int) (mark.position - timeAxis.getLeftMargin()), y, 1, mark.dashed ? 4 : 9);
+        constexpr int distance = 9, dash = 4;
+        for (int y = 0; y < getHeight(); y += distance)
+            g.fillRect ((int) (mark.position - timeAxis.getLeftMargin()), y, 1, mark.dashed ? dash : distance);
     };
 
+    constexpr int distance = 7, dash = 3;
     for (const auto& mark : valueAxis.getMarks())
         if (mark.drawLine)
-            for (int x = 0; x < getWidth(); x += 7)
-                g.fillRect (x, (int) mark.position, mark.dashed ? 3 : 7, 1);
+            for (int x = 0; x < getWidth(); x += distance)
+                g.fillRect (x, (int) mark.position, mark.dashed ? dash : distance, 1);
     for (const auto& day : timeAxis.getDays())
     {
         if (day.drawLine)
             drawVertical (day);
-        for (size_t i = 1; i + 1 < day.marks.size(); ++i)
+        for (size_t i = 1; i + 1 < day.marks.size(); ++i)        // the first and the last stand at the edges of the day
             if (day.marks[i].drawLine || ! skipsUnflaggedTimeMarks())
                 drawVertical (day.marks[i]);
     }
 }
 
+// One line through all points that have a value.
 void drawCurve (juce::Graphics& g, const ScreenPoints& points, juce::Colour colour)
 {
     juce::Path path;
-    bool started = false;
+    bool hasBegun = false;
     for (const auto& [x, y] : points)
     {
         if (y == noPoint)
             continue;
-        if (std::exchange (started, true))
+        if (hasBegun)
             path.lineTo ((float) x, (float) y);
         else
             path.startNewSubPath ((float) x, (float) y);
+        hasBegun = true;
     }
     g.setColour (colour);
-    if (const auto drawn = path.getBounds(); started && drawn.getWidth() == 0)
-        g.fillRect (drawn.expanded (2));                 // the price of the auction, until 09:31
+
+    // Until 09:31, the price of the opening auction is the only point. It is drawn as a small square, since it makes no line.
+    const auto bounds = path.getBounds();
+    if (hasBegun && bounds.getWidth() == 0)
+        g.fillRect (bounds.expanded (2));
     g.strokePath (path, juce::PathStrokeType (1.0f));
 }
 
-void drawSticks (juce::Graphics& g, const QZFormulaLine& line, double zero, juce::Colour above, juce::Colour below)
+// A stick for each minute, from the zero line up or down to its value.
+void drawSticks (juce::Graphics& g, const QZFormulaLine& line, double yOfZero, juce::Colour above, juce::Colour below)
 {
-    juce::RectangleList<float> up, down;
+    juce::RectangleList<float> sticksAbove, sticksBelow;
     for (size_t i = 0; i < line.points.size(); ++i)
     {
         const auto [x, y] = line.points[i];
-        if (y == noPoint || line.values[i] == 0)
+        const double value = line.values[i];
+        if (y == noPoint || value == 0)
             continue;
-        const auto top = (float) std::min (y, zero), bottom = (float) std::max (y, zero);
-        (line.values[i] > 0 ? up : down).addWithoutMerging ({ (float) (int) x, top, 1.0f, bottom - top });
+        const auto top = (float) std::min (y, yOfZero), bottom = (float) std::max (y, yOfZero);
+        auto& sticks = value > 0 ? sticksAbove : sticksBelow;
+        sticks.addWithoutMerging ({ (float) (int) x, top, 1.0f, bottom - top });
     }
     g.setColour (above);
-    g.fillRectList (up);
+    g.fillRectList (sticksAbove);
     g.setColour (below);
-    g.fillRectList (down);
+    g.fillRectList (sticksBelow);
 }
 
+// A bar for each minute, from the bottom up to its value. Bars of one colour are drawn together, which is faster.
 void drawVolumeBars (juce::Graphics& g, const QZFormulaLine& line, int bottom, const std::function<int (size_t)>& colourIdOf,
                      const juce::Component& colours)
 {
-    std::map<int, juce::RectangleList<float>> bars;
+    std::map<int, juce::RectangleList<float>> barsByColour;
     for (size_t i = 0; i < line.points.size(); ++i)
         if (const auto [x, y] = line.points[i]; y != noPoint && line.values[i] > 0 && y < bottom)
-            bars[colourIdOf (i)].addWithoutMerging ({ (float) (int) x, (float) y, 1.0f, (float) (bottom - y) });
-    for (const auto& [colourId, rectangles] : bars)
+            barsByColour[colourIdOf (i)].addWithoutMerging ({ (float) (int) x, (float) y, 1.0f, (float) (bottom - y) });
+    for (const auto& [colourId, bars] : barsByColour)
     {
         g.setColour (colours.findColour (colourId));
-        g.fillRectList (rectangles);
+        g.fillRectList (bars);
     }
 }
 
-int getVolumeColourId (const QZFormulaLine& line, size_t index)
+// The colour of a minute's volume tells whether the price fell in that minute.
+int getVolumeColourId (const QZFormulaLine& volumes, size_t minute)
 {
-    const auto& prices = line.values2;
-    return index > 0 && index < prices.size() && prices[index] < prices[index - 1] ? skin::minute::fall : skin::minute::rise;
+    const auto& prices = volumes.values2;
+    return minute > 0 && minute < prices.size() && prices[minute] < prices[minute - 1] ? skin::minute::fall : skin::minute::rise;
 }

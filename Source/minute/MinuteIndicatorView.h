@@ -14,7 +14,7 @@ public:
 protected:
     virtual void drawGrid (juce::Graphics& g);
     virtual void drawContent (juce::Graphics& g) = 0;
-    virtual bool skipsUnflaggedTimeMarks() const { return false; }               // true: no line at marks without drawLine
+    virtual bool skipsUnflaggedTimeMarks() const { return false; }               // true: marks of the time axis without drawLine get no line
 
     const BasicXCoordinate& timeAxis;
     const BasicYCoodinate& valueAxis;
@@ -24,9 +24,9 @@ protected:
 constexpr double noPoint = -DBL_MAX;
 
 void drawCurve (juce::Graphics& g, const ScreenPoints& points, juce::Colour colour);
-void drawSticks (juce::Graphics& g, const QZFormulaLine& line, double zero, juce::Colour above, juce::Colour below);
+void drawSticks (juce::Graphics& g, const QZFormulaLine& line, double yOfZero, juce::Colour above, juce::Colour below);
 
 // From the bottom, each in the colour that colourIdOf (index) names.
 void drawVolumeBars (juce::Graphics& g, const QZFormulaLine& line, int bottom, const std::function<int (size_t index)>& colourIdOf,
                      const juce::Component& colours);
-int getVolumeColourId (const QZFormulaLine& line, size_t index);                // skin::minute::fall when the price fell in that minute
+int getVolumeColourId (const QZFormulaLine& volumes, size_t minute);             // skin::minute::fall when the price fell in that minute

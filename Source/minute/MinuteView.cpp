@@ -24,7 +24,8 @@ constexpr size_t maxSubPanes = 3;
 struct PaneShares { int all, price, below; };
 constexpr PaneShares paneShares[] = { { 1, 1, 0 }, { 10, 7, 3 }, { 5, 3, 1 }, { 5, 2, 1 } };
 
-juce::String getKindWithoutBreakthrough (const v1::ObjInfo& info)                // empty: 分时冲关 applies
+// The kind of a security that 分时冲关 isn't made for, as users are told. Empty: it can be used.
+juce::String getKindWithoutBreakthrough (const v1::ObjInfo& info)
 {
     return info.isBlock() ? "板块"_s : info.isIndex() ? "指数"_s : info.checkType (bShare) ? "B股"_s : juce::String();
 }
@@ -35,7 +36,7 @@ StockText textOf (const Min_Data& data) { return { data.getCode(), data.getName(
 MinuteView::MinuteView (const PanelContext& context) : BaseComponent (context)
 {
     params = context.params;
-    params.code = {};
+    params.code = {};                                    // that of the security on show: none yet
     setWantsKeyboardFocus (true);
     addAndMakeVisible (timeAxis);
     addAndMakeVisible (pricePane);
@@ -73,39 +74,14 @@ MinuteView::~MinuteView()
 void MinuteView::applyLayoutParams (const juce::var& settings)
 {
     isLite = settings["isLite"];
-    onlyIndexStock = settings["onlyIndexStock"];
-    isInColumn = settings["isInColumn"];
+    showsIndexOfSecurity = settings["onlyIndexStock"];
+    isInScrollingColumn = settings["isInColumn"];
     pricePane.compactLegend = isLite && settings["onlyMainChart"];
     BaseComponent::applyLayoutParams (settings);
 
     if (! isLite)
-    {
-        if (const auto& description = settings["TabBarWithBorderLine"]; description.isObject())
-        {
-            periodTabs = makeTabBarWithBorderLine (this);
-            periodTabs->setName (getComponentName());
-            periodTabs->loadTabs (description);
-            addAndMakeVisible (*periodTabs);
-        }
-        QZBuriedMgr::getInstance()->enterPage ("分时浏览"_s);
-        tips = std::make_unique<MinuteTips> (data);
-        addChildComponent (*tips);
-        titleButtons = std::make_unique<M_Title_Button> (static_cast<M_Title_Button::Listener&> (*this));
-        addAndMakeVisible (*titleButtons);
-        indicatorTabs = std::make_unique<BtnContent>();
-        indicatorTabs->owner = this;
-        indicatorTabs->drawTopLine = true;
-        indicatorTabs->onSelectionChanged = [this] (const juce::String& selected, const juce::String& replaced)
-        {
-            auto* usage = QZBuriedMgr::getInstance();
-            if (replaced.isNotEmpty())
-                usage->closePage (replaced);
-            usage->enterPage (selected);
-            usage->setStockInfo (textOf (data));
-        };
-        addAndMakeVisible (*indicatorTabs);
-    }
-    defaults = settings;
+        addControlsOfFullForm (settings);
+    pageSettings = settings;
     restoreIndicators();
     refreshRights();
 
@@ -118,6 +94,36 @@ void MinuteView::applyLayoutParams (const juce::var& settings)
         addOverlay (code);
 }
 
+void MinuteView::addControlsOfFullForm (const juce::var& settings)
+{
+    if (const auto& description = settings["TabBarWithBorderLine"]; description.isObject())
+    {
+        periodTabs = makeTabBarWithBorderLine (this);
+        periodTabs->setName (getComponentName());
+        periodTabs->loadTabs (description);
+        addAndMakeVisible (*periodTabs);
+    }
+    QZBuriedMgr::getInstance()->enterPage ("分时浏览"_s);
+    tips = std::make_unique<MinuteTips> (data);
+    addChildComponent (*tips);
+    titleButtons = std::make_unique<M_Title_Button> (static_cast<M_Title_Button::Listener&> (*this));
+    addAndMakeVisible (*titleButtons);
+
+    indicatorTabs = std::make_unique<BtnContent>();
+    indicatorTabs->owner = this;
+    indicatorTabs->drawTopLine = true;
+    indicatorTabs->onSelectionChanged = [this] (const juce::String& selected, const juce::String& replaced)
+    {
+        auto* usage = QZBuriedMgr::getInstance();        // each indicator counts as a page
+        if (replaced.isNotEmpty())
+            usage->closePage (replaced);
+        usage->enterPage (selected);
+        usage->setStockInfo (textOf (data));
+    };
+    addAndMakeVisible (*indicatorTabs);
+}
+
+// What the user finds again when he returns to the page. A chart with tabs for the indices keeps only its security.
 juce::var MinuteView::getPageState() const
 {
     if (tabBar != nullptr)
@@ -126,11 +132,13 @@ juce::var MinuteView::getPageState() const
 }
 
 //======================================================================================================================
+// Adds a pane for this indicator below the others. At most three have room.
 void MinuteView::addSubPane (const juce::String& indicator)
 {
     if (subPanes.size() == maxSubPanes)
         return;
-    subPanes.push_back (std::make_unique<SecondBlock> (data, timeAxis, indicator, ! isLite));
+    const bool withLessons = ! isLite;
+    subPanes.push_back (std::make_unique<SecondBlock> (data, timeAxis, indicator, withLessons));
     addAndMakeVisible (*subPanes.back());
     crossStar.toFront (false);
 }
@@ -145,27 +153,28 @@ void MinuteView::resized()
     refreshHover();
 }
 
+// From the top: title row, price pane, indicator panes, time axis.
 void MinuteView::layoutPanes (juce::Rectangle<int> area)
 {
     timeAxis.setBounds (area.removeFromBottom (timeAxisHeight));
-    auto row = area.removeFromTop (titleHeight);
+    auto titleRow = area.removeFromTop (titleHeight);
     if (titleButtons != nullptr)
-        titleButtons->setBounds (row.removeFromRight (titleButtons->getPreferredWidth()));
-    if (periodTabs != nullptr)
+        titleButtons->setBounds (titleRow.removeFromRight (titleButtons->getPreferredWidth()));
+    if (periodTabs != nullptr)                           // they take the title row, and the legend goes below
     {
-        periodTabs->setBounds (row);
-        row = area.removeFromTop (titleHeight);
+        periodTabs->setBounds (titleRow);
+        titleRow = area.removeFromTop (titleHeight);
     }
-    legend.setBounds (row);
+    legend.setBounds (titleRow);
     crossStar.setBounds (area.reduced (axisWidth, 0));
     if (tips != nullptr)
         tips->place (area);
 
     const auto& [all, price, below] = paneShares[subPanes.size()];
-    const double unit = area.getHeight() / (double) all;
-    pricePane.setBounds (subPanes.empty() ? area : area.removeFromTop ((int) (price * unit)));
+    const double heightOfShare = area.getHeight() / (double) all;
+    pricePane.setBounds (subPanes.empty() ? area : area.removeFromTop ((int) (price * heightOfShare)));
     for (auto& pane : subPanes)
-        pane->setBounds (pane == subPanes.back() ? area : area.removeFromTop ((int) (below * unit)));
+        pane->setBounds (pane == subPanes.back() ? area : area.removeFromTop ((int) (below * heightOfShare)));       // the lowest fills the rest
 }
 
 void MinuteView::paintOverChildren (juce::Graphics& g)
@@ -187,12 +196,14 @@ void MinuteView::lookAndFeelChanged()
 }
 
 //======================================================================================================================
+// Shows the live day of a security. Some charts show the index that a share belongs to instead.
 void MinuteView::setStockCode (const juce::String& code)
 {
-    const auto shown = onlyIndexStock ? juce::String (v1::QZdata_getIndexStockWithCode (code.toStdString())) : code;
-    if (code.isEmpty() || (shown.equalsIgnoreCase (data.getCode()) && data.getHistoryDate() == 0))
+    const auto codeToShow = showsIndexOfSecurity ? juce::String (v1::QZdata_getIndexStockWithCode (code.toStdString())) : code;
+    const bool isShownAlready = codeToShow.equalsIgnoreCase (data.getCode()) && data.isShowingLiveDay();
+    if (code.isEmpty() || isShownAlready)
         return;
-    data.setCode (shown);
+    data.setCode (codeToShow);
     securityChanged();
 }
 
@@ -202,16 +213,17 @@ void MinuteView::showHistoryDay (const juce::String& code, int yyyymmdd)
     securityChanged();
 }
 
+// The data have another security, or another day of the same one. Title, lists and linked panels follow.
 void MinuteView::securityChanged()
 {
     showCrossHair (false);
-    const bool isAnother = std::exchange (params.code, data.getCode()) != data.getCode();
     legend.setTitle (data.getName());
     matchVolumeIndicator();
     showIndexTab();
-    if (! isAnother)
-        return;
 
+    if (params.code == data.getCode())                   // only the day is another
+        return;
+    params.code = data.getCode();
     pricePane.securityChanged();
     if (titleButtons != nullptr)
         titleButtons->showOverlays (pricePane.getNumOverlays() > 0);
@@ -237,6 +249,7 @@ void MinuteView::setDays (int days)
     pricePane.setOverlayDays (days);
 }
 
+// The data have new minutes, other days or another security, or they failed.
 void MinuteView::minDataChanged()
 {
     pricePane.setupFormulaLines();
@@ -249,14 +262,17 @@ void MinuteView::minDataChanged()
     refreshLegends();
 }
 
+// Indices have no volume, but an amount. So the upper indicator pane changes from one to the other with the kind of security.
 void MinuteView::matchVolumeIndicator()
 {
     if (subPanes.empty())
         return;
     auto& pane = *subPanes.front();
-    const auto [wanted, unwanted] = data.getInfo().isIndex() ? std::pair ("CJE", "VOL") : std::pair ("VOL", "CJE");
-    if (pane.getFormulaName() == unwanted)
-        pane.setFormula (wanted);
+    const bool isIndex = data.getInfo().isIndex();
+    if (isIndex && pane.getFormulaName() == volumeIndicator)
+        pane.setFormula (amountIndicator);
+    if (! isIndex && pane.getFormulaName() == amountIndicator)
+        pane.setFormula (volumeIndicator);
     refreshIndicatorTabs();
 }
 
@@ -266,13 +282,14 @@ void MinuteView::showCrossHair (bool on)
     crossStar.setVisible (on);
     if (tips != nullptr)
         tips->setVisible (on);
-    if (! on && followsLine)                             // keys brought the values at the axes, too
+    if (! on && isHoverSetByKeys)                        // keys brought the values at the axes, too
         hideHover();
     refreshLegends();
 }
 
 void MinuteView::crossStarMoved() { refreshLegends(); }
 
+// Legends show the figures at the cross-hair, or the latest ones without it.
 void MinuteView::refreshLegends()
 {
     const auto time = getCrossHairTime();
@@ -284,25 +301,29 @@ void MinuteView::refreshLegends()
 }
 
 //======================================================================================================================
+// Shows an indicator by any of its names. False: there is none, or the account or the security can't have it.
 bool MinuteView::showIndicator (const juce::String& anyName)
 {
     const auto name = findMinuteIndicator (anyName);
     const auto right = getIndicatorRight (name);
     if (name.isEmpty() || right == IndicatorRight::notListed || right == IndicatorRight::notUsable)
         return false;
+    if (name == breakthroughIndicator)
+        return turnOnBreakthrough();
 
-    if (name != breakthrough)
-    {
-        if (subPanes.empty())
-            addSubPane (name);
-        else
-            subPanes.back()->setFormula (name);
-        refreshIndicatorTabs();
-        resized();
-        saveArchive();
-        return true;
-    }
+    if (subPanes.empty())
+        addSubPane (name);
+    else
+        subPanes.back()->setFormula (name);
+    refreshIndicatorTabs();
+    resized();
+    saveArchive();
+    return true;
+}
 
+// 分时冲关 writes its marks at the price line. False: it isn't made for this kind of security.
+bool MinuteView::turnOnBreakthrough()
+{
     if (const auto kind = getKindWithoutBreakthrough (data.getInfo()); kind.isNotEmpty())
     {
         showBubbleOver (*this, "本指标不适用于"_s + kind);
@@ -314,21 +335,20 @@ bool MinuteView::showIndicator (const juce::String& anyName)
     return isBreakthroughOn();
 }
 
-// 分时冲关 is on when the user chose it, the account has it and it applies to the security.
+// 分时冲关 is on when the user chose it, the account has it and it can be used for the security.
 void MinuteView::applyBreakthrough()
 {
-    if (wantsBreakthrough && getIndicatorRight (breakthrough) == IndicatorRight::usable && getKindWithoutBreakthrough (data.getInfo()).isEmpty())
-        pricePane.addFormula (breakthrough);
-    else
-        pricePane.removeFormula (breakthrough);
+    pricePane.showFormula (breakthroughIndicator, wantsBreakthrough && getIndicatorRight (breakthroughIndicator) == IndicatorRight::usable
+                                                  && getKindWithoutBreakthrough (data.getInfo()).isEmpty());
     if (titleButtons != nullptr)
         titleButtons->showBreakthrough (isBreakthroughOn());
 }
 
+// The user clicked on the tab of an indicator. After a refusal, the tab of the former one is on again.
 void MinuteView::btnContentClicked (const juce::String& indicator)
 {
     showIndicator (indicator);
-    refreshIndicatorTabs();                              // also the old choice, after a refusal
+    refreshIndicatorTabs();
 }
 
 void MinuteView::refreshIndicatorTabs()
@@ -339,30 +359,36 @@ void MinuteView::refreshIndicatorTabs()
 
 juce::String MinuteView::getSubIndicator() const { return subPanes.empty() ? juce::String() : subPanes.back()->getFormulaName(); }
 
+// Shows the indicators that the user chose last, or those of the page. Only a chart that has no room for panes stays without one.
 void MinuteView::restoreIndicators()
 {
     subPanes.clear();
-    restoreArchive (defaults);
-    if (subPanes.empty() && ! pricePane.compactLegend)
-        addSubPane ("VOL");
+    restoreArchive (pageSettings);
+    const bool hasRoomForPanes = ! pricePane.compactLegend;
+    if (subPanes.empty() && hasRoomForPanes)
+        addSubPane (volumeIndicator);
 }
 
+// Reads the indicators that the user chose last. Without a choice, and in the small form, they are those of the page's settings.
 void MinuteView::restoreArchive (const juce::var& otherwise)
 {
-    auto state = archiveName.isNotEmpty() && ! isLite ? CustomMgr::getInstance()->getValue (archiveName) : juce::var();
+    const bool keepsChoice = archiveName.isNotEmpty() && ! isLite;
+    auto state = keepsChoice ? CustomMgr::getInstance()->getValue (archiveName) : juce::var();
     if (! state.isObject())
         state = otherwise;
-    if (const auto* names = state["SubChart"].getArray())
-        for (const auto& entry : *names)
-            if (const auto name = findMinuteIndicator (entry.toString()); name.isNotEmpty() && name != breakthrough)
-            {
-                if (! isLite)
-                    subPanes.clear();                    // a full chart has one pane: the last choice
-                else if (getIndicatorRight (name) != IndicatorRight::usable)
-                    continue;                            // small charts have no room for a notice
-                addSubPane (name);
-            }
-    wantsBreakthrough = findMinuteIndicator (state["MainChart"].toString()) == breakthrough;
+
+    for (const auto& savedName : readTexts (state["SubChart"]))
+    {
+        const auto name = findMinuteIndicator (savedName);
+        if (name.isEmpty() || name == breakthroughIndicator)
+            continue;
+        if (isLite && getIndicatorRight (name) != IndicatorRight::usable)
+            continue;                                    // small charts have no room for a notice
+        if (! isLite)
+            subPanes.clear();                            // a full chart has one pane: the last choice
+        addSubPane (name);
+    }
+    wantsBreakthrough = findMinuteIndicator (state["MainChart"].toString()) == breakthroughIndicator;
 }
 
 void MinuteView::saveArchive()
@@ -374,11 +400,12 @@ void MinuteView::saveArchive()
         names.add (pane->getFormulaName());
     juce::NamedValueSet state { { "SubChart", names } };
     if (wantsBreakthrough)
-        state.set ("MainChart", breakthrough);
+        state.set ("MainChart", breakthroughIndicator);
     CustomMgr::getInstance()->setValue (archiveName, makeObject (state));
 }
 
 //======================================================================================================================
+// The rights of the account have come or changed: shows what it may use, and offers what is listed.
 void MinuteView::refreshRights()
 {
     for (auto& pane : subPanes)
@@ -390,7 +417,7 @@ void MinuteView::refreshRights()
     {
         std::vector<TabItem> tabs;
         for (const auto& [name, caption, code] : minuteIndicators)
-            if (isIndicatorListed (name) && juce::String (name) != breakthrough)
+            if (isIndicatorListed (name) && juce::String (name) != breakthroughIndicator)
                 tabs.push_back ({ .id = name, .text = juce::String::fromUTF8 (caption) });
         indicatorTabs->setContent (tabs);
         refreshIndicatorTabs();
@@ -415,6 +442,7 @@ void MinuteView::reloadData()
     pricePane.reloadOverlays();
 }
 
+// The button in the title says whether the security is in the user's watch list.
 void MinuteView::refreshMyStock()
 {
     if (const auto& isInGroup = getWatchLists().isInGroup; isInGroup && titleButtons != nullptr)

@@ -32,7 +32,7 @@ public:
     // Indicators, by any of their names: 分时冲关 over the price line, the others below it. False: refused or unknown.
     bool showIndicator (const juce::String& name);
     juce::String getSubIndicator() const;                                        // of the lowest pane
-    bool isBreakthroughOn() const { return pricePane.hasFormula (breakthrough); }
+    bool isBreakthroughOn() const { return pricePane.hasFormula (breakthroughIndicator); }
 
     // Other securities over the price line
     bool addOverlay (const juce::String& code);
@@ -40,7 +40,7 @@ public:
 
     void showCrossHair (bool on);
     bool isCrossHairOn() const { return crossStar.isVisible(); }
-    int64_t getCrossHairTime() const { return isCrossHairOn() ? timeAxis.getHoverTime() : -1; }  // -1: off
+    int64_t getCrossHairTime() const { return isCrossHairOn() ? timeAxis.getHoverTime() : latestMinute; }
 
     void applyLayoutParams (const juce::var& settings) override;
     void restoreArchive (const juce::var& otherwise) override;
@@ -69,6 +69,7 @@ private:
 
     // Layout
     void addSubPane (const juce::String& indicator);
+    void addControlsOfFullForm (const juce::var& settings);
     void restoreIndicators();                                                    // those the user chose last
     void layoutPanes (juce::Rectangle<int> area);
 
@@ -78,6 +79,7 @@ private:
     void matchVolumeIndicator();                                                 // an index has no volume to show, but an amount
     void refreshMyStock();
     void refreshRights();
+    bool turnOnBreakthrough();
     void applyBreakthrough();
     void refreshLegends();
     void refreshIndicatorTabs();
@@ -89,6 +91,7 @@ private:
     void toggleBreakthrough() override;
     void stepSecurity (int step);
     void stepCrossHair (int step);
+    void showHoverAt (juce::Point<int> position) { showHoverAt (position, timeAxis.timeAtX (position.x - timeAxis.getX())); }
     void showHoverAt (juce::Point<int> position, int64_t time);
     void showPoint (const MainBlock::LinePoint& point);
     void hideHover();
@@ -98,7 +101,8 @@ private:
     void fillOverlayMenu (CBuryPopupMenu& menu) const;
     void chooseOverlay();
     void changeGroup (const juce::StringArray& codes, const GroupName& group, GroupChange change);
-    void openKLine (int period = -1);
+    void openKLine (std::optional<int> period = {});                             // without a period, the K-line chart keeps its own
+    void openFullChart();
 
     Min_Data data;
     XCoordinate timeAxis { data };
@@ -114,13 +118,13 @@ private:
     std::unique_ptr<CTabBarWithBorderLine> periodTabs;
     std::unique_ptr<BtnContent> indicatorTabs;
 
-    juce::var defaults;                                                          // of the page
-    bool isLite = true, onlyIndexStock = false;
-    bool isInColumn = false;                             // that scrolls with the wheel
+    juce::var pageSettings;                                                      // hold the page's own indicators
+    bool isLite = true, showsIndexOfSecurity = false;
+    bool isInScrollingColumn = false;
     bool wantsBreakthrough = false;                                              // shown where right and security allow it
-    juce::Point<int> lastMouse;
-    std::optional<juce::Point<int>> hover;                                       // the point whose values the axes show
-    bool followsLine = false;                                                    // keys set hover: it stays on its minute
+    juce::Point<int> lastMousePosition;
+    std::optional<juce::Point<int>> hoveredPoint;                                // the point whose values the axes show
+    bool isHoverSetByKeys = false;                                               // it stays on its minute then
     GroupMenus groupMenus;                                                       // of the last context menu
     CallbackHandle rightsCallback, watchListCallback;
 };

@@ -12,19 +12,22 @@ namespace
 enum MenuId
 {
     firstDays = 1, overlayChooser = 6, firstIndicator = 8, kLine = 15, companyData = 16,
-    firstOverlay = 700, firstAdd = 1300, firstRemove = 1400
+    removeAllOverlays = 700, removeFirstOverlay = 701, firstAdd = 1300, firstRemove = 1400
 };
 constexpr const char* dayTexts[] = { "当日分时图", "最近二日", "最近三日", "最近四日", "最近五日" };
 
 // Index tabs are named by short codes, which shares of the other market have too.
 constexpr const char* indexTabs[] = { "SH000001", "SH000300", "SH000016", "SZ399001", "SZ399005", "SZ399006", "SZ399106" };
 
-// The cross-hair brings the focus to a chart beside a list. Other keys still mean the list, which opens its share along with the neighbours.
+// A click on a chart beside a list gives the chart the keys. Most of them still mean the list: it opens its share so that Page Up and Page
+// Down lead to the neighbours there. True: the list has used the key.
 bool isTakenByListInUse (const MinuteView& chart, const juce::KeyPress& key)
 {
-    auto* part = BaseContent::getKeyboardContainer();
-    return part != nullptr && ! part->isParentOf (&chart) && part->dispatchToActive (key);
+    auto* list = BaseContent::getKeyboardContainer();
+    return list != nullptr && ! list->isParentOf (&chart) && list->dispatchToActive (key);
 }
+
+juce::String withoutMarket (const juce::String& code) { return code.substring (2); }     // 000001 for SH000001
 }
 
 //======================================================================================================================
@@ -32,11 +35,11 @@ bool MinuteView::keyPressed (const juce::KeyPress& key)
 {
     using juce::KeyPress;
     const auto modifiers = key.getModifiers();
-    const int code = key.getKeyCode();
+    const int keyCode = key.getKeyCode();
 
-    if (modifiers == juce::ModifierKeys::altModifier && code >= '1' && code <= '5')
+    if (modifiers == juce::ModifierKeys::altModifier && keyCode >= '1' && keyCode <= '5')
     {
-        setDays (code - '0');
+        setDays (keyCode - '0');
         return true;
     }
     if (modifiers.isAnyModifierKeyDown())
@@ -49,12 +52,12 @@ bool MinuteView::keyPressed (const juce::KeyPress& key)
     else if (isLite && isTakenByListInUse (*this, key))
         return true;
     else if (key == KeyPress::returnKey || key == KeyPress::F5Key)
-        openKLine();
+        isLite ? openFullChart() : openKLine();
     else if (key == KeyPress::insertKey && getWatchLists().addStocks)
         changeGroup ({ getStockCode() }, GroupName (getMyStockGroupName()), GroupChange::add);
     else if (key == KeyPress::deleteKey && getWatchLists().removeStocks)
         changeGroup ({ getStockCode() }, GroupName (getMyStockGroupName()), GroupChange::remove);
-    else if (isLite)
+    else if (isLite)                                     // the other keys belong to the full form
         return false;
     else if (key == KeyPress::pageUpKey || key == KeyPress::pageDownKey)
         stepSecurity (key == KeyPress::pageUpKey ? -1 : 1);
@@ -67,6 +70,7 @@ bool MinuteView::keyPressed (const juce::KeyPress& key)
     return true;
 }
 
+// Shows the next share of the list that this one came from (1), or the one before it (-1).
 void MinuteView::stepSecurity (int step)
 {
     const auto neighbour = getNeighbourStock (params, step);
@@ -74,28 +78,33 @@ void MinuteView::stepSecurity (int step)
         setStockCode (neighbour);
 }
 
-void MinuteView::openKLine (int period)
+// Shows the K-line chart of the security in place of this one.
+void MinuteView::openKLine (std::optional<int> period)
 {
-    if (getStockCode().isEmpty())
-        return;
-    if (isLite)
-        openStockMinute ({ .sender = getComponentName(), .params = params });
-    else
-        openStockDetail (StockView::kLine, {}, period >= 0 ? makeKChartParams (period, {}) : juce::var());
+    if (getStockCode().isNotEmpty())
+        openStockDetail (StockView::kLine, {}, period ? makeKChartParams (*period, {}) : juce::var());
 }
 
+// From a small chart beside a list to the page of its security.
+void MinuteView::openFullChart()
+{
+    if (getStockCode().isNotEmpty())
+        openStockMinute ({ .sender = getComponentName(), .params = params });
+}
+
+// The user chose a tab: a period of the K-line chart in the full form, or an index in a small one.
 void MinuteView::tabChanged (const TabEvent& tab)
 {
     if (tab.id.isEmpty())
         return;
     if (&tab.bar == periodTabs.get())
     {
-        if (tab.index > 0)                               // the first is this chart
+        if (tab.index > 0)                               // the first tab is this chart, and the periods come after it
             openKLine (tab.index - 1);
         return;
     }
     for (const juce::String code : indexTabs)
-        if (code.substring (2) == tab.id)
+        if (withoutMarket (code) == tab.id)
             setStockCode (code);
     if (getGroupName() == "全景图"_s)
     {
@@ -104,30 +113,31 @@ void MinuteView::tabChanged (const TabEvent& tab)
     }
 }
 
-// None of the index tabs is on while a security from a list is shown.
+// Turns on the tab of the index on show. While a security from a list is shown, none is on.
 void MinuteView::showIndexTab()
 {
     if (tabBar == nullptr)
         return;
     tabBar->turnOffCurrentTab();
     if (std::ranges::any_of (indexTabs, [this] (const char* code) { return getStockCode() == code; }))
-        tabBar->selectTabByName (getStockCode().substring (2));
+        tabBar->selectTabByName (withoutMarket (getStockCode()));
 }
 
 //======================================================================================================================
 void MinuteView::mouseMove (const juce::MouseEvent& event)
 {
     const auto position = event.getEventRelativeTo (this).getPosition();
-    if (std::exchange (lastMouse, position) == position)
+    if (position == lastMousePosition)                   // the toolkit also reports a mouse that rests
         return;
-    followsLine = false;
-    showHoverAt (position, timeAxis.timeAtX (position.x - timeAxis.getX()));
+    lastMousePosition = position;
+    isHoverSetByKeys = false;
+    showHoverAt (position);
 }
 
-// Values at both axes and the cross-hair.
+// Shows the time and the value at this point on the axes, and moves the cross-hair there.
 void MinuteView::showHoverAt (juce::Point<int> position, int64_t time)
 {
-    hover = position;
+    hoveredPoint = position;
     timeAxis.showHoverAt (position.x - timeAxis.getX(), time);
     if (pricePane.getBounds().contains (position))
         pricePane.showValuesAt (position.y - pricePane.getY());
@@ -141,33 +151,35 @@ void MinuteView::showHoverAt (juce::Point<int> position, int64_t time)
     crossStar.setPosition ((position - crossStar.getPosition()).toFloat());
 }
 
+// Moves the cross-hair to a point of the price line. The axis shows its exact price, since a pixel stands for several.
 void MinuteView::showPoint (const MainBlock::LinePoint& point)
 {
     showHoverAt (point.position + pricePane.getPosition(), point.time);
     pricePane.showPrice (point.price);
 }
 
-// After a change of the chart: a point set by keys stays on its minute, and so does the cross-hair that the mouse has left;
-// a point under the mouse stays in its place.
+// The chart has changed under the cross-hair: there are new minutes, or its scale or size is another.
 void MinuteView::refreshHover()
 {
-    if (! hover)
+    const auto time = timeAxis.getHoverTime();
+    if (! hoveredPoint)                                  // the mouse has left the chart, and the cross-hair stays on its minute
     {
-        if (const double x = timeAxis.xOfTime (timeAxis.getHoverTime()); x >= 0)
+        if (const double x = timeAxis.xOfTime (time); x >= 0)
             crossStar.setX ((float) x - axisWidth);
         return;
     }
-    if (const auto point = followsLine ? pricePane.stepCursor (timeAxis.getHoverTime(), 0) : std::nullopt)
-        showPoint (*point);
-    else
-        showHoverAt (*hover, timeAxis.timeAtX (hover->x - timeAxis.getX()));
+    if (isHoverSetByKeys)                                // it stays on its minute, too
+        if (const auto point = pricePane.pointAtTime (time))
+            return showPoint (*point);
+    showHoverAt (*hoveredPoint);                         // under the mouse, it stays in its place, which may be another minute now
 }
 
 void MinuteView::mouseExit (const juce::MouseEvent&) { hideHover(); }
 
+// Hides the values at the axes. The cross-hair stays.
 void MinuteView::hideHover()
 {
-    hover.reset();
+    hoveredPoint.reset();
     pricePane.hideValues();
     timeAxis.hideHover();
     for (auto& pane : subPanes)
@@ -186,25 +198,28 @@ void MinuteView::mouseUp (const juce::MouseEvent& event)
         showContextMenu();
 }
 
+// The wheel scrolls the column that the chart stands in. Elsewhere it shows the next share of the list.
 void MinuteView::mouseWheelMove (const juce::MouseEvent& event, const juce::MouseWheelDetails& wheel)
 {
     if (event.mods.isAnyMouseButtonDown())
         return;                                          // a finger slipped onto the wheel
-    if (isInColumn)
+    if (isInScrollingColumn)
         BaseComponent::mouseWheelMove (event, wheel);
     else if (! isLite && wheel.deltaY != 0 && ! wheel.isInertial)
         stepSecurity (wheel.deltaY < 0 ? 1 : -1);
 }
 
+// Moves the cross-hair a minute to the right (1) or left (-1). When it is off, it appears at the first or the last minute.
 void MinuteView::stepCrossHair (int step)
 {
     if (isVisible() && ! hasKeyboardFocus (true))
         grabKeyboardFocus();
 
-    const auto point = isCrossHairOn() ? pricePane.stepCursor (timeAxis.getHoverTime(), step) : pricePane.edgeCursor (step < 0);
+    const bool beginsAtLastMinute = step < 0;
+    const auto point = isCrossHairOn() ? pricePane.stepCursor (timeAxis.getHoverTime(), step) : pricePane.edgeCursor (beginsAtLastMinute);
     if (! point)
         return;
-    followsLine = true;
+    isHoverSetByKeys = true;
     showPoint (*point);
     if (! isCrossHairOn())
         showCrossHair (true);
@@ -221,7 +236,7 @@ void MinuteView::toggleBreakthrough()
         saveArchive();
         usage->leaveAllPages();
     }
-    else if (showIndicator (breakthrough))
+    else if (showIndicator (breakthroughIndicator))
     {
         usage->enterPage ("分时冲关"_s);
         usage->setStockInfo ({ data.getCode(), data.getName() });
@@ -235,6 +250,7 @@ void MinuteView::toggleMyStock()
     changeGroup ({ getStockCode() }, group, isMyStock ? GroupChange::remove : GroupChange::add);
 }
 
+// Adds the securities to a watch list, or removes them. A dialog may ask first, and the chart may be gone after it.
 void MinuteView::changeGroup (const juce::StringArray& codes, const GroupName& group, GroupChange change)
 {
     const juce::Component::SafePointer<MinuteView> self (this);
@@ -243,6 +259,7 @@ void MinuteView::changeGroup (const juce::StringArray& codes, const GroupName& g
 }
 
 //======================================================================================================================
+// Asks the user which security to lay over the price line.
 void MinuteView::chooseOverlay()
 {
     if (pricePane.getNumOverlays() == MainBlock::maxOverlays)
@@ -258,6 +275,7 @@ void MinuteView::chooseOverlay()
         addOverlay (chosen.code);
 }
 
+// False: it is the chart's own security, it lies there already, or there are as many as the chart takes.
 bool MinuteView::addOverlay (const juce::String& code)
 {
     if (code.equalsIgnoreCase (getStockCode()) || pricePane.hasOverlay (code) || pricePane.getNumOverlays() == MainBlock::maxOverlays)
@@ -268,21 +286,22 @@ bool MinuteView::addOverlay (const juce::String& code)
     return true;
 }
 
+// Entries to lay another security over the price line, and to remove those that are there: one, or one of several.
 void MinuteView::fillOverlayMenu (CBuryPopupMenu& menu) const
 {
     if (getWatchLists().showStockSelectDialog)
         menu.addItem (overlayChooser, "叠加指定品种"_s);
     const auto names = pricePane.getOverlayNames();
     if (names.size() == 1)
-        menu.addItem (firstOverlay, "删除叠加品种"_s);
+        menu.addItem (removeAllOverlays, "删除叠加品种"_s);
     if (names.size() < 2)
         return;
 
     CBuryPopupMenu removal;
-    removal.addItem (firstOverlay, "删除全部品种"_s);
+    removal.addItem (removeAllOverlays, "删除全部品种"_s);
     removal.addSeparator();
     for (int i = 0; i < names.size(); ++i)
-        removal.addItem (firstOverlay + 1 + i, names[i]);
+        removal.addItem (removeFirstOverlay + i, names[i]);
     menu.addSubMenu ("删除叠加品种"_s, removal);
 }
 
@@ -312,7 +331,7 @@ void MinuteView::showContextMenu()
     CBuryPopupMenu days;
     for (int i = 0; i < Min_Data::maxDays; ++i)
     {
-        const bool isOn = data.getAvailableDays() == i + 1 && data.getHistoryDate() == 0;
+        const bool isOn = data.getAvailableDays() == i + 1 && data.isShowingLiveDay();
         days.addItemWithKey (firstDays + i, juce::String::fromUTF8 (dayTexts[i]), "Alt+" + juce::String (i + 1), isOn);
         if (i == 0)
             days.addSeparator();
@@ -323,7 +342,7 @@ void MinuteView::showContextMenu()
     int indicatorId = firstIndicator;
     for (const auto& [name, caption, code] : minuteIndicators)
     {
-        const bool isOn = juce::String (name) == breakthrough ? isBreakthroughOn() : getSubIndicator() == name;
+        const bool isOn = juce::String (name) == breakthroughIndicator ? isBreakthroughOn() : getSubIndicator() == name;
         if (isIndicatorListed (name))
             indicators.addItem (indicatorId, juce::String::fromUTF8 (caption), true, isOn);
         ++indicatorId;
@@ -339,16 +358,18 @@ void MinuteView::showContextMenu()
     menu.showAsync ({}, *this, [] (MinuteView& self, int id) { self.menuItemChosen (id); });
 }
 
+// Does what the chosen entry of the context menu or of the overlay menu says.
 void MinuteView::menuItemChosen (int id)
 {
+    const auto isOneOf = [id] (int firstId, int count) { return id >= firstId && id < firstId + count; };
     const juce::Component::SafePointer<MinuteView> self (this);                  // the chart may go while an entry's dialog is open
-    if (id >= firstDays && id < firstDays + Min_Data::maxDays)
+    if (isOneOf (firstDays, Min_Data::maxDays))
         setDays (id - firstDays + 1);
     else if (id == overlayChooser)
         chooseOverlay();
-    else if (id >= firstIndicator && id < firstIndicator + (int) std::size (minuteIndicators))
+    else if (isOneOf (firstIndicator, (int) std::size (minuteIndicators)))
     {
-        if (const juce::String name = minuteIndicators[id - firstIndicator].name; name == breakthrough)
+        if (const juce::String name = minuteIndicators[id - firstIndicator].name; name == breakthroughIndicator)
             toggleBreakthrough();
         else
             showIndicator (name);
@@ -359,8 +380,10 @@ void MinuteView::menuItemChosen (int id)
         openStockDetail (StockView::companyData);
     else if (const auto choice = groupMenus.find (id))
         changeGroup (choice->codes, choice->group, choice->change);
-    else if (id >= firstOverlay && id <= firstOverlay + MainBlock::maxOverlays)
-        pricePane.removeOverlay (id - firstOverlay);
+    else if (id == removeAllOverlays)
+        pricePane.removeAllOverlays();
+    else if (isOneOf (removeFirstOverlay, MainBlock::maxOverlays))
+        pricePane.removeOverlay (id - removeFirstOverlay + 1);
 
     if (self == nullptr)
         return;

@@ -9,7 +9,7 @@ constexpr int halfText = 7;                                                     
 constexpr int headRoom = 20;                                                     // over the highest value of an indicator
 constexpr int leastHeight = 21;                                                  // of a price axis with marks
 
-// From the middle up and down, as far as the edges.
+// Places at even distances, from the middle of the axis up and down as far as its edges.
 std::vector<double> findEvenPlaces (int height, int intervals)
 {
     const double middle = height / 2.0;
@@ -23,7 +23,7 @@ std::vector<double> findEvenPlaces (int height, int intervals)
     return places;
 }
 
-// Rising prices stand above the middle, falling ones below. At the edges the text stands inside, without a line.
+// Risen prices stand above the middle of the axis, fallen ones below. At the edges, the text stands inside and has no line.
 AxisMark makeMark (double y, int height, const juce::String& text)
 {
     const double middle = height / 2.0;
@@ -51,28 +51,32 @@ template <typename MakeText> std::vector<AxisMark> makeEvenMarks (int height, in
 }
 }
 
+// Takes over the days that the data have now.
 void XCoordinate::refreshDates()
 {
     dates.clear();
     for (const auto& [date, minutes] : data.getShownDays())
         dates.push_back (date);
     if (dates.empty())
-        dates.push_back (0);
+        dates.push_back (0);                             // without data, the axis has the times of one day, but no date
     updateScale();
 }
 
+// The axis shows changes from the previous close. It reaches as far as the security's prices and all that is drawn over them.
 void MainPercentY::computeRange()
 {
     auto prices = data.getRange();
-    const double base = data.getPreviousClose();
+    const double previousClose = data.getPreviousClose();
     const int intervals = countIntervals();
-    const double leastStep = std::pow (10.0, -data.getDecimals());               // no two marks show the same price
-    if (prices.isSet() && intervals > 0 && (prices.max - prices.min) / intervals < leastStep)
-        prices = { base + intervals * leastStep / 2, base - intervals * leastStep / 2 };
-    ranges.setRange ({}, prices, base);
+
+    // On a quiet day, the range is made wider, so that no two marks show the same price.
+    const double smallestStep = std::pow (10.0, -data.getDecimals());
+    if (prices.isSet() && intervals > 0 && (prices.max - prices.min) / intervals < smallestStep)
+        prices = { previousClose + intervals * smallestStep / 2, previousClose - intervals * smallestStep / 2 };
+    ranges.setRange (CalcMaxMinValue::mainSecurity, prices, previousClose);
 
     const auto all = ranges.getRange();
-    range = all.isSet() ? ValueRange { all.max / base - 1, all.min / base - 1 } : ValueRange();
+    range = all.isSet() ? ValueRange { all.max / previousClose - 1, all.min / previousClose - 1 } : ValueRange();
     buildMarks();
     repaint();
 }
@@ -84,18 +88,20 @@ void MainPercentY::buildMarks()
         marks = makeEvenMarks (getHeight(), countIntervals(), [this] (double y) { return formatFixed (std::abs (valueAtY (y)) * 100, 2) + "%"; });
 }
 
-double MainPercentY::yOfPrice (double base, double price) const
+double MainPercentY::yOfPrice (double previousClose, double price) const
 {
-    return yOfLine ((price - base) / base);
+    const double change = (price - previousClose) / previousClose;
+    return yInsideFrame (change);
 }
 
 void MainPercentY::showValueAt (double y) { showLabel (y, formatFixed (valueAtY (y) * 100, 2) + "%"); }
 
+// The price axis shows the same range as the axis of changes at the other side of the pane.
 void MainNumberY::computeRange()
 {
     const auto& changes = percentAxis.getRange();
-    const double base = data.getPreviousClose();
-    range = changes.isSet() ? ValueRange { (changes.max + 1) * base, (changes.min + 1) * base } : ValueRange();
+    const double previousClose = data.getPreviousClose();
+    range = changes.isSet() ? ValueRange { (changes.max + 1) * previousClose, (changes.min + 1) * previousClose } : ValueRange();
     buildMarks();
     repaint();
 }
@@ -112,10 +118,12 @@ void MainNumberY::showValueAt (double y) { showLabel (y, format (valueAtY (y)));
 // An index has whole numbers, unless two marks would show the same one.
 juce::String MainNumberY::format (double price) const
 {
-    const bool isWhole = data.getInfo().isIndex() && range.max - range.min >= countIntervals();
-    return formatFixed (price, isWhole ? 0 : data.getDecimals());
+    const bool areMarksFarApart = range.max - range.min >= countIntervals();
+    const bool isWholeNumber = data.getInfo().isIndex() && areMarksFarApart;
+    return formatFixed (price, isWholeNumber ? 0 : data.getDecimals());
 }
 
+// The range of the indicator's values, with some pixels left free above the highest one.
 void FormulaNumberY::computeRange()
 {
     const auto& values = data.getRange();
@@ -126,35 +134,39 @@ void FormulaNumberY::computeRange()
     repaint();
 }
 
+// Numbers above a million are shown divided by a power of ten, such as 1000. The lowest mark names it: X1000.
 void FormulaNumberY::buildMarks()
 {
     marks.clear();
-    scale = 1;
+    divisor = 1;
     if (! range.isSet())
         return;
 
-    const auto add = [this] (double y, const juce::String& text, bool drawLine)
-    {
-        marks.push_back ({ y, 0, text, drawLine, true, skin::minute::axisText });
-    };
     if (const double largest = std::max (range.max, -range.min); largest > 1e6)
     {
-        scale = std::pow (10.0, (int) std::log10 (largest) - 5);
-        add (getHeight() - halfText, "X" + juce::String ((int64_t) scale), false);
+        const int digitsToDrop = (int) std::log10 (largest) - 5;                 // six digits stay
+        divisor = std::pow (10.0, digitsToDrop);
+        marks.push_back ({ .position = (double) getHeight() - halfText, .text = "X" + juce::String ((int64_t) divisor),
+                           .drawLine = false, .dashed = true, .colourId = skin::minute::axisText });
     }
     const int intervals = countIntervals();
     for (int i = 1; i < intervals; ++i)
     {
         const double y = getHeight() - i * getHeight() / (double) intervals;
-        add (y, format (valueAtY (y)), true);
+        marks.push_back ({ .position = y, .text = format (valueAtY (y)), .dashed = true, .colourId = skin::minute::axisText });
     }
 }
 
 void FormulaNumberY::showValueAt (double y) { showLabel (y, format (valueAtY (y))); }
 
+// Volumes and amounts are whole numbers.
 juce::String FormulaNumberY::format (double value) const
 {
     const auto& name = data.getName();
-    const bool isWhole = name == "VOL" || name == "CJE" || name == "FIFLOW";
-    return formatFixed (value / scale, isWhole ? 0 : name == "MACD" ? 3 : 2);
+    int decimals = 2;
+    if (name == volumeIndicator || name == amountIndicator || name == fundFlowIndicator)
+        decimals = 0;
+    else if (name == macdIndicator)
+        decimals = 3;
+    return formatFixed (value / divisor, decimals);
 }

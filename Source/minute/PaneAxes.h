@@ -30,7 +30,7 @@ public:
     void computeRange() override;
     void buildMarks() override;
     void showValueAt (double y) override;
-    double yOfPrice (double base, double price) const;
+    double yOfPrice (double previousClose, double price) const;                  // of any security in the pane
 
     CalcMaxMinValue ranges;                                                      // of what is drawn beside the price
 
@@ -68,5 +68,5 @@ private:
     juce::String format (double value) const;
 
     const MinFormulaData& data;
-    double scale = 1;                                                            // divides the numbers shown
+    double divisor = 1;                                                          // of the numbers shown
 };

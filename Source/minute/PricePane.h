@@ -9,7 +9,10 @@
 class MainFormulaBlock
 {
 public:
-    MainFormulaBlock (const Min_Data& data, const juce::String& name) : formulaData (data, true) { formulaData.setFormula (name); }
+    MainFormulaBlock (const Min_Data& data, const juce::String& name) : formulaData (data, IndicatorPlace::overPriceLine)
+    {
+        formulaData.setFormula (name);
+    }
 
     const juce::String& getName() const { return formulaData.getName(); }
     void recompute() { formulaData.compute(); }
@@ -19,6 +22,7 @@ public:
     std::vector<LegendEntry> legendEntries (int64_t time) const;
 
 private:
+    double yOfValue (const QZFormulaLine& line, double value, const MainPercentY& percentAxis) const;
     static void drawMarks (juce::Graphics& g, const QZFormulaDraw& marks);
 
     MinFormulaData formulaData;
@@ -39,13 +43,15 @@ public:
     void setupFormulaLines();                            // those that belong to the kind of security
     bool addFormula (const juce::String& name);          // false: there is none of that name
     void removeFormula (const juce::String& name);
+    void showFormula (const juce::String& name, bool isShown);                   // adds or removes it
     bool hasFormula (const juce::String& name) const;
 
     // Other securities
     int getNumOverlays() const { return (int) overlays.size(); }
     bool hasOverlay (const juce::String& code) const;
     void addOverlay (const juce::String& code);
-    void removeOverlay (int number);                     // 1 to 3; 0: all
+    void removeOverlay (int number);                     // 1 to 3
+    void removeAllOverlays() { removeOverlay (0); }
     void securityChanged();                              // an overlay of the chart's own security is hidden until the chart shows another
     juce::StringArray getOverlayNames() const;
     juce::StringArray getOverlayCodes() const;           // with the hidden one
@@ -61,6 +67,7 @@ public:
     // The point of the price line at the cursor, one before or after it, or at an end. None without a line.
     struct LinePoint { juce::Point<int> position; int64_t time = 0; double price = 0; };     // in the pane
     std::optional<LinePoint> stepCursor (int64_t time, int step) const;
+    std::optional<LinePoint> pointAtTime (int64_t time) const { return stepCursor (time, 0); }
     std::optional<LinePoint> edgeCursor (bool last) const;
 
     bool compactLegend = false;                          // no panes below it; the legend has price and change without labels
@@ -76,7 +83,7 @@ private:
     void layoutLines();
     void drawLines (juce::Graphics& g) const;
     std::vector<LegendEntry> priceLegend (int64_t time) const;
-    LinePoint pointAt (size_t index) const;
+    LinePoint pointOfMinute (size_t index) const;
 
     const Min_Data& data;
     const XCoordinate& timeAxis;
@@ -87,5 +94,5 @@ private:
     ScreenPoints points;                                 // of the prices
     std::vector<std::unique_ptr<MainFormulaBlock>> formulaLines;
     std::vector<std::unique_ptr<MinAddBlock>> overlays;
-    juce::String putAside;                               // the overlay whose security is the chart's now
+    juce::String hiddenOverlayCode;                      // of the overlay whose security is the chart's now
 };

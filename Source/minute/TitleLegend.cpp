@@ -6,10 +6,12 @@
 #include "widgets/SkinColourIds.h"
 #include "widgets/TextRun.h"
 
+constexpr int borderWidth = 1;                           // of the buttons
+
 void M_Title_Legend::setTitle (const juce::String& name)
 {
-    if (std::exchange (title, name) != name)
-        repaint();
+    title = name;
+    repaint();
 }
 
 void M_Title_Legend::setItems (std::vector<LegendEntry> newItems)
@@ -18,15 +20,19 @@ void M_Title_Legend::setItems (std::vector<LegendEntry> newItems)
     repaint();
 }
 
+// The security's name, and then the figures at the cross-hair: captions and values by turns.
 void M_Title_Legend::paint (juce::Graphics& g)
 {
     const auto titleFont = makeYaHeiFont (17.0f), font = makeYaHeiFont (15.0f);
     auto area = getLocalBounds().toFloat();
     drawTextAndAdvance (g, "  " + title, titleFont, findColour (skin::minute::paneTitle), area);
-    area.translate (0, (font.getHeight() - titleFont.getHeight()) / 2);          // their upper ends are level
+    area.translate (0, (font.getHeight() - titleFont.getHeight()) / 2);          // the upper ends of both fonts are level
     drawTextAndAdvance (g, " 分时走势"_s, font, findColour (skin::minute::legendText), area);
     for (size_t i = 0; i < items.size(); ++i)
-        drawTextAndAdvance (g, (i % 2 == 0 ? "   " : "") + items[i].text, font, findColour (items[i].colourId), area);
+    {
+        const char* gapBeforeCaption = i % 2 == 0 ? "   " : "";
+        drawTextAndAdvance (g, gapBeforeCaption + items[i].text, font, findColour (items[i].colourId), area);
+    }
 }
 
 M_Title_Button::M_Title_Button (Listener& listener)
@@ -47,6 +53,7 @@ M_Title_Button::M_Title_Button (Listener& listener)
     refreshRights();
 }
 
+// Hides buttons whose feature is missing, or that the account's rights don't list.
 void M_Title_Button::refreshRights()
 {
     const auto& watchLists = getWatchLists();
@@ -54,10 +61,11 @@ void M_Title_Button::refreshRights()
     overlayButton.setVisible (watchLists.showStockSelectDialog != nullptr);
     minusButton.setVisible (true);
     plusButton.setVisible (true);
-    breakthroughButton.setVisible (isIndicatorListed (breakthrough));
+    breakthroughButton.setVisible (isIndicatorListed (breakthroughIndicator));
     resized();
 }
 
+// The visible buttons from right to left, each with its width.
 std::vector<std::pair<titleButton*, int>> M_Title_Button::getButtons()
 {
     std::vector<std::pair<titleButton*, int>> buttons { { &myStockButton, 55 }, { &overlayButton, 40 }, { &minusButton, 30 },
@@ -68,17 +76,18 @@ std::vector<std::pair<titleButton*, int>> M_Title_Button::getButtons()
 
 int M_Title_Button::getPreferredWidth() const
 {
-    int width = 2;
+    int width = 2 * borderWidth;                         // at the left of the first button, and a gap behind the last one
     for (const auto& [button, ownWidth] : const_cast<M_Title_Button*> (this)->getButtons())
-        width += ownWidth - 1;
+        width += ownWidth - borderWidth;
     return width;
 }
 
+// Neighbours share the border between them, so each button reaches a pixel to the left, over the one beside it.
 void M_Title_Button::resized()
 {
-    auto area = getLocalBounds().withTrimmedRight (1);
+    auto area = getLocalBounds().withTrimmedRight (borderWidth);
     for (const auto& [button, width] : getButtons())
-        button->setBounds (area.removeFromRight (width - 1).withTrimmedLeft (-1));       // neighbours share a line
+        button->setBounds (area.removeFromRight (width - borderWidth).withTrimmedLeft (-borderWidth));
 }
 
 void M_Title_Button::paint (juce::Graphics& g) { g.fillAll (findColour (skin::tabBar::background)); }

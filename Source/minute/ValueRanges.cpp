@@ -2,11 +2,12 @@
 
 #include <algorithm>
 
-void CalcMaxMinValue::setRange (const juce::String& name, const ValueRange& values, double base)
+// Keeps the range of a security's prices together with its previous close, from which their changes are computed.
+void CalcMaxMinValue::setRange (const juce::String& name, const ValueRange& prices, double previousClose)
 {
     removeRange (name);
-    if (values.isSet() && base > 0)
-        ranges.push_back ({ name, values, base });
+    if (prices.isSet() && previousClose > 0)
+        ranges.push_back ({ name, prices, previousClose });
 }
 
 void CalcMaxMinValue::removeRange (const juce::String& name)
@@ -14,19 +15,20 @@ void CalcMaxMinValue::removeRange (const juce::String& name)
     std::erase_if (ranges, [&] (const Entry& entry) { return entry.name == name; });
 }
 
+// The largest rise and fall of all that is drawn in the pane, as prices of the main security.
 ValueRange CalcMaxMinValue::getRange() const
 {
-    const auto* main = find ({});
+    const auto* main = find (mainSecurity);
     if (main == nullptr)
         return {};
 
     ValueRange changes;
-    for (const auto& [name, values, base] : ranges)
+    for (const auto& [name, prices, previousClose] : ranges)
     {
-        changes.include ((values.max - base) / base);
-        changes.include ((values.min - base) / base);
+        changes.include ((prices.max - previousClose) / previousClose);
+        changes.include ((prices.min - previousClose) / previousClose);
     }
-    return { (changes.max + 1) * main->base, (changes.min + 1) * main->base };
+    return { (changes.max + 1) * main->previousClose, (changes.min + 1) * main->previousClose };
 }
 
 const CalcMaxMinValue::Entry* CalcMaxMinValue::find (const juce::String& name) const

@@ -10,13 +10,14 @@ struct ValueRange
 {
     double max = -DBL_MAX, min = DBL_MAX;
 
-    bool isSet() const { return max != -DBL_MAX && min != DBL_MAX; }
+    bool isSet() const { return max != -DBL_MAX && min != DBL_MAX; }             // a new range has no values yet
     void include (double value)
     {
         max = std::max (max, value);
         min = std::min (min, value);
     }
-    ValueRange evenAround (double middle) const                                  // widened to both sides alike
+    // Widened on one side, so that the given value is in the middle.
+    ValueRange evenAround (double middle) const
     {
         const double distance = std::max (std::abs (max - middle), std::abs (min - middle));
         return isSet() ? ValueRange { middle + distance, middle - distance } : *this;
@@ -24,19 +25,19 @@ struct ValueRange
     bool operator== (const ValueRange&) const = default;
 };
 
-// Securities are compared by their change from their own previous close. The range under the empty name is the main
-// security's; without it there is none.
+// Securities are compared by their change from their own previous close. Without the range of the main security, there is none.
 class CalcMaxMinValue
 {
 public:
-    void setRange (const juce::String& name, const ValueRange& values, double base);         // no values, no base: removed
+    static constexpr const char* mainSecurity = "";      // in place of a name
+    void setRange (const juce::String& name, const ValueRange& prices, double previousClose);   // without values or previous close: removed
     void removeRange (const juce::String& name);
     void clearRanges() { ranges.clear(); }
 
     ValueRange getRange() const;                                                 // in prices of the main security
 
 private:
-    struct Entry { juce::String name {}; ValueRange values {}; double base = 0; };
+    struct Entry { juce::String name {}; ValueRange prices {}; double previousClose = 0; };
     const Entry* find (const juce::String& name) const;
 
     std::vector<Entry> ranges;

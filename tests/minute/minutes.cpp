@@ -111,7 +111,7 @@ TEST_F (Minutes, StarMarketGoesOnAfterTheClose)
     EXPECT_EQ (data.getRecordAt (late)->time, late);
     EXPECT_GE (data.getRecordAt (late)->volume, data.getRecordAt (late)->afterHoursVolume);
 
-    MinFormulaData flows (data, false);                  // these end with the auction
+    MinFormulaData flows (data, IndicatorPlace::ownPane);                  // these end with the auction
     flows.setFormula ("FIFLOW");
     flows.compute();
     for (const auto time : { int64_t (-1), late })
@@ -173,14 +173,14 @@ TEST_F (Minutes, FiguresAndBreakthroughsOfADay)
     for (const auto& row : tips.getRows())
         figures.add (row.text);
     EXPECT_EQ (figures.joinIntoString (" "), "10:30 价位 16.05 均价 15.77 涨跌 0.31 涨幅 1.97% 成交量 100.00万 成交额 16.05亿"_s) << "after a close of 15.74";
-    MinFormulaData average (data, true);
+    MinFormulaData average (data, IndicatorPlace::overPriceLine);
     average.setFormula ("AVERAGE");
     average.compute();
     EXPECT_NEAR (average.valuesAt (makeBeijingTime (20240509, 1030)).at (0).value, 15.773, 0.001);
 
     const auto findMarks = [this]
     {
-        MinFormulaData breakthroughs (data, true);
+        MinFormulaData breakthroughs (data, IndicatorPlace::overPriceLine);
         breakthroughs.setFormula ("STZF");
         breakthroughs.compute();
         juce::StringArray marks;

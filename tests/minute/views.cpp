@@ -173,7 +173,7 @@ TEST_F (MinuteViews, OverlaysShareDaysAndRange)
     chart->setStockCode ("SH600000");
     EXPECT_TRUE (chart->getPricePane().hasOverlay ("SZ300480"));
     EXPECT_TRUE (chart->getPricePane().hasOverlay ("SH603785"));
-    getChild<MainBlock> (*chart).removeOverlay (0);      // all of them
+    getChild<MainBlock> (*chart).removeAllOverlays();
     EXPECT_EQ (chart->getPricePane().getNumOverlays(), 0);
 }
 
