@@ -116,7 +116,7 @@ CFormula_Data::~CFormula_Data()
     leaveCommonRange();
 }
 
-// Its name in the common range of the price pane. Only one formula of each type lies there, and users may change a formula's own name.
+// The name under which the range of the price pane knows this formula. The type is enough: only one formula of each type lies there.
 std::string CFormula_Data::getRangeName() const { return "formula " + std::to_string (formula->formulaType); }
 
 // The price pane no longer has to leave room for this indicator's lines.
@@ -228,7 +228,7 @@ std::vector<v1::HisQuote> CFormula_Data::getBarSeries (const std::string& barsOf
     return histories->loadHistory ({ .requester = juce::String (getFormulaName()), .code = wanted, .period = barsPeriod, .adjustMode = adjustMode });
 }
 
-// What a formula reads by functions of its own, such as price-earnings ratios. There is some only for the chart's security.
+// Figures beyond the bars that a formula reads, such as price-earnings ratios. They are there only for the chart's security.
 ExtraSeries CFormula_Data::getExtraSeries (const std::string& seriesOf)
 {
     const bool isOfChart = juce::String (seriesOf) == chartBars.getCode();
@@ -266,7 +266,7 @@ double CFormula_Data::getSystemValue (int type)
 
 int64_t CFormula_Data::getTime() { return dvex::marketTime(); }
 
-// A formula may read the lines of another indicator. Users can write formulas, so one reads only what its user may see.
+// A formula may read the lines of another indicator only if the user may see that indicator.
 bool CFormula_Data::mayRead (const std::string& other) { return mayShowIndicator (juce::String (other)); }
 
 //======================================================================================================================

@@ -1,5 +1,4 @@
-// What the drawing functions of the formula language ask for. `series` and `numbers` are their arguments, each in order: the comment
-// above a painter names them.
+// What the drawing functions of the formula language ask for. The comment above each painter names the arguments of its function.
 #include "K_Chart/indicators/IndicatorCanvas.h"
 #include "QZ_Common/Text.h"
 #include "constants/Tables.h"
@@ -69,7 +68,7 @@ void paintIcons (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& dra
     });
 }
 
-// The first two points on show that DRAWLINE marks; fewer if there are none. A start condition marks its bar at the start price, an
+// The two points on show that DRAWLINE joins, or fewer if there aren't two. A start condition marks its bar at the start price, an
 // end condition at the end price. Bars that meet the end condition count only after one that met the start condition.
 std::vector<juce::Point<float>> findLineEnds (const Canvas& canvas, const FormulaDraw& draw)
 {
@@ -131,18 +130,18 @@ void paintParts (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& dra
     const auto& condition = draw.series[0], &prices = draw.series[1];
     juce::Path path;
     std::optional<juce::Point<float>> formerPoint;
-    bool endsAtFormerPoint = false;                      // the path does
+    bool isFormerPointInPath = false;
     canvas.forEachBar ([&] (int bar)
     {
         const auto point = canvas.getPoint (bar, prices);
         const bool isJoined = formerPoint.has_value() && point.has_value() && Canvas::isTrue (condition, bar);
         if (isJoined)
         {
-            if (! endsAtFormerPoint)
+            if (! isFormerPointInPath)
                 path.startNewSubPath (*formerPoint);
             path.lineTo (*point);
         }
-        endsAtFormerPoint = isJoined;
+        isFormerPointInPath = isJoined;
         formerPoint = point;
     });
     strokeDrawing (g, path, draw);
@@ -238,10 +237,9 @@ void paintVerticals (juce::Graphics& g, const Canvas& canvas, const FormulaDraw&
     strokeDrawing (g, path, draw);
 }
 
-// Where the two prices of a bar stand, between which an area is filled.
 struct PricePair { juce::Point<float> first, second; };
 
-// None: one of the prices is missing.
+// Where the two prices of a bar stand between which FILLRGN and DRAWBAND fill an area. None: one of the prices is missing.
 std::optional<PricePair> getPricePair (const Canvas& canvas, const FormulaDraw& draw, int bar)
 {
     const auto first = canvas.getPoint (bar, draw.series[1]), second = canvas.getPoint (bar, draw.series[2]);
@@ -250,6 +248,7 @@ std::optional<PricePair> getPricePair (const Canvas& canvas, const FormulaDraw& 
     return PricePair { *first, *second };
 }
 
+// Moves both prices by so many pixels to the right.
 PricePair moveSideways (const PricePair& pair, float distance)
 {
     return { pair.first.translated (distance, 0), pair.second.translated (distance, 0) };
@@ -370,7 +369,7 @@ void paintGround (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& dr
     g.fillRect (canvas.area);
 }
 
-// How many pixels the first thousandths of a length cover, up to the one with this number. The first one has the number 0.
+// How many pixels it is to the end of a thousandth of the length. The thousandths are numbered from 0.
 int measureThousandths (double number, int length)
 {
     const double limited = std::clamp (number, -1000.0, 2000.0);                 // far outside the pane, all places are alike

@@ -22,7 +22,7 @@ DayValues markDaysNotBelowZero (const DayValues& values) { return markDays (valu
 DayValues markDaysBelowZero (const DayValues& values)    { return markDays (values, [] (double value) { return value < 0; }); }
 DayValues markKnownDays (const DayValues& values)        { return markDays (values, [] (double) { return true; }); }
 
-// Has STICKLINE draw a stick from zero to the value, on the days that the condition marks with 1.
+// Has STICKLINE draw a stick from zero to the value on each marked day.
 void setSticks (FormulaDraw& draw, const DayValues& markedDays, const DayValues& values)
 {
     const DayValues zeros { std::vector<double> (values.values.size(), 0.0), values.firstValid };
@@ -31,7 +31,7 @@ void setSticks (FormulaDraw& draw, const DayValues& markedDays, const DayValues&
     zeros.writeTo (draw.series[secondValue]);
 }
 
-// Gives a line the same value at each of its bars, or takes all its values if the level is missing.
+// Gives a line the same value at each of its bars, or removes all its values if the level is missing.
 void setLevel (CDataArray& line, double level)
 {
     if (level <= invalidValue)
@@ -59,7 +59,7 @@ class ValuationLevels final : public ExtrasOf<CExtend_Valuation>                
     void setValuationDays (int days) override { data->days = days; }
     ExtraSeries getSeries (const Bars& bars) const override { return { .pe = data->align (bars).share }; }
 
-    // Draws three levels across the price-earnings ratios: the lowest, the middle, and one as far above the middle.
+    // Draws three levels across the price-earnings ratios: the lowest, the middle, and a high one as far above the middle as the lowest is below.
     bool writeIntoOutputs (CResults& outputs, const Bars& bars) const override
     {
         const auto ratios = data->align (bars).share;

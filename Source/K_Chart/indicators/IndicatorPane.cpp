@@ -286,8 +286,6 @@ std::shared_ptr<CFormula> CFormulaBlock::getFormula() const  { return data->getF
 int CFormulaBlock::getFormulaType() const                    { return data->getFormula() != nullptr ? data->getFormula()->formulaType : 0; }
 
 //======================================================================================================================
-// The choice of a range
-
 // Some indicators let the user choose in their title how far they look back: valuations "6月" to "3年", 资金雷达 5 to 60 days.
 void CFormulaBlock::setUpRangeButton()
 {

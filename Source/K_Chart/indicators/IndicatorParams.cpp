@@ -20,6 +20,7 @@ bool isAverages (const CFormula& formula)
     return juce::String (formula.getName()).equalsIgnoreCase ("MA") && CFormulaMgr::getInstance()->hasShippedText (formula);
 }
 
+// Whether a parameter may have this value. Its default value is permitted even if it lies outside the range for users.
 bool fits (const FormulaParam& param, float value)
 {
     return value == param.defaultValue || (value >= param.minimum && value <= param.maximum);   // NOLINT

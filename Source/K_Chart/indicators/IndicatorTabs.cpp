@@ -121,7 +121,7 @@ CK_FormulaTools::CK_FormulaTools()
 
 CK_FormulaTools::~CK_FormulaTools() = default;
 
-// The user's rights were read anew, as each day. If they have changed, the tab with the program's own indicators opens.
+// The user's rights were read anew, as happens every day. If they have changed, the tab with the program's own indicators opens.
 void CK_FormulaTools::rightsRead()
 {
     constexpr int houseTab = 2;

@@ -145,7 +145,7 @@ void Title_Legend::resized()
         if (auto* title = titles[(size_t) type].label.get())
         {
             const auto text = title->getText();
-            const bool isHidden = type == indicator && ! isIndicatorVisible;     // the user has hidden its lines, but no signals
+            const bool isHidden = type == indicator && ! isIndicatorVisible;     // only indicators can be hidden, no signals
             title->setVisible (text.isNotEmpty() && ! isHidden);
             if (title->isVisible())
                 title->setBounds (area.removeFromLeft (getTextWidth (title->getFont(), text) + titleGap));

@@ -23,7 +23,7 @@ int64_t readDay (const juce::var& object, const juce::Identifier& key)
     const int year = text.substring (0, 4).getIntValue(), month = text.substring (5, 7).getIntValue(), date = text.substring (8, 10).getIntValue();
     if (text.length() < 10 || ! juce::isPositiveAndBelow (month - 1, 12) || ! juce::isPositiveAndBelow (date - 1, 31) || year < 1970)
         return -1;
-    return juce::Time (year, month - 1, date, 0, 0, 0, 0, false).toMilliseconds() / 1000 / secondsPerDay;
+    return juce::Time (year, month - 1, date, 0, 0, 0, 0, /*useLocalTime*/ false).toMilliseconds() / 1000 / secondsPerDay;
 }
 
 // The server writes missing figures as the smallest double, shortened.
@@ -82,7 +82,7 @@ void CExtend_MTrading::ask()
     question.ask ([asked = code.toStdString()] (JsonCallback callback) { dvex::getMarginTrading (asked, std::move (callback)); });
 }
 
-// An empty answer changes nothing: the figures held stay.
+// The margin trading of each day. The library calls net buying netMarginTradingSellAmt. An empty answer changes nothing.
 void CExtend_MTrading::take (const juce::var& answer)
 {
     std::map<int64_t, Record> arrived;
@@ -94,7 +94,7 @@ void CExtend_MTrading::take (const juce::var& answer)
     changed.call();
 }
 
-// The margin trading of each bar's day. A day without a record had none, unless it is later than all records: its figures aren't out yet.
+// The margin trading on each bar's day. A day without a record had none. After the last record, figures aren't published yet.
 CExtend_MTrading::Aligned CExtend_MTrading::align (const Bars& bars) const
 {
     const auto values = [&] (double Record::* field)
@@ -127,13 +127,13 @@ void CForecast_F10::take (const juce::var& answer)
     if (! answer.isObject())
         return changed.call();
 
-    // The exchange's names are abbreviated Chinese.
+    // The exchange's names are abbreviated Chinese. A year is given by its last day.
     constexpr auto incomeKey = "zysr", profitKey = "jlr", yearKey = "sj", publishedKey = "dt", annualReports = "nianbao", forecastList = "yuce";
     clear();
     const auto forEachRecord = [&] (const char* list, auto store)
     {
         for (const auto& entry : readElements (answer, list))
-        {                                                // a year is given by its last day
+        {
             const auto year = readDay (entry, yearKey), published = readDay (entry, publishedKey);
             if (year >= 0 && published >= 0)
                 store (published, Record { { readFigure (entry, incomeKey), readFigure (entry, profitKey) }, year });
@@ -146,7 +146,7 @@ void CForecast_F10::take (const juce::var& answer)
 }
 
 // Income and profit on the days on which a forecast was published. figuresOf computes them from the forecast.
-CForecast_F10::Aligned CForecast_F10::collect (const Bars& bars, const std::function<Figures (const Record&)>& figuresOf) const
+CForecast_F10::Aligned CForecast_F10::alignFigures (const Bars& bars, const std::function<Figures (const Record&)>& figuresOf) const
 {
     const auto values = [&] (double Figures::* figure)
     {
@@ -158,9 +158,10 @@ CForecast_F10::Aligned CForecast_F10::collect (const Bars& bars, const std::func
     return { values (&Figures::income), values (&Figures::profit) };
 }
 
+// The income and profit that are forecast, on the days on which a forecast was published.
 CForecast_F10::Aligned CForecast_F10::align (const Bars& bars) const
 {
-    return collect (bars, [] (const Record& forecast) { return forecast.figures; });
+    return alignFigures (bars, [] (const Record& forecast) { return forecast.figures; });
 }
 
 // By how many percent income and profit will grow, on the days of a forecast. Between a profit and a loss there is no such number.
@@ -172,7 +173,7 @@ CForecast_F10::Aligned CForecast_F10::alignGrowth (const Bars& bars) const
         const bool haveSameSign = (value < 0) == (base < 0);
         return areKnown && haveSameSign ? (value - base) / std::abs (base) * 100.0 : invalidValue;
     };
-    return collect (bars, [&] (const Record& forecast)
+    return alignFigures (bars, [&] (const Record& forecast)
     {
         const auto found = yearlyResults.find (forecast.baseYear);
         if (found == yearlyResults.end())
@@ -206,7 +207,7 @@ CExtend_LDQK::CExtend_LDQK()
         if (isAboutFlags)
             newest.askAgain();
     });
-    feedRenewed = rotationFeed().renewed.keep ([this] { newest.askAgain(); });
+    feedRenewed = rotationFeed().renewed.keep ([this] { newest.askAgain(); });   // messages may have been lost before
 }
 
 CExtend_LDQK::~CExtend_LDQK() = default;
@@ -275,6 +276,7 @@ void CExtend_Valuation::reload()
     industryQuestion.askAgain();
 }
 
+// The answer has a price-earnings ratio for each day, under the key. An empty answer changes nothing.
 void CExtend_Valuation::take (Ratios& ratios, const juce::var& answer, const char* key)
 {
     Ratios arrived;

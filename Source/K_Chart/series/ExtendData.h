@@ -78,7 +78,7 @@ private:
     void clear() override;
     void ask() override;
     void take (const juce::var& answer);
-    Aligned collect (const Bars& bars, const std::function<Figures (const Record& forecast)>& figuresOf) const;
+    Aligned alignFigures (const Bars& bars, const std::function<Figures (const Record& forecast)>& figuresOf) const;
 
     std::map<int64_t, Record> forecasts, yearlyResults;  // by day of publication, by the last day of their year
     LibraryQuestion question { [this] (const juce::var& answer) { take (answer); } };

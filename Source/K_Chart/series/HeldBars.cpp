@@ -18,8 +18,7 @@ auto findPeriod (const HeldBars::Bars& bars, int64_t number, int period)
 }
 }
 
-// Puts bars that the library sends behind those held. They replace what is held from their first period on. Returns earlierOutdated,
-// and changes nothing, if the bars before them have to be asked for again.
+// Puts new bars behind those held, and in place of those of the same periods. earlierOutdated: the bars held must be loaded anew.
 HeldBars::Merge HeldBars::addNewest (Bars newest, int period)
 {
     if (newest.empty())

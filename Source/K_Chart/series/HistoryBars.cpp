@@ -13,7 +13,7 @@ JUCE_IMPLEMENT_SINGLETON (CK_HistoryDataMgr)
 
 namespace
 {
-constexpr int64_t newest = 0x7fffffff;                   // a time after all bars
+constexpr int64_t afterAllBars = 0x7fffffff;             // a time, to ask for the newest bars
 constexpr juce::uint32 keepsFor = 60'000;                // then the last bars are asked for again
 constexpr juce::uint32 triesFor = 600'000;               // a failed request is repeated until nobody has read the bars for so long
 constexpr unsigned barsAhead = 500;                      // as many as a subscription begins with
@@ -46,7 +46,7 @@ struct CK_HistoryDataMgr::History
             self.accept (message, status);
         });
         if (count > 0)
-            IKStock::GetKline (label, static_cast<unsigned> (count), newest, std::move (answer));
+            IKStock::GetKline (label, static_cast<unsigned> (count), afterAllBars, std::move (answer));
         else
             IKStock::GetAllKline (label, std::move (answer));
     }
@@ -97,6 +97,7 @@ CK_HistoryDataMgr::CK_HistoryDataMgr()
 
 CK_HistoryDataMgr::~CK_HistoryDataMgr() { clearSingletonInstance(); }
 
+// The newest bars of a security that are held, or all with a count of 0. Missing ones are asked for, and a callback tells when they come.
 std::vector<v1::HisQuote> CK_HistoryDataMgr::find (const LabelExK& label, int barCount, int adjustMode)
 {
     auto& history = histories[{ label.code, label.period, barCount, adjustMode }];
@@ -134,7 +135,7 @@ void CK_HistoryDataMgr::askAhead (const juce::StringArray& codes, int period)
         if (! isNew || code.isEmpty())
             continue;
         entry->second.askedAt = now;
-        IKStock::GetKline (label, barsAhead, newest, toMessageThread (*this,
+        IKStock::GetKline (label, barsAhead, afterAllBars, toMessageThread (*this,
             [label] (CK_HistoryDataMgr& self, const norvek::GluedK& answer, dvex::getter_indicator status)
             {
                 if (const auto asked = self.ahead.find ({ label.code, label.period });
