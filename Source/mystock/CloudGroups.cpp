@@ -29,10 +29,10 @@ CloudGroups::CloudGroups (const juce::String& user, Groups& localGroups, std::fu
     : userId (user), groups (localGroups), onChanged (std::move (changedElsewhere))
 {
     for (const auto& group : groups)
-        getKnown (group.name.text).there = { group.name.text, group.codes };
+        getState (group.name.text).onServer = { group.name.text, group.codes };
     restoreUnsent();
-    localGroups = groups;
-    start();
+    localGroups = groups;                                // with the changes that were restored
+    connect();
 }
 
 CloudGroups::~CloudGroups()
@@ -41,10 +41,10 @@ CloudGroups::~CloudGroups()
 }
 
 //==============================================================================
-bool CloudGroups::differs (const Known& entry) const
+bool CloudGroups::differsFromServer (const SyncState& state) const
 {
-    const auto* group = findGroup (entry.name);
-    return group == nullptr || entry.overtaken || entry.there.name != entry.name || entry.there.codes != group->codes;
+    const auto* group = findGroup (state.name);
+    return group == nullptr || state.changedMeanwhile || state.onServer.name != state.name || state.onServer.codes != group->codes;
 }
 
 // If the program ended before the server had all changes, the user's archive has the groups as they should be, and as the server had them.
@@ -54,10 +54,10 @@ void CloudGroups::restoreUnsent()
     if (entries.isEmpty())
         return;
     groups.clear();
-    known.clear();
+    states.clear();
     for (const auto& entry : entries)
     {
-        known.push_back (readServerState (entry));
+        states.push_back (readState (entry));
         const auto group = readCopy (entry);
         const bool wasDeleted = group.name.isEmpty();
         if (! wasDeleted)
@@ -65,78 +65,90 @@ void CloudGroups::restoreUnsent()
     }
 }
 
-CloudGroups::Copy CloudGroups::readCopy (const juce::var& copy) { return { readText (copy, "name"), splitCodes (readText (copy, "codes")) }; }
-
-// What the server had of a group, and what a request on its way made of that.
-CloudGroups::Known CloudGroups::readServerState (const juce::var& entry)
-{
-    return { .id = ++lastId, .name = readText (entry, "name"), .there = readCopy (entry["there"]), .sent = readCopy (entry["sent"]) };
-}
-
-// All groups are stored as soon as one differs: the local copy that the constructor gets next time may be older.
+// While the server lacks a change, the user's archive keeps all groups, as they are here and as the server has them.
+// If the program ends before everything is sent, the next start goes on from there.
 void CloudGroups::storeUnsent()
 {
-    const auto write = [] (const juce::StringArray& codes) { return codes.joinIntoString (","); };
-    const auto writeCopy = [&] (const Copy& copy) { return makeObject ({ { "name", copy.name }, { "codes", write (copy.codes) } }); };
-    juce::Array<juce::var> entries;
-    const auto add = [&] (const Known& entry, const juce::StringArray& codes)
+    auto* archive = CustomMgr::getInstance();
+    const bool isAnythingUnsent = std::ranges::any_of (states, [this] (const SyncState& state) { return differsFromServer (state); });
+    if (! isAnythingUnsent)
     {
-        entries.add (makeObject ({ { "name", entry.name }, { "codes", write (codes) },
-                                   { "there", writeCopy (entry.there) }, { "sent", writeCopy (entry.sent) } }));
-    };
-
-    if (std::any_of (known.begin(), known.end(), [this] (const Known& entry) { return differs (entry); }))
-    {
-        for (const auto& group : groups)
-            add (getKnown (group.name.text), group.codes);
-        for (const auto& entry : known)
-            if (entry.name.isEmpty())
-                add (entry, {});
+        if (! archive->getValue (unsentKey).isVoid())
+            archive->setValue (unsentKey, makeObject ({}));              // the changes stored before are on the server now
+        return;
     }
 
-    auto* archive = CustomMgr::getInstance();
-    if (! entries.isEmpty())
-        archive->setValue (unsentKey, makeObject ({ { "groups", entries } }));
-    else if (! archive->getValue (unsentKey).isVoid())
-        archive->setValue (unsentKey, makeObject ({}));
+    juce::Array<juce::var> entries;
+    for (const auto& group : groups)
+        entries.add (writeState (getState (group.name.text), group.codes));
+    for (const auto& state : states)
+        if (state.isDeletedHere())
+            entries.add (writeState (state, {}));
+    archive->setValue (unsentKey, makeObject ({ { "groups", entries } }));
+}
+
+CloudGroups::ServerCopy CloudGroups::readCopy (const juce::var& copy) { return { readText (copy, "name"), splitCodes (readText (copy, "codes")) }; }
+
+juce::var CloudGroups::writeCopy (const ServerCopy& copy)
+{
+    return makeObject ({ { "name", copy.name }, { "codes", copy.codes.joinIntoString (",") } });
+}
+
+// From the user's archive: what the server had of a group, and what a request on its way made of that.
+CloudGroups::SyncState CloudGroups::readState (const juce::var& entry)
+{
+    return { .id = ++latestId, .name = readText (entry, "name"), .onServer = readCopy (entry["there"]), .afterRequest = readCopy (entry["sent"]) };
+}
+
+// For the user's archive: a group with its codes in this program, and what the server has of it.
+juce::var CloudGroups::writeState (const SyncState& state, const juce::StringArray& codes)
+{
+    return makeObject ({ { "name", state.name }, { "codes", codes.joinIntoString (",") },
+                         { "there", writeCopy (state.onServer) }, { "sent", writeCopy (state.afterRequest) } });
 }
 
 //==============================================================================
-void CloudGroups::start()
+// Subscribes to the server's changes of the watch lists, and asks for all of them.
+void CloudGroups::connect()
 {
-    listRead = listDoubtful = false;
-    sending = 0;
-    refusedAgain.cancel();
-    const int number = ++connection;
-    const auto guarded = [this, number] (auto function)
+    hasServerList = false;
+    mustReadListAgain = false;
+    idBeingSent = 0;
+    retryOfRefused.cancel();
+    ++connectionNumber;
+
+    const auto answerTo = [this] (auto function)
     {
-        return toMessageThread (*this, [number, function]
+        return toMessageThread (*this, [number = connectionNumber, function]
             (CloudGroups& self, const std::string& json, const std::string&, dvex::getter_indicator status)
         {
-            if (number != self.connection)
-                return;
+            if (number != self.connectionNumber)
+                return;                                  // it comes from an earlier connection
             if (status == dvex::getter_indicator::failed || status == dvex::getter_indicator::ended)
-                self.lost();
+                self.reconnectLater();
             else
                 (self.*function) (json);
         });
     };
-    cloudWatchLists::subscribe (userId.toStdString(), guarded (&CloudGroups::pushArrived));
-    cloudWatchLists::get (userId.toStdString(), guarded (&CloudGroups::listArrived));
+    cloudWatchLists::subscribe (userId.toStdString(), answerTo (&CloudGroups::pushArrived));
+    cloudWatchLists::get (userId.toStdString(), answerTo (&CloudGroups::listArrived));
 }
 
-void CloudGroups::lost()
+// Gives up the connection to the server's watch lists, and opens a new one after a pause.
+void CloudGroups::reconnectLater()
 {
-    ++connection;
-    listRead = false;
-    answerLost = answerLost || sending != 0;
-    sending = 0;
-    refusedAgain.cancel();
+    if (idBeingSent != 0)
+        wasAnswerLost = true;
+    ++connectionNumber;                                  // answers that are still on their way are void
+    hasServerList = false;
+    idBeingSent = 0;
+    retryOfRefused.cancel();
     cloudWatchLists::unsubscribe (userId.toStdString());
-    renewal.schedule();
+    connectAgain.schedule();
 }
 
-// The server's groups in its order, each with what was changed here and is not there yet; then those only known here.
+// The server has sent all its watch lists. They come together with changes that were made here and aren't on the server yet.
+// The groups take the server's order; those that only this program has come last.
 void CloudGroups::listArrived (const std::string& json)
 {
     const auto list = readNested (parseJson (json), "data");
@@ -144,253 +156,316 @@ void CloudGroups::listArrived (const std::string& json)
     if (object == nullptr)
     {
         getLogger().warn ("The server's watch lists can't be read");
-        lost();                                          // sending changes without knowing these lists could empty them
+        reconnectLater();                                // sending changes without knowing these lists could empty them
         return;
     }
 
-    findLostAnswers (object->getProperties());
+    settleUnansweredRequests (object->getProperties());
     juce::StringArray order { getMyStockGroupName() };
     for (const auto& [serverName, codes] : object->getProperties())
-        order.addIfNotAlreadyThere (join (serverName.toString(), splitCodes (codes.toString())), true);
-    const auto place = [&] (const MyStockGroup& group)
     {
-        const int found = order.indexOf (group.name.text, true);
-        return found < 0 ? order.size() : found;
+        const auto nameHere = mergeServerGroup (serverName.toString(), splitCodes (codes.toString()));
+        order.addIfNotAlreadyThere (nameHere, true);
+    }
+    const auto getPlace = [&] (const MyStockGroup& group)
+    {
+        const int place = order.indexOf (group.name.text, true);
+        return place < 0 ? order.size() : place;
     };
-    std::stable_sort (groups.begin(), groups.end(), [&] (const auto& a, const auto& b) { return place (a) < place (b); });
+    std::stable_sort (groups.begin(), groups.end(), [&] (const auto& a, const auto& b) { return getPlace (a) < getPlace (b); });
 
-    listRead = true;
+    hasServerList = true;
     onChanged (groups);
     sendNext();
     storeUnsent();
 }
 
-// Requests whose answers never came were carried out, or not; and what the server no longer has is made there again.
-void CloudGroups::findLostAnswers (const juce::NamedValueSet& list)
+// The answers to some requests never came. The server's groups show whether these requests were carried out.
+void CloudGroups::settleUnansweredRequests (const juce::NamedValueSet& serverGroups)
 {
-    const auto has = [&] (const juce::String& name) { return name.isNotEmpty() && list.contains (name); };
-    for (auto& entry : known)
+    const auto isOnServer = [&] (const juce::String& name) { return name.isNotEmpty() && serverGroups.contains (name); };
+    for (auto& state : states)
     {
-        const auto sent = std::exchange (entry.sent, {});
-        if (has (sent.name) && ! has (entry.there.name))
-            entry.there.name = sent.name;                // that request has made the group, or renamed it
-        if (! has (entry.there.name))
-            entry.there = {};
-        else if (sent.name == entry.there.name && splitCodes (list[sent.name].toString()) == sent.codes)
-            entry.there.codes = sent.codes;
-        entry.refused = entry.overtaken = false;
+        const auto requested = std::exchange (state.afterRequest, {});
+        const bool wasMadeOrRenamed = isOnServer (requested.name) && ! isOnServer (state.onServer.name);
+        if (wasMadeOrRenamed)
+            state.onServer.name = requested.name;
+
+        if (! isOnServer (state.onServer.name))
+            state.onServer = {};                         // a group that is still wanted is made there again
+        else if (requested.name == state.onServer.name && requested.codes == splitCodes (serverGroups[requested.name].toString()))
+            state.onServer.codes = requested.codes;
+        state.wasRefused = false;
+        state.changedMeanwhile = false;
     }
     forgetDeleted();
 }
 
+// The server tells that a watch list was changed or deleted, by this program or by another device of the user.
 void CloudGroups::pushArrived (const std::string& json)
 {
     const auto push = parseNode (json);
     juce::StringArray path;                              // ends in OptionalStock and the group's name
     path.addTokens (push.path, "/\\ ", {});
     path.removeEmptyStrings();
-    if (push.kind == NodePush::none || ! path.contains ("OptionalStock") || path[path.size() - 1] == "OptionalStock")
+    const bool namesGroup = path.contains ("OptionalStock") && path[path.size() - 1] != "OptionalStock";
+    if (push.kind == NodePush::none || ! namesGroup)
         return;
-    if (! listRead && push.kind != NodePush::deleted)
-        return;                                          // the list will tell this; a deletion counts now, or the group would be made there again
+
+    // A change that comes before the server's list is also in that list. A deletion isn't: the program would make the missing group again.
+    const bool isDeletion = push.kind == NodePush::deleted;
+    const bool willComeWithList = ! hasServerList && ! isDeletion;
+    if (willComeWithList)
+        return;
 
     const auto serverName = path[path.size() - 1];
-    const auto* entry = findOnServer (serverName);
-    const bool isBeingSent = entry != nullptr && entry->id == sending;
-    if (wasAnsweredLately() && ! isBeingSent)
-        startTimer (2000);                               // nobody knows which change the server got last: its list is read after a quiet moment
-    if (push.kind == NodePush::deleted)
+    const auto* state = findOnServer (serverName);
+    const bool isBeingSent = state != nullptr && state->id == idBeingSent;
+    const bool mayBeOutdated = wasAnsweredLately() && ! isBeingSent;
+    if (mayBeOutdated)
+        startTimer (2000);                               // reads the server's list once no such message has come for two seconds
+
+    if (isDeletion)
         removeHere (serverName);
     else
-        join (serverName, splitCodes (push.content));
+        mergeServerGroup (serverName, splitCodes (push.content));
     onChanged (groups);
     sendNext();
     storeUnsent();
 }
 
+// Messages about changes came while it was unclear whether they were older than our own changes. It is quiet now, so the server's list tells.
 void CloudGroups::timerCallback()
 {
     stopTimer();
-    readAgain();
+    readListAgain();
 }
 
+// Messages about changes can take ten seconds: one that comes now may be older than the server's answer to our latest change.
 bool CloudGroups::wasAnsweredLately() const
 {
     constexpr juce::uint32 slowestPush = 10'000;         // milliseconds
     return juce::Time::getMillisecondCounter() - answeredAt < slowestPush;
 }
 
-// The server has these codes in a group: they come together with what was changed here.
-juce::String CloudGroups::join (const juce::String& serverName, const juce::StringArray& codes)
+// Takes over a group's codes from the server. What was changed here and isn't on the server yet stays changed.
+// Returns the group's name in this program, or an empty text if the group was deleted here.
+juce::String CloudGroups::mergeServerGroup (const juce::String& serverName, const juce::StringArray& codes)
 {
-    auto* entry = findOnServer (serverName);
-    if (entry == nullptr)
-    {
-        entry = &getKnown (serverName);                  // the group is new, or was made on both sides
-        if (const auto former = std::exchange (entry->there, {}); former.name.isNotEmpty())
-        {
-            known.push_back ({ .id = ++lastId, .there = former });               // renamed here to what the other side has already
-            entry = findKnown (serverName);
-        }
-    }
-    const auto before = std::exchange (entry->there, { serverName, codes }).codes;
-    entry->overtaken = entry->id == sending;
-    if (entry->name.isEmpty())
+    auto* known = findOnServer (serverName);
+    auto& state = known != nullptr ? *known : linkServerGroup (serverName);
+    const auto formerCodes = state.onServer.codes;
+    state.onServer = { serverName, codes };
+    state.changedMeanwhile = state.id == idBeingSent;
+    if (state.isDeletedHere())
         return {};
-    if (auto* group = findGroup (entry->name))
-        group->codes = joinChanges (before, group->codes, codes);
+
+    if (auto* group = findGroup (state.name))
+        group->codes = joinChanges (formerCodes, group->codes, codes);
     else
-        groups.push_back ({ GroupName (entry->name), codes });
-    return entry->name;
+        groups.push_back ({ GroupName (state.name), codes });
+    return state.name;
 }
 
+// The server has a group that wasn't known to be there. It belongs to the group of the same name here, if there is one.
+CloudGroups::SyncState& CloudGroups::linkServerGroup (const juce::String& serverName)
+{
+    auto& state = getState (serverName);
+    const auto formerCopy = std::exchange (state.onServer, {});
+    if (! formerCopy.exists())
+        return state;
+
+    // The group was renamed here, while another device made one with the new name. The copy under the former name is to be deleted.
+    states.push_back ({ .id = ++latestId, .onServer = formerCopy });
+    return getState (serverName);                        // the vector may have moved its elements
+}
+
+// The group was deleted on the server, so it goes here, too. The default group always exists: it only becomes empty.
 void CloudGroups::removeHere (const juce::String& serverName)
 {
-    auto* entry = findOnServer (serverName);
-    if (entry == nullptr)
+    auto* state = findOnServer (serverName);
+    if (state == nullptr)
         return;
-    entry->there = {};
-    if (isDefault (entry->name))                         // the default group always exists: only its content goes
+    state->onServer = {};
+    if (isDefault (state->name))
     {
-        if (auto* group = findGroup (entry->name))
+        if (auto* group = findGroup (state->name))
             group->codes.clear();
         return;
     }
-    std::erase_if (groups, [name = std::exchange (entry->name, {})] (const MyStockGroup& g) { return g.name.text == name; });
+    std::erase_if (groups, [&] (const MyStockGroup& group) { return group.name.text == state->name; });
+    state->name.clear();
     forgetDeleted();
 }
 
 //==============================================================================
 void CloudGroups::renamed (const GroupName& oldName, const GroupName& newName)
 {
-    if (auto* entry = findKnown (oldName.text))
+    if (auto* state = findState (oldName.text))
     {
-        entry->name = newName.text;
-        entry->refused = false;
+        state->name = newName.text;
+        state->wasRefused = false;
     }
 }
 
+// The user has changed his groups in this program. What the server refused before is tried again for the groups that changed.
 void CloudGroups::changed (const Groups& newGroups)
 {
     for (const auto& group : newGroups)
-        if (const auto* former = findGroup (group.name.text); former == nullptr || former->codes != group.codes)
-            getKnown (group.name.text).refused = false;
+    {
+        const auto* former = findGroup (group.name.text);
+        const bool isNewOrChanged = former == nullptr || former->codes != group.codes;
+        if (isNewOrChanged)
+            getState (group.name.text).wasRefused = false;
+    }
+
     groups = newGroups;
-    for (auto& entry : known)
-        if (entry.name.isNotEmpty() && findGroup (entry.name) == nullptr)
+    for (auto& state : states)
+    {
+        const bool wasDeletedNow = ! state.isDeletedHere() && findGroup (state.name) == nullptr;
+        if (wasDeletedNow)
         {
-            entry.name.clear();
-            entry.refused = false;
+            state.name.clear();
+            state.wasRefused = false;
         }
+    }
     forgetDeleted();
     sendNext();
     storeUnsent();
 }
 
-// One request at a time. Deletions and new names come first, since they make room for others; nothing here waits for the server.
+void CloudGroups::readListAgain()
+{
+    mustReadListAgain = true;
+    sendNext();
+}
+
+// Sends the next change to the server, one request at a time. Deletions and new names come first, since they make room for other groups.
 void CloudGroups::sendNext()
 {
-    if (! listRead || sending != 0)
-        return;
-    if (listDoubtful)
+    if (! hasServerList || idBeingSent != 0)
+        return;                                          // the server's list or answer comes first
+    if (mustReadListAgain)
     {
-        start();
+        connect();
         return;
     }
     if (sendDeletion() || sendName() || sendCodes())
         return;
-    if (std::exchange (answerLost, false))
+
+    if (wasAnswerLost)
     {
-        start();
+        wasAnswerLost = false;
+        connect();                                       // the server's list tells whether that request was carried out
         return;
     }
-
-    renewal.resetPause();
-    if (std::none_of (known.begin(), known.end(), [] (const Known& entry) { return entry.refused; }))
-    {
-        refusedAgain.cancel();
-        refusedAgain.resetPause();
-    }
-    else if (! refusedAgain.isScheduled())
-        refusedAgain.schedule();
+    connectAgain.resetPause();
+    planRetryOfRefused();
 }
 
+// Changes that the server refused are sent again after a pause, which grows from one time to the next.
+void CloudGroups::planRetryOfRefused()
+{
+    const bool wasAnyRefused = std::ranges::any_of (states, &SyncState::wasRefused);
+    if (! wasAnyRefused)
+    {
+        retryOfRefused.cancel();
+        retryOfRefused.resetPause();
+    }
+    else if (! retryOfRefused.isScheduled())
+        retryOfRefused.schedule();
+}
+
+// Deletes one group on the server that the user deleted here. Returns false if there is none.
 bool CloudGroups::sendDeletion()
 {
-    for (auto& entry : known)
-        if (entry.name.isEmpty() && ! entry.refused)
-            return send (entry, {}, [&] (auto answer)
-            {
-                cloudWatchLists::remove (userId.toStdString(), urlEncode (entry.there.name).toStdString(), answer);
-            });
-    return false;
+    const auto deleted = std::ranges::find_if (states, [] (const SyncState& state) { return state.isDeletedHere() && ! state.wasRefused; });
+    if (deleted == states.end())
+        return false;
+    send (*deleted, {}, [&] (auto answer)
+    {
+        cloudWatchLists::remove (userId.toStdString(), urlEncode (deleted->onServer.name).toStdString(), answer);
+    });
+    return true;
 }
 
+// Renames one group on the server that the user renamed here. Returns false if there is none.
 bool CloudGroups::sendName()
 {
-    Known* inTheWay = nullptr;
-    for (auto& entry : known)
-        if (entry.name.isNotEmpty() && entry.there.name.isNotEmpty() && entry.there.name != entry.name && ! entry.refused)
+    SyncState* groupInTheWay = nullptr;
+    for (auto& state : states)
+    {
+        const bool wasRenamed = ! state.isDeletedHere() && state.onServer.exists() && state.onServer.name != state.name;
+        if (! wasRenamed || state.wasRefused)
+            continue;
+        auto* nameOwner = findOnServer (state.name);
+        if (nameOwner == nullptr)
         {
-            auto* other = findOnServer (entry.name);
-            if (other == nullptr)
-                return sendRename (entry, entry.name);
-            if (! other->refused)
-                inTheWay = other;
+            sendRename (state, state.name);
+            return true;
         }
-    if (inTheWay == nullptr)
+        if (! nameOwner->wasRefused)
+            groupInTheWay = nameOwner;
+    }
+    if (groupInTheWay == nullptr)
         return false;
 
-    auto spare = inTheWay->there.name;                   // groups that exchange their names: one steps aside
-    while (findOnServer (spare) != nullptr || findGroup (spare) != nullptr)
-        spare << "~";
-    return sendRename (*inTheWay, spare);
+    // Groups that exchange their names are in each other's way. One of them gets a name for the time being.
+    auto spareName = groupInTheWay->onServer.name;
+    while (findOnServer (spareName) != nullptr || findGroup (spareName) != nullptr)
+        spareName << "~";
+    sendRename (*groupInTheWay, spareName);
+    return true;
 }
 
-bool CloudGroups::sendRename (Known& entry, const juce::String& newName)
+void CloudGroups::sendRename (SyncState& state, const juce::String& newName)
 {
-    return send (entry, { newName, entry.there.codes }, [&] (auto answer)
+    send (state, { newName, state.onServer.codes }, [&] (auto answer)
     {
-        cloudWatchLists::rename (userId.toStdString(), urlEncode (newName).toStdString(), urlEncode (entry.there.name).toStdString(), answer);
+        cloudWatchLists::rename (userId.toStdString(), urlEncode (newName).toStdString(), urlEncode (state.onServer.name).toStdString(), answer);
     });
 }
 
+// Sends the codes of one group whose codes on the server are others, or which is new. Returns false if there is none.
 bool CloudGroups::sendCodes()
 {
     for (const auto& group : groups)
     {
-        auto& entry = getKnown (group.name.text);
-        const bool isNew = entry.there.name.isEmpty();
-        const bool isNameInUse = isNew && findOnServer (entry.name) != nullptr;
-        const bool isUpToDate = ! isNew && ! entry.overtaken && entry.there.codes == group.codes;
-        if (entry.refused || isNameInUse || isUpToDate)
+        auto& state = getState (group.name.text);
+        const bool isNew = ! state.onServer.exists();
+        const bool isNameInUse = isNew && findOnServer (state.name) != nullptr;          // by a group that is still to be deleted or renamed there
+        const bool isUpToDate = ! isNew && ! state.changedMeanwhile && state.onServer.codes == group.codes;
+        if (state.wasRefused || isNameInUse || isUpToDate)
             continue;
-        const auto name = isNew ? entry.name : entry.there.name;
-        return send (entry, { name, group.codes }, [&] (auto answer)
+
+        const auto name = isNew ? state.name : state.onServer.name;
+        send (state, { name, group.codes }, [&] (auto answer)
         {
-            const auto user = userId.toStdString(), encoded = urlEncode (name).toStdString();
+            const auto user = userId.toStdString(), encodedName = urlEncode (name).toStdString();
             if (isNew && group.codes.isEmpty())
-                cloudWatchLists::add (user, encoded, answer);
+                cloudWatchLists::add (user, encodedName, answer);
             else
-                cloudWatchLists::replace (user, encoded, toStdStrings (group.codes), answer);
+                cloudWatchLists::replace (user, encodedName, toStdStrings (group.codes), answer);        // also makes a new group
         });
+        return true;
     }
     return false;
 }
 
-template <typename Request> bool CloudGroups::send (Known& entry, const Copy& result, Request request)
+// Sends a change of one group to the server. `result` is what the server will have of the group afterwards.
+template <typename Request> void CloudGroups::send (SyncState& state, const ServerCopy& result, Request request)
 {
-    entry.sent = result;
-    entry.overtaken = false;
-    sending = entry.id;
-    request (toMessageThread (*this, [number = connection]
+    state.afterRequest = result;
+    state.changedMeanwhile = false;
+    idBeingSent = state.id;
+    request (toMessageThread (*this, [number = connectionNumber]
         (CloudGroups& self, const std::string& json, const std::string&, dvex::getter_indicator status)
     {
-        if (number != self.connection)
-            return;
+        if (number != self.connectionNumber)
+            return;                                      // the answer comes from an earlier connection
         if (status != dvex::getter_indicator::data)
         {
-            self.lost();
+            self.reconnectLater();
             return;
         }
         const bool accepted = readInt (parseJson (json), "code") == 200;
@@ -398,77 +473,78 @@ template <typename Request> bool CloudGroups::send (Known& entry, const Copy& re
             getLogger().warn ("The server refused a change of the watch lists: {}", json);
         self.answered (accepted);
     }));
-    return true;
 }
 
 // The server has accepted or refused the change of a watch list that was sent to it. The next change can go.
 void CloudGroups::answered (bool accepted)
 {
-    auto& group = *std::ranges::find (known, sending, &Known::id);
-    const auto sentChange = std::exchange (group.sent, {});
-    sending = 0;
+    auto& state = *std::ranges::find (states, idBeingSent, &SyncState::id);
+    const auto sentChange = std::exchange (state.afterRequest, {});
+    idBeingSent = 0;
     answeredAt = juce::Time::getMillisecondCounter();
 
-    group.refused = ! accepted;
+    state.wasRefused = ! accepted;
     if (accepted)
-        keepAccepted (group, sentChange);
+        keepAccepted (state, sentChange);
     forgetDeleted();
     sendNext();
     storeUnsent();
 }
 
-// The server now has what was sent. But if another device has changed the group meanwhile, nobody knows whose codes came last: only the name is
-// certain, and the codes are sent again. A group that was deleted here may be there again, which the server's list tells.
-void CloudGroups::keepAccepted (Known& group, const Copy& sent)
+// The server has carried out a change of a group, so it has now what was sent.
+void CloudGroups::keepAccepted (SyncState& state, const ServerCopy& sent)
 {
-    if (! group.overtaken)
+    if (! state.changedMeanwhile)
     {
-        group.there = sent;
+        state.onServer = sent;
         return;
     }
-    group.there.name = sent.name;
-    const bool isDeletedHere = sent.name.isEmpty();
-    if (isDeletedHere)
-        listDoubtful = true;
+
+    // Another device changed the group at the same time. Only the name is certain: sendCodes sends the codes again.
+    state.onServer.name = sent.name;
+    if (! sent.exists())
+        mustReadListAgain = true;                        // it was deleted from here, but the other device may have made it again
 }
 
-// A group whose request got no answer may be on the server: the next list tells.
+// Forgets groups that are gone both here and on the server. While a request waits for its answer, its group may still be on the server.
 void CloudGroups::forgetDeleted()
 {
-    std::erase_if (known, [this] (const Known& entry)
+    std::erase_if (states, [this] (const SyncState& state)
     {
-        return entry.name.isEmpty() && entry.there.name.isEmpty() && entry.sent.name.isEmpty() && entry.id != sending;
+        const bool isAnswerMissing = state.afterRequest.exists() || state.id == idBeingSent;
+        return state.isDeletedHere() && ! state.onServer.exists() && ! isAnswerMissing;
     });
 }
 
 //==============================================================================
-CloudGroups::Known* CloudGroups::findKnown (const juce::String& name)
+CloudGroups::SyncState* CloudGroups::findState (const juce::String& name)
 {
-    const auto found = std::find_if (known.begin(), known.end(), [&] (const Known& k) { return k.name.equalsIgnoreCase (name); });
-    return found == known.end() ? nullptr : &*found;
+    const auto found = std::ranges::find_if (states, [&] (const SyncState& state) { return state.name.equalsIgnoreCase (name); });
+    return found == states.end() ? nullptr : &*found;
 }
 
-// The server tells "a" from "A". What is on its way counts as there.
-CloudGroups::Known* CloudGroups::findOnServer (const juce::String& serverName)
+// The group that has this name on the server, or will have it after the request that is on its way. For the server, "a" and "A" are two names.
+CloudGroups::SyncState* CloudGroups::findOnServer (const juce::String& serverName)
 {
-    const auto found = std::find_if (known.begin(), known.end(), [&] (const Known& k)
+    const auto found = std::ranges::find_if (states, [&] (const SyncState& state)
     {
-        return k.there.name == serverName || k.sent.name == serverName;
+        return state.onServer.name == serverName || state.afterRequest.name == serverName;
     });
-    return found == known.end() ? nullptr : &*found;
+    return found == states.end() ? nullptr : &*found;
 }
 
-CloudGroups::Known& CloudGroups::getKnown (const juce::String& name)
+// What is known about a group here and on the server. A group that wasn't known gets an entry.
+CloudGroups::SyncState& CloudGroups::getState (const juce::String& name)
 {
-    if (auto* entry = findKnown (name))
-        return *entry;
-    known.push_back ({ .id = ++lastId, .name = name });
-    return known.back();
+    if (auto* state = findState (name))
+        return *state;
+    states.push_back ({ .id = ++latestId, .name = name });
+    return states.back();
 }
 
 const MyStockGroup* CloudGroups::findGroup (const juce::String& name) const
 {
-    const auto found = std::find_if (groups.begin(), groups.end(), [&] (const MyStockGroup& g) { return g.name.text.equalsIgnoreCase (name); });
+    const auto found = std::ranges::find_if (groups, [&] (const MyStockGroup& group) { return group.name.text.equalsIgnoreCase (name); });
     return found == groups.end() ? nullptr : &*found;
 }
 

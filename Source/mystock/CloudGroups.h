@@ -23,65 +23,75 @@ public:
     void changed (const Groups& groups);                                         // by the user of this program
 
 private:
-    struct Copy { juce::String name {}; juce::StringArray codes {}; };           // a group on the server; without a name: none
+    struct ServerCopy                                    // a group as the server has it
+    {
+        juce::String name {};                            // empty: the server doesn't have the group
+        juce::StringArray codes {};
+        bool exists() const { return name.isNotEmpty(); }
+    };
 
-    struct Known
+    struct SyncState                                     // what is known about one group here and on the server
     {
         int id = 0;                                      // stays when the name changes
         juce::String name {};                            // in this program; empty: deleted here, but not on the server yet
-        Copy there {};
-        Copy sent {};                                    // what the request on its way makes of `there`
-        bool refused = false;                            // not sent again before the next change or the next reading of the list
-        bool overtaken = false;                          // another device changed it while a request was on its way: nobody knows which came later
+        ServerCopy onServer {};
+        ServerCopy afterRequest {};                      // what the request on its way makes of `onServer`
+        bool wasRefused = false;                         // not sent again before the next change or the next reading of the list
+        bool changedMeanwhile = false;                   // another device changed it while a request was on its way: nobody knows which came later
+        bool isDeletedHere() const { return name.isEmpty(); }
     };
 
     void restoreUnsent();
-    static Copy readCopy (const juce::var& copy);
-    Known readServerState (const juce::var& entry);
     void storeUnsent();
-    bool differs (const Known& known) const;
+    static ServerCopy readCopy (const juce::var& copy);
+    static juce::var writeCopy (const ServerCopy& copy);
+    SyncState readState (const juce::var& entry);
+    static juce::var writeState (const SyncState& state, const juce::StringArray& codes);
+    bool differsFromServer (const SyncState& state) const;
 
-    void start();
-    void lost();                                         // asks again later
+    void connect();
+    void reconnectLater();
     void listArrived (const std::string& json);
-    void findLostAnswers (const juce::NamedValueSet& list);
+    void settleUnansweredRequests (const juce::NamedValueSet& serverGroups);
     void pushArrived (const std::string& json);
     void timerCallback() override;
-    bool wasAnsweredLately() const;                      // a push may have been sent before that answer
-    juce::String join (const juce::String& serverName, const juce::StringArray& codes);      // returns the group's name here; empty: it was deleted
+    bool wasAnsweredLately() const;
+    juce::String mergeServerGroup (const juce::String& serverName, const juce::StringArray& codes);
+    SyncState& linkServerGroup (const juce::String& serverName);
     void removeHere (const juce::String& serverName);
 
-    void readAgain() { listDoubtful = true; sendNext(); }
+    void readListAgain();
     void sendNext();
     bool sendDeletion();                                 // this and the next ones: true when a request was sent
     bool sendName();
     bool sendCodes();
-    bool sendRename (Known& known, const juce::String& newName);
-    template <typename Request> bool send (Known& known, const Copy& result, Request request);
+    void sendRename (SyncState& state, const juce::String& newName);
+    template <typename Request> void send (SyncState& state, const ServerCopy& result, Request request);
     void answered (bool accepted);
-    void keepAccepted (Known& known, const Copy& sent);
+    void keepAccepted (SyncState& state, const ServerCopy& sent);
+    void planRetryOfRefused();
     void forgetDeleted();
 
-    Known* findKnown (const juce::String& name);
-    Known* findOnServer (const juce::String& serverName);
-    Known& getKnown (const juce::String& name);
+    SyncState* findState (const juce::String& name);
+    SyncState* findOnServer (const juce::String& serverName);
+    SyncState& getState (const juce::String& name);
     const MyStockGroup* findGroup (const juce::String& name) const;
     MyStockGroup* findGroup (const juce::String& name);
 
     const juce::String userId;
     Groups groups;
     std::function<void (const Groups&)> onChanged;
-    std::vector<Known> known;
-    int lastId = 0;
-    int  sending = 0;                                    // the id of the group whose request is on its way
+    std::vector<SyncState> states;
+    int latestId = 0;
+    int idBeingSent = 0;                                 // of the group whose request is on its way; 0: none is
     juce::uint32 answeredAt = 0;                         // the last request, on the toolkit's clock
-    bool listRead = false;
-    bool listDoubtful = false;                           // the server's list is read again before the next request
+    bool hasServerList = false;
+    bool mustReadListAgain = false;                      // before the next request
     // A request without an answer may have been carried out after the list was read: once all is sent, the list is read again.
-    bool answerLost = false;
-    int  connection = 0;                                 // counts connections: answers from earlier ones are void
-    Renewal renewal { [this] { start(); } };
-    Renewal refusedAgain { [this] { readAgain(); } };
+    bool wasAnswerLost = false;
+    int  connectionNumber = 0;                           // answers from earlier connections are void
+    Renewal connectAgain { [this] { connect(); } };
+    Renewal retryOfRefused { [this] { readListAgain(); } };
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (CloudGroups)
     JUCE_DECLARE_NON_COPYABLE (CloudGroups)

@@ -9,10 +9,12 @@ juce::StringArray without (juce::StringArray list, const juce::StringArray& othe
     return list;
 }
 
-// In the order of `list`.
-juce::StringArray common (const juce::StringArray& list, const juce::StringArray& others) { return without (list, without (list, others)); }
+// The codes of `list` that `others` has, too, in the order of `list`.
+juce::StringArray keepShared (const juce::StringArray& list, const juce::StringArray& others) { return without (list, without (list, others)); }
 }
 
+// A watch list was changed in this program (`here`) and on another device (`there`) since both had the codes `before`.
+// The result has what either side added, and lacks what either side removed.
 juce::StringArray joinChanges (const juce::StringArray& before, const juce::StringArray& here, const juce::StringArray& there)
 {
     if (here == before)
@@ -20,22 +22,22 @@ juce::StringArray joinChanges (const juce::StringArray& before, const juce::Stri
     if (there == before)
         return here;
 
-    const auto added = without (without (here, before), there);
-    const auto removed = without (before, here);
-    const auto keptThere = without (there, removed);
-
+    const auto addedHere = without (without (here, before), there);
+    const auto removedHere = without (before, here);
+    const auto keptThere = without (there, removedHere);
+    const bool isOrderUnchangedHere = keepShared (here, before) == keepShared (before, here);
     juce::StringArray result;
-    if (common (here, before) == common (before, here))
+    if (isOrderUnchangedHere)
     {
-        result = added;
+        result = addedHere;
         result.addArray (keptThere);
+        return result;
     }
-    else                                                 // codes were dragged here: the order here counts, new codes from there come first
-    {
-        result = without (keptThere, here);
-        for (const auto& code : here)
-            if (keptThere.contains (code, true) || added.contains (code, true))
-                result.add (code);
-    }
+
+    // The user has dragged codes to other places here. His order stays, and the codes that the other device added come first.
+    result = without (keptThere, here);
+    for (const auto& code : here)
+        if (keptThere.contains (code, true) || addedHere.contains (code, true))
+            result.add (code);
     return result;
 }
