@@ -68,7 +68,7 @@ bool StatusComponent::offerKey (const juce::KeyPress& key)
 {
     if (editor.hasKeyboardFocus (true) || ! editor.grabFocusOnKey || ! MyEditor::beginsSearch (key))
         return false;
-    editor.typedFrom = getCurrentlyFocusedComponent();
+    editor.focusBeforeSearch = getCurrentlyFocusedComponent();
     editor.grabKeyboardFocus();
     editor.selectAll();
     if (! platform::InputMethod::repeatKey())
@@ -94,7 +94,7 @@ void StatusComponent::editorClicked()
 void StatusComponent::onItemChosen (const v1::ObjInfo& found, const juce::String&)
 {
     editor.showText ({});
-    editor.typedFrom = nullptr;                          // the next keys are for what was found, not for the list where the search began
+    editor.focusBeforeSearch = nullptr;                          // the next keys are for what was found, not for the list where the search began
     editor.giveFocusBack();
     const auto code = juce::String (found.code);
     if (found.kind == FunctionKeyKind)

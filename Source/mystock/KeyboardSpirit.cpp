@@ -12,6 +12,7 @@ namespace
 {
 constexpr int titleHeight = 30, labelHeight = 25, rowHeight = 24, mostMatches = 50, margin = 10;
 
+// What kind of thing a row offers, as the user reads it: 股票, 指标 or, for a sector, 概念, 地域 or 行业.
 juce::String getCategory (const v1::ObjInfo& item)
 {
     if (const auto sectorKind = item.isBlock() ? findSectorKind (item.code) : juce::String(); sectorKind.isNotEmpty())
@@ -52,6 +53,7 @@ void keyboardspirit::setTitleShown (bool shown)
     resized();
 }
 
+// Puts the list above or below its search field. A list without a parent becomes a window of its own, which stays on the screen.
 void keyboardspirit::place (const juce::Component& field, juce::Point<int> size, bool above)
 {
     constexpr int gap = 2;
@@ -77,17 +79,17 @@ void keyboardspirit::place (const juce::Component& field, juce::Point<int> size,
 }
 
 //======================================================================================================================
-int keyboardspirit::getNumRows() { return options.rowLimit < 0 ? (int) rows.size() : juce::jmin (options.rowLimit, (int) rows.size()); }
+int keyboardspirit::getNumRows() { return juce::jmin (options.rowLimit, (int) rows.size()); }
 
-void keyboardspirit::setRows (const std::vector<v1::ObjInfo>& newRows, int selected)
+void keyboardspirit::setRows (const std::vector<v1::ObjInfo>& newRows, bool selectsFirst)
 {
     rows = newRows;
     categories.clear();
     std::ranges::transform (rows, std::back_inserter (categories), getCategory);
     list.setVisible (! rows.empty());
     list.updateContent();
-    if (selected >= 0 && ! rows.empty())
-        list.selectRow (selected);
+    if (selectsFirst && ! rows.empty())
+        list.selectRow (0);
     else
         list.deselectAllRows();
     list.getViewport()->setViewPosition (0, 0);          // the user may have scrolled in the former matches
@@ -96,71 +98,83 @@ void keyboardspirit::setRows (const std::vector<v1::ObjInfo>& newRows, int selec
     list.repaint();
 }
 
+// Lists what matches the typed text. The best match is selected, so that Return takes it.
 void keyboardspirit::search (const juce::String& text)
 {
+    constexpr bool selectsFirst = true;
     historyShown = false;
     searchedText = text;
     v1::QZdata_SpiritChange (text.toStdString(), mostMatches,
-                             [this] (const std::vector<v1::ObjInfo>& found) { setRows (found, 0); }, options.categoryMask);
+                             [this] (const std::vector<v1::ObjInfo>& found) { setRows (found, selectsFirst); }, options.categoryMask);
 }
 
+// Lists what the user picked from earlier searches today. If there is nothing yet, a help text stands in its place.
 void keyboardspirit::loadHistory (int kindMask)
 {
     typedText = searchedText = {};
     historyShown = true;
-    setRows (KeyboardSpiritHistory::getInstance()->getRecords (options.historyKind, kindMask), options.markHistory ? 0 : -1);
+    setRows (KeyboardSpiritHistory::getInstance()->getRecords (options.historyKind, kindMask), options.markHistory);
     setVisible (! rows.empty() || helpText.isNotEmpty());
     toFront (false);
 }
 
+// A key was pressed in the search field, which says `text` now. Returns whether the key needs nothing else to be done.
 bool keyboardspirit::handleKey (const juce::KeyPress& key, const juce::String& text)
 {
-    using Key = juce::KeyPress;
     const int code = key.getKeyCode();
     if (code <= 0)
-        return false;
+        return false;                                    // the toolkit doesn't know this key
     typedText = text;
-
-    if (isVisible())
-    {
-        const int row = list.getSelectedRow();
-        if (code == Key::returnKey)
-        {
-            pick (text);
-            return true;
-        }
-        if (code == Key::escapeKey || (text.isEmpty() && (code == Key::backspaceKey || code == Key::deleteKey)))
-        {
-            setVisible (false);
-            return true;
-        }
-        if (code == Key::upKey || code == Key::leftKey)
-        {
-            if (row > 0)
-                list.selectRow (row - 1);
-            return true;
-        }
-        if (code == Key::downKey || code == Key::rightKey)
-        {
-            if (row + 1 < getNumRows())
-                list.selectRow (row + 1);
-            return true;
-        }
-    }
+    if (isVisible() && handleKeyOfOpenList (code))
+        return true;
     if (text.isEmpty())
         return false;
 
-    if (text != searchedText || historyShown || ! isVisible())                   // closed meanwhile, the list begins with its first row again
+    // A list that was closed is searched anew, also for the same text: it begins with its first row again.
+    const bool showsMatches = isVisible() && ! historyShown && searchedText == text;
+    if (! showsMatches)
         search (text);
     setVisible (true);
     toFront (false);
-    return code > Key::spaceKey && code < 127;           // a character was typed
+    return code > juce::KeyPress::spaceKey && code < 127;                // a character was typed
 }
 
-void keyboardspirit::pick (const juce::String& text)
+// Return picks the selected row, Escape closes the list, and the arrow keys select another row. Deleting the last letter closes it, too.
+bool keyboardspirit::handleKeyOfOpenList (int keyCode)
+{
+    using Key = juce::KeyPress;
+    const int row = list.getSelectedRow();
+    const bool wasTextDeleted = typedText.isEmpty() && (keyCode == Key::backspaceKey || keyCode == Key::deleteKey);
+    if (keyCode == Key::returnKey)
+    {
+        pickSelectedRow();
+        return true;
+    }
+    if (keyCode == Key::escapeKey || wasTextDeleted)
+    {
+        setVisible (false);
+        return true;
+    }
+    if (keyCode == Key::upKey || keyCode == Key::leftKey)
+    {
+        if (row > 0)
+            list.selectRow (row - 1);
+        return true;
+    }
+    if (keyCode == Key::downKey || keyCode == Key::rightKey)
+    {
+        if (row + 1 < getNumRows())
+            list.selectRow (row + 1);
+        return true;
+    }
+    return false;
+}
+
+// Closes the list and tells the listener what the user has chosen. Without a match for his text, no row is selected.
+void keyboardspirit::pickSelectedRow()
 {
     const int row = list.getSelectedRow();
-    const auto typed = typedText;
+    const auto text = typedText;                         // a copy, as the listener may destroy this list
     setVisible (false);
     if (! juce::isPositiveAndBelow (row, getNumRows()))
     {
@@ -171,29 +185,32 @@ void keyboardspirit::pick (const juce::String& text)
     const auto item = rows[(size_t) row];
     KeyboardSpiritHistory::getInstance()->addRecord (item, options.historyKind);
     if (listener != nullptr)
-        listener->onItemChosen (item, typed);            // may destroy this list
+        listener->onItemChosen (item, text);
 }
 
 //======================================================================================================================
+// One click is enough in the list of earlier picks, if the search field wants that. Matches need a double click.
 void keyboardspirit::listBoxItemClicked (int row, const juce::MouseEvent&)
 {
     if (canClickRows() && juce::isPositiveAndBelow (row, getNumRows()))
-        pickLater();
+        pickWhenClickIsOver();
 }
 
+// A double click on a row picks it. This function also hears of double clicks beside the rows.
 void keyboardspirit::mouseDoubleClick (const juce::MouseEvent& event)
 {
-    if (event.eventComponent != this && list.getRowContainingPosition (1, event.getEventRelativeTo (&list).y) >= 0)
-        pickLater();
+    const bool isInList = event.eventComponent != this;
+    if (isInList && list.getRowContainingPosition (1, event.getEventRelativeTo (&list).y) >= 0)
+        pickWhenClickIsOver();
 }
 
-// The list is still in its own handler.
-void keyboardspirit::pickLater()
+// The listener may destroy this list when it hears of the pick. So the toolkit first has to be done with the click.
+void keyboardspirit::pickWhenClickIsOver()
 {
     callLater (*this, [this]
     {
         if (isVisible())
-            pick ({});
+            pickSelectedRow();
     });
 }
 
@@ -203,11 +220,13 @@ juce::MouseCursor keyboardspirit::getMouseCursorForRow (int)
 }
 
 //======================================================================================================================
-juce::Colour keyboardspirit::getGround() const
+// The colour that the owner has set. Without one, it is transparent, and the list has the skin's.
+juce::Colour keyboardspirit::getBackground() const
 {
     return options.background.isTransparent() ? findColour (skin::keyboardSpirit::background) : options.background;
 }
 
+// As for the background: the owner's colour, or the skin's.
 juce::Colour keyboardspirit::getTextColour() const
 {
     return options.text.isTransparent() ? findColour (skin::keyboardSpirit::titleText) : options.text;
@@ -240,7 +259,7 @@ void keyboardspirit::paint (juce::Graphics& g)
 {
     auto area = getLocalBounds();
     const auto text = getTextColour();
-    g.fillAll (getGround());
+    g.fillAll (getBackground());
     g.setFont (makeYaHeiFont (16.0f));
     if (titleShown)
     {
@@ -288,12 +307,15 @@ CFundKeyboardspirit::CFundKeyboardspirit (const SpiritOptions& fundOptions) : ke
     setTitleShown (false);
 }
 
+// A key was pressed in a page's search field, which says `text` now. While the list is closed, Return opens it with the matches,
+// or ends the search if the field is empty. All other keys are as in any search field, but the page doesn't get them, too.
 bool CFundKeyboardspirit::handleKey (const juce::KeyPress& key, const juce::String& text)
 {
-    if (isVisible() || key.getKeyCode() != juce::KeyPress::returnKey)
+    const bool isReturnInClosedList = ! isVisible() && key.getKeyCode() == juce::KeyPress::returnKey;
+    if (! isReturnInClosedList)
     {
         keyboardspirit::handleKey (key, text);
-        return key.getKeyCode() > 0;
+        return key.getKeyCode() > 0;                     // 0: the toolkit doesn't know the key
     }
     if (text.isEmpty())
     {

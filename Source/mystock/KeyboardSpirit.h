@@ -9,11 +9,11 @@ struct SpiritOptions
 {
     int  historyKind = statusBarHistory;
     bool showCategory = true;
-    int  categoryMask = 63;                              // of SearchedKinds: all
+    int  categoryMask = searchedEverything;              // of SearchedKinds
     juce::Colour background {}, text {};                 // transparent: the skin's
     bool clickableHistory = false;
     bool markHistory = true;                             // the latest pick, which Return then takes again
-    int  rowLimit = -1;
+    int  rowLimit = std::numeric_limits<int>::max();
     juce::String historyCaption { "搜索记录："_s };
 };
 
@@ -53,11 +53,12 @@ public:
     void mouseDoubleClick (const juce::MouseEvent&) override;
 
 private:
-    void setRows (const std::vector<v1::ObjInfo>& newRows, int selected);
+    bool handleKeyOfOpenList (int keyCode);
+    void setRows (const std::vector<v1::ObjInfo>& newRows, bool selectsFirst);
     bool canClickRows() const { return historyShown && options.clickableHistory; }
-    void pick (const juce::String& text);
-    void pickLater();
-    juce::Colour getGround() const;
+    void pickSelectedRow();
+    void pickWhenClickIsOver();
+    juce::Colour getBackground() const;
     juce::Colour getTextColour() const;
     void paintListBoxItem (int row, juce::Graphics&, int width, int height, bool selected) override;
     void listBoxItemClicked (int row, const juce::MouseEvent&) override;

@@ -6,7 +6,7 @@
 
 namespace
 {
-constexpr int fieldWidth = 212, listHeight = 207;
+constexpr int fieldWidth = 212, fieldHeight = 24, widestMargin = 15, listHeight = 207;
 }
 
 CSearchBar::CSearchBar (bool withReset)
@@ -49,39 +49,57 @@ void CSearchBar::lookAndFeelChanged()
 
 void CSearchBar::resized()
 {
-    auto area = getLocalBounds().reduced (8, juce::jmin (15, juce::jmax (0, (getHeight() - 24) / 2)));
+    const int spareHeight = juce::jmax (0, getHeight() - fieldHeight);
+    auto area = getLocalBounds().reduced (8, juce::jmin (widestMargin, spareHeight / 2));
     editor.setBounds (area.removeFromLeft (fieldWidth));
     area.removeFromLeft (7);
     resetButton.setBounds (area.removeFromLeft (44));
 }
 
+// The field shows the text of the search whose result is on show, also after the user typed something else and left the field.
 void CSearchBar::showText (const juce::String& text)
 {
-    editor.restText = text;
+    editor.textOfShownSearch = text;
     editor.showText (text);
 }
 
 void CSearchBar::placePopup() { list.place (editor, { editor.getWidth(), listHeight }, false); }
 
+// A key was pressed in the search field, which says `text` now. Returns whether the page must not get the key, too.
 bool CSearchBar::editorKeyPressed (const juce::KeyPress& key, const juce::String& text)
 {
-    const bool escapes = key == juce::KeyPress::escapeKey;                       // which has emptied the field
-    const bool endsSearch = (escapes || text.isEmpty()) && std::exchange (editor.restText, {}).isNotEmpty();
-    if (endsSearch && onEmptied)
-        onEmptied();
-    if (escapes)
+    if (key == juce::KeyPress::escapeKey)
+        return handleEscape();
+    if (text.isEmpty())
+        endShownSearch();
+    const bool isForPage = ! list.isVisible() && (key == juce::KeyPress::upKey || key == juce::KeyPress::downKey);
+    if (isForPage)
     {
-        const bool closesList = list.isVisible();
-        list.setVisible (false);
-        return endsSearch || closesList;                 // else the key leaves the page
-    }
-    if (! list.isVisible() && (key == juce::KeyPress::upKey || key == juce::KeyPress::downKey))
-    {
-        editor.giveFocusBack();                          // to the lists below, which take the key
+        editor.giveFocusBack();                          // to the lists below, where the key selects another row
         return false;
     }
     placePopup();
     return list.handleKey (key, text);
+}
+
+// Escape ends the search on show and closes the list of matches. If there was neither, the page gets the key, which leaves the page.
+bool CSearchBar::handleEscape()
+{
+    const bool endedSearch = endShownSearch();
+    const bool closedList = list.isVisible();
+    list.setVisible (false);
+    return endedSearch || closedList;
+}
+
+// The page no longer shows the result of a search. Returns false if it showed none.
+bool CSearchBar::endShownSearch()
+{
+    if (editor.textOfShownSearch.isEmpty())
+        return false;
+    editor.textOfShownSearch.clear();
+    if (onEmptied)
+        onEmptied();
+    return true;
 }
 
 void CSearchBar::editorClicked()
@@ -90,6 +108,7 @@ void CSearchBar::editorClicked()
     list.loadHistory (pickedShares | pickedSectors);
 }
 
+// The field then shows what the user searched by: the code of the share, or its name.
 void CSearchBar::onItemChosen (const v1::ObjInfo& item, const juce::String& typedText)
 {
     const bool typedCode = typedText.containsOnly ("shSH0123456789");
@@ -98,6 +117,7 @@ void CSearchBar::onItemChosen (const v1::ObjInfo& item, const juce::String& type
         onStockChosen (item);
 }
 
+// Return was pressed, but nothing matches the text, or the field is empty.
 void CSearchBar::onNothingChosen (const juce::String& typedText)
 {
     showText (typedText);
@@ -107,4 +127,5 @@ void CSearchBar::onNothingChosen (const juce::String& typedText)
         onCleared();
 }
 
+// Return has opened the list of matches. The field, which Return empties, shows its text again.
 void CSearchBar::onTextCommitted (const juce::String& text) { editor.showText (text); }

@@ -24,6 +24,8 @@ public:
 
 private:
     bool editorKeyPressed (const juce::KeyPress& key, const juce::String& text) override;
+    bool handleEscape();
+    bool endShownSearch();
     void editorClicked() override;
     void placePopup() override;
     void onItemChosen (const v1::ObjInfo& item, const juce::String& typedText) override;

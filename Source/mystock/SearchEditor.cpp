@@ -6,10 +6,11 @@
 
 MyEditor* MyEditor::statusSearchEditor = nullptr;
 
-class MyEditor::Whereabouts : private juce::ComponentMovementWatcher
+// The list of matches is a window beside the search field. It is hidden when the field moves or disappears.
+class MyEditor::MovementWatcher : private juce::ComponentMovementWatcher
 {
 public:
-    explicit Whereabouts (MyEditor& editor) : ComponentMovementWatcher (&editor), owner (editor) {}
+    explicit MovementWatcher (MyEditor& editor) : ComponentMovementWatcher (&editor), owner (editor) {}
 
 private:
     using ComponentMovementWatcher::componentMovedOrResized;
@@ -25,7 +26,7 @@ private:
     MyEditor& owner;
 };
 
-MyEditor::MyEditor() : whereabouts (std::make_unique<Whereabouts> (*this))
+MyEditor::MyEditor() : movementWatcher (std::make_unique<MovementWatcher> (*this))
 {
     icon.setImagePlacement (juce::RectanglePlacement::centred);
     icon.setInterceptsMouseClicks (false, false);
@@ -37,11 +38,12 @@ MyEditor::MyEditor() : whereabouts (std::make_unique<Whereabouts> (*this))
 
 MyEditor::~MyEditor()
 {
-    whereabouts = nullptr;
+    movementWatcher = nullptr;                           // it would react when the toolkit takes this field off its page
     if (statusSearchEditor == this)
         statusSearchEditor = nullptr;
 }
 
+// Whether a key that is typed anywhere in the window begins a search: codes, names and initials begin with a digit or letter.
 bool MyEditor::beginsSearch (const juce::KeyPress& key)
 {
     const auto character = key.getTextCharacter();
@@ -57,64 +59,73 @@ void MyEditor::hideList()
         list->setVisible (false);
 }
 
+// Changes the text without a search. If the user is in the field, the text is selected, so that he can type the next one over it.
 void MyEditor::showText (const juce::String& text)
 {
-    toldText = text;
+    reportedText = text;                                 // the listener isn't told
     setText (text, false);
-    setHighlightedRegion ({ 0, hasKeyboardFocus (false) ? getTotalNumChars() : 0 });      // the next search is typed over this one
+    const int numSelected = hasKeyboardFocus (false) ? getTotalNumChars() : 0;
+    setHighlightedRegion ({ 0, numSelected });
 }
 
+// The search is over: the keyboard returns to where the user was before, or else to the page.
 void MyEditor::giveFocusBack()
 {
     auto* bar = getParentComponent();
-    const SafePointer<Component> origin (typedFrom);     // which is forgotten with the focus
+    const SafePointer<Component> formerOwner (focusBeforeSearch);        // focusLost clears the member
     giveAwayKeyboardFocus();                             // a page hands the keyboard on to its list only when this field has let go of it
-    if (origin != nullptr && origin->isShowing())
-        origin->grabKeyboardFocus();
+    if (formerOwner != nullptr && formerOwner->isShowing())
+        formerOwner->grabKeyboardFocus();
     else if (auto* page = bar != nullptr ? bar->getParentComponent() : nullptr; page != nullptr && page->isShowing())
         page->grabKeyboardFocus();
 }
 
 //======================================================================================================================
+// Return, Escape, Up and Down go to the listener. All other keys change the text, of which the listener hears by reportNewText.
 bool MyEditor::keyPressed (const juce::KeyPress& key)
 {
     using Key = juce::KeyPress;
     const int code = key.getKeyCode();
-    const bool plain = ! key.getModifiers().isAnyModifierKeyDown();
-    const bool ends = code == Key::returnKey || code == Key::escapeKey;
-    const bool moves = code == Key::upKey || code == Key::downKey;
-    if (! plain || ! (ends || moves))
-        return CCustomTextEditor::keyPressed (key);      // new text is told by textEditorTextChanged
+    const bool hasModifier = key.getModifiers().isAnyModifierKeyDown();
+    const bool endsTyping = code == Key::returnKey || code == Key::escapeKey;
+    const bool movesInList = code == Key::upKey || code == Key::downKey;
+    if (hasModifier || ! (endsTyping || movesInList))
+        return CCustomTextEditor::keyPressed (key);
 
     const SafePointer<MyEditor> alive (this);
-    textEditorTextChanged (*this);                       // the toolkit tells new text a moment later: the last letters may be missing
+    reportNewText();                                     // the toolkit does so too late: the listener would miss the last letters
     if (alive == nullptr)
         return true;
-    const auto text = toldText;
-    if (ends)
+    const auto text = reportedText;
+    if (endsTyping)
         showText ({});
-    const bool used = listener != nullptr && listener->editorKeyPressed (key, text);
+    const bool wasUsed = listener != nullptr && listener->editorKeyPressed (key, text);
     if (alive == nullptr)
         return true;
-    if (ends && isEmpty() && ! keepFocusWhenEmpty && hasKeyboardFocus (true) && (list == nullptr || ! list->isVisible()))
+
+    const bool isListOpen = list != nullptr && list->isVisible();
+    if (endsTyping && isEmpty() && ! keepFocusWhenEmpty && ! isListOpen && hasKeyboardFocus (true))
         giveFocusBack();
-    const bool isForDialog = keepFocusWhenEmpty && text.isEmpty();
-    return used || (ends && ! isForDialog);
+    const bool isForDialog = keepFocusWhenEmpty && text.isEmpty();       // in an empty field, Return and Escape confirm or close the dialog
+    return wasUsed || (endsTyping && ! isForDialog);
 }
 
-void MyEditor::textEditorTextChanged (juce::TextEditor&)
+// Tells the listener the text if it is new. The listener expects a key with it: the last letter, or Backspace if the text was deleted.
+void MyEditor::reportNewText()
 {
     const auto text = toSearchText (getText());
-    if (text == toldText || listener == nullptr)
+    if (text == reportedText || listener == nullptr)
         return;
-    toldText = text;
+    reportedText = text;
+
     const SafePointer<MyEditor> alive (this);
-    listener->editorKeyPressed (text.isEmpty() ? juce::KeyPress (juce::KeyPress::backspaceKey)
-                                               : juce::KeyPress ((int) text.getLastCharacter()), text);
+    const juce::KeyPress lastKey (text.isEmpty() ? juce::KeyPress::backspaceKey : (int) text.getLastCharacter());
+    listener->editorKeyPressed (lastKey, text);
     if (alive != nullptr && text.isEmpty() && ! keepFocusWhenEmpty && hasKeyboardFocus (true))
         giveFocusBack();
 }
 
+// A click into the empty field lists earlier picks. A click on a text lists its matches again.
 void MyEditor::mouseUp (const juce::MouseEvent& event)
 {
     CCustomTextEditor::mouseUp (event);
@@ -126,7 +137,7 @@ void MyEditor::mouseUp (const juce::MouseEvent& event)
         showMatches();
 }
 
-// By a key that means nothing to the list.
+// Opens the list with the matches of the text. The listener does so at any key, and F1 does nothing else in the list.
 void MyEditor::showMatches() { listener->editorKeyPressed (juce::KeyPress (juce::KeyPress::F1Key), toSearchText (getText())); }
 
 void MyEditor::focusGained (FocusChangeType cause)
@@ -136,10 +147,11 @@ void MyEditor::focusGained (FocusChangeType cause)
         showMatches();
 }
 
+// The user left the field. What he typed and didn't search for is replaced by the search whose result is on show.
 void MyEditor::focusLost (FocusChangeType cause)
 {
-    showText (restText);
-    typedFrom = nullptr;
+    showText (textOfShownSearch);
+    focusBeforeSearch = nullptr;
     hideList();
     CCustomTextEditor::focusLost (cause);
 }
@@ -159,22 +171,26 @@ void MyEditor::lookAndFeelChanged()
 //======================================================================================================================
 namespace
 {
-void letStatusFieldTakeKeys (bool take)
+// The status bar's search field takes what is typed anywhere in the window. It must not do so while the user types into a page's search field.
+void letStatusBarTakeKeys (bool take)
 {
     if (MyEditor::statusSearchEditor != nullptr)
         MyEditor::statusSearchEditor->grabFocusOnKey = take;
 }
 }
 
-CFundEditor::~CFundEditor() { letStatusFieldTakeKeys (true); }
+CFundEditor::~CFundEditor() { letStatusBarTakeKeys (true); }
 
+// The first click into the field selects its text. A right click must not, because the toolkit would then open no menu.
 void CFundEditor::mouseDown (const juce::MouseEvent& event)
 {
-    setSelectAllWhenFocused (! event.mods.isPopupMenu());                        // else the click that brings the focus opens no menu
+    const bool opensMenu = event.mods.isPopupMenu();
+    setSelectAllWhenFocused (! opensMenu);
     MyEditor::mouseDown (event);
     setSelectAllWhenFocused (true);
 }
 
+// A double click selects no word: what is typed next is added to the text.
 void CFundEditor::mouseDoubleClick (const juce::MouseEvent& event)
 {
     MyEditor::mouseDoubleClick (event);
@@ -183,14 +199,15 @@ void CFundEditor::mouseDoubleClick (const juce::MouseEvent& event)
 
 void CFundEditor::focusGained (FocusChangeType cause)
 {
-    letStatusFieldTakeKeys (false);
+    letStatusBarTakeKeys (false);
     MyEditor::focusGained (cause);
-    if (auto* shown = getList(); shown != nullptr && shown->isVisible() && listener != nullptr)
+    const bool isListOpen = getList() != nullptr && getList()->isVisible();
+    if (isListOpen && listener != nullptr)
         listener->placePopup();
 }
 
 void CFundEditor::focusLost (FocusChangeType cause)
 {
     MyEditor::focusLost (cause);
-    letStatusFieldTakeKeys (true);
+    letStatusBarTakeKeys (true);
 }

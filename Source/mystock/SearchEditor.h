@@ -23,12 +23,12 @@ public:
 
     void setKeyboardSpirit (keyboardspirit* list);       // the list of matches: its owner shows it, the field hides it
     void showText (const juce::String& text);            // searches nothing
-    void giveFocusBack();                                // to typedFrom, or the page around the bar that holds the field
+    void giveFocusBack();                                // to focusBeforeSearch, or the page around the bar that holds the field
 
-    juce::String restText;                               // what it says once the focus goes elsewhere: the search on show
+    juce::String textOfShownSearch;                      // what the field says once the focus goes elsewhere; empty: no result is on show
     bool keepFocusWhenEmpty = false;
     bool grabFocusOnKey = true;                          // takes keys typed anywhere in the window
-    SafePointer<juce::Component> typedFrom;              // where the first of them was typed
+    SafePointer<juce::Component> focusBeforeSearch;      // had the keyboard when the first of them was typed
     static bool beginsSearch (const juce::KeyPress& key);                        // when it is typed elsewhere
     static MyEditor* statusSearchEditor;                 // the status bar's; null before it exists
     Listener* listener = nullptr;
@@ -44,16 +44,17 @@ protected:
     keyboardspirit* getList() const { return list; }
 
 private:
-    class Whereabouts;                                   // hides the list when the field moves or goes
+    class MovementWatcher;                               // hides the list when the field moves or goes
 
-    void textEditorTextChanged (juce::TextEditor&) override;
+    void textEditorTextChanged (juce::TextEditor&) override { reportNewText(); }
+    void reportNewText();
     void hideList();
     void showMatches();                                  // those of the text, in a list that was closed
 
     keyboardspirit* list = nullptr;
-    juce::String toldText;
+    juce::String reportedText;                           // the listener knows this one
     juce::ImageComponent icon;
-    std::unique_ptr<Whereabouts> whereabouts;
+    std::unique_ptr<MovementWatcher> movementWatcher;
 };
 
 // For pages: while it has the focus, the status bar's field leaves typed keys to it.

@@ -12,9 +12,17 @@ namespace
 constexpr int fileFormat = 0x4b530001;
 constexpr size_t mostRecords = 101;                      // of a user, all kinds together
 
+constexpr int indexKind = 0, shareKind = 1, sectorKind = 9900;           // as the library numbers them
+
 struct KindBit { int kind, bit; };
-constexpr KindBit kindBits[] { { 1, pickedShares }, { 9900, pickedSectors }, { IndicatorKind, pickedIndicators }, { 0, pickedIndices },
-                                 { FunctionKeyKind, pickedFunctions } };
+constexpr KindBit kindBits[] { { shareKind, pickedShares }, { sectorKind, pickedSectors }, { IndicatorKind, pickedIndicators },
+                               { indexKind, pickedIndices }, { FunctionKeyKind, pickedFunctions } };
+
+// The mask is made of PickedKinds; 0 stands for all kinds.
+bool isWanted (const v1::ObjInfo& pick, int kindMask)
+{
+    return kindMask == 0 || std::ranges::any_of (kindBits, [&] (const KindBit& k) { return k.kind == pick.kind && (k.bit & kindMask) != 0; });
+}
 
 juce::File historyFile() { return platform::fileInRunFolder ("UserCustom/KeyboradSprirtRecord"); }
 
@@ -24,6 +32,7 @@ juce::String currentUser()
     return user != nullptr ? user->userName : juce::String();
 }
 
+// The texts and numbers of a pick, in the order in which the file has them. Reading and writing use the same functions.
 template <typename Info, typename Apply> void eachText (Info& info, Apply apply)
 {
     for (auto* text : { &info.code, &info.name, &info.shortCode, &info.extra })
@@ -49,6 +58,7 @@ bool KeyboardSpiritHistory::isToday (const Day& day) const
     return started.getYear() == now.getYear() && started.getDayOfYear() == now.getDayOfYear();
 }
 
+// What the present user picked today from one of the searches, newest first.
 std::vector<v1::ObjInfo> KeyboardSpiritHistory::getRecords (int historyKind, int kindMask) const
 {
     std::vector<v1::ObjInfo> result;
@@ -56,14 +66,12 @@ std::vector<v1::ObjInfo> KeyboardSpiritHistory::getRecords (int historyKind, int
     if (user == users.end() || ! isToday (user->second))
         return result;
     for (const auto& record : user->second.records)
-    {
-        const auto isWanted = [&] (const KindBit& k) { return k.kind == record.info.kind && (k.bit & kindMask) != 0; };
-        if (record.historyKind == historyKind && (kindMask == 0 || std::any_of (std::begin (kindBits), std::end (kindBits), isWanted)))
+        if (record.historyKind == historyKind && isWanted (record.info, kindMask))
             result.push_back (record.info);
-    }
     return result;
 }
 
+// Puts a pick at the top of the user's list for today. If he picked the same before, that entry goes.
 void KeyboardSpiritHistory::addRecord (const v1::ObjInfo& pick, int historyKind)
 {
     auto& day = users[currentUser()];
@@ -77,6 +85,7 @@ void KeyboardSpiritHistory::addRecord (const v1::ObjInfo& pick, int historyKind)
 }
 
 //======================================================================================================================
+// Reads what each user picked. A file in an unknown format is set aside, not overwritten.
 void KeyboardSpiritHistory::load()
 {
     finishBackgroundWriting();
@@ -89,11 +98,11 @@ void KeyboardSpiritHistory::load()
         setFileAside (historyFile());
         return;
     }
-    for (int left = in.readInt(); left > 0 && ! in.isExhausted(); --left)
+    for (int usersLeft = in.readInt(); usersLeft > 0 && ! in.isExhausted(); --usersLeft)
     {
         const auto user = in.readString();
         Day day { in.readInt64(), {} };
-        for (int records = in.readInt(); records > 0 && ! in.isExhausted(); --records)
+        for (int recordsLeft = in.readInt(); recordsLeft > 0 && ! in.isExhausted(); --recordsLeft)
         {
             Record record;
             eachText (record.info, [&] (std::string& text) { text = in.readString().toStdString(); });

@@ -9,7 +9,8 @@
 enum SearchHistoryKind { statusBarHistory = 1, addDialogHistory = 2, searchBarHistory = 3, stockChooserHistory = 4 };
 
 // What a search finds (the mask of v1::QZdata_SpiritChange), and what is shown of its history: the bits differ.
-enum SearchedKinds { searchedShares = 1, searchedFunctions = 2, searchedIndicators = 4, searchedSectors = 8 | 16, searchedIndices = 32 };
+enum SearchedKinds { searchedShares = 1, searchedFunctions = 2, searchedIndicators = 4, searchedSectors = 8 | 16, searchedIndices = 32,
+                     searchedEverything = 63 };
 enum PickedKinds { pickedShares = 1, pickedSectors = 2, pickedIndicators = 4, pickedIndices = 8, pickedFunctions = 16 };
 
 class KeyboardSpiritHistory
