@@ -13,6 +13,7 @@ constexpr int mostMatches = 50;
 constexpr int searchHeight = 30, margin = 20, bottomHeight = 57;
 constexpr int searchPicture = 14, clearPicture = 15, clearOverPicture = 16, importPicture = 43, backPicture = 44, uploadPicture = 124;
 
+// The keyboard stays in the search field when such a button is clicked.
 void setUpButton (juce::ImageButton& button, const juce::Image& normal, const juce::Image& over)
 {
     setPictures (button, normal, over);
@@ -24,7 +25,7 @@ juce::String getImportMessage (parseStockFromFile::em_ReturnStyle result)
 {
     switch (result)
     {
-        case parseStockFromFile::noFile:       return "导入失败，文件格式无法识别"_s;
+        case parseStockFromFile::unreadable:   return "导入失败，文件格式无法识别"_s;
         case parseStockFromFile::unsupported:  return "不支持的文件格式"_s;
         case parseStockFromFile::nothingFound: return "未识别出股票"_s;
         case parseStockFromFile::inUse:        return "文件正在被使用"_s;
@@ -42,7 +43,7 @@ CodeListComponent::CodeListComponent (const GroupName& group) : list (group), up
     setUpButton (clearButton, getEmbeddedImage (clearPicture), getEmbeddedImage (clearOverPicture));
     setUpButton (importButton, findPicture (importPicture), findPicture (importPicture));
     setUpButton (backButton, findPicture (backPicture), findPicture (backPicture));
-    clearButton.onClick = [this] { editor.setText ({}); };               // clear() would tell nobody
+    clearButton.onClick = [this] { editor.setText ({}); };               // unlike clear(), this also renews the matches
     importButton.onClick = [this] { setState (State::upload); };
     backButton.onClick = [this]
     {
@@ -56,8 +57,9 @@ CodeListComponent::CodeListComponent (const GroupName& group) : list (group), up
     toggleAllButton.setFont (makeYaHeiFont (16.0f));
     toggleAllButton.onClick = [this]
     {
-        if (list.addOrRemoveAll (addsAll))
-            addsAll = ! addsAll;
+        const bool isAllDone = buttonAddsAll ? list.addAll() : list.removeAll();
+        if (isAllDone)
+            buttonAddsAll = ! buttonAddsAll;             // the next click takes it back
         showToggleText();
     };
 
@@ -95,6 +97,7 @@ void CodeListComponent::parentHierarchyChanged()
 }
 
 //======================================================================================================================
+// Lists what matches the typed text. As long as nothing is typed, the list shows what the user added today.
 void CodeListComponent::search (const juce::String& typed)
 {
     searchedText = typed;
@@ -105,10 +108,10 @@ void CodeListComponent::search (const juce::String& typed)
         setState (State::search);
         return;
     }
-    const auto added = KeyboardSpiritHistory::getInstance()->getRecords (addDialogHistory, pickedShares | pickedSectors | pickedIndices);
-    if (! added.empty())
-        list.setResults (added);
-    setState (added.empty() ? State::tip : State::history);
+    const auto addedToday = KeyboardSpiritHistory::getInstance()->getRecords (addDialogHistory, pickedShares | pickedSectors | pickedIndices);
+    if (! addedToday.empty())
+        list.setResults (addedToday);
+    setState (addedToday.empty() ? State::tip : State::history);
 }
 
 void CodeListComponent::setState (State newState)
@@ -126,11 +129,11 @@ void CodeListComponent::setState (State newState)
     uploadButton.setVisible (state == State::upload);
     toggleAllButton.setVisible (state == State::imported);
     progressBar.setVisible (state == State::loading);
-    resized();
+    resized();                                           // the field and the list are larger in some states
     repaint();
 }
 
-void CodeListComponent::showToggleText() { toggleAllButton.setButtonText (addsAll ? "全部添加"_s : "全部删除"_s); }
+void CodeListComponent::showToggleText() { toggleAllButton.setButtonText (buttonAddsAll ? "全部添加"_s : "全部删除"_s); }
 
 //======================================================================================================================
 void CodeListComponent::chooseFile()
@@ -152,7 +155,7 @@ void CodeListComponent::startImport (const juce::File& file)
     });
 }
 
-// An import doesn't tell how far it is: its bar takes ten seconds to the end and waits there.
+// The import of a file doesn't tell how much is done. So the progress bar fills up within ten seconds, and waits shortly before its end.
 void CodeListComponent::timerCallback()
 {
     progress += 0.005;
@@ -165,7 +168,7 @@ void CodeListComponent::showImport (parseStockFromFile::em_ReturnStyle result, c
     if (result == parseStockFromFile::recognised)
     {
         list.setResults (found);
-        addsAll = true;
+        buttonAddsAll = true;
         showToggleText();
         setState (State::imported);
         return;
@@ -175,26 +178,29 @@ void CodeListComponent::showImport (parseStockFromFile::em_ReturnStyle result, c
 }
 
 //======================================================================================================================
-void CodeListComponent::textEditorTextChanged (juce::TextEditor&)
+void CodeListComponent::textEditorTextChanged (juce::TextEditor&) { searchNewText(); }
+
+void CodeListComponent::searchNewText()
 {
     if (editor.getText() != searchedText)
         search (editor.getText());
 }
 
-// Keys for the list go there, all others into the search field.
-bool CodeListComponent::keyPressed (const juce::KeyPress& key, juce::Component*)
+// Up, Down and Return are for the list below the search field. Returns false for other keys, and if the list has no use for the key.
+bool CodeListComponent::passToList (const juce::KeyPress& key)
 {
-    textEditorTextChanged (editor);                      // the toolkit tells new text a moment later: these keys mean its matches
+    searchNewText();                                     // the toolkit reports typed text too late: the list may still have the former matches
     const int code = key.getKeyCode();
     if (code == juce::KeyPress::returnKey)
         editor.selectAll();                              // the next code is typed over this one, also when that found nothing or can't be added
-    return (code == juce::KeyPress::upKey || code == juce::KeyPress::downKey || code == juce::KeyPress::returnKey)
-           && list.isVisible() && list.keyPressed (key);
+    const bool isForList = code == juce::KeyPress::upKey || code == juce::KeyPress::downKey || code == juce::KeyPress::returnKey;
+    return isForList && list.isVisible() && list.keyPressed (key);
 }
 
+// A key that was pressed elsewhere in the dialog goes to the list or into the search field. Escape closes the dialog.
 bool CodeListComponent::keyPressed (const juce::KeyPress& key)
 {
-    if (keyPressed (key, this))
+    if (passToList (key))
         return true;
     if (editor.hasKeyboardFocus (true) || key.getKeyCode() == juce::KeyPress::escapeKey)
         return false;
@@ -203,12 +209,14 @@ bool CodeListComponent::keyPressed (const juce::KeyPress& key)
     return editor.keyPressed (key);
 }
 
+// A click into the search field shows the matches of its text again, for instance after a file was imported.
 void CodeListComponent::mouseDown (const juce::MouseEvent& event)
 {
     if (event.eventComponent == &editor)
-        search (editor.getText());                       // shows the matches of its text again
+        search (editor.getText());
 }
 
+// The frame around the list, between the search field and the bottom of the dialog.
 juce::Rectangle<int> CodeListComponent::getFrame() const
 {
     return getLocalBounds().withTrimmedTop (margin + searchHeight).withTrimmedBottom (bottomHeight).reduced (margin - 1, 0).withTrimmedTop (8);
@@ -217,17 +225,17 @@ juce::Rectangle<int> CodeListComponent::getFrame() const
 void CodeListComponent::resized()
 {
     auto row = getLocalBounds().reduced (margin).removeFromTop (searchHeight);
-    const auto start = row.removeFromLeft (backButton.isVisible() ? 64 : searchHeight);
-    searchIcon.setBounds (start.reduced (6));
-    backButton.setBounds (start.withTrimmedLeft (2).withSizeKeepingCentre (60, 30));
+    const auto iconArea = row.removeFromLeft (backButton.isVisible() ? 64 : searchHeight);
+    searchIcon.setBounds (iconArea.reduced (6));
+    backButton.setBounds (iconArea.withTrimmedLeft (2).withSizeKeepingCentre (60, 30));
     importButton.setBounds (row.removeFromRight (90).withSizeKeepingCentre (90, 30));
-    if (clearButton.isVisible())                         // else the hint has its room
+    if (clearButton.isVisible())                         // otherwise, the hint in the empty field needs this room
         clearButton.setBounds (row.removeFromRight (30).reduced (5));
     editor.setBounds (row);
 
     auto area = getFrame().reduced (1);
     if (state == State::history)
-        area.removeFromTop (24);
+        area.removeFromTop (24);                         // for the caption 搜索历史
     list.setBounds (area);
     uploadButton.setBounds ((getWidth() - 200) / 2, area.getY() + 215, 200, 40);
     progressBar.setBounds ((getWidth() - 250) / 2, area.getY() + 130, 250, 8);
@@ -245,7 +253,7 @@ void CodeListComponent::paint (juce::Graphics& g)
     g.setColour (juce::Colour (frameColour));
     g.drawRect (frame);
 
-    const auto line = [&] (const juce::String& text, int y, float size, juce::uint32 colour)
+    const auto drawCentred = [&] (const juce::String& text, int y, float size, juce::uint32 colour)
     {
         g.setColour (juce::Colour (colour));
         g.setFont (makeYaHeiFont (size));
@@ -268,10 +276,10 @@ void CodeListComponent::paint (juce::Graphics& g)
             if (const auto picture = findPicture (uploadPicture); picture.isValid())
                 g.drawImageWithin (picture, (getWidth() - 120) / 2, frame.getY() + 15, 120, 95,
                                    juce::RectanglePlacement::centred | juce::RectanglePlacement::onlyReduceInSize);
-            line ("选择含股票列表的图片(文件)"_s, 125, 21.0f, textColour);
-            line ("只支持常见图片格式、txt和excel的文件格式"_s, 160, 18.0f, greyText);
+            drawCentred ("选择含股票列表的图片(文件)"_s, 125, 21.0f, textColour);
+            drawCentred ("只支持常见图片格式、txt和excel的文件格式"_s, 160, 18.0f, greyText);
             break;
-        case State::loading: line ("识别中"_s, 85, 20.0f, textColour); break;
+        case State::loading: drawCentred ("识别中"_s, 85, 20.0f, textColour); break;
         case State::imported:
             g.setColour (juce::Colour (greyText));
             g.setFont (makeYaHeiFont (18.0f));

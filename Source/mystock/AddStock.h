@@ -36,7 +36,9 @@ private:
     juce::Rectangle<int> getFrame() const;
 
     void textEditorTextChanged (juce::TextEditor&) override;
-    bool keyPressed (const juce::KeyPress& key, juce::Component*) override;
+    void searchNewText();
+    bool passToList (const juce::KeyPress& key);
+    bool keyPressed (const juce::KeyPress& key, juce::Component*) override { return passToList (key); }  // typed into the search field
     void timerCallback() override;
 
     State state = State::tip;
@@ -49,6 +51,6 @@ private:
     DoubleClickCountsOnce<CHvButton> toggleAllButton;
     double progress = 0.0;
     juce::ProgressBar progressBar { progress };
-    bool addsAll = true;                                 // else the button takes all out
+    bool buttonAddsAll = true;                           // else it takes all out
     std::unique_ptr<platform::FileDialog> fileDialog;
 };

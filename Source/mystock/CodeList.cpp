@@ -36,13 +36,16 @@ void CCodeList::setResults (const std::vector<v1::ObjInfo>& newResults)
 
 bool CCodeList::isInGroup (int row) const { return CMyStockMgr::getInstance()->isInGroup (juce::String (results[(size_t) row].code), group); }
 
-WatchListResult CCodeList::report (WatchListResult result)
+// Returns whether a change of the group was made; if not, tells the user why. The list itself shows a change that was made.
+bool CCodeList::checkDone (WatchListResult result)
 {
-    if (result != WatchListResult::done)                 // the list itself shows what has changed
-        reportGroupChange (*this, result, GroupChange::add, groupIsFull);
-    return result;
+    const auto* messageIfFull = groupIsFull;
+    if (result != WatchListResult::done)
+        reportGroupChange (*this, result, GroupChange::add, messageIfFull);
+    return result == WatchListResult::done;
 }
 
+// Adds the security in this row to the group, or takes it out if it is there.
 void CCodeList::toggle (int row)
 {
     if (! juce::isPositiveAndBelow (row, getNumResults()))
@@ -51,7 +54,8 @@ void CCodeList::toggle (int row)
     const auto code = juce::String (security.code);
     auto* manager = CMyStockMgr::getInstance();
     const bool add = ! manager->isInGroup (code, group);
-    if (report (add ? manager->addStock (code, group) : manager->removeStock (code, group)) != WatchListResult::done)
+    const auto result = add ? manager->addStock (code, group) : manager->removeStock (code, group);
+    if (! checkDone (result))
         return;
     if (add)
         KeyboardSpiritHistory::getInstance()->addRecord (security, addDialogHistory);
@@ -59,32 +63,40 @@ void CCodeList::toggle (int row)
         onToggled();
 }
 
-bool CCodeList::addOrRemoveAll (bool add)
+// Adds as many of the listed securities as the group has room for. Returns false, after a message, if that weren't all.
+bool CCodeList::addAll()
 {
     auto* manager = CMyStockMgr::getInstance();
+    juce::StringArray missingCodes;
+    for (const auto& security : results)
+        if (const auto code = juce::String (security.code); ! manager->isInGroup (code, group))
+            missingCodes.add (code);
+
+    const int room = juce::jmax (0, CMyStockMgr::maxStocks - manager->getGroupStocks (group).size());
+    const int numTooMany = juce::jmax (0, missingCodes.size() - room);
+    missingCodes.removeRange (room, numTooMany);
+    const auto result = manager->addStocks (missingCodes, group);
+    const bool wereSomeLeftOut = result == WatchListResult::done && numTooMany > 0;
+    return checkDone (wereSomeLeftOut ? WatchListResult::full : result);
+}
+
+bool CCodeList::removeAll()
+{
     juce::StringArray codes;
     for (const auto& security : results)
-        if (const auto code = juce::String (security.code); manager->isInGroup (code, group) != add)
-            codes.add (code);
-    if (! add)
-        return report (manager->removeStocks (codes, group)) == WatchListResult::done;
-
-    const int room = juce::jmax (0, CMyStockMgr::maxStocks - manager->getGroupStocks (group).size()), wanted = codes.size();
-    codes.removeRange (room, wanted);
-    auto result = manager->addStocks (codes, group);
-    if (result == WatchListResult::done && wanted > room)
-        result = WatchListResult::full;
-    return report (result) == WatchListResult::done;
+        codes.add (juce::String (security.code));
+    return checkDone (CMyStockMgr::getInstance()->removeStocks (codes, group));
 }
 
 //======================================================================================================================
-// The second click of a double click on the action doesn't count.
+// A click on 添加 or 删除, at the right of a row. The second click of a double click would undo the first, so it doesn't count.
 void CCodeList::listBoxItemClicked (int row, const juce::MouseEvent& event)
 {
     if (event.x > actionX && event.getNumberOfClicks() == 1)
         toggle (row);
 }
 
+// A double click elsewhere in the row does the same as 添加 or 删除. The toolkit reports a third quick click as another double click.
 void CCodeList::listBoxItemDoubleClicked (int row, const juce::MouseEvent& event)
 {
     if (event.x <= actionX && ! isThirdClick (event))
@@ -99,19 +111,20 @@ void CCodeList::paintListBoxItem (int row, juce::Graphics& g, int width, int hei
         g.fillAll (juce::Colour (selectedGround));
 
     const auto& security = results[(size_t) row];
-    const bool present = isInGroup (row);
-    const juce::Colour colour (present ? takeOutColour : addColour);
+    const bool isThere = isInGroup (row);
+    const juce::Colour colour (isThere ? takeOutColour : addColour);
     auto area = juce::Rectangle<int> (width, height).reduced (margin, 0);
     g.setFont (makeYaHeiFont (18.0f));
     g.setColour (colour);
     drawText (g, juce::String (security.shortCode), area.removeFromLeft (codeWidth), juce::Justification::centredLeft, true);
     drawText (g, juce::String (security.name), area.removeFromLeft (nameWidth), juce::Justification::centredLeft, true);
-    drawText (g, present ? "删除"_s : "添加"_s, area.removeFromRight (area.getWidth() - kindWidth), juce::Justification::centredRight);
+    drawText (g, isThere ? "删除"_s : "添加"_s, area.removeFromRight (area.getWidth() - kindWidth), juce::Justification::centredRight);
     g.setColour (juce::Colour (kindColour));
     for (const auto& category : SearchCategories)
         if (category.kind == security.kind)
             drawText (g, category.caption, area, juce::Justification::centredLeft);
 }
 
+// From the search field, which has the keyboard.
 bool CCodeList::keyPressed (const juce::KeyPress& key) { return list.keyPressed (key); }
 void CCodeList::resized() { list.setBounds (getLocalBounds()); }

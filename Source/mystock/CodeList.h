@@ -14,7 +14,8 @@ public:
     int  getNumResults() const { return (int) results.size(); }
     bool isInGroup (int row) const;
     void toggle (int row);                               // with a message when it can't be added
-    bool addOrRemoveAll (bool add);                      // one change with what fits; true: all of it was done
+    bool addAll();                                       // one change with what fits; true: all were added
+    bool removeAll();
 
     std::function<void()> onToggled;                     // the user added or removed one
 
@@ -22,7 +23,7 @@ public:
     void resized() override;
 
 private:
-    WatchListResult report (WatchListResult result);
+    bool checkDone (WatchListResult result);
     int  getNumRows() override { return getNumResults(); }
     void paintListBoxItem (int row, juce::Graphics&, int width, int height, bool selected) override;
     void listBoxItemClicked (int row, const juce::MouseEvent&) override;

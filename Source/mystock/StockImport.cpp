@@ -18,26 +18,36 @@ using Result = parseStockFromFile::em_ReturnStyle;
 class Lookup
 {
 public:
+    // isBeginning: some name or code begins with the text. exact: the security whose name or code the text is.
     struct Answer { bool isBeginning = false; std::optional<v1::ObjInfo> exact {}; };
 
     const Answer& find (const juce::String& text)
     {
         const auto [entry, isNew] = answers.try_emplace (text);
         if (isNew)
-            v1::QZdata_SpiritChange (text.toStdString(), 2, [&, &answer = entry->second] (const std::vector<v1::ObjInfo>& rows)
-            {
-                for (const auto& row : rows)
-                {
-                    const bool isWithinName = juce::String (row.name).indexOfIgnoreCase (text) > 0;
-                    answer.isBeginning = answer.isBeginning || (! row.code.empty() && ! isWithinName);
-                    if (! answer.exact && (isSame (row.code, text) || isSame (row.shortCode, text) || isSame (row.name, text)))
-                        answer.exact = row;
-                }
-            }, searchedShares | searchedSectors | searchedIndices);
+            entry->second = askLibrary (text);
         return entry->second;
     }
 
 private:
+    static Answer askLibrary (const juce::String& text)
+    {
+        constexpr int mostMatches = 2;                   // the best ones come first
+        Answer answer;
+        v1::QZdata_SpiritChange (text.toStdString(), mostMatches, [&] (const std::vector<v1::ObjInfo>& matches)
+        {
+            for (const auto& match : matches)
+            {
+                const bool isWithinName = juce::String (match.name).indexOfIgnoreCase (text) > 0;
+                if (! match.code.empty() && ! isWithinName)
+                    answer.isBeginning = true;
+                if (! answer.exact && (isSame (match.code, text) || isSame (match.shortCode, text) || isSame (match.name, text)))
+                    answer.exact = match;
+            }
+        }, searchedShares | searchedSectors | searchedIndices);
+        return answer;
+    }
+
     static bool isSame (const std::string& a, const juce::String& b) { return ! a.empty() && b.equalsIgnoreCase (juce::String (a)); }
 
     std::unordered_map<juce::String, Answer> answers;
@@ -47,8 +57,8 @@ bool isDigit (juce::juce_wchar c)   { return c >= '0' && c <= '9'; }
 bool isChinese (juce::juce_wchar c) { return c >= 0x4e00 && c <= 0x9fff; }
 bool isBlank (juce::juce_wchar c)   { return c == ' ' || c == '\r' || c == '\n'; }
 
-// Both the character before a place and the one behind it are of this kind.
-bool isWithin (const std::wstring& text, size_t place, bool (*isOfKind) (juce::juce_wchar))
+// Whether a digit follows a digit at this place, or a Chinese character another one: a number or name goes on there.
+bool goesOnAt (const std::wstring& text, size_t place, bool (*isOfKind) (juce::juce_wchar))
 {
     return place > 0 && place < text.size() && isOfKind (text[place - 1]) && isOfKind (text[place]);
 }
@@ -59,7 +69,8 @@ struct Word
     const v1::ObjInfo* security;                         // whose name or code this is as a whole
 };
 
-// Reads on for as long as some name or code begins like this.
+// The longest piece of the text with which some name or code begins. If the piece is only the beginning of a name, it has no security,
+// even where a shorter piece would have one: the text meant something else.
 Word readWord (const std::wstring& text, size_t start, Lookup& lookup)
 {
     Word word { start, nullptr };
@@ -77,6 +88,7 @@ Word readWord (const std::wstring& text, size_t start, Lookup& lookup)
 
 juce::String getType (const juce::File& file) { return file.getFileExtension().toLowerCase(); }
 
+// A text file can be in UTF-16, in UTF-8, or in GBK, as Chinese programs write it.
 juce::String decode (const juce::MemoryBlock& bytes)
 {
     const auto* data = static_cast<const char*> (bytes.getData());
@@ -87,32 +99,42 @@ juce::String decode (const juce::MemoryBlock& bytes)
     return decodeGbk (std::string (data, bytes.getSize()));
 }
 
-Result readText (const juce::File& file, juce::String& text, const IsCancelled& isCancelled)
+Result readWorkbook (const juce::File& file, juce::String& text)
 {
-    const auto type = getType (file);
-    if (type == ".xls")
-        switch (platform::readWorkbook (file, text))
-        {
-            case platform::WorkbookResult::done:    return Result::recognised;
-            case platform::WorkbookResult::locked:  return Result::inUse;
-            case platform::WorkbookResult::damaged: return Result::noFile;
-        }
-    if (type == ".txt" || type == ".csv")
-    {
-        juce::MemoryBlock bytes;
-        if (! file.loadFileAsData (bytes))
-            return Result::inUse;
-        text = bytes.isEmpty() ? juce::String() : decode (bytes);
-        return Result::recognised;
-    }
+    const auto result = platform::readWorkbook (file, text);
+    if (result == platform::WorkbookResult::locked)
+        return Result::inUse;
+    return result == platform::WorkbookResult::done ? Result::recognised : Result::unreadable;
+}
 
+Result readTextFile (const juce::File& file, juce::String& text)
+{
+    juce::MemoryBlock bytes;
+    if (! file.loadFileAsData (bytes))
+        return Result::inUse;
+    text = bytes.isEmpty() ? juce::String() : decode (bytes);
+    return Result::recognised;
+}
+
+Result readPicture (const juce::File& file, juce::String& text, const IsCancelled& isCancelled)
+{
     const auto languageFolder = platform::fileInRunFolder ("system/parsePic");
     const auto result = platform::recognizeText (file, languageFolder, isCancelled, text);
     if (result == platform::RecognitionResult::unavailable)
         getLogger().warn ("Pictures can't be read: the text recognition or its language data is missing");
-    return result == platform::RecognitionResult::done         ? Result::recognised
-         : result == platform::RecognitionResult::unreadable   ? Result::noFile
-                                                               : Result::failed;
+    if (result == platform::RecognitionResult::unreadable)
+        return Result::unreadable;
+    return result == platform::RecognitionResult::done ? Result::recognised : Result::failed;
+}
+
+Result readText (const juce::File& file, juce::String& text, const IsCancelled& isCancelled)
+{
+    const auto type = getType (file);
+    if (type == ".xls")
+        return readWorkbook (file, text);
+    if (type == ".txt" || type == ".csv")
+        return readTextFile (file, text);
+    return readPicture (file, text, isCancelled);
 }
 }
 
@@ -122,8 +144,9 @@ std::vector<v1::ObjInfo> extractStocks (const juce::String& text, const IsCancel
     const std::wstring characters (text.toWideCharPointer());
     Lookup lookup;
     std::vector<v1::ObjInfo> found;
-    size_t endOfFound = 0;                               // of the last name or code that was found
-    for (size_t start = 0; start < characters.size() && ! (isCancelled && isCancelled());)
+    size_t endOfLatestFound = 0;
+    size_t start = 0;
+    while (start < characters.size() && ! (isCancelled && isCancelled()))
     {
         if (isBlank (characters[start]))
         {
@@ -132,13 +155,13 @@ std::vector<v1::ObjInfo> extractStocks (const juce::String& text, const IsCancel
         }
         const auto [end, security] = readWord (characters, start, lookup);
         // 6000001 doesn't name 600000.
-        const bool isCutNumber = isWithin (characters, end, isDigit);
+        const bool isPartOfNumber = goesOnAt (characters, end, isDigit);
         // Of a bank's name in a picture, perhaps only 银行 could be read, which is a sector's name, too.
-        const bool isEndOfWord = start > endOfFound && isWithin (characters, start, isChinese);
-        if (security != nullptr && ! isCutNumber && ! (isEndOfWord && security->isIndex()))
+        const bool isRestOfName = start > endOfLatestFound && goesOnAt (characters, start, isChinese);
+        if (security != nullptr && ! isPartOfNumber && ! (isRestOfName && security->isIndex()))
         {
             found.push_back (*security);
-            endOfFound = end;
+            endOfLatestFound = end;
         }
         start = std::max (end, start + 1);
     }
@@ -149,11 +172,12 @@ std::vector<v1::ObjInfo> extractStocks (const juce::String& text, const IsCancel
     return found;
 }
 
+// Finds the securities in a text, workbook or picture. Runs on a thread of its own, as a picture takes seconds.
 Result importStocks (const juce::File& file, std::vector<v1::ObjInfo>& found, const IsCancelled& isCancelled)
 {
     static const juce::StringArray types { ".xls", ".txt", ".csv", ".png", ".jpg", ".jpeg", ".gif", ".bmp" };
     if (! file.existsAsFile())
-        return Result::noFile;
+        return Result::unreadable;
     if (file.getSize() > largestFile)
         return Result::tooLarge;
     if (! types.contains (getType (file)))
@@ -173,6 +197,7 @@ parseStockFromFile::~parseStockFromFile()
     clearSingletonInstance();
 }
 
+// Gives up the import that runs. It stops soon, and its callback is never called.
 void parseStockFromFile::cancel()
 {
     if (cancelled != nullptr)
@@ -180,6 +205,7 @@ void parseStockFromFile::cancel()
     cancelled = nullptr;
 }
 
+// Reads a user's file in the background. The callback gets the result on the message thread.
 void parseStockFromFile::start (const juce::File& file, Callback callback)
 {
     cancel();

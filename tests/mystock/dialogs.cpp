@@ -167,11 +167,11 @@ TEST_F (Dialogs, AddingAllAddsWhatFits)
     list.setResults (found);
     int changes = 0;
     const auto handle = getWatchLists().changed.keep ([&] (auto...) { ++changes; });
-    EXPECT_TRUE (list.addOrRemoveAll (true));
+    EXPECT_TRUE (list.addAll());
     EXPECT_EQ (changes, 1);
     EXPECT_EQ (manager().getGroupStocks (own).size(), 192);
     EXPECT_TRUE (KeyboardSpiritHistory::getInstance()->getRecords (2, 0).empty());
-    EXPECT_TRUE (list.addOrRemoveAll (false));
+    EXPECT_TRUE (list.removeAll());
     EXPECT_EQ (manager().getGroupStocks (own).size(), 189);
     list.toggle (0);
     EXPECT_TRUE (list.isInGroup (0));

@@ -223,7 +223,7 @@ TEST_F (Search, ListsInFiles)
     for (const auto& c : cases)
         EXPECT_EQ (import (c.name, c.bytes), c.result) << c.name;
     std::vector<v1::ObjInfo> none;
-    EXPECT_EQ (importStocks (folder.getChildFile ("missing.txt"), none, {}), parseStockFromFile::noFile);
+    EXPECT_EQ (importStocks (folder.getChildFile ("missing.txt"), none, {}), parseStockFromFile::unreadable);
 }
 
 TEST_F (Search, ADamagedWorkbookEndsItsReaderOnly)
@@ -243,7 +243,7 @@ TEST_F (Search, ADamagedWorkbookEndsItsReaderOnly)
     workbook[1365] = (char) 213;                         // the reader crashes on these two bytes
     workbook[1648] = (char) 191;
     file.replaceWithData (workbook.getData(), workbook.getSize());
-    EXPECT_EQ (importStocks (file, found, {}), parseStockFromFile::noFile);
+    EXPECT_EQ (importStocks (file, found, {}), parseStockFromFile::unreadable);
 }
 
 TEST_F (Search, ALaterImportReplacesTheEarlier)
