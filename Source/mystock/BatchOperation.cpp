@@ -24,9 +24,9 @@ BatchOperationPanel::BatchOperationPanel()
         { "从板块中删除"_s, 30, [this] { removeTicked(); } },
         { "加入板块"_s, 70, [this] { addTicked(); } },
         { "选中本屏"_s, 200, [this] { tickVisibleRows(); } },
-        { "全选中"_s, 240, [this] { tick ([] (int) { return true; }); } },
-        { "全不选"_s, 280, [this] { tick ([] (int) { return false; }); } },
-        { "反 选"_s, 320, [this] { tick ([this] (int row) { return ! rows[(size_t) row].ticked; }); } } };
+        { "全选中"_s, 240, [this] { setTicks ([] (int) { return true; }); } },
+        { "全不选"_s, 280, [this] { setTicks ([] (int) { return false; }); } },
+        { "反 选"_s, 320, [this] { setTicks ([this] (int row) { return ! rows[(size_t) row].ticked; }); } } };
 
     setSize (360, 370);
     for (const auto& command : commands)
@@ -47,6 +47,7 @@ BatchOperationPanel::BatchOperationPanel()
 
 BatchOperationPanel::~BatchOperationPanel() { clearSingletonInstance(); }
 
+// Lists the codes. Those that the user had selected on the page are ticked, and the first of them is in sight.
 void BatchOperationPanel::setStocks (const juce::StringArray& codes, const juce::StringArray& selected, const GroupName& fromGroup)
 {
     group = fromGroup;
@@ -57,13 +58,16 @@ void BatchOperationPanel::setStocks (const juce::StringArray& codes, const juce:
     for (const auto& code : codes)
         rows.push_back ({ code, findName (code), ticked.contains (code.toUpperCase()) });
     list.updateContent();
-    list.scrollToEnsureRowIsOnscreen (std::max (0, codes.indexOf (selected[0], true)));
-    updateTitle();
+    const int firstSelectedRow = codes.indexOf (selected[0], true);
+    list.scrollToEnsureRowIsOnscreen (std::max (0, firstSelectedRow));
+    showTicks();
 }
 
-void BatchOperationPanel::showPanel (bool showRemove)
+// canRemove: the codes are from a watch-list group, so they can be taken out of that.
+void BatchOperationPanel::showPanel (bool canRemove)
 {
-    buttons.front()->setVisible (showRemove);
+    auto& removeButton = *buttons.front();
+    removeButton.setVisible (canRemove);
     runComponentInDialog (*this, getTitle());
 }
 
@@ -73,7 +77,8 @@ juce::String BatchOperationPanel::getTitle() const
     return "代码批量操作["_s + juce::String (ticked) + "/" + juce::String (rows.size()) + "]";
 }
 
-void BatchOperationPanel::updateTitle()
+// After a change of the ticks: the window's title counts them.
+void BatchOperationPanel::showTicks()
 {
     if (auto* window = findParentComponentOfClass<juce::DocumentWindow>())
         window->setName (getTitle());
@@ -89,18 +94,20 @@ juce::StringArray BatchOperationPanel::getTickedCodes() const
     return codes;
 }
 
-void BatchOperationPanel::tick (const std::function<bool (int)>& wanted)
+void BatchOperationPanel::setTicks (const std::function<bool (int)>& isTicked)
 {
-    for (int i = 0; i < getNumRows(); ++i)
-        rows[(size_t) i].ticked = wanted (i);
-    updateTitle();
+    for (int row = 0; row < getNumRows(); ++row)
+        rows[(size_t) row].ticked = isTicked (row);
+    showTicks();
 }
 
-// Those of which at least half is in sight: nobody can read the others.
+// Ticks the rows that the user sees, and removes all other ticks. A row counts if at least half of it is in sight.
 void BatchOperationPanel::tickVisibleRows()
 {
-    const int first = list.getRowContainingPosition (0, rowHeight / 2), last = list.getRowContainingPosition (0, list.getHeight() - rowHeight / 2);
-    tick ([=] (int row) { return row >= first && (last < 0 || row <= last); });
+    const int first = list.getRowContainingPosition (0, rowHeight / 2);
+    const int last = list.getRowContainingPosition (0, list.getHeight() - rowHeight / 2);
+    const bool endsInSight = last < 0;                   // no row reaches down to the bottom of the list
+    setTicks ([=] (int row) { return row >= first && (endsInSight || row <= last); });
 }
 
 void BatchOperationPanel::removeTicked()
@@ -111,32 +118,38 @@ void BatchOperationPanel::removeTicked()
     const auto result = CMyStockMgr::getInstance()->removeStocks (codes, group);
     if (result == WatchListResult::signInNeeded)
         requestLoginDialog ("自选股"_s);
-    if (result != WatchListResult::done)                 // nothing was removed
+    if (result != WatchListResult::done)
         return;
     std::erase_if (rows, [] (const Row& row) { return row.ticked; });
     list.updateContent();
-    updateTitle();
+    showTicks();
 }
 
+// The user chooses a group, which gets the ticked shares. If that doesn't succeed, the dialog stays open with its ticks for another try.
 void BatchOperationPanel::addTicked()
 {
     auto* chooser = ChooseBlockPanel::getInstance();
     chooser->addCodes (getTickedCodes());
     const SafePointer alive (this);
-    const bool chosen = chooser->showPanel (group.text.isEmpty());           // shares from outside the watch lists may go to the default one, too
-    // Else the ticks stay for another try.
-    if (alive != nullptr && chosen && chooser->getSelectedGroupName().text.isNotEmpty() && ! chooser->ranOutOfRoom())
+    const bool offersDefaultGroup = group.text.isEmpty();            // the shares aren't from a watch list
+    const bool wasConfirmed = chooser->showPanel (offersDefaultGroup);
+    if (alive == nullptr || ! wasConfirmed)
+        return;
+    const bool wereAdded = chooser->getSelectedGroupName().text.isNotEmpty() && ! chooser->ranOutOfRoom();
+    if (wereAdded)
         endDialog (*this, dialogOk);
 }
 
 //======================================================================================================================
+// A click ticks a row or removes its tick. The second click of a double click would undo that, so it doesn't count,
+// unless the mouse wheel has brought another row under the mouse.
 void BatchOperationPanel::listBoxItemClicked (int row, const juce::MouseEvent& event)
 {
-    const bool isSecondHalf = event.getNumberOfClicks() > 1 && row == clickedRow;        // of a double click; the wheel may have brought another row
+    const bool isSecondClickOnRow = event.getNumberOfClicks() > 1 && row == clickedRow;
     clickedRow = row;
-    if (juce::isPositiveAndBelow (row, getNumRows()) && ! isSecondHalf)
+    if (juce::isPositiveAndBelow (row, getNumRows()) && ! isSecondClickOnRow)
         rows[(size_t) row].ticked = ! rows[(size_t) row].ticked;
-    updateTitle();
+    showTicks();
 }
 
 void BatchOperationPanel::paintListBoxItem (int index, juce::Graphics& g, int width, int height, bool)
@@ -163,7 +176,8 @@ void BatchOperationPanel::paintListBoxItem (int index, juce::Graphics& g, int wi
     }
     g.setColour (juce::Colour (textColour));
     g.setFont (makeYaHeiFont (16.0f));
-    drawText (g, row.code.substring (2), codeX, 0, nameX - codeX, height, juce::Justification::centredLeft, true);
+    const auto codeWithoutMarket = row.code.substring (2);               // 600000 of SH600000
+    drawText (g, codeWithoutMarket, codeX, 0, nameX - codeX, height, juce::Justification::centredLeft, true);
     drawText (g, row.name, nameX, 0, width - nameX, height, juce::Justification::centredLeft, true);
 }
 

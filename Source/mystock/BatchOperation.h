@@ -11,7 +11,7 @@ public:
     ~BatchOperationPanel() override;
 
     void setStocks (const juce::StringArray& codes, const juce::StringArray& selected, const GroupName& group);
-    void showPanel (bool showRemove);
+    void showPanel (bool canRemove);
 
     juce::String getTitle() const;                       // "代码批量操作[3/25]"
 
@@ -28,11 +28,11 @@ private:
     void listBoxItemClicked (int row, const juce::MouseEvent&) override;
 
     juce::StringArray getTickedCodes() const;
-    void tick (const std::function<bool (int row)>& wanted);
+    void setTicks (const std::function<bool (int row)>& isTicked);
     void tickVisibleRows();
     void removeTicked();
     void addTicked();
-    void updateTitle();
+    void showTicks();
 
     std::vector<Row> rows;
     int clickedRow = -1;

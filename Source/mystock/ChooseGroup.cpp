@@ -26,7 +26,7 @@ ChooseBlockPanel::ChooseBlockPanel()
     okButton.onClick = [this]
     {
         finishEditing();
-        if (mustChoose && findRow (selectedName) < 0)
+        if (mustChooseGroup && findRow (selectedName) < 0)
         {
             showQZMessageBox ("提示"_s, "请选择板块"_s);
             return;
@@ -56,24 +56,26 @@ ChooseBlockPanel::ChooseBlockPanel()
 
 ChooseBlockPanel::~ChooseBlockPanel() { clearSingletonInstance(); }
 
+// Opens the dialog and waits until it is closed. includeDefault: 自选股 can be chosen, too, which can't be renamed or deleted.
 bool ChooseBlockPanel::showPanel (bool includeDefault)
 {
     refresh (includeDefault);
-    mustChoose = includeDefault || ! queuedCodes.isEmpty();
-    const bool chosen = runComponentInDialog (*this, "选择板块"_s) == dialogOk;
+    mustChooseGroup = includeDefault || ! codesToAdd.isEmpty();
+    const bool wasConfirmed = runComponentInDialog (*this, "选择板块"_s) == dialogOk;
     editor.setVisible (false);
-    queuedCodes.clear();
-    return chosen;
+    codesToAdd.clear();                                  // they are still there if the user cancelled
+    return wasConfirmed;
 }
 
 GroupName ChooseBlockPanel::getSelectedGroupName() const { return GroupName (findRow (selectedName) >= 0 ? selectedName : juce::String()); }
 
-void ChooseBlockPanel::addCodes (const juce::StringArray& codes) { queuedCodes.addArray (codes); }
+void ChooseBlockPanel::addCodes (const juce::StringArray& codes) { codesToAdd.addArray (codes); }
 
+// Lists the groups as they are now, without what was begun in the dialog and not confirmed.
 void ChooseBlockPanel::refresh (bool includeDefault)
 {
     rows.clear();
-    deleted.clear();
+    deletedGroups.clear();
     editedRow = -1;
     groupWasFull = false;
     editor.setVisible (false);
@@ -110,18 +112,19 @@ void ChooseBlockPanel::startNewGroup()
         return;
     }
     const bool isDefaultListed = findRow (getMyStockGroupName()) >= 0;
-    const int total = (int) rows.size() + (isDefaultListed ? 0 : 1);
-    if (total >= CMyStockMgr::maxGroups)
+    const int numGroups = (int) rows.size() + (isDefaultListed ? 0 : 1);             // the default group always exists
+    if (numGroups >= CMyStockMgr::maxGroups)
     {
         showQZMessageBox ("提示"_s, "最多只能创建9个组合，谢谢！"_s);
         return;
     }
-    juce::StringArray shown;
+    juce::StringArray takenNames;
     for (const auto& row : rows)
-        shown.add (row.name);
-    rows.push_back ({ {}, manager->proposeGroupName (shown) });
-    select ((int) rows.size() - 1);
-    editName ((int) rows.size() - 1);
+        takenNames.add (row.name);
+    rows.push_back ({ .formerName = {}, .name = manager->proposeGroupName (takenNames) });
+    const int newRow = (int) rows.size() - 1;
+    select (newRow);
+    editName (newRow);
 }
 
 void ChooseBlockPanel::startRenaming()
@@ -144,12 +147,13 @@ void ChooseBlockPanel::deleteSelected()
     }
     if (isDefault (selectedName))
         return;
-    if (const auto& former = rows[(size_t) row].formerName; former.isNotEmpty())
-        deleted.add (former);
+    if (! rows[(size_t) row].isNew())
+        deletedGroups.add (rows[(size_t) row].formerName);
     rows.erase (rows.begin() + row);
-    select (-1);
+    select (-1);                                         // no other group
 }
 
+// Lets the user type a name into the row.
 void ChooseBlockPanel::editName (int row)
 {
     editedRow = row;
@@ -160,6 +164,7 @@ void ChooseBlockPanel::editName (int row)
     editor.selectAll();
 }
 
+// Escape leaves the group with the name that it had.
 void ChooseBlockPanel::textEditorEscapeKeyPressed (juce::TextEditor&)
 {
     if (editedRow >= 0)
@@ -167,82 +172,101 @@ void ChooseBlockPanel::textEditorEscapeKeyPressed (juce::TextEditor&)
     finishEditing();
 }
 
+// The toolkit reports the loss of the keyboard a moment late. If the user types the next name by then, the field has the keyboard again.
 void ChooseBlockPanel::textEditorFocusLost (juce::TextEditor&)
 {
-    if (! editor.hasKeyboardFocus (true))                // the toolkit tells this a moment later: the next name may be being typed
+    if (! editor.hasKeyboardFocus (true))
         finishEditing();
 }
 
+// The row takes the name that the user has typed.
 void ChooseBlockPanel::finishEditing()
 {
     if (editedRow < 0)
-        return;
-    editor.setVisible (false);                           // the editor loses the focus, which calls this function again
+        return;                                          // no name is being typed
+    editor.setVisible (false);
     enterName (editor.getText());
 }
 
+// Gives the row that is being named its new name. An empty name or that of another group isn't taken: the row keeps the one it has.
 void ChooseBlockPanel::enterName (const juce::String& name)
 {
-    const int row = std::exchange (editedRow, -1);
+    const int row = editedRow;
+    editedRow = -1;                                      // the name is no longer being typed
     if (! juce::isPositiveAndBelow (row, (int) rows.size()))
         return;
-    auto& target = rows[(size_t) row];
-    const int owner = findRow (name);
-    if (name.isNotEmpty() && (owner < 0 || owner == row) && ! isDefault (name))
+
+    const int rowOfName = findRow (name);
+    const bool isOtherGroup = rowOfName >= 0 && rowOfName != row;
+    const bool isTaken = isOtherGroup || isDefault (name);
+    if (name.isNotEmpty() && ! isTaken)
     {
-        target.name = name;
+        rows[(size_t) row].name = name;
         select (row);
         return;
     }
     repaint();
     if (name.isEmpty())
         showQZMessageBox ("提示"_s, "名称不能为空！"_s);
-    else if (target.formerName.isNotEmpty())             // a new group just keeps its proposed name
+    else if (! rows[(size_t) row].isNew())               // a new group keeps its proposed name without a message
         showQZMessageBox ("提示"_s, "板块名称已存在！"_s);
 }
 
 //======================================================================================================================
+// Carries out what the user did in the dialog. If it was opened to find a group for some codes, the chosen group gets them.
 void ChooseBlockPanel::apply()
 {
     applyGroups();
-    const auto codes = std::exchange (queuedCodes, {});
+    const auto codes = std::exchange (codesToAdd, {});
     const auto target = getSelectedGroupName();
     if (codes.isEmpty() || target.text.isEmpty())
         return;
 
     const auto result = CMyStockMgr::getInstance()->addStocks (codes, target);
     groupWasFull = result == WatchListResult::full;
-    reportGroupChange (*this, result, GroupChange::add, listsAreFull);
+    const auto* messageIfFull = listsAreFull;
+    reportGroupChange (*this, result, GroupChange::add, messageIfFull);
 }
 
-// Deletions first, so that their names are free. Groups that swap their names go through a third one.
+// Deletes, renames and makes groups, in this order: a name that was deleted can be given to another group.
 void ChooseBlockPanel::applyGroups()
 {
     auto* manager = CMyStockMgr::getInstance();
-    for (const auto& name : std::exchange (deleted, {}))
+    for (const auto& name : std::exchange (deletedGroups, {}))
         manager->deleteGroup (GroupName (name));
-
-    std::vector<Row*> renamed;
-    for (auto& row : rows)
-        if (row.formerName.isNotEmpty() && row.formerName != row.name)
-            renamed.push_back (&row);
-    while (! renamed.empty())
-    {
-        const auto done = std::erase_if (renamed, [&] (Row* row)
-        {
-            return manager->renameGroup (GroupName (row->formerName), GroupName (row->name)) != WatchListResult::present;
-        });
-        if (done > 0)
-            continue;
-        const auto between = manager->proposeGroupName();
-        if (between.isEmpty() || manager->renameGroup (GroupName (renamed.front()->formerName), GroupName (between)) != WatchListResult::done)
-            break;
-        renamed.front()->formerName = between;
-    }
-
+    renameGroups();
     for (const auto& row : rows)
-        if (row.formerName.isEmpty())
+        if (row.isNew())
             manager->createGroup (GroupName (row.name));
+}
+
+// A group can't take a name that another group still has. So it waits until that one is renamed, too.
+void ChooseBlockPanel::renameGroups()
+{
+    auto* manager = CMyStockMgr::getInstance();
+    std::vector<Row*> waitingRows;
+    for (auto& row : rows)
+        if (! row.isNew() && row.formerName != row.name)
+            waitingRows.push_back (&row);
+
+    const auto renameUnlessTaken = [manager] (Row* row)
+    {
+        const auto result = manager->renameGroup (GroupName (row->formerName), GroupName (row->name));
+        return result != WatchListResult::present;       // after any other failure, another try would fail, too
+    };
+    while (! waitingRows.empty())
+    {
+        const auto numSettled = std::erase_if (waitingRows, renameUnlessTaken);
+        if (numSettled > 0)
+            continue;
+
+        // The groups exchange their names, so each waits for another. One of them takes a free name for the time being.
+        auto& row = *waitingRows.front();
+        const auto freeName = manager->proposeGroupName();
+        if (freeName.isEmpty() || manager->renameGroup (GroupName (row.formerName), GroupName (freeName)) != WatchListResult::done)
+            break;
+        row.formerName = freeName;
+    }
 }
 
 //======================================================================================================================
@@ -270,9 +294,11 @@ void ChooseBlockPanel::mouseDown (const juce::MouseEvent& event)
             select (row);
 }
 
+// A double click on a group lets the user rename it.
 void ChooseBlockPanel::mouseDoubleClick (const juce::MouseEvent& event)
 {
-    if (const int row = findRow (selectedName); row >= 0 && ! isDefault (selectedName) && getRowBounds (row).contains (event.getPosition()))
+    const int row = findRow (selectedName);
+    if (row >= 0 && ! isDefault (selectedName) && getRowBounds (row).contains (event.getPosition()))
         startRenaming();
 }
 
@@ -300,10 +326,8 @@ void ChooseBlockPanel::paint (juce::Graphics& g)
 
 void ChooseBlockPanel::resized()
 {
-    int i = 0;
-    for (auto* button : { &newButton, &renameButton, &deleteButton, &okButton, &cancelButton })
-    {
-        constexpr int places[] { 30, 70, 110, 280, 320 };
-        button->setBounds (getWidth() - 110, places[i++], 100, 30);
-    }
+    const struct { juce::Component& button; int y; } places[] {
+        { newButton, 30 }, { renameButton, 70 }, { deleteButton, 110 }, { okButton, 280 }, { cancelButton, 320 } };
+    for (const auto& place : places)
+        place.button.setBounds (getWidth() - 110, place.y, 100, 30);
 }

@@ -35,7 +35,11 @@ public:
     JUCE_DECLARE_SINGLETON (ChooseBlockPanel, true)
 
 private:
-    struct Row { juce::String formerName, name; };       // no former name: new
+    struct Row                                           // formerName: by which the group exists; empty: it is to be made
+    {
+        juce::String formerName, name;
+        bool isNew() const { return formerName.isEmpty(); }
+    };
 
     int  findRow (const juce::String& name) const;
     void select (int row);
@@ -43,16 +47,17 @@ private:
     juce::Rectangle<int> getRowBounds (int row) const;
     void finishEditing();
     void applyGroups();
+    void renameGroups();
     void textEditorReturnKeyPressed (juce::TextEditor&) override { finishEditing(); }
     void textEditorEscapeKeyPressed (juce::TextEditor&) override;
     void textEditorFocusLost (juce::TextEditor&) override;
 
     std::vector<Row> rows;
-    juce::StringArray deleted, queuedCodes;
+    juce::StringArray deletedGroups, codesToAdd;
     juce::String selectedName;                           // the mark follows the name
     int editedRow = -1;
     bool groupWasFull = false;
-    bool mustChoose = false;                             // the shares need a group to go to; else the dialog only manages groups
+    bool mustChooseGroup = false;                           // the shares need a group to go to; else the dialog only manages groups
     CCustomTextEditor editor;
     DoubleClickCountsOnce<CHvButton> newButton, renameButton, deleteButton, okButton, cancelButton;
 };

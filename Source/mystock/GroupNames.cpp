@@ -10,9 +10,12 @@ constexpr int longestName = 4;
 constexpr juce::uint32 outline = 0xffa9b0c4, focusedOutline = 0xff1f76c4, textColour = 0xff333333;
 }
 
+// What of a typed or pasted text may go into a group's name: no blanks, no slashes, which separate names on the server,
+// and only as much as the name has room for.
 juce::String CInputMyStockBlockFilter::filterNewText (juce::TextEditor& editor, const juce::String& newText)
 {
-    const int room = longestName - (editor.getTotalNumChars() - editor.getHighlightedRegion().getLength());
+    const int numReplaced = editor.getHighlightedRegion().getLength();
+    const int room = longestName - (editor.getTotalNumChars() - numReplaced);
     return newText.removeCharacters (" \u00a0\u3000/\\\t\r\n\u200b\ufeff"_s).substring (0, juce::jmax (0, room));
 }
 
@@ -52,6 +55,7 @@ CRenameMyStockBlock::CRenameMyStockBlock (const juce::String& oldName, std::func
     setSize (360, 175);
 }
 
+// When the dialog opens, the new name can be typed over the old one at once.
 void CRenameMyStockBlock::parentHierarchyChanged()
 {
     if (isShowing())
@@ -61,6 +65,7 @@ void CRenameMyStockBlock::parentHierarchyChanged()
     }
 }
 
+// 确 定 or Return: closes the dialog if the typed name can be used.
 void CRenameMyStockBlock::confirm()
 {
     if (getText().isEmpty())
@@ -94,6 +99,7 @@ void CRenameMyStockBlock::resized()
     okButton.setBounds (getWidth() - 160, getHeight() - 40, 70, 30);
 }
 
+// Opens the dialog 板块改名. Returns the new name, or an empty text if the user cancelled.
 juce::String askForGroupName (const juce::String& oldName, std::function<bool (const juce::String&)> isTaken)
 {
     CRenameMyStockBlock content (oldName, std::move (isTaken));

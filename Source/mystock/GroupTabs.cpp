@@ -13,7 +13,7 @@
 namespace
 {
 constexpr int addGroupWidth = 30, addStockWidth = 110, rightMargin = 5;
-const juce::String groupId = "group:";                   // before the name, in the ids of group tabs
+const juce::String groupIdPrefix = "group:";             // before the name, in the ids of group tabs
 
 bool isDefault (const GroupName& group) { return group.text.equalsIgnoreCase (getMyStockGroupName()); }
 }
@@ -55,8 +55,9 @@ CMyStockTabBarComponent::CMyStockTabBarComponent (TabBarListener* pageListener, 
     addStockButton->onClick = [this]
     {
         finishNaming();
+        constexpr int noTab = -1;
         if (listener != nullptr)
-            listener->tabClicked ({ *this, -1, {}, {} }, TabClickKind::addStock);
+            listener->tabClicked ({ *this, noTab, {}, {} }, TabClickKind::addStock);
     };
     addAndMakeVisible (*addGroupButton);
     addChildComponent (*addStockButton);
@@ -86,33 +87,40 @@ void CMyStockTabBarComponent::loadTabs (const juce::var& description)
     reloadGroupTabs();
 }
 
+// Makes the tabs of the present user's groups anew. The tab that was on stays on if there is still one of that name.
 void CMyStockTabBarComponent::reloadGroupTabs()
 {
-    nameEditor.setVisible (false);                       // a name being typed may be the former user's
+    nameEditor.setVisible (false);                       // the former user may have been typing a name
     nameTip.setVisible (false);
-    const auto shown = getCurrentTabText();
+    const auto formerTabText = getCurrentTabText();
     for (int i = getNumTabs(); --i >= 0;)
         if (isGroupTab (i))
             removeTab (i);
     for (const auto& group : CMyStockMgr::getInstance()->getGroups())
         if (! isDefault (group.name))
-            addTab ({ .id = groupId + group.name.text, .text = group.name.text });
-    if (getCurrentIndex() < 0 && getNumTabs() > 0)
-        markGroup (GroupName (shown));
+            addTab ({ .id = groupIdPrefix + group.name.text, .text = group.name.text });
+    const bool wasCurrentTabRemoved = getCurrentIndex() < 0;
+    if (wasCurrentTabRemoved && getNumTabs() > 0)
+        markGroup (GroupName (formerTabText));
 }
 
-bool CMyStockTabBarComponent::isGroupTab (int index) const { return getTab (index).id.startsWith (groupId); }
+bool CMyStockTabBarComponent::isGroupTab (int index) const { return getTab (index).id.startsWith (groupIdPrefix); }
 
-// The default group has the fixed tab of that name.
+// Each group that the user made has a tab of its own. The default group has a fixed tab, which bears its name.
 int CMyStockTabBarComponent::findGroupTab (const GroupName& group) const
 {
     for (int i = 0; i < getNumTabs(); ++i)
-        if (isGroupTab (i) ? getTab (i).id.substring (groupId.length()).equalsIgnoreCase (group.text)
-                           : isDefault (group) && getTab (i).text == getMyStockGroupName())
+    {
+        const auto& tab = getTab (i);
+        const bool isTabOfGroup = isGroupTab (i) ? tab.id.equalsIgnoreCase (groupIdPrefix + group.text)
+                                                 : isDefault (group) && tab.text == getMyStockGroupName();
+        if (isTabOfGroup)
             return i;
+    }
     return -1;
 }
 
+// The list shows this group now, so its tab is turned on. A group that has no tab any more is replaced by the default group.
 void CMyStockTabBarComponent::markGroup (const GroupName& group)
 {
     int index = findGroupTab (group);
@@ -126,50 +134,64 @@ void CMyStockTabBarComponent::markGroup (const GroupName& group)
 //======================================================================================================================
 void CMyStockTabBarComponent::handleTabClick (int index)
 {
-    const auto clicked = getTab (index).id;
+    const auto clickedId = getTab (index).id;
     finishNaming();
-    if (rightClicks.isPressed && clicked == getCurrentTabName())
-        return;                                          // the right click opens a menu; the list on show keeps its order and mark
+    const bool isAlreadyShown = clickedId == getCurrentTabName();
+    if (rightClicks.isButtonDown && isAlreadyShown)
+        return;                                          // a right click opens the tab's menu, and the list keeps its order and marked row
     CTabBarButtonWithPopupMenu::handleTabClick (index);
 }
 
+// Tells the page which list the clicked tab stands for.
 void CMyStockTabBarComponent::tellListener (int index)
 {
-    addStockButton->setVisible (index > 0);              // the first tab lists what was looked at
+    const bool listsRecentShares = index == 0;           // what the user looked at; nothing can be added there
+    addStockButton->setVisible (! listsRecentShares);
     if (! isGroupTab (index))
         return CTabBarButtonWithPopupMenu::tellListener (index);
     if (listener != nullptr)
         listener->tabClicked (makeEvent (index), TabClickKind::watchListGroup);
 }
 
+// A group was made, deleted or renamed, here or on another device of the user: the tabs follow.
 void CMyStockTabBarComponent::groupChanged (WatchListChange change, const GroupName& group, const GroupName& previousName)
 {
-    const int index = findGroupTab (previousName);
     if (change == WatchListChange::created)
     {
-        addTab ({ .id = groupId + group.text, .text = group.text });
-        if (const int added = findGroupTab (group); added >= 0 && ! CMyStockMgr::getInstance()->isChangedElsewhere())
-            handleTabClick (added);                      // the user goes to what he made
+        addTab ({ .id = groupIdPrefix + group.text, .text = group.text });
+        const int newTab = findGroupTab (group);
+        const bool wasMadeHere = ! CMyStockMgr::getInstance()->isChangedElsewhere();
+        if (newTab >= 0 && wasMadeHere)
+            handleTabClick (newTab);                     // the user goes to what he made
+        return;
     }
-    else if (index >= 0 && change == WatchListChange::deleted && isGroupTab (index))
-    {
-        if (namedGroup.text.equalsIgnoreCase (group.text))
-        {
-            namedGroup = GroupName();
-            nameEditor.setVisible (false);
-            nameTip.setVisible (false);
-        }
-        const bool shown = index == getCurrentIndex();
-        removeTab (index);
-        if (shown)
-            markGroup (GroupName (getMyStockGroupName()));
-    }
-    else if (index >= 0 && group.text != previousName.text)
-    {
-        changeTab (index, groupId + group.text, group.text);
-    }
+
+    const int index = findGroupTab (previousName);
+    if (index < 0)
+        return;
+    if (change == WatchListChange::deleted && isGroupTab (index))
+        removeGroupTab (index);
+    else if (group.text != previousName.text)
+        changeTab (index, groupIdPrefix + group.text, group.text);
 }
 
+// The group is gone. If its list was on show, that of the default group takes its place.
+void CMyStockTabBarComponent::removeGroupTab (int index)
+{
+    const bool isBeingNamed = namedGroup.text.equalsIgnoreCase (getTab (index).text);
+    if (isBeingNamed)
+    {
+        namedGroup = GroupName();
+        nameEditor.setVisible (false);
+        nameTip.setVisible (false);
+    }
+    const bool wasShown = index == getCurrentIndex();
+    removeTab (index);
+    if (wasShown)
+        markGroup (GroupName (getMyStockGroupName()));
+}
+
+// The button "+": makes a group with a proposed name, over which the user can type another one.
 void CMyStockTabBarComponent::createGroup()
 {
     finishNaming();
@@ -184,53 +206,63 @@ void CMyStockTabBarComponent::createGroup()
         showQZMessageBox ("提示"_s, "最多只能创建9个组合，谢谢！"_s);
 }
 
-bool CMyStockTabBarComponent::isNameTaken (const juce::String& name, const juce::String& except) const
+// Whether another group has this name. The group that gets the name may also keep its own.
+bool CMyStockTabBarComponent::isNameTaken (const juce::String& name, const juce::String& ownName) const
 {
+    if (name == ownName)
+        return false;
     for (int i = 0; i < getNumTabs(); ++i)
-        if (name != except && getTab (i).text.equalsIgnoreCase (name))
+        if (getTab (i).text.equalsIgnoreCase (name))
             return true;
     return false;
 }
 
 //======================================================================================================================
+// Lets the user type a name into the group's tab.
 void CMyStockTabBarComponent::startNaming (const GroupName& group)
 {
     namedGroup = group;
     nameEditor.setText (group.text, false);
     nameEditor.setVisible (true);
     if (auto* parent = getParentComponent())
-        parent->addChildComponent (nameTip);
+        parent->addChildComponent (nameTip);             // outside of this bar, which has no room for the hint
     placeNameEditor();
     nameEditor.grabKeyboardFocus();
     nameEditor.selectAll();
 }
 
+// The field for a group's name covers the group's tab. A hint stands above the bar, or below if the bar is at the top edge.
 void CMyStockTabBarComponent::placeNameEditor()
 {
     if (! nameEditor.isVisible())
         return;
-    const auto place = getTabBounds (findGroupTab (namedGroup)).getIntersection (getLocalBounds());      // empty when scrolled away
-    nameEditor.setBounds (place);
+    const auto visiblePart = getTabBounds (findGroupTab (namedGroup)).getIntersection (getLocalBounds());
+    nameEditor.setBounds (visiblePart);
     nameEditor.toFront (false);
-    const int y = getY() >= 22 ? getY() - 22 : getBottom() + 2;          // a bar at the top edge has no room above
-    nameTip.setTopLeftPosition (getX() + place.getX(), y);
-    nameTip.setVisible (! place.isEmpty());
+
+    constexpr int gap = 2;
+    const int yAbove = getY() - nameTip.getHeight() - gap;
+    nameTip.setTopLeftPosition (getX() + visiblePart.getX(), yAbove >= 0 ? yAbove : getBottom() + gap);
+    const bool isScrolledAway = visiblePart.isEmpty();
+    nameTip.setVisible (! isScrolledAway);
     nameTip.toFront (false);
 }
 
+// Escape leaves the group with the name that it has.
 void CMyStockTabBarComponent::textEditorEscapeKeyPressed (juce::TextEditor&)
 {
     nameEditor.setText (namedGroup.text, false);
     finishNaming();
 }
 
+// The toolkit reports the loss of the keyboard a moment late. If the user names the next group by then, the field has the keyboard again.
 void CMyStockTabBarComponent::textEditorFocusLost (juce::TextEditor&)
 {
-    if (! nameEditor.hasKeyboardFocus (true))            // the toolkit tells this a moment later: the next group may be being named
+    if (! nameEditor.hasKeyboardFocus (true))
         finishNaming();
 }
 
-// A name that can't be taken leaves the group with the one it has.
+// The group gets the name that the user has typed into its tab. If that is empty or another group's, the group keeps the name it has.
 void CMyStockTabBarComponent::finishNaming()
 {
     if (! nameEditor.isVisible())
@@ -244,27 +276,29 @@ void CMyStockTabBarComponent::finishNaming()
 }
 
 //======================================================================================================================
+// A right click on a group's tab opens a menu. A long press counts, too; a drag doesn't.
 void CMyStockTabBarComponent::RightClicks::mouseUp (const juce::MouseEvent& event)
 {
-    isPressed = false;                                   // the clicked tab has heard of it before
-    if (! event.mods.isPopupMenu() || event.source.hasMovedSignificantlySincePressed())          // however long it was held
+    isButtonDown = false;                                // handleTabClick, which asks for this, was called before
+    if (! event.mods.isPopupMenu() || event.source.hasMovedSignificantlySincePressed())
         return;
     if (event.eventComponent == &owner.nameEditor)
-        return;                                          // it has a menu of its own
+        return;                                          // the text field has a menu of its own
     const auto place = event.getEventRelativeTo (&owner).getPosition();
     for (int i = 0; i < owner.getNumTabs(); ++i)
         if (owner.isGroupTab (i) && owner.getTabBounds (i).contains (place))
         {
-            // After the click has chosen the tab.
+            // The click first turns the tab on, then the menu opens.
             callLater (owner, [&bar = owner, id = owner.getTab (i).id] { bar.showGroupTabMenu (bar.findTab (id)); });
             return;
         }
 }
 
+// The menu of a group's tab: the group can be deleted or renamed.
 void CMyStockTabBarComponent::showGroupTabMenu (int index)
 {
     if (index < 0)
-        return;
+        return;                                          // the group was deleted meanwhile
     enum { remove = 1, rename = 2 };
     const GroupName group (getTab (index).text);
     CBuryPopupMenu menu (this);
@@ -294,8 +328,8 @@ int CMyStockTabBarComponent::getExtraWidth() const { return addGroupWidth + addS
 
 void CMyStockTabBarComponent::placeExtras (juce::Rectangle<int> rest)
 {
-    if (addGroupButton == nullptr)                       // while the base is being built
-        return;
+    if (addGroupButton == nullptr)
+        return;                                          // the base class calls this from its constructor, when there are no buttons yet
     addGroupButton->setBounds (rest.removeFromLeft (addGroupWidth));
     addStockButton->setBounds (rest.withTrimmedRight (rightMargin).removeFromRight (addStockWidth));
     placeNameEditor();

@@ -30,18 +30,19 @@ private:
     struct RightClicks : juce::MouseListener             // on tabs
     {
         explicit RightClicks (CMyStockTabBarComponent& bar) : owner (bar) {}
-        void mouseDown (const juce::MouseEvent& event) override { isPressed = event.mods.isPopupMenu(); }
+        void mouseDown (const juce::MouseEvent& event) override { isButtonDown = event.mods.isPopupMenu(); }
         void mouseUp (const juce::MouseEvent&) override;
         CMyStockTabBarComponent& owner;
-        bool isPressed = false;
+        bool isButtonDown = false;
     };
 
     int  findGroupTab (const GroupName& group) const;
     bool isGroupTab (int index) const;
     void groupChanged (WatchListChange change, const GroupName& group, const GroupName& previousName);
+    void removeGroupTab (int index);
     void createGroup();
     void showGroupTabMenu (int index);
-    bool isNameTaken (const juce::String& name, const juce::String& except) const;
+    bool isNameTaken (const juce::String& name, const juce::String& ownName) const;
 
     // Typing a new group's name into its tab
     void startNaming (const GroupName& group);

@@ -16,9 +16,11 @@ constexpr juce::uint32 risingColour = 0xffff0000, fallingColour = 0xff00cc66;
 constexpr int summaryHeight = 160, upPicture = 69, downPicture = 70;
 
 struct Figure { const char *key; ConstantText caption; };
-constexpr Figure tables[2][4] {
+constexpr Figure tables[2][4] {                          // while the price falls, and while it rises
     { { "avoidTimes", "避险次数" }, { "avoidRatio", "成功率2" }, { "avgAvoidLoss", "平均避险" }, { "maxAvoidLoss", "单次最大避险" } },
     { { "attackTimes", "出击次数" }, { "winRatio", "成功率1" }, { "maxEarning", "单次最大涨幅" }, { "avgEarningRatio", "平均涨幅" } } };
+
+const juce::String noFigure = "一"_s;                    // a dash
 
 juce::Colour black (float alpha) { return juce::Colours::black.withAlpha (alpha); }
 juce::String dayOf (const juce::String& time) { return time.upToFirstOccurrenceOf (" ", false, false); }
@@ -31,7 +33,8 @@ selfStockIncome::selfStockIncome (const juce::String& code)
     if (code.isEmpty())
         return;
     info = findSecurity (code);
-    if (getRestriction().isEmpty())
+    const bool hasStatistics = getReasonForNoStatistics().isEmpty();
+    if (hasStatistics)
         dvex::getPastSignalResults (code.toStdString(), toMessageThread (*this, []
             (selfStockIncome& self, const std::string& json, const std::string&, dvex::getter_indicator)
         {
@@ -39,27 +42,31 @@ selfStockIncome::selfStockIncome (const juce::String& code)
         }));
 }
 
-juce::String selfStockIncome::getRestriction() const
+// Indices and B shares have no such statistics. Empty for all other securities.
+juce::String selfStockIncome::getReasonForNoStatistics() const
 {
-    return info.checkType (bShare) ? "不适用于B股"_s : info.isIndex() ? "不适用于指数"_s : juce::String();
+    if (info.checkType (bShare))
+        return "不适用于B股"_s;
+    return info.isIndex() ? "不适用于指数"_s : juce::String();
 }
 
 void selfStockIncome::answerArrived (const std::string& json)
 {
     const auto answer = parseJson (json);
     const auto list = readElements (readNested (answer, "data"), "list");
-    if (readText (answer, "msg") == "成功"_s && readBool (answer, "state") && ! list.isEmpty()
-        && readText (list[0], "secCode") == juce::String (info.code))
+    const bool wasAnswered = readText (answer, "msg") == "成功"_s && readBool (answer, "state");
+    if (wasAnswered && ! list.isEmpty() && readText (list[0], "secCode") == juce::String (info.code))
         figures = list[0];
     else
         notice = "暂时没有统计数据，请稍后再试"_s;
     repaint();
 }
 
+// A figure as the dialog shows it: a number of times or days, or a percentage.
 juce::String selfStockIncome::getText (const juce::Identifier& key) const
 {
     if (! hasFigures())
-        return "一"_s;
+        return noFigure;
     const bool isCount = key.toString().endsWith ("Times") || key.toString() == "days";
     return isCount ? juce::String (readInt (figures, key)) : formatFixed (readDouble (figures, key), 2) + "%";
 }
@@ -74,21 +81,22 @@ void selfStockIncome::paint (juce::Graphics& g)
     g.setColour (black (0.1f));
     g.fillRect (area);
     area.reduce (21, 10);
-    const int height = (area.getHeight() - 5) / 2;
-    paintTable (g, area.removeFromTop (height), true);
+    const int height = (area.getHeight() - 5) / 2;       // two tables with a gap between them
+    paintTable (g, area.removeFromTop (height), rising);
     area.removeFromTop (5);
-    paintTable (g, area, false);
+    paintTable (g, area, falling);
 }
 
+// The upper part: the time that the statistics cover, a sentence on what they are about, and how much was gained in total.
 void selfStockIncome::paintSummary (juce::Graphics& g, juce::Rectangle<int> area) const
 {
     const auto font = makeYaHeiFont (17.0f);
     g.setFont (font);
     g.setColour (juce::Colours::black);
     const auto line = area.reduced (29, 0).withY (10).withHeight (22);
-    const auto first = hasFigures() ? dayOf (readText (figures, "firstDate")) : "一"_s,
-               latest = hasFigures() ? dayOf (readText (figures, "latestDate")) : "一"_s;
-    drawText (g, "起止时间: "_s + first + " 至 "_s + latest, line, juce::Justification::centredLeft);
+    const auto firstDay = hasFigures() ? dayOf (readText (figures, "firstDate")) : noFigure;
+    const auto latestDay = hasFigures() ? dayOf (readText (figures, "latestDate")) : noFigure;
+    drawText (g, "起止时间: "_s + firstDay + " 至 "_s + latestDay, line, juce::Justification::centredLeft);
     drawText (g, "统计交易天数: "_s + getText ("days") + (hasFigures() ? "天"_s : juce::String()), line, juce::Justification::centredRight);
 
     juce::AttributedString sentence;
@@ -102,53 +110,62 @@ void selfStockIncome::paintSummary (juce::Graphics& g, juce::Rectangle<int> area
     sentence.setWordWrap (juce::AttributedString::none);
     sentence.draw (g, line.translated (0, 26).toFloat());
 
-    const auto restriction = getRestriction();
-    if (restriction.isNotEmpty() || notice.isNotEmpty())
+    const auto reason = getReasonForNoStatistics();
+    const auto whyEmpty = reason.isNotEmpty() ? reason : notice;
+    if (whyEmpty.isNotEmpty())
     {
         g.setColour (black (0.4f));
-        drawText (g, restriction.isNotEmpty() ? restriction : notice, area.withTop (60).withTrimmedBottom (36), juce::Justification::centred);
+        drawText (g, whyEmpty, area.withTop (60).withTrimmedBottom (36), juce::Justification::centred);
     }
     else
     {
-        const bool rose = hasFigures() && readDouble (figures, "totalEarning") > 0;
-        g.setColour (hasFigures() ? juce::Colour (rose ? risingColour : fallingColour) : black (0.4f));
-        g.setFont (makeYaHeiFont (44.0f));
-        drawText (g, getText ("totalEarning"), area.withTop (62).withHeight (48), juce::Justification::centred);
-        g.setColour (black (0.4f));
-        g.setFont (font);
-        drawText (g, "累计涨幅"_s, area.withTop (112).withHeight (20), juce::Justification::centred);
+        paintTotalGain (g, area);
     }
     g.setColour (black (0.4f));
     g.setFont (makeYaHeiFont (16.0f));
     drawText (g, "注 : 按除权价格计算"_s, area.removeFromBottom (28).reduced (25, 0), juce::Justification::centredRight);
 }
 
-void selfStockIncome::paintTable (juce::Graphics& g, juce::Rectangle<int> area, bool rising) const
+void selfStockIncome::paintTotalGain (juce::Graphics& g, juce::Rectangle<int> area) const
 {
-    const int width = area.getWidth() / 5;
+    const bool rose = hasFigures() && readDouble (figures, "totalEarning") > 0;
+    g.setColour (hasFigures() ? juce::Colour (rose ? risingColour : fallingColour) : black (0.4f));
+    g.setFont (makeYaHeiFont (44.0f));
+    drawText (g, getText ("totalEarning"), area.withTop (62).withHeight (48), juce::Justification::centred);
+    g.setColour (black (0.4f));
+    g.setFont (makeYaHeiFont (17.0f));
+    drawText (g, "累计涨幅"_s, area.withTop (112).withHeight (20), juce::Justification::centred);
+}
+
+// A coloured title with an arrow, and beside it four figures with their captions: what the signals did while the price rose or fell.
+void selfStockIncome::paintTable (juce::Graphics& g, juce::Rectangle<int> area, Phase phase) const
+{
+    const bool isRising = phase == rising;
+    const int width = area.getWidth() / 5;               // of the title and of each figure
     auto title = area.removeFromLeft (width);
     {
         juce::Path outline;
         outline.addRoundedRectangle (area.getUnion (title).toFloat(), 10.0f);
         const juce::Graphics::ScopedSaveState state (g);
-        g.reduceClipRegion (outline);                    // not for texts: they would be thinner
+        g.reduceClipRegion (outline);                    // ends before the texts are drawn, which would become thinner
         g.setColour (juce::Colours::white);
         g.fillRect (area);
-        g.setColour (juce::Colour (rising ? risingColour : fallingColour));
+        g.setColour (juce::Colour (isRising ? risingColour : fallingColour));
         g.fillRect (title);
     }
-    if (const auto picture = findPicture (rising ? upPicture : downPicture); picture.isValid())
+    if (const auto picture = findPicture (isRising ? upPicture : downPicture); picture.isValid())
     {
         g.setOpacity (1.0f);
         g.drawImageAt (picture, title.getCentreX() - picture.getWidth() / 2, title.getY() + 10);
     }
     g.setColour (juce::Colours::white);
     g.setFont (makeYaHeiFont (18.0f));
-    drawText (g, rising ? "上升阶段"_s : "下降阶段"_s, title.withTrimmedTop (52), juce::Justification::centred);
+    drawText (g, isRising ? "上升阶段"_s : "下降阶段"_s, title.withTrimmedTop (52), juce::Justification::centred);
 
-    for (const auto& figure : tables[rising ? 1 : 0])
+    const auto& lastFigure = *std::rbegin (tables[phase]);
+    for (const auto& figure : tables[phase])
     {
-        const bool isLast = &figure == std::end (tables[rising ? 1 : 0]) - 1;
+        const bool isLast = &figure == &lastFigure;
         auto cell = isLast ? area : area.removeFromLeft (width);
         if (! isLast)
         {

@@ -17,9 +17,12 @@ public:
 
 private:
     void answerArrived (const std::string& json);
-    juce::String getRestriction() const;                 // "不适用于B股"
+    enum Phase { falling, rising };                      // of the price: each has a table
+
+    juce::String getReasonForNoStatistics() const;       // "不适用于B股"; empty: the security has statistics
     void paintSummary (juce::Graphics&, juce::Rectangle<int> area) const;
-    void paintTable (juce::Graphics&, juce::Rectangle<int> area, bool rising) const;
+    void paintTotalGain (juce::Graphics&, juce::Rectangle<int> area) const;
+    void paintTable (juce::Graphics&, juce::Rectangle<int> area, Phase phase) const;
 
     v1::ObjInfo info;
     juce::var figures;

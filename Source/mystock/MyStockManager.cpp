@@ -4,6 +4,7 @@
 
 #include "QZ_Common/UserChange.h"
 #include "QZ_Common/UserManager.h"
+#include "constants/AccountLevels.h"
 #include "mystock/CloudGroups.h"
 #include "shell/framework/PageCommands.h"
 
@@ -11,15 +12,20 @@ JUCE_IMPLEMENT_SINGLETON (CMyStockMgr)
 
 namespace
 {
-constexpr int visitorLevel = 1, allowedLevels = 254;     // bits: all but visitors
+// Visitors have no watch lists of their own.
+constexpr int levelsWithWatchLists = account_levels::registered | account_levels::trial | account_levels::paid8 | account_levels::paid16
+                                     | account_levels::paid32 | account_levels::paid64 | account_levels::paid128;
 constexpr int widestName = 10;                           // Chinese characters
 
 GroupName defaultGroup() { return GroupName (getMyStockGroupName()); }
 
-std::string copyKeyOfUser()
+// Under which the library keeps the copy of the user's groups on this machine. Visitors, and nobody, share one.
+std::string getLocalKey()
 {
+    const std::string sharedKey = " ";
     const auto* user = CUserMgr::getInstance()->getCurrentUser();
-    return user != nullptr && CUserMgr::getInstance()->getUserLevel() != visitorLevel ? user->userName.toStdString() : " ";
+    const bool isVisitor = CUserMgr::getInstance()->getUserLevel() == account_levels::visitor;
+    return user != nullptr && ! isVisitor ? user->userName.toStdString() : sharedKey;
 }
 }
 
@@ -64,22 +70,30 @@ bool CMyStockMgr::isInGroup (const juce::String& code, const GroupName& name) co
     return group != nullptr && code.isNotEmpty() && group->codes.contains (code, true);
 }
 
+// The code that stands `step` places behind this one in the group, or before it if `step` is negative. The first code follows the last.
+// The code itself is returned if it isn't in the group, or if the step is longer than the group.
 juce::String CMyStockMgr::getAdjacentStock (const juce::String& code, const GroupName& group, int step) const
 {
     const auto codes = getGroupStocks (group);
     const int position = codes.indexOf (code, true), count = codes.size();
-    return position < 0 || std::abs (step) > count ? code : codes[((position + step) % count + count) % count];
+    if (position < 0 || std::abs (step) > count)
+        return code;
+    const int target = (position + step + count) % count;
+    return codes[target];
 }
 
 //==============================================================================
+// Whether the present user may change watch lists.
 WatchListResult CMyStockMgr::checkUserRight() const
 {
     const int level = CUserMgr::getInstance()->getUserLevel();
-    if ((level & allowedLevels) == level)
+    const bool isAllowed = (level & levelsWithWatchLists) == level;
+    if (isAllowed)
         return WatchListResult::done;
-    return level == visitorLevel ? WatchListResult::signInNeeded : WatchListResult::notAllowed;
+    return level == account_levels::visitor ? WatchListResult::signInNeeded : WatchListResult::notAllowed;
 }
 
+// Changes the codes of a group if the user may do so and the group exists. Everybody who shows the group is told, unless nothing has changed.
 WatchListResult CMyStockMgr::changeCodes (const GroupName& name, const std::function<WatchListResult (juce::StringArray&)>& change)
 {
     if (const auto right = checkUserRight(); right != WatchListResult::done)
@@ -94,7 +108,7 @@ WatchListResult CMyStockMgr::changeCodes (const GroupName& name, const std::func
     {
         group->codes = codes;
         const auto exactName = group->name;
-        tell (WatchListChange::changed, exactName, exactName);
+        saveAndTell (WatchListChange::changed, exactName, exactName);
     }
     return result;
 }
@@ -116,9 +130,9 @@ WatchListResult CMyStockMgr::addStocks (const juce::StringArray& added, const Gr
 {
     return changeCodes (group, [&] (juce::StringArray& codes)
     {
-        if (codes.size() + added.size() > maxStocks)     // codes that are there already count too
+        if (codes.size() + added.size() > maxStocks)     // also counts codes that are in the group already
             return WatchListResult::full;
-        for (int i = added.size(); --i >= 0;)
+        for (int i = added.size(); --i >= 0;)            // from the last to the first, as each goes to the top
             if (added[i].isNotEmpty() && ! codes.contains (added[i], true))
                 codes.insert (0, added[i]);
         return WatchListResult::done;
@@ -130,7 +144,7 @@ WatchListResult CMyStockMgr::removeStock (const juce::String& code, const GroupN
     return changeCodes (group, [&] (juce::StringArray& codes)
     {
         if (! codes.contains (code, true))
-            return WatchListResult::noGroup;
+            return WatchListResult::noGroup;             // also stands for a group without this code
         codes.removeString (code, true);
         return WatchListResult::done;
     });
@@ -156,13 +170,15 @@ WatchListResult CMyStockMgr::setGroupStocks (const juce::StringArray& newCodes, 
 }
 
 //==============================================================================
+// Whether a group can get this name.
 WatchListResult CMyStockMgr::checkGroupName (const GroupName& name) const
 {
     if (name.text.isEmpty())
         return WatchListResult::emptyName;
-    int width = 0;                                       // in halves of a Chinese character
+    constexpr juce::juce_wchar firstWideCharacter = 0x2e80;              // Chinese characters are twice as wide as letters
+    int width = 0;                                       // in letters
     for (auto character = name.text.getCharPointer(); ! character.isEmpty();)
-        width += character.getAndAdvance() < 0x2e80 ? 1 : 2;
+        width += character.getAndAdvance() < firstWideCharacter ? 1 : 2;
     if (width > 2 * widestName)
         return WatchListResult::full;                    // the name is too long
     if (hasGroup (name))
@@ -170,12 +186,13 @@ WatchListResult CMyStockMgr::checkGroupName (const GroupName& name) const
     return name.text.equalsIgnoreCase (getMyStockGroupName()) ? WatchListResult::reservedName : WatchListResult::done;
 }
 
+// A free name for a new group: 新建组1 to 新建组10 in turn. Empty if none of them is free.
 juce::String CMyStockMgr::proposeGroupName (const juce::StringArray& taken)
 {
     for (int tries = 0; tries <= maxGroups; ++tries)
     {
-        lastNumber = lastNumber % maxGroups + 1;
-        const auto name = "新建组"_s + juce::String (lastNumber);
+        lastProposedNumber = lastProposedNumber % maxGroups + 1;
+        const auto name = "新建组"_s + juce::String (lastProposedNumber);
         if (! hasGroup (GroupName (name)) && ! taken.contains (name, true))
             return name;
     }
@@ -199,7 +216,7 @@ WatchListResult CMyStockMgr::createGroup (const GroupName& name)
     if (const auto check = checkGroupName (name); check != WatchListResult::done)
         return check;
     groups.push_back ({ name });
-    tell (WatchListChange::created, name, name);
+    saveAndTell (WatchListChange::created, name, name);
     return WatchListResult::done;
 }
 
@@ -212,7 +229,7 @@ WatchListResult CMyStockMgr::deleteGroup (const GroupName& group)
     const auto name = group;                             // `group` may lie in the element that is erased
     if (std::erase_if (groups, [&] (const MyStockGroup& g) { return g.isCalled (name); }) == 0)
         return WatchListResult::noGroup;
-    tell (WatchListChange::deleted, name, name);
+    saveAndTell (WatchListChange::deleted, name, name);
     return WatchListResult::done;
 }
 
@@ -230,12 +247,14 @@ WatchListResult CMyStockMgr::renameGroup (const GroupName& oldName, const GroupN
 
     const auto former = group->name;
     group->name = newName;
+
+    // A page that the user left knows the group by its former name, and looks up the new one here. The new name must not lead on to another.
     auto& newNames = getWatchLists().newNames;
-    newNames.erase (newName.text);                       // no circles
+    newNames.erase (newName.text);
     newNames[former.text] = newName.text;
     if (cloud != nullptr)
         cloud->renamed (former, newName);
-    tell (WatchListChange::changed, GroupName (newName), former);
+    saveAndTell (WatchListChange::changed, GroupName (newName), former);
     return WatchListResult::done;
 }
 
@@ -247,7 +266,8 @@ int CMyStockMgr::addCallback (std::function<void (WatchListChange, const GroupNa
 
 void CMyStockMgr::removeCallback (int id) { getWatchLists().changed.remove (id); }
 
-void CMyStockMgr::tell (WatchListChange change, const GroupName& group, const GroupName& previousName)
+// The user has changed a group: this machine and the server keep that, and everybody who shows groups is told.
+void CMyStockMgr::saveAndTell (WatchListChange change, const GroupName& group, const GroupName& previousName)
 {
     saveLocalCopy();
     if (cloud != nullptr)
@@ -255,7 +275,8 @@ void CMyStockMgr::tell (WatchListChange change, const GroupName& group, const Gr
     getWatchLists().changed.call (change, group, previousName);
 }
 
-void CMyStockMgr::collectCodes()
+// For isMyStock, which lists ask for each row.
+void CMyStockMgr::rememberAllCodes()
 {
     allCodes.clear();
     for (const auto& group : groups)
@@ -265,7 +286,7 @@ void CMyStockMgr::collectCodes()
 
 void CMyStockMgr::saveLocalCopy()
 {
-    collectCodes();
+    rememberAllCodes();
     v1::QZdata_clearMyStockInfo (localKey);
     for (const auto& group : groups)
     {
@@ -276,61 +297,70 @@ void CMyStockMgr::saveLocalCopy()
     }
 }
 
+// Takes the present user's groups from the copy on this machine. If he is signed in, they are then kept the same as on the server.
 void CMyStockMgr::reload()
 {
-    cloud = nullptr;
-    localKey = copyKeyOfUser();
-    lastNumber = 1;
+    cloud = nullptr;                                     // ends the connection of the former user
+    localKey = getLocalKey();
+    lastProposedNumber = 1;
     getWatchLists().newNames.clear();
-    groups = { { defaultGroup() } };
-
-    std::vector<std::string> names;
-    v1::QZdata_getMyStockGroups (localKey, names);
-    for (const auto& stored : names)
-    {
-        const auto name = stored == "__default" ? defaultGroup() : GroupName (juce::String (stored));
-        if (name.text.isEmpty())
-            continue;
-        std::vector<v1::ObjInfo> records;
-        v1::QZdata_getMyStockInfoWithName (localKey, stored, std::numeric_limits<int>::max(), records);
-        if (! hasGroup (name))
-            groups.push_back ({ name });
-        auto& codes = find (name)->codes;
-        codes.clear();
-        for (const auto& record : records)               // also codes that the exchange doesn't know today
-            if (! record.code.empty())
-                codes.add (juce::String (record.code));
-    }
+    loadLocalCopy();
 
     auto* users = CUserMgr::getInstance();
     if (users->isSignedIn() && users->getCurrentUser() != nullptr && users->getCurrentUser()->userId.isNotEmpty())
         cloud = std::make_unique<CloudGroups> (users->getCurrentUser()->userId, groups,
                                                [this] (const auto& newGroups) { applyServerGroups (newGroups); });
-    collectCodes();
+    rememberAllCodes();
 }
 
-// Tells each difference once, so that only those who show a changed group do something.
+void CMyStockMgr::loadLocalCopy()
+{
+    groups = { { defaultGroup() } };
+    std::vector<std::string> names;
+    v1::QZdata_getMyStockGroups (localKey, names);
+    for (const auto& name : names)
+        loadGroup (name);
+}
+
+// Reads a group from the copy on this machine, where the default group has a name of its own.
+void CMyStockMgr::loadGroup (const std::string& storedName)
+{
+    const auto name = storedName == "__default" ? defaultGroup() : GroupName (juce::String (storedName));
+    if (name.text.isEmpty())
+        return;
+    std::vector<v1::ObjInfo> records;
+    v1::QZdata_getMyStockInfoWithName (localKey, storedName, std::numeric_limits<int>::max(), records);
+    if (! hasGroup (name))
+        groups.push_back ({ name });
+    auto& codes = find (name)->codes;
+    codes.clear();
+    for (const auto& record : records)                   // also codes that the exchange doesn't know today
+        if (! record.code.empty())
+            codes.add (juce::String (record.code));
+}
+
+// The server or another device has changed the user's groups. Listeners are told of each group that was deleted, made or changed.
 void CMyStockMgr::applyServerGroups (const std::vector<MyStockGroup>& newGroups)
 {
-    const auto former = std::exchange (groups, newGroups);
+    const auto formerGroups = std::exchange (groups, newGroups);
     saveLocalCopy();
 
-    const juce::ScopedValueSetter<bool> elsewhere (changedElsewhere, true);
-    auto& callbacks = getWatchLists().changed;
+    const juce::ScopedValueSetter<bool> whileListenersAreTold (changedElsewhere, true);
+    auto& listeners = getWatchLists().changed;
     const auto findIn = [] (const std::vector<MyStockGroup>& list, const MyStockGroup& group)
     {
         return std::find_if (list.begin(), list.end(), [&] (const MyStockGroup& g) { return g.isCalled (group.name); });
     };
-    const auto current = groups;                         // a listener may change them
-    for (const auto& group : former)
-        if (findIn (current, group) == current.end())
-            callbacks.call (WatchListChange::deleted, group.name, group.name);
-    for (const auto& group : current)
+    const auto currentGroups = groups;                   // a copy, as a listener may change the groups
+    for (const auto& group : formerGroups)
+        if (findIn (currentGroups, group) == currentGroups.end())
+            listeners.call (WatchListChange::deleted, group.name, group.name);
+    for (const auto& group : currentGroups)
     {
-        const auto known = findIn (former, group);
-        if (known == former.end())
-            callbacks.call (WatchListChange::created, group.name, group.name);
-        else if (known->codes != group.codes)
-            callbacks.call (WatchListChange::changed, group.name, group.name);
+        const auto former = findIn (formerGroups, group);
+        if (former == formerGroups.end())
+            listeners.call (WatchListChange::created, group.name, group.name);
+        else if (former->codes != group.codes)
+            listeners.call (WatchListChange::changed, group.name, group.name);
     }
 }

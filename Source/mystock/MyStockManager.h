@@ -51,16 +51,18 @@ private:
     const MyStockGroup* find (const GroupName& name) const;
     MyStockGroup* find (const GroupName& name);
     WatchListResult changeCodes (const GroupName& group, const std::function<WatchListResult (juce::StringArray& codes)>& change);
-    void tell (WatchListChange change, const GroupName& group, const GroupName& previousName);
+    void saveAndTell (WatchListChange change, const GroupName& group, const GroupName& previousName);
     void applyServerGroups (const std::vector<MyStockGroup>& newGroups);
-    void collectCodes();
+    void rememberAllCodes();
     void saveLocalCopy();
+    void loadLocalCopy();
+    void loadGroup (const std::string& storedName);
 
     std::vector<MyStockGroup> groups;                    // the default group comes first
     std::unordered_set<juce::String> allCodes;           // in capitals: lists ask for each row
     std::unique_ptr<CloudGroups> cloud;                  // null: nobody, or a visitor
     std::string localKey;                                // the user whose groups the local copy holds
-    int lastNumber = 1;                                  // of the proposed names
+    int lastProposedNumber = 1;                          // 2 in "新建组2"
     bool changedElsewhere = false;
     CallbackHandle userEnds, userBegins;
 

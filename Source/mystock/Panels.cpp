@@ -15,6 +15,7 @@ void registerMyStockPanels (PanelFactory& factory)
     factory.add<MyStockComponent> ("MyStockList");
 }
 
+// Offers the watch lists to all other panels, which know nothing of this folder.
 void connectWatchLists()
 {
     auto& lists = getWatchLists();
@@ -29,6 +30,7 @@ void connectWatchLists()
     lists.getGroupStocks = [manager] (const GroupName& group) { return manager()->getGroupStocks (group); };
     lists.isMyStock = [manager] (const juce::String& code) { return manager()->isMyStock (code); };
     lists.isInGroup = [manager] (const juce::String& code, const GroupName& group) { return manager()->isInGroup (code, group); };
+    // For a single code, the answer also tells whether the group had it before.
     lists.addStocks = [manager] (const juce::StringArray& codes, const GroupName& group)
     {
         return codes.size() == 1 ? manager()->addStock (codes[0], group) : manager()->addStocks (codes, group);
@@ -38,17 +40,19 @@ void connectWatchLists()
         return codes.size() == 1 ? manager()->removeStock (codes[0], group) : manager()->removeStocks (codes, group);
     };
 
-    lists.manageGroups = [] { ChooseBlockPanel::getInstance()->showPanel (false); };         // without 自选股, which always exists
+    constexpr bool includeDefault = true;                // 自选股, which can be chosen, but not renamed or deleted
+    lists.manageGroups = [] { ChooseBlockPanel::getInstance()->showPanel (! includeDefault); };
     lists.chooseGroup = []
     {
         auto* panel = ChooseBlockPanel::getInstance();
-        return panel->showPanel (true) ? panel->getSelectedGroupName() : GroupName();
+        return panel->showPanel (includeDefault) ? panel->getSelectedGroupName() : GroupName();
     };
     lists.openBatchOperation = [] (const juce::StringArray& codes, const juce::StringArray& selected, const GroupName& group)
     {
         auto* panel = BatchOperationPanel::getInstance();
         panel->setStocks (codes, selected, group);
-        panel->showPanel (group.text.isNotEmpty());      // from a group, shares can also be removed
+        const bool canRemove = group.text.isNotEmpty();  // the codes are from a group, not from another list
+        panel->showPanel (canRemove);
     };
     lists.showAddStockDialog = showAddStockDialog;
     lists.showStockSelectDialog = showStockSelectDialog;
@@ -59,6 +63,7 @@ void connectWatchLists()
     };
 }
 
+// At the end of the program, after all panels are gone.
 void closeWatchLists()
 {
     parseStockFromFile::deleteInstance();

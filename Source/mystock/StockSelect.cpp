@@ -127,7 +127,7 @@ CStockSelect::CStockSelect()
     };
     cancelButton.onClick = [this] { endDialog (*this, dialogCancel); };
 
-    editor.setExplicitFocusOrder (1);                    // one can type here at once
+    editor.setExplicitFocusOrder (1);                    // has the keyboard when the dialog opens
     editor.keepFocusWhenEmpty = true;
     editor.listener = this;
     editor.setKeyboardSpirit (&searchList);
@@ -151,6 +151,7 @@ CStockSelect::CStockSelect()
 CStockSelect::~CStockSelect() { tree.setRootItem (nullptr); }
 
 //======================================================================================================================
+// Fills the list beside the tree. Nothing in it is chosen yet.
 void CStockSelect::showCodes (const juce::StringArray& codes)
 {
     members.clear();
@@ -159,7 +160,7 @@ void CStockSelect::showCodes (const juce::StringArray& codes)
         const auto name = findName (code);
         members.push_back ({ code.toStdString(), (name.isEmpty() ? code : name).toStdString() });
     }
-    chosen = -1;
+    chosenIndex = -1;
     grid.deselectAllRows();
     grid.updateContent();
     grid.scrollToEnsureRowIsOnscreen (0);
@@ -180,24 +181,27 @@ void CStockSelect::showGroup (const GroupName& group) { showCodes (CMyStockMgr::
 
 void CStockSelect::choose (int index)
 {
-    chosen = juce::isPositiveAndBelow (index, (int) members.size()) ? index : -1;
+    chosenIndex = juce::isPositiveAndBelow (index, (int) members.size()) ? index : -1;
     grid.repaint();
 }
 
+// Closes the dialog with the security that is chosen in the list. Returns false, after a message, if there is none.
 bool CStockSelect::confirm()
 {
-    if (const auto security = chosen >= 0 ? findSecurity (members[(size_t) chosen].code) : v1::ObjInfo(); ! security.name.empty())
+    const auto security = chosenIndex >= 0 ? findSecurity (members[(size_t) chosenIndex].code) : v1::ObjInfo();
+    if (security.name.empty())
     {
-        accept (security);
-        return true;
+        showMessageComponentDialog ({ .heading = "请先选择股票"_s });
+        return false;
     }
-    showMessageComponentDialog ({ .heading = "请先选择股票"_s });
-    return false;
+    accept (security);
+    return true;
 }
 
+// Closes the dialog. Its result is the chosen security, together with all codes of the list that is on show.
 void CStockSelect::accept (const v1::ObjInfo& security)
 {
-    result = { juce::String (security.code), juce::String (security.name), {} };
+    result = { .code = juce::String (security.code), .name = juce::String (security.name) };
     for (const auto& member : members)
         result.codes.add (juce::String (member.code));
     endDialog (*this, dialogOk);
@@ -212,21 +216,30 @@ bool CStockSelect::keyPressed (const juce::KeyPress& key)
     return editor.keyPressed (key);
 }
 
+// The matches stand above the search field, which is at the bottom of the dialog.
+void CStockSelect::placeSearchList()
+{
+    constexpr bool above = true;
+    searchList.place (editor, { 220, 190 }, above);
+}
+
 bool CStockSelect::editorKeyPressed (const juce::KeyPress& key, const juce::String& text)
 {
-    searchList.place (editor, { 220, 190 }, true);
+    placeSearchList();
     return searchList.handleKey (key, text);
 }
 
 void CStockSelect::editorClicked()
 {
-    searchList.place (editor, { 220, 190 }, true);
+    placeSearchList();
     searchList.loadHistory (pickedShares | pickedSectors | pickedIndices);
 }
 
 //======================================================================================================================
+// Each row of the list has four securities beside each other. The last row may have fewer.
 int CStockSelect::getNumRows() { return ((int) members.size() + columns - 1) / columns; }
 
+// Which of the four securities in a row lies at x.
 int CStockSelect::getIndexAt (int row, int x) const
 {
     const int width = juce::jmax (1, grid.getVisibleRowWidth() / columns);
@@ -237,7 +250,7 @@ void CStockSelect::listBoxItemClicked (int row, const juce::MouseEvent& event) {
 
 void CStockSelect::listBoxItemDoubleClicked (int, const juce::MouseEvent&)
 {
-    if (chosen >= 0)
+    if (chosenIndex >= 0)
         confirm();
 }
 
@@ -250,7 +263,7 @@ void CStockSelect::paintListBoxItem (int row, juce::Graphics& g, int width, int 
         if (index >= (int) members.size())
             return;
         auto cell = juce::Rectangle<int> (column * (width / columns), 0, width / columns, height);
-        if (index == chosen)
+        if (index == chosenIndex)
         {
             g.setColour (juce::Colour (chosenGround));
             g.fillRect (cell);

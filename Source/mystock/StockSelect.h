@@ -29,6 +29,7 @@ private:
     void showCodes (const juce::StringArray& codes);
     void accept (const v1::ObjInfo& security);
     int  getIndexAt (int row, int x) const;
+    void placeSearchList();
 
     int  getNumRows() override;
     void paintListBoxItem (int row, juce::Graphics&, int width, int height, bool selected) override;
@@ -42,7 +43,7 @@ private:
 
     ChosenStock result;
     std::vector<v1::Minimal> members;
-    int chosen = -1;
+    int chosenIndex = -1;                                // of the members; -1: none
     juce::Image icon;
 
     juce::TreeView tree;
