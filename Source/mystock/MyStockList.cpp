@@ -11,7 +11,7 @@
 
 namespace
 {
-constexpr int headerHeight = 26;
+constexpr int headerHeight = 26, rowNumberColumn = 1;
 }
 
 MyStockComponent::MyStockComponent (const PanelContext& context)
@@ -28,14 +28,14 @@ MyStockComponent::MyStockComponent (const PanelContext& context)
 void MyStockComponent::applyLayoutParams (const juce::var& settings)
 {
     CQuotationViewWithResult::applyLayoutParams (settings);
-    isLite = settings["isLite"];
+    isSmallList = settings["isLite"];
     if (! isReopened())
     {
         setSortField (settings.getProperty ("sortTitleId", 0));
-        placeToRestore = { model->getBlock().blockId, codeToMark };
+        placeToRestore = { .blockId = model->getBlock().blockId, .code = codeToMark };           // selects the share for which the page was opened
     }
     if (! static_cast<bool> (settings.getProperty ("showNumber", true)))
-        getTable().getView().setColumnVisible (1, false);
+        getTable().getView().setColumnVisible (rowNumberColumn, false);
 
     getTable().getView().setRowDragEnabled (isInUserOrder());
 
@@ -44,6 +44,7 @@ void MyStockComponent::applyLayoutParams (const juce::var& settings)
         showGroup (GroupName (group.isEmpty() ? getMyStockGroupName() : getPresentName (group)));
 }
 
+// Lists the codes of a group, and turns on its tab. A group that no longer exists is replaced by the default group.
 void MyStockComponent::showGroup (const GroupName& group)
 {
     if (group.text.isEmpty())
@@ -52,27 +53,28 @@ void MyStockComponent::showGroup (const GroupName& group)
     const auto name = manager->hasGroup (group) ? group : GroupName (getMyStockGroupName());
     if (auto* tabs = findGroupTabs())
         tabs->markGroup (name);
-    if (name.text.equalsIgnoreCase (shownGroup.text))    // a page that opens names the group twice
-        return showCodes();
+    if (name.text.equalsIgnoreCase (shownGroup.text))
+        return showCodes();                              // keeps the selected row, which a new list wouldn't
 
     shownGroup = name;
     const auto codes = manager->getGroupStocks (shownGroup);
     setResultStocks (toStdStrings (codes));
     if (codes.isEmpty())
-        showInLinkedPanels ({});                              // linked panels have nothing to show
+        showInLinkedPanels ({});                         // they have nothing to show
     updatePlaceholder();
 }
 
+// The codes of the group on show may have changed. The list keeps its order on screen and its selection.
 void MyStockComponent::showCodes()
 {
     const auto codes = CMyStockMgr::getInstance()->getGroupStocks (shownGroup);
     const bool wasEmpty = model->getNumRows() == 0;
-    const auto marked = getTable().getSelectedRows();
+    const auto formerSelection = getTable().getSelectedRows();
     refreshResultStocks (toStdStrings (codes));
     if (codes.isEmpty() && ! wasEmpty)
         showInLinkedPanels ({});
     else
-        selectNeighbourOfDeleted (marked);
+        selectNeighbourOfDeleted (formerSelection);
     updatePlaceholder();
 }
 
@@ -83,18 +85,22 @@ CMyStockTabBarComponent* MyStockComponent::findGroupTabs() const
     return page != nullptr ? dynamic_cast<CMyStockTabBarComponent*> (page->tabBar.get()) : nullptr;
 }
 
+// In an empty group, a button for adding shares takes the place of the rows.
 void MyStockComponent::updatePlaceholder()
 {
     placeholder.setVisible (CMyStockMgr::getInstance()->getGroupStocks (shownGroup).isEmpty());
     resized();
 }
 
+// A group was made, deleted, renamed or got other codes. That matters only if this list shows it.
 void MyStockComponent::groupChanged (WatchListChange change, const GroupName& group, const GroupName& previousName)
 {
-    const bool shown = previousName.text.equalsIgnoreCase (shownGroup.text);
-    if (change == WatchListChange::deleted && shown)
+    const bool isShown = previousName.text.equalsIgnoreCase (shownGroup.text);
+    if (! isShown)
+        return;
+    if (change == WatchListChange::deleted)
         showGroup (GroupName (getMyStockGroupName()));
-    else if (change == WatchListChange::changed && shown)
+    else if (change == WatchListChange::changed)
     {
         shownGroup = group;
         showCodes();
@@ -102,6 +108,7 @@ void MyStockComponent::groupChanged (WatchListChange change, const GroupName& gr
 }
 
 //======================================================================================================================
+// Another user has signed in. The list shows his group of the same name, or else his default group.
 void MyStockComponent::onLoginChanged()
 {
     CQuotationViewWithResult::onLoginChanged();
@@ -139,6 +146,7 @@ void MyStockComponent::addStock()
 }
 
 //======================================================================================================================
+// What a page that is opened from here has to know: the share to show, the group, and the rows of this list in their order on screen.
 ComponentParams MyStockComponent::makeGroupParams (const juce::String& code) const
 {
     ComponentParams result { .code = code, .sourceLinkage = shownGroup.text, .typeLinkage = ComponentParams::watchListGroup };
@@ -176,12 +184,13 @@ void MyStockComponent::openBatchOperation()
 }
 
 //======================================================================================================================
-void MyStockComponent::sortByColumn (int columnId, bool forwards)
+void MyStockComponent::sortByColumn (int columnId, bool descending)
 {
-    CQuotationViewWithResult::sortByColumn (columnId, forwards);
+    CQuotationViewWithResult::sortByColumn (columnId, descending);
     getTable().getView().setRowDragEnabled (isInUserOrder());
 }
 
+// The user has dragged a row to another place: the group takes that order.
 void MyStockComponent::rowMoved (int from, int to)
 {
     auto codes = CMyStockMgr::getInstance()->getGroupStocks (shownGroup);
@@ -191,12 +200,14 @@ void MyStockComponent::rowMoved (int from, int to)
     CMyStockMgr::getInstance()->setGroupStocks (codes, shownGroup);
 }
 
+// A click beside the rows. In the small list on the home page, a double click opens the page with all watch lists.
 void MyStockComponent::backgroundClicked (const juce::MouseEvent& event)
 {
+    const juce::String noShare;
     if (event.mods.isPopupMenu())
         showBackgroundMenu();
-    else if (isLite && event.getNumberOfClicks() == 2)
-        openMyStockPage ({ .sender = getComponentName(), .params = makeGroupParams ({}) });
+    else if (isSmallList && event.getNumberOfClicks() == 2)
+        openMyStockPage ({ .sender = getComponentName(), .params = makeGroupParams (noShare) });
 }
 
 void MyStockComponent::showBackgroundMenu()

@@ -25,7 +25,7 @@ public:
     void openBatchOperation() override;
     bool isMyStockView() const override { return true; }
     GroupName getMyStockGroup() const override { return shownGroup; }
-    void sortByColumn (int columnId, bool forwards) override;
+    void sortByColumn (int columnId, bool descending) override;
 
 protected:
     void showInLinkedPanels (const juce::String& code) override;
@@ -45,7 +45,7 @@ private:
     GroupName shownGroup;
     const juce::String codeToMark;                                   // the page was opened for it
     const bool waitsForGroup;                                        // shows nothing until a command names the group
-    bool isLite = false;
+    bool isSmallList = false;                                        // on the home page
     CAddMyStockComponent placeholder;
     CallbackHandle changes;
 };
