@@ -90,6 +90,7 @@ CodeListComponent::CodeListComponent (const GroupName& group) : list (group), up
 
 CodeListComponent::~CodeListComponent() { parseStockFromFile::getInstance()->cancel(); }
 
+// When the dialog opens, a code can be typed at once.
 void CodeListComponent::parentHierarchyChanged()
 {
     if (isShowing())

@@ -13,8 +13,6 @@ namespace
 {
 constexpr juce::uint32 textColour = 0xff333333, selectedGround = 0xffe6e6e6;
 constexpr int rowPitch = 31, rowHeight = 30, buttonColumn = 120;
-
-bool isDefault (const juce::String& name) { return name.equalsIgnoreCase (getMyStockGroupName()); }
 }
 
 ChooseBlockPanel::ChooseBlockPanel()
@@ -80,7 +78,7 @@ void ChooseBlockPanel::refresh (bool includeDefault)
     groupWasFull = false;
     editor.setVisible (false);
     for (const auto& group : CMyStockMgr::getInstance()->getGroups())
-        if (includeDefault || ! isDefault (group.name.text))
+        if (includeDefault || ! isDefaultGroup (group.name.text))
             rows.push_back ({ group.name.text, group.name.text });
     select (findRow (selectedName));
 }
@@ -96,8 +94,8 @@ int ChooseBlockPanel::findRow (const juce::String& name) const
 void ChooseBlockPanel::select (int row)
 {
     selectedName = row >= 0 ? rows[(size_t) row].name : juce::String();
-    renameButton.setEnabled (! isDefault (selectedName));                // the default group always exists
-    deleteButton.setEnabled (! isDefault (selectedName));
+    renameButton.setEnabled (! isDefaultGroup (selectedName));                // the default group always exists
+    deleteButton.setEnabled (! isDefaultGroup (selectedName));
     repaint();
 }
 
@@ -145,7 +143,7 @@ void ChooseBlockPanel::deleteSelected()
         showQZMessageBox ("提示"_s, "请选择板块"_s);
         return;
     }
-    if (isDefault (selectedName))
+    if (isDefaultGroup (selectedName))
         return;
     if (! rows[(size_t) row].isNew())
         deletedGroups.add (rows[(size_t) row].formerName);
@@ -198,7 +196,7 @@ void ChooseBlockPanel::enterName (const juce::String& name)
 
     const int rowOfName = findRow (name);
     const bool isOtherGroup = rowOfName >= 0 && rowOfName != row;
-    const bool isTaken = isOtherGroup || isDefault (name);
+    const bool isTaken = isOtherGroup || isDefaultGroup (name);
     if (name.isNotEmpty() && ! isTaken)
     {
         rows[(size_t) row].name = name;
@@ -298,7 +296,7 @@ void ChooseBlockPanel::mouseDown (const juce::MouseEvent& event)
 void ChooseBlockPanel::mouseDoubleClick (const juce::MouseEvent& event)
 {
     const int row = findRow (selectedName);
-    if (row >= 0 && ! isDefault (selectedName) && getRowBounds (row).contains (event.getPosition()))
+    if (row >= 0 && ! isDefaultGroup (selectedName) && getRowBounds (row).contains (event.getPosition()))
         startRenaming();
 }
 

@@ -12,8 +12,6 @@ namespace
 {
 const juce::String unsentKey = "MyStockChanges";         // in the user's archive
 
-bool isDefault (const juce::String& name) { return name.equalsIgnoreCase (getMyStockGroupName()); }
-
 juce::StringArray splitCodes (const juce::String& text)
 {
     juce::StringArray pieces, codes;
@@ -287,7 +285,7 @@ void CloudGroups::removeHere (const juce::String& serverName)
     if (state == nullptr)
         return;
     state->onServer = {};
-    if (isDefault (state->name))
+    if (isDefaultGroup (state->name))
     {
         if (auto* group = findGroup (state->name))
             group->codes.clear();

@@ -14,8 +14,6 @@ namespace
 {
 constexpr int addGroupWidth = 30, addStockWidth = 110, rightMargin = 5;
 const juce::String groupIdPrefix = "group:";             // before the name, in the ids of group tabs
-
-bool isDefault (const GroupName& group) { return group.text.equalsIgnoreCase (getMyStockGroupName()); }
 }
 
 class CMyStockTabBarComponent::AddGroupButton : public juce::Button
@@ -97,7 +95,7 @@ void CMyStockTabBarComponent::reloadGroupTabs()
         if (isGroupTab (i))
             removeTab (i);
     for (const auto& group : CMyStockMgr::getInstance()->getGroups())
-        if (! isDefault (group.name))
+        if (! isDefaultGroup (group.name.text))
             addTab ({ .id = groupIdPrefix + group.name.text, .text = group.name.text });
     const bool wasCurrentTabRemoved = getCurrentIndex() < 0;
     if (wasCurrentTabRemoved && getNumTabs() > 0)
@@ -113,7 +111,7 @@ int CMyStockTabBarComponent::findGroupTab (const GroupName& group) const
     {
         const auto& tab = getTab (i);
         const bool isTabOfGroup = isGroupTab (i) ? tab.id.equalsIgnoreCase (groupIdPrefix + group.text)
-                                                 : isDefault (group) && tab.text == getMyStockGroupName();
+                                                 : isDefaultGroup (group.text) && tab.text == getMyStockGroupName();
         if (isTabOfGroup)
             return i;
     }

@@ -1,5 +1,7 @@
 #include "mystock/MyStockGroup.h"
 
+#include "shell/framework/PageCommands.h"
+
 namespace
 {
 juce::StringArray without (juce::StringArray list, const juce::StringArray& others)
@@ -12,6 +14,8 @@ juce::StringArray without (juce::StringArray list, const juce::StringArray& othe
 // The codes of `list` that `others` has, too, in the order of `list`.
 juce::StringArray keepShared (const juce::StringArray& list, const juce::StringArray& others) { return without (list, without (list, others)); }
 }
+
+bool isDefaultGroup (const juce::String& name) { return name.equalsIgnoreCase (getMyStockGroupName()); }
 
 // A watch list was changed in this program (`here`) and on another device (`there`) since both had the codes `before`.
 // The result has what either side added, and lacks what either side removed.

@@ -161,6 +161,7 @@ const ComponentParams& MyStockComponent::getComponentParams()
     return params;
 }
 
+// The other panels of the page show the share that is selected here. An empty code empties them.
 void MyStockComponent::showInLinkedPanels (const juce::String& code)
 {
     if (rowSelectedHook)

@@ -78,8 +78,7 @@ juce::String CMyStockMgr::getAdjacentStock (const juce::String& code, const Grou
     const int position = codes.indexOf (code, true), count = codes.size();
     if (position < 0 || std::abs (step) > count)
         return code;
-    const int target = (position + step + count) % count;
-    return codes[target];
+    return codes[(position + step + count) % count];
 }
 
 //==============================================================================
@@ -87,8 +86,7 @@ juce::String CMyStockMgr::getAdjacentStock (const juce::String& code, const Grou
 WatchListResult CMyStockMgr::checkUserRight() const
 {
     const int level = CUserMgr::getInstance()->getUserLevel();
-    const bool isAllowed = (level & levelsWithWatchLists) == level;
-    if (isAllowed)
+    if ((level & levelsWithWatchLists) == level)
         return WatchListResult::done;
     return level == account_levels::visitor ? WatchListResult::signInNeeded : WatchListResult::notAllowed;
 }
@@ -126,6 +124,7 @@ WatchListResult CMyStockMgr::addStock (const juce::String& code, const GroupName
     });
 }
 
+// Puts the codes at the top of the group, in their order. If there isn't room for all, none is added.
 WatchListResult CMyStockMgr::addStocks (const juce::StringArray& added, const GroupName& group)
 {
     return changeCodes (group, [&] (juce::StringArray& codes)
@@ -183,7 +182,7 @@ WatchListResult CMyStockMgr::checkGroupName (const GroupName& name) const
         return WatchListResult::full;                    // the name is too long
     if (hasGroup (name))
         return WatchListResult::present;
-    return name.text.equalsIgnoreCase (getMyStockGroupName()) ? WatchListResult::reservedName : WatchListResult::done;
+    return isDefaultGroup (name.text) ? WatchListResult::reservedName : WatchListResult::done;
 }
 
 // A free name for a new group: 新建组1 to 新建组10 in turn. Empty if none of them is free.
@@ -224,7 +223,7 @@ WatchListResult CMyStockMgr::deleteGroup (const GroupName& group)
 {
     if (const auto right = checkUserRight(); right != WatchListResult::done)
         return right;
-    if (defaultGroup().text.equalsIgnoreCase (group.text))
+    if (isDefaultGroup (group.text))
         return WatchListResult::reservedName;
     const auto name = group;                             // `group` may lie in the element that is erased
     if (std::erase_if (groups, [&] (const MyStockGroup& g) { return g.isCalled (name); }) == 0)
@@ -239,7 +238,7 @@ WatchListResult CMyStockMgr::renameGroup (const GroupName& oldName, const GroupN
         return right;
     if (const auto check = checkGroupName (newName); check != WatchListResult::done)
         return check;
-    if (defaultGroup().text.equalsIgnoreCase (oldName.text))
+    if (isDefaultGroup (oldName.text))
         return WatchListResult::reservedName;
     auto* group = find (oldName);
     if (group == nullptr)
