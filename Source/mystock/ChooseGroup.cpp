@@ -94,7 +94,7 @@ int ChooseBlockPanel::findRow (const juce::String& name) const
 void ChooseBlockPanel::select (int row)
 {
     selectedName = row >= 0 ? rows[(size_t) row].name : juce::String();
-    renameButton.setEnabled (! isDefaultGroup (selectedName));                // the default group always exists
+    renameButton.setEnabled (! isDefaultGroup (selectedName));           // the default group always exists
     deleteButton.setEnabled (! isDefaultGroup (selectedName));
     repaint();
 }
@@ -148,7 +148,7 @@ void ChooseBlockPanel::deleteSelected()
     if (! rows[(size_t) row].isNew())
         deletedGroups.add (rows[(size_t) row].formerName);
     rows.erase (rows.begin() + row);
-    select (-1);                                         // no other group
+    select (-1);                                         // the user has to choose another group himself
 }
 
 // Lets the user type a name into the row.

@@ -26,7 +26,7 @@ keyboardspirit::keyboardspirit (const SpiritOptions& newOptions)
     : options (newOptions), helpText ("1、支持输入代码、名称、简拼、功能快捷键关键字搜索\n2、支持搜索股票、指标、板块等"_s)
 {
     setOpaque (true);
-    setWantsKeyboardFocus (false);
+    setWantsKeyboardFocus (false);                       // the search field keeps the keyboard, also when the list is clicked
     setMouseClickGrabsKeyboardFocus (false);
     list.setModel (this);
     list.setRowHeight (rowHeight);

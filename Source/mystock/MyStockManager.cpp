@@ -31,14 +31,14 @@ std::string getLocalKey()
 
 CMyStockMgr::CMyStockMgr()
 {
-    userEnds = keepUserChangeCallback (UserChangeStep::endSubscriptions, [this] { cloud = nullptr; });
+    userEnds = keepUserChangeCallback (UserChangeStep::endSubscriptions, [this] { cloud = nullptr; });      // ends the link to the server
     userBegins = keepUserChangeCallback (UserChangeStep::loadNewUser, [this] { reload(); });
     reload();
 }
 
 CMyStockMgr::~CMyStockMgr()
 {
-    cloud = nullptr;
+    cloud = nullptr;                                     // it reports changes to this object
     clearSingletonInstance();
 }
 
