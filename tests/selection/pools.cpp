@@ -263,8 +263,8 @@ TEST_F (Pools, CombinationsChangeOnTheServerFirst)
     ASSERT_TRUE (waitUntil ([&] { return own().isEmpty(); }));
 
     EXPECT_EQ (groups->checkName ({}), GroupNameFault::empty);
-    EXPECT_EQ (groups->checkName ("a-b"), GroupNameFault::badCharacters);
-    EXPECT_EQ (groups->checkName ("abcdefghijklm"), GroupNameFault::badCharacters);
+    EXPECT_EQ (groups->checkName ("a-b"), GroupNameFault::badFormat);
+    EXPECT_EQ (groups->checkName ("abcdefghijklm"), GroupNameFault::badFormat);
     EXPECT_EQ (groups->checkName ("主升浪"_s), GroupNameFault::taken);
     EXPECT_EQ (groups->checkName ("我的_组合1"_s), GroupNameFault::none);
 

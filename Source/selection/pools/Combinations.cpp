@@ -8,17 +8,21 @@
 #include "QZ_Common/Text.h"
 #include "QZ_Common/UserChange.h"
 #include "QZ_Common/UserManager.h"
+#include "constants/Blocks.h"
 #include "constants/Literals.h"
 
 namespace
 {
 constexpr size_t mostGroups = 11;                        // ready-made ones included
+constexpr int longestName = 12;
+const juce::String noRefusal, noNewEntry;
 
+// The ready-made combinations. Each looks for shares that show all of its signals, and needs the right to its function.
 const std::vector<Selector_Group>& getBuiltInGroups()
 {
     const auto make = [] (const char* funcId, const juce::String& name, juce::StringArray signals)
     {
-        return Selector_Group { .funcId = funcId, .name = name, .conditions = { .ranges = { "qz_1_sec_8" }, .signals = std::move (signals) } };
+        return Selector_Group { .funcId = funcId, .name = name, .conditions = { .ranges = { AllSharesBlock }, .signals = std::move (signals) } };
     };
     const auto turnsPink = "orva蓝变粉"_s, aboveMiddle = "操盘提醒站上中轨"_s, gathered = "底部出击吸筹完毕"_s, fundsEnter = "多空资金开始进场"_s;
     static const std::vector<Selector_Group> groups {
@@ -45,18 +49,28 @@ juce::StringArray splitNames (const juce::String& text)
     return names;
 }
 
+// The server's names: "bkmc" are the sectors to search, "tszb" the signals.
 SelectStockChoices readConditions (const juce::var& record)
 {
     SelectStockChoices conditions { .ranges = splitNames (readText (record, "bkmc")), .signals = splitNames (readText (record, "tszb")) };
     for (auto& signal : conditions.signals)
-        if (signal == "多空资金主力进场"_s)              // its former name
+        if (signal == "多空资金主力进场"_s)              // the former name of this signal
             signal = "多空资金开始进场"_s;
     conditions.includeST = readBool (record, "isST");
     return conditions;
 }
 
+// The server wants names and lists of names as they stand in a web address.
 std::string encode (const juce::String& text) { return urlEncode (text).toStdString(); }
 
+bool isAllowedInName (juce::juce_wchar character)
+{
+    const bool isLatinLetterOrDigit = character < 128 && juce::CharacterFunctions::isLetterOrDigit (character);
+    const bool isChinese = character >= 0x4e00 && character <= 0x9fa5;
+    return isLatinLetterOrDigit || isChinese || character == '_';
+}
+
+// Empty while nobody is logged in.
 juce::String getPresentUserId()
 {
     const auto* user = CUserMgr::getInstance()->getCurrentUser();
@@ -82,30 +96,33 @@ std::shared_ptr<SelectStockGroupMgr> SelectStockGroupMgr::getShared()
 
 SelectStockGroupMgr::SelectStockGroupMgr()
 {
-    userCallback = keepUserChangeCallback (UserChangeStep::loadNewUser, [this] { followUser(); });
+    userCallback = keepUserChangeCallback (UserChangeStep::loadNewUser, [this] { loadCombinationsOfUser(); });
     rightsCallback = Function_Mgr::getInstance()->keepCallback ([this] { changed.call(); });
-    followUser();
+    loadCombinationsOfUser();
 }
 
 SelectStockGroupMgr::~SelectStockGroupMgr() = default;
 
-void SelectStockGroupMgr::followUser()
+// Drops the combinations of the former user and asks the server for those of the present one. Nothing happens while he is the same.
+void SelectStockGroupMgr::loadCombinationsOfUser()
 {
-    const auto id = getPresentUserId();
-    if (id == userId)
+    const auto presentUserId = getPresentUserId();
+    if (presentUserId == userId)
         return;
-    userId = id;
-    own.clear();
-    list.cancel();
-    changes = nullptr;
+
+    userId = presentUserId;
+    ownCombinations.clear();
+    combinationsQuestion.cancel();
+    serverChanges = nullptr;
+
     if (userId.isNotEmpty())
     {
         const auto user = userId.toStdString();
-        changes = std::make_unique<JsonFeed> ([user] (auto callback) { oneKeyCombinations::subscribe (user, std::move (callback)); },
+        serverChanges = std::make_unique<JsonFeed> ([user] (auto callback) { oneKeyCombinations::subscribe (user, std::move (callback)); },
                                               [user] { oneKeyCombinations::unsubscribe (user); });
-        changesCallback = changes->keepCallback ([this] (const std::string& json, const std::string&) { readPush (json); });
-        renewedCallback = changes->renewed.keep ([this] { list.askAgain(); });
-        list.ask ([user] (JsonCallback callback) { oneKeyCombinations::get (user, std::move (callback)); });
+        changesCallback = serverChanges->keepCallback ([this] (const std::string& json, const std::string&) { takeServerChange (json); });
+        renewedCallback = serverChanges->renewed.keep ([this] { combinationsQuestion.askAgain(); });
+        combinationsQuestion.ask ([user] (JsonCallback callback) { oneKeyCombinations::get (user, std::move (callback)); });
     }
     changed.call();
 }
@@ -117,7 +134,7 @@ std::vector<Selector_Group> SelectStockGroupMgr::getGroups() const
     for (const auto& group : getBuiltInGroups())
         if (Function_Mgr::getInstance()->checkPermission (group.funcId) != FunctionRight::notListed)
             groups.push_back (group);
-    groups.insert (groups.end(), own.begin(), own.end());
+    groups.insert (groups.end(), ownCombinations.begin(), ownCombinations.end());
     return groups;
 }
 
@@ -129,22 +146,20 @@ std::optional<Selector_Group> SelectStockGroupMgr::find (const juce::String& ent
     return {};
 }
 
+// Whether the user can't save another combination.
 bool SelectStockGroupMgr::isFull() const { return getGroups().size() >= mostGroups; }
 
+// What is wrong with a name that the user has typed for a combination.
 GroupNameFault SelectStockGroupMgr::checkName (const juce::String& name) const
 {
     if (name.isEmpty())
         return GroupNameFault::empty;
-    const auto isAllowed = [] (juce::juce_wchar c)
-    {
-        return c == '_' || (c < 128 && juce::CharacterFunctions::isLetterOrDigit (c)) || (c >= 0x4e00 && c <= 0x9fa5);
-    };
-    for (auto character = name.getCharPointer(); ! character.isEmpty();)
-        if (! isAllowed (character.getAndAdvance()))
-            return GroupNameFault::badCharacters;
-    if (name.length() > 12)
-        return GroupNameFault::badCharacters;
-    for (const auto& groups : { getBuiltInGroups(), own })
+    if (name.length() > longestName)
+        return GroupNameFault::badFormat;
+    for (const auto character : name)
+        if (! isAllowedInName (character))
+            return GroupNameFault::badFormat;
+    for (const auto& groups : { getBuiltInGroups(), ownCombinations })
         for (const auto& group : groups)
             if (group.name == name)
                 return GroupNameFault::taken;
@@ -152,70 +167,81 @@ GroupNameFault SelectStockGroupMgr::checkName (const juce::String& name) const
 }
 
 //======================================================================================================================
-void SelectStockGroupMgr::readAll (const juce::var& answer)
+// The server's answer with all combinations of the user, by their keys.
+void SelectStockGroupMgr::takeAllCombinations (const juce::var& answer)
 {
+    // The server refuses with an object, too: its members are a code and a text.
     auto* records = answer.getDynamicObject();
     if (records == nullptr || ! std::ranges::all_of (records->getProperties(), [] (const auto& record) { return record.value.isObject(); }))
-        return list.askAgainLater();                     // a refusal, which has a code and a text
-    own.clear();
+        return combinationsQuestion.askAgainLater();
+    ownCombinations.clear();
     for (const auto& [key, record] : records->getProperties())
-        put (key.toString(), record);
+        addOrReplace (key.toString(), record);
     changed.call();
 }
 
-void SelectStockGroupMgr::put (const juce::String& key, const juce::var& record)
+void SelectStockGroupMgr::addOrReplace (const juce::String& key, const juce::var& record)
 {
     Selector_Group group { .key = key, .name = readText (record, "customName"), .conditions = readConditions (record) };
-    const auto known = std::ranges::find (own, key, &Selector_Group::key);
-    if (known != own.end())
-        *known = std::move (group);
+    const auto existing = std::ranges::find (ownCombinations, key, &Selector_Group::key);
+    if (existing != ownCombinations.end())
+        *existing = std::move (group);
     else
-        own.push_back (std::move (group));
+        ownCombinations.push_back (std::move (group));
 }
 
-void SelectStockGroupMgr::erase (const juce::String& key)
+void SelectStockGroupMgr::removeFromList (const juce::String& key)
 {
-    std::erase_if (own, [&] (const Selector_Group& group) { return group.key == key; });
+    std::erase_if (ownCombinations, [&] (const Selector_Group& group) { return group.key == key; });
 }
 
-void SelectStockGroupMgr::readPush (const std::string& json)
+// The server tells that combinations of the user were added, changed or deleted, here or on another machine. The path of the
+// message ends with the combination's key; without a key the message has all combinations.
+void SelectStockGroupMgr::takeServerChange (const std::string& json)
 {
     const auto push = parseNode (json);
     if (push.kind == NodePush::none || ! push.path.contains ("YiJianSanDiao"))
         return;
+
     const auto key = push.path.fromLastOccurrenceOf ("YiJianSanDiao", false, false).trimCharactersAtStart ("/");
     if (push.kind == NodePush::deleted)
-        erase (key);
-    else if (const auto& content = push.value; content.isObject() && key.isNotEmpty())
-        put (key, content);
-    else if (content.isObject())                         // all combinations
-        for (const auto& [newKey, record] : content.getDynamicObject()->getProperties())
-            put (newKey.toString(), record);
+        removeFromList (key);
+    else if (push.value.isObject() && key.isNotEmpty())
+        addOrReplace (key, push.value);
+    else if (push.value.isObject())
+        for (const auto& [newKey, record] : push.value.getDynamicObject()->getProperties())
+            addOrReplace (newKey.toString(), record);
+
     changed.call();
 }
 
 //======================================================================================================================
-// The answer to a change: it may come after the user has left, or his page, or after the push that tells of it.
-template <typename Apply> JsonCallback SelectStockGroupMgr::answerTo (Finished finished, Apply apply)
+// A callback for the server's answer to a change of the user's combinations. If the server accepts the change, `changeList` makes it
+// in the list here, too, and returns the entry of a new combination. If the server refuses, `finished` gets the reason.
+template <typename ChangeList> JsonCallback SelectStockGroupMgr::changeWhenAccepted (Finished finished, ChangeList changeList)
 {
     return toMessageThread (getProgramReceiver(), [self = juce::WeakReference (this), finished = std::move (finished),
-                                                   apply = std::move (apply), user = userId]
+                                                   changeList = std::move (changeList), userWhoAsked = userId]
         (auto&, const std::string& json, const std::string&, dvex::getter_indicator status)
     {
-        if (getPresentUserId() != user)
+        if (getPresentUserId() != userWhoAsked)
             return;
+
         const auto answer = parseJson (json);
-        if (status == dvex::getter_indicator::failed || readInt (answer, "code") != 200)
+        const bool isAccepted = status != dvex::getter_indicator::failed && readInt (answer, "code") == 200;
+        if (! isAccepted)
         {
             const auto refusal = readText (answer, "msg");
             return finished (refusal.isNotEmpty() ? refusal : "操作失败，请稍后重试"_s, {});
         }
+
+        // Without an open page there is no list to change: the next page asks the server for it.
         if (self == nullptr)
-            return;                                      // the next page reads the list anew
-        const juce::String entryId = apply (*self, answer);
+            return;
+        const juce::String newEntryId = changeList (*self, answer);
         self->changed.call();
         if (self != nullptr)
-            finished ({}, entryId);
+            finished (noRefusal, newEntryId);
     });
 }
 
@@ -223,38 +249,38 @@ void SelectStockGroupMgr::add (const juce::String& name, const SelectStockChoice
 {
     oneKeyCombinations::add (userId.toStdString(), encode (name), encode (conditions.ranges.joinIntoString (",")),
                              encode (conditions.signals.joinIntoString (",")), conditions.includeST,
-                             answerTo (std::move (finished), [name, conditions] (SelectStockGroupMgr& self, const juce::var& answer)
+                             changeWhenAccepted (std::move (finished), [name, conditions] (SelectStockGroupMgr& self, const juce::var& answer)
                              {
                                  const Selector_Group group { .key = readText (answer["data"], "key"), .name = name, .conditions = conditions };
-                                 self.erase (group.key);
-                                 self.own.push_back (group);
+                                 self.removeFromList (group.key);    // the server may have told of the new combination already
+                                 self.ownCombinations.push_back (group);
                                  return group.getEntryId();
                              }));
 }
 
 void SelectStockGroupMgr::rename (const juce::String& key, const juce::String& newName, Finished finished)
 {
-    const auto group = std::ranges::find (own, key, &Selector_Group::key);
-    if (group == own.end())
+    const auto group = std::ranges::find (ownCombinations, key, &Selector_Group::key);
+    if (group == ownCombinations.end())
         return finished ("没有这个组合"_s, {});
     const auto& conditions = group->conditions;
     oneKeyCombinations::rename (userId.toStdString(), key.toStdString(), encode (conditions.ranges.joinIntoString (",")),
                                 encode (conditions.signals.joinIntoString (",")), encode (newName), conditions.includeST,
-                                answerTo (std::move (finished), [key, newName] (SelectStockGroupMgr& self, const juce::var&)
+                                changeWhenAccepted (std::move (finished), [key, newName] (SelectStockGroupMgr& self, const juce::var&)
                                 {
-                                    for (auto& entry : self.own)
+                                    for (auto& entry : self.ownCombinations)
                                         if (entry.key == key)
                                             entry.name = newName;
-                                    return juce::String();
+                                    return noNewEntry;
                                 }));
 }
 
 void SelectStockGroupMgr::remove (const juce::String& key, Finished finished)
 {
-    oneKeyCombinations::remove (userId.toStdString(), key.toStdString(), answerTo (std::move (finished), [key]
+    oneKeyCombinations::remove (userId.toStdString(), key.toStdString(), changeWhenAccepted (std::move (finished), [key]
         (SelectStockGroupMgr& self, const juce::var&)
     {
-        self.erase (key);
-        return juce::String();
+        self.removeFromList (key);
+        return noNewEntry;
     }));
 }

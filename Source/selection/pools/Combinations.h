@@ -19,7 +19,7 @@ struct Selector_Group
     bool hasConditions (const SelectStockChoices& others) const;                 // in any order
 };
 
-enum class GroupNameFault { none, taken, empty, badCharacters };
+enum class GroupNameFault { none, taken, empty, badFormat };
 
 class SelectStockGroupMgr
 {
@@ -31,9 +31,9 @@ public:
     std::vector<Selector_Group> getGroups() const;       // those the user may see, ready-made ones first
     std::optional<Selector_Group> find (const juce::String& entryId) const;
     bool isFull() const;
-    bool isLoaded() const { return list.isAnswered(); }  // whether the user's own combinations are there
+    bool isLoaded() const { return combinationsQuestion.isAnswered(); } // whether the user's own combinations are there
     GroupNameFault checkName (const juce::String& name) const;
-    void reload() { list.askAgain(); }
+    void reload() { combinationsQuestion.askAgain(); }
 
     // `finished` gets the reason why the change failed; empty: done. It runs on the message thread, when the list has changed. A new
     // combination comes with the id of its entry.
@@ -46,17 +46,17 @@ public:
 
 private:
     SelectStockGroupMgr();
-    void followUser();
-    void readAll (const juce::var& answer);
-    void readPush (const std::string& json);
-    void put (const juce::String& key, const juce::var& record);
-    void erase (const juce::String& key);
-    template <typename Apply> JsonCallback answerTo (Finished finished, Apply apply);
+    void loadCombinationsOfUser();
+    void takeAllCombinations (const juce::var& answer);
+    void takeServerChange (const std::string& json);
+    void addOrReplace (const juce::String& key, const juce::var& record);
+    void removeFromList (const juce::String& key);
+    template <typename ChangeList> JsonCallback changeWhenAccepted (Finished finished, ChangeList changeList);
 
-    std::vector<Selector_Group> own;
+    std::vector<Selector_Group> ownCombinations;
     juce::String userId;
-    LibraryQuestion list { [this] (const juce::var& answer) { readAll (answer); } };
-    std::unique_ptr<JsonFeed> changes;
+    LibraryQuestion combinationsQuestion { [this] (const juce::var& answer) { takeAllCombinations (answer); } };
+    std::unique_ptr<JsonFeed> serverChanges;
     CallbackHandle changesCallback, renewedCallback, userCallback, rightsCallback;
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (SelectStockGroupMgr)

@@ -15,6 +15,8 @@
 #include "widgets/Placeholders.h"
 #include "widgets/SkinColourIds.h"
 
+constexpr int introductionPicture = 54;
+
 CIntroduceButton::CIntroduceButton (ConstantText strategy) : SubHvButton ("查看策略介绍"_s, plain)
 {
     setFont (makeYaHeiFont (20.0f));
@@ -28,7 +30,7 @@ CIntroduceButton::CIntroduceButton (ConstantText strategy) : SubHvButton ("查�
 
 void CIntroduceButton::lookAndFeelChanged()
 {
-    const auto icon = findPicture (54);
+    const auto icon = findPicture (introductionPicture);
     setImages (icon, icon, rightOfText);
     for (const int id : { skin::button::fill, skin::button::fillOver })
         setColour (id, getSkinColour (skin::selection::treeGroup));
@@ -46,8 +48,11 @@ void CIntroduceButton::placeIn (juce::Rectangle<int> strip)
 void CTeacherChoiceIntroduce::paint (juce::Graphics& g)
 {
     g.fillAll (findColour (skin::window::background));
+
+    const juce::Rectangle<float> redMark (20.0f, static_cast<float> (getHeight() - 16) / 2, 5.0f, 16.0f);
     g.setColour (juce::Colours::red);
-    g.fillRoundedRectangle (20.0f, static_cast<float> (getHeight() - 16) / 2, 5.0f, 16.0f, 2.0f);
+    g.fillRoundedRectangle (redMark, 2.0f);
+
     g.setColour (findColour (skin::selection::text));
     g.setFont (makeYaHeiFont (20.0f));
     drawText (g, "策略精选"_s, getLocalBounds().withTrimmedLeft (35), juce::Justification::centredLeft);
@@ -58,6 +63,7 @@ void CTeacherChoiceIntroduce::resized() { introduction.placeIn (getLocalBounds()
 //======================================================================================================================
 namespace
 {
+// The names of the strategies' authors, each with his certificates below.
 class TeacherInfo_View : public juce::Component
 {
 public:
@@ -69,7 +75,8 @@ public:
         });
     }
 
-    int layOut (int width)                               // returns the height that it needs
+    // Breaks the texts into lines of this width. Returns the height of all lines.
+    int layOut (int width)
     {
         lines.clear();
         for (const auto& [title, text] : teachers)
@@ -95,7 +102,8 @@ public:
 private:
     static constexpr int lineHeight = 24;
 
-    void read (const juce::var& answer)
+    // The server's answer with the authors; after a refusal the same is asked again later.
+    void takeTeachers (const juce::var& answer)
     {
         const auto entries = readNested (answer, "data");
         if (! readBool (answer, "success", true) || ! entries.isArray())
@@ -110,7 +118,7 @@ private:
     const juce::Font font { makeYaHeiFont (18.0f) };
     std::map<juce::String, juce::String> teachers;
     juce::StringArray lines;
-    LibraryQuestion question { [this] (const juce::var& answer) { read (answer); } };
+    LibraryQuestion question { [this] (const juce::var& answer) { takeTeachers (answer); } };
 };
 
 class TeacherInfo_List : public juce::Component

@@ -16,19 +16,22 @@ namespace
 constexpr int sidebarWidth = 120, entryHeight = 36;
 const auto nameHint = "组合名称为汉字、字母、数字，12个字符"_s;
 
-void say (const juce::String& message, const juce::String& button)
+// Shows a message with one button and waits until the user has closed it.
+void showMessageBox (const juce::String& message, const juce::String& button)
 {
     showResizableMsgDialog ({ .message = message, .okText = button, .textHeight = 20.0f, .textColour = juce::Colour (0xff333333) });
 }
 
-juce::var writeEntries (const std::vector<Selector_Group>& groups)
+// The combinations as the sidebar reads its entries.
+juce::var writeEntries (const std::vector<Selector_Group>& combinations)
 {
     juce::Array<juce::var> entries;
-    for (const auto& group : groups)
+    for (const auto& group : combinations)
         entries.add (makeObject ({ { "id", group.getEntryId() }, { "title", group.name } }));
     return entries;
 }
 
+// The kept state of a page has a list of names as objects with a "name".
 juce::var writeNames (const juce::StringArray& names)
 {
     juce::Array<juce::var> list;
@@ -53,7 +56,8 @@ CYIJianSanDiao::CYIJianSanDiao (const PanelContext& context)
     sidebar.onItemSelected = [this] (const juce::String&, const juce::String& id) { return chooseEntry (id); };
     sidebar.onItemMouse = [this] (const juce::MouseEvent& event)
     {
-        if (const auto id = event.eventComponent->getComponentID(); event.mods.isPopupMenu() && Selector_Group::isOwnEntry (id))
+        const auto id = event.eventComponent->getComponentID();
+        if (event.mods.isPopupMenu() && Selector_Group::isOwnEntry (id))
             callLater (*this, [this, id] { showGroupMenu (id); });
     };
     addAndMakeVisible (sidebar);
@@ -74,10 +78,10 @@ CYIJianSanDiao::CYIJianSanDiao (const PanelContext& context)
     });
     list = static_cast<CExtendSelectStockResult*> (listPanel.get());
 
-    list->offerPastResults ([this] { return PastResultsSource { .kind = ListKind::oneKey, .group = findHistoryGroup() }; });
+    list->offerPastResults ([this] { return PastResultsSource { .kind = ListKind::oneKey, .group = findPastResultsNumber() }; });
 
-    callbacks = list->follow (data);
-    callbacks.push_back (groups->changed.keep ([this] { groupsChanged(); }));
+    callbacks = list->follow (shares);
+    callbacks.push_back (combinations->changed.keep ([this] { showEntries(); }));
 }
 
 CYIJianSanDiao::~CYIJianSanDiao()
@@ -94,31 +98,33 @@ void CYIJianSanDiao::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
     QZBuriedMgr::getInstance()->enterPage ("股票池-一箭三雕"_s);
-    list->getView().getTable().getView().setScrollBarMode (readInt (settings, "columnIdStartScroll", 3));
 
-    sidebar.setEntries (writeEntries (groups->getGroups()));
+    constexpr int usualFrozenColumns = 3;                // these stay while the other columns scroll sideways
+    list->getView().getTable().getView().setScrollBarMode (readInt (settings, "columnIdStartScroll", usualFrozenColumns));
+
+    sidebar.setEntries (writeEntries (combinations->getGroups()));
     const auto state = getStateToRestore();
     const auto entry = readText (state, "curId");
     if (entry.isEmpty())
-        return selectUsable();
+        return selectFirstUsableEntry();
 
-    // As it was left, whatever the combination is now
+    // The page shows the conditions with which it was left, even if the combination has been changed since.
     conditions.setChoices ({ .ranges = readNames (state["range"]), .signals = readNames (state["formula"]),
                              .includeST = readBool (state, "hasST") }, true);
     conditions.setSaveButtonVisible (readBool (state, "isSaveBtnVisible"));
     list->getView().restoreListState (state["List"]);
-    awaitedEntry = entry;
-    groupsChanged();
-    request();
+    entryToSelect = entry;
+    showEntries();
+    requestShares();
 }
 
 juce::var CYIJianSanDiao::getPageState() const
 {
-    const auto id = awaitedEntry.isNotEmpty() ? awaitedEntry : sidebar.getSelectedId();
-    if (id.isEmpty())
+    const auto selectedEntry = entryToSelect.isNotEmpty() ? entryToSelect : sidebar.getSelectedId();
+    if (selectedEntry.isEmpty())
         return {};
     const auto& committed = conditions.getCommittedChoices();
-    return makeObject ({ { "curId", id }, { "range", writeNames (committed.ranges) }, { "formula", writeNames (committed.signals) },
+    return makeObject ({ { "curId", selectedEntry }, { "range", writeNames (committed.ranges) }, { "formula", writeNames (committed.signals) },
                          { "hasST", committed.includeST }, { "isSaveBtnVisible", conditions.isSaveButtonVisible() },
                          { "List", list->getView().getListState() } });
 }
@@ -126,126 +132,147 @@ juce::var CYIJianSanDiao::getPageState() const
 void CYIJianSanDiao::reloadData()
 {
     BaseComponent::reloadData();
-    groups->reload();
-    data.reload();
+    combinations->reload();
+    shares.reload();
 }
 
 //======================================================================================================================
+// An entry of the sidebar was selected: the page shows the shares that meet its combination. False: the user has no right to it.
 bool CYIJianSanDiao::chooseEntry (const juce::String& id)
 {
-    const auto group = groups->find (id);
+    const auto group = combinations->find (id);
     if (! group || ! isUsable (id))
         return false;
-    if (std::exchange (awaitedEntry, {}) != id)          // else its shares are on show or on their way
+
+    const bool areSharesRequested = id == entryToSelect;
+    entryToSelect.clear();
+    if (! areSharesRequested)
     {
         conditions.setChoices (group->conditions, true);
         conditions.setSaveButtonVisible (false);
-        request();
+        requestShares();
     }
-    showContent();
+    showOrHideControls();
     return true;
 }
 
-// Whatever was done elsewhere: the entries follow, and what the user is doing here stays.
-void CYIJianSanDiao::groupsChanged()
+// Lists the combinations that there are now in the sidebar, at first and when combinations or rights have changed. The selected entry
+// and the conditions that the user is choosing stay.
+void CYIJianSanDiao::showEntries()
 {
-    sidebar.setEntries (writeEntries (groups->getGroups()));
-    if (const int entry = sidebar.findItem (awaitedEntry); entry >= 0 && isUsable (awaitedEntry))
+    sidebar.setEntries (writeEntries (combinations->getGroups()));
+
+    const int entry = sidebar.findItem (entryToSelect);
+    if (entry >= 0 && isUsable (entryToSelect))
         sidebar.selectItem (entry);
-    else if (! isStillAwaited())
-        awaitedEntry.clear();
-    if (sidebar.getSelectedIndex() < 0 && awaitedEntry.isEmpty())
-        selectUsable();
-    showContent();
+    else if (! canEntryToSelectArrive())
+        entryToSelect.clear();
+
+    if (sidebar.getSelectedIndex() < 0 && entryToSelect.isEmpty())
+        selectFirstUsableEntry();
+    showOrHideControls();
 }
 
 bool CYIJianSanDiao::isUsable (const juce::String& id) const { return Function_Mgr::getInstance()->checkPermission (id) == FunctionRight::usable; }
 
-// Rights and combinations may be on their way. Once they are there, an entry that they lack was deleted, or the user has lost it.
-bool CYIJianSanDiao::isStillAwaited() const
+// Whether the entry may still appear in the sidebar. The user's own combinations come from the server, and the ready-made ones appear
+// when his rights have come. After that, a missing entry was deleted, or the user has lost the right to it.
+bool CYIJianSanDiao::canEntryToSelectArrive() const
 {
-    return Selector_Group::isOwnEntry (awaitedEntry) ? ! groups->isLoaded() : Function_Mgr::getInstance()->getFunctions().empty();
+    if (Selector_Group::isOwnEntry (entryToSelect))
+        return ! combinations->isLoaded();
+    return Function_Mgr::getInstance()->getFunctions().empty();
 }
 
-void CYIJianSanDiao::selectUsable()
+void CYIJianSanDiao::selectFirstUsableEntry()
 {
-    for (const auto& group : groups->getGroups())
+    for (const auto& group : combinations->getGroups())
         if (isUsable (group.getEntryId()))
         {
             sidebar.selectItem (sidebar.findItem (group.getEntryId()));
             break;
         }
-    showContent();
+    showOrHideControls();
 }
 
-void CYIJianSanDiao::showContent()
+// The conditions show while there is a combination. The button for past results shows while the combination is a ready-made one.
+void CYIJianSanDiao::showOrHideControls()
 {
-    conditions.setContentVisible (sidebar.getSelectedIndex() >= 0 || awaitedEntry.isNotEmpty());
-    list->getHead().setHistoryButtonVisible (findHistoryGroup() >= 0);
+    const bool hasCombination = sidebar.getSelectedIndex() >= 0 || entryToSelect.isNotEmpty();
+    conditions.setContentVisible (hasCombination);
+    list->getHead().setHistoryButtonVisible (findPastResultsNumber() != noPastResults);
 }
 
-int CYIJianSanDiao::findHistoryGroup() const
+// The exchange numbers the past results of the ready-made combinations from 0, in the order of their functions.
+int CYIJianSanDiao::findPastResultsNumber() const
 {
-    constexpr int first = 20046, last = 20051;           // functions of the ready-made combinations, in their order
+    constexpr int firstFunction = 20046, lastFunction = 20051;
     const int function = sidebar.getSelectedId().getIntValue();
-    return function >= first && function <= last ? function - first : -1;
+    const bool isReadyMade = function >= firstFunction && function <= lastFunction;
+    return isReadyMade ? function - firstFunction : noPastResults;
 }
 
 //======================================================================================================================
-// Without a range or a signal the last confirmed ones count, and the buttons say so.
-void CYIJianSanDiao::request()
+// Asks for the shares that meet the chosen conditions. If the user has chosen no range or no signal, the last confirmed ones are
+// used and marked again.
+void CYIJianSanDiao::requestShares()
 {
-    used = conditions.getChoices();
+    shownConditions = conditions.getChoices();
     const auto& committed = conditions.getCommittedChoices();
-    if (used.ranges.isEmpty())
-        used.ranges = committed.ranges;
-    if (used.signals.isEmpty())
-        used.signals = committed.signals;
-    conditions.setChoices (used, false);
+    if (shownConditions.ranges.isEmpty())
+        shownConditions.ranges = committed.ranges;
+    if (shownConditions.signals.isEmpty())
+        shownConditions.signals = committed.signals;
+    conditions.setChoices (shownConditions, false);
+
     list->refreshList();
-    data.request ({ .conditions = used.signals, .blocks = toStdStrings (used.ranges), .withST = used.includeST });
+    shares.request ({ .conditions = shownConditions.signals, .blocks = toStdStrings (shownConditions.ranges), .withST = shownConditions.includeST });
 }
 
+// The user has confirmed his conditions. He can save them unless a combination has the same.
 void CYIJianSanDiao::confirm()
 {
-    request();
-    const auto all = groups->getGroups();
-    conditions.setSaveButtonVisible (std::ranges::none_of (all, [this] (const Selector_Group& group) { return group.hasConditions (used); }));
+    requestShares();
+    const auto existing = combinations->getGroups();
+    const bool isSaved = std::ranges::any_of (existing, [this] (const Selector_Group& group) { return group.hasConditions (shownConditions); });
+    conditions.setSaveButtonVisible (! isSaved);
 }
 
 void CYIJianSanDiao::restoreDefault()
 {
-    const auto group = groups->find (sidebar.getSelectedId());
+    const auto group = combinations->find (sidebar.getSelectedId());
     if (! group)
         return;
     conditions.setChoices (group->conditions, true);
     conditions.setSaveButtonVisible (false);
-    request();
+    requestShares();
 }
 
 //======================================================================================================================
+// Asks for the name of a combination until the user types a valid one. Empty: he has cancelled, or the page is gone.
 juce::String CYIJianSanDiao::askForName (CInputComponent& input, const juce::String& title, const juce::String& typed)
 {
     const SafePointer self (this);
     input.setText (typed);
     while (self != nullptr && runComponentInDialog (input, title) == dialogOk && self != nullptr)
-        switch (groups->checkName (input.getText()))
+        switch (combinations->checkName (input.getText()))
         {
             case GroupNameFault::none: return input.getText();
-            case GroupNameFault::taken: say ("该组合名称已存在"_s, "知道了"_s); break;
-            case GroupNameFault::empty: say ("组合名称不能为空"_s, "知道了"_s); break;
-            case GroupNameFault::badCharacters: say ("该组合名称格式不正确"_s, "知道了"_s); break;
+            case GroupNameFault::taken: showMessageBox ("该组合名称已存在"_s, "知道了"_s); break;
+            case GroupNameFault::empty: showMessageBox ("组合名称不能为空"_s, "知道了"_s); break;
+            case GroupNameFault::badFormat: showMessageBox ("该组合名称格式不正确"_s, "知道了"_s); break;
         }
     return {};
 }
 
+// Asks for a name and saves the conditions under it. If the server refuses, the user is asked again, with the name that he has typed.
 void CYIJianSanDiao::saveCombination (const SelectStockChoices& wanted, const juce::String& typed)
 {
-    if (groups->isFull())
-        return say ("最多可保存5个自定义组合"_s, "确定"_s);
-    for (const auto& group : groups->getGroups())
+    if (combinations->isFull())
+        return showMessageBox ("最多可保存5个自定义组合"_s, "确定"_s);
+    for (const auto& group : combinations->getGroups())
         if (group.hasConditions (wanted))
-            return say ("该筛选条件您已保存，请变更筛选条件后再保存"_s, "知道了"_s);
+            return showMessageBox ("该筛选条件您已保存，请变更筛选条件后再保存"_s, "知道了"_s);
 
     const SafePointer self (this);
     CInputComponent input ("保存"_s, nameHint);
@@ -254,30 +281,38 @@ void CYIJianSanDiao::saveCombination (const SelectStockChoices& wanted, const ju
     const auto name = askForName (input, "提示"_s, typed);
     if (name.isEmpty() || self == nullptr)
         return;
-    groups->add (name, wanted, [self, name, wanted] (const juce::String& refusal, const juce::String& entry)
+    combinations->add (name, wanted, [self, name, wanted] (const juce::String& refusal, const juce::String& entry)
     {
-        if (refusal.isNotEmpty() && self == nullptr)     // the user has gone on to another page
+        const bool isSaved = refusal.isEmpty();
+        const bool hasLeftPage = self == nullptr;
+        if (isSaved && ! hasLeftPage)
+            self->showSavedCombination (wanted, entry);
+        else if (! isSaved && hasLeftPage)
             MessagePostDialog::getInstance()->showMessage ("提示"_s, buildNoticeHtml ("组合没有保存"_s, name + "："_s + refusal, {}), true);
-        else if (refusal.isNotEmpty())
+        else if (! isSaved)
         {
-            say (refusal, "知道了"_s);
+            showMessageBox (refusal, "知道了"_s);
             if (self != nullptr)
                 self->saveCombination (wanted, name);
-        }
-        else if (self != nullptr)
-        {
-            if (self->conditions.getChoices() == wanted) // else the user has gone on to other conditions
-            {
-                if (self->used == wanted)
-                    self->awaitedEntry = entry;          // its shares are on show: selecting the entry doesn't ask again
-                self->sidebar.selectItem (self->sidebar.findItem (entry));
-                self->conditions.setSaveButtonVisible (false);
-            }
-            showBubbleOver (*self, "已添加组合"_s, BubbleIcon::success);
         }
     });
 }
 
+// Selects the entry of a combination that was just saved, unless the user has gone on to other conditions meanwhile.
+void CYIJianSanDiao::showSavedCombination (const SelectStockChoices& saved, const juce::String& entry)
+{
+    if (conditions.getChoices() == saved)
+    {
+        const bool areSharesShown = shownConditions == saved;
+        if (areSharesShown)
+            entryToSelect = entry;                       // so chooseEntry doesn't request the same shares again
+        sidebar.selectItem (sidebar.findItem (entry));
+        conditions.setSaveButtonVisible (false);
+    }
+    showBubbleOver (*this, "已添加组合"_s, BubbleIcon::success);
+}
+
+// The menu of one of the user's own combinations: to delete or rename it.
 void CYIJianSanDiao::showGroupMenu (const juce::String& id)
 {
     enum { remove = 1, rename };
@@ -289,31 +324,33 @@ void CYIJianSanDiao::showGroupMenu (const juce::String& id)
     const int chosen = menu.show();
     if (chosen == 0 || self == nullptr)
         return;
-    if (const auto group = groups->find (id))
-    {
-        if (chosen == remove)
-            removeCombination (*group);
-        else
-            renameCombination (group->key);
-    }
+
+    const auto group = combinations->find (id);
+    if (group && chosen == remove)
+        removeCombination (*group);
+    else if (group)
+        renameCombination (group->key);
 }
 
 void CYIJianSanDiao::removeCombination (const Selector_Group& group)
 {
     const SafePointer self (this);
-    if (showResizableMsgDialog ({ .message = "确定要删除自定义组合吗 ?"_s, .cancelText = "取消"_s,
-                                  .textHeight = 20.0f, .textColour = juce::Colour (0xff333333) }) != dialogOk || self == nullptr)
+    const int answer = showResizableMsgDialog ({ .message = "确定要删除自定义组合吗 ?"_s, .cancelText = "取消"_s,
+                                                 .textHeight = 20.0f, .textColour = juce::Colour (0xff333333) });
+    if (answer != dialogOk || self == nullptr)
         return;
-    groups->remove (group.key, [self] (const juce::String& refusal, const juce::String&)
+
+    combinations->remove (group.key, [self] (const juce::String& refusal, const juce::String&)
     {
         if (self == nullptr)
             return;
         if (refusal.isNotEmpty())
-            return say (refusal, "知道了"_s);
+            return showMessageBox (refusal, "知道了"_s);
         showBubbleOver (*self, "已删除组合"_s, BubbleIcon::warning);
     });
 }
 
+// Asks for a new name. If the server refuses, the user is asked again, with the name that he has typed.
 void CYIJianSanDiao::renameCombination (const juce::String& key, const juce::String& typed)
 {
     const SafePointer self (this);
@@ -322,11 +359,11 @@ void CYIJianSanDiao::renameCombination (const juce::String& key, const juce::Str
     const auto name = askForName (input, "名称修改"_s, typed);
     if (name.isEmpty() || self == nullptr)
         return;
-    groups->rename (key, name, [self, key, name] (const juce::String& refusal, const juce::String&)
+    combinations->rename (key, name, [self, key, name] (const juce::String& refusal, const juce::String&)
     {
         if (refusal.isEmpty() || self == nullptr)
             return;
-        say (refusal, "知道了"_s);
+        showMessageBox (refusal, "知道了"_s);
         if (self != nullptr)
             self->renameCombination (key, name);
     });

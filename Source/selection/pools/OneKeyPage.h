@@ -25,30 +25,32 @@ public:
 private:
     BaseComponent* getMainInnerPanel() const override { return list; }
     bool chooseEntry (const juce::String& id);           // false: the user has no right to it
-    void groupsChanged();
+    void showEntries();
     bool isUsable (const juce::String& id) const;
-    bool isStillAwaited() const;
-    void selectUsable();                                 // the first entry that may be used
-    void showContent();
-    int  findHistoryGroup() const;                       // of the ready-made combination on show; -1: it is the user's own
-    void request();
+    bool canEntryToSelectArrive() const;
+    void selectFirstUsableEntry();
+    void showOrHideControls();
+    static constexpr int noPastResults = -1;             // the user's own combinations have none
+    int  findPastResultsNumber() const;                  // of the ready-made combination on show
+    void requestShares();
     void confirm();
     void restoreDefault();
 
     // What the user does with his own combinations
     void saveCombination (const SelectStockChoices& wanted, const juce::String& name = {});      // name: typed already, but refused
+    void showSavedCombination (const SelectStockChoices& saved, const juce::String& entry);
     void showGroupMenu (const juce::String& id);
     void renameCombination (const juce::String& key, const juce::String& name = {});
     void removeCombination (const Selector_Group& group);
     juce::String askForName (CInputComponent& input, const juce::String& title, const juce::String& typed);      // empty: cancelled
 
-    std::shared_ptr<SelectStockGroupMgr> groups = SelectStockGroupMgr::getShared();
+    std::shared_ptr<SelectStockGroupMgr> combinations = SelectStockGroupMgr::getShared();
     CSideBarComponentHorizontal sidebar;
     CSelectStockCondition conditions;
     InnerPanel listPanel { *this };
     CExtendSelectStockResult* list = nullptr;
-    PoolData data { Pool::oneKey };
-    SelectStockChoices used;                             // by the pool on show
-    juce::String awaitedEntry;                           // the entry that was on when the page was left, until its combination has been read
+    PoolData shares { Pool::oneKey };
+    SelectStockChoices shownConditions;                  // which the listed shares meet
+    juce::String entryToSelect;                          // its shares are requested already, but the sidebar has yet to select it
     std::vector<CallbackHandle> callbacks;
 };

@@ -43,26 +43,32 @@ constexpr std::pair<const char*, const char*> columnMembers[] =
     { "TouZiPingJi", "compreRatingCn" }, { "YanBaoBiaoTi", "research_title" },
 };
 
-constexpr int historyWidth = 160;
+constexpr int pastResultsWidth = 160;
 
-juce::StringArray getTags (int flags)
+// The strategies that have picked a share, as users read them. A share that three strategies agree on is 优选 instead. 基础 is told
+// only if no other strategy has picked the share.
+juce::StringArray getStrategyTags (int strategies)
 {
-    enum Flag { research = 1, basic = 2, whiteHorse = 4, forecast = 8, best = research | whiteHorse | forecast };
-    if ((flags & best) == best)
+    enum Strategy { research = 1, basic = 2, whiteHorse = 4, forecast = 8 };
+    constexpr int preferred = research | whiteHorse | forecast;
+    if ((strategies & preferred) == preferred)
         return { "优选"_s };
+
     juce::StringArray tags;
-    if ((flags & research) != 0)
+    if ((strategies & research) != 0)
         tags.add ("研报"_s);
-    if ((flags & whiteHorse) != 0)
+    if ((strategies & whiteHorse) != 0)
         tags.add ("白马"_s);
-    if ((flags & forecast) != 0)
+    if ((strategies & forecast) != 0)
         tags.add ("预期"_s);
-    if (flags == basic)
+    if (strategies == basic)
         tags.add ("基础"_s);
     return tags;
 }
 
-std::string getCode (const juce::var& paper) { return readText (paper, "market_code").toStdString(); }
+std::string getShareCode (const juce::var& record) { return readText (record, "market_code").toStdString(); }
+
+// The day of the research paper for which a share was picked. The server tells it in milliseconds.
 Day getPaperDay (const juce::var& record) { return toDay (readInt64 (record, "research_create_timestamp") / 1000); }
 }
 
@@ -98,7 +104,7 @@ PoolPage::PoolPage (const PanelContext& context, const PoolStyle& itsStyle) : Ba
     };
     view.doubleClickHook = [this] (const juce::String& code, const juce::String& key)
     {
-        if (key != "YanBaoBiaoTi")
+        if (key != "YanBaoBiaoTi")                       // only the title of a research paper leads to a page of its own
             return false;
         if (const auto address = readText (findRecord (code.toStdString()), "research_pdf_pc"); address.isNotEmpty())
             WebDialog::getInstance()->showUrl (address);
@@ -108,15 +114,16 @@ PoolPage::PoolPage (const PanelContext& context, const PoolStyle& itsStyle) : Ba
 
 PoolPage::~PoolPage() = default;
 
+// The button for the past results of the pool: beside the conditions for 融资策略, otherwise in the head of the list.
 void PoolPage::offerPastResults()
 {
     if (style.listKind == ListKind::marginTrading)
     {
-        history = std::make_unique<CHvButton> ("历史表现"_s);
-        history->styleAsAction();
-        history->setFont (makeYaHeiFont (20.0f));
-        history->onClick = [] { openPastResults ({ .kind = ListKind::marginTrading }, "历史表现"_s); };
-        addAndMakeVisible (*history);
+        pastResultsButton = std::make_unique<CHvButton> ("历史表现"_s);
+        pastResultsButton->styleAsAction();
+        pastResultsButton->setFont (makeYaHeiFont (20.0f));
+        pastResultsButton->onClick = [] { openPastResults ({ .kind = ListKind::marginTrading }, "历史表现"_s); };
+        addAndMakeVisible (*pastResultsButton);
     }
     else if (style.listKind == ListKind::northbound)
         list->offerPastResults ([] { return PastResultsSource { .kind = ListKind::northbound }; });
@@ -129,13 +136,14 @@ void PoolPage::offerPastResults()
         });
 }
 
+// The rows of conditions over the list; which ones there are depends on the pool.
 void PoolPage::createConditions()
 {
     if (style.hasDates)
     {
         auto withDate = std::make_unique<CTargetSelectStockCondition>();
-        dated = withDate.get();
-        dated->onDateChanged = [this] { showItems (true); };
+        datedConditions = withDate.get();
+        datedConditions->onDateChanged = [this] { showShares (true); };
         conditions = std::move (withDate);
     }
     else
@@ -155,7 +163,7 @@ void PoolPage::createConditions()
         conditions->createOverlayRow (false, { { "顺藤摸瓜"_s }, { "空中加油"_s } });
     if (style.listKind != ListKind::marginTrading)
         conditions->setRestoreText ("清空已选"_s);
-    conditions->onConfirm = [this] { request(); };
+    conditions->onConfirm = [this] { requestShares(); };
     conditions->onRestoreDefault = [this] { clearConditions(); };
     addAndMakeVisible (*conditions);
 }
@@ -165,38 +173,44 @@ void PoolPage::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
 
+    // One page serves all lists of what funds hold. The layout says by its title which of these lists is wanted.
     auto pool = style.pool;
-    const auto* named = findRow (styles, &PoolStyle::title, settings["realName"].toString());
-    if (named != nullptr && named->listKind == ListKind::holdings && style.listKind == ListKind::holdings)
+    const auto* wantedList = findRow (styles, &PoolStyle::title, settings["realName"].toString());
+    const bool isListOfHoldings = wantedList != nullptr && wantedList->listKind == ListKind::holdings;
+    if (isListOfHoldings && style.listKind == ListKind::holdings)
     {
-        holdings = named->title;
-        pool = named->pool;
+        holdingsTitle = wantedList->title;
+        pool = wantedList->pool;
     }
 
-    data = std::make_unique<PoolData> (pool);
+    poolData = std::make_unique<PoolData> (pool);
     dataCallbacks.clear();
-    dataCallbacks.push_back (data->changed.keep ([this] { showItems(); }));
-    dataCallbacks.push_back (data->failed.keep ([this] { list->showFailure(); }));
-    dataCallbacks.push_back (data->updateTimeChanged.keep ([this] { list->setUpdateTime (data->getUpdateTime()); }));
+    dataCallbacks.push_back (poolData->changed.keep ([this] { showShares(); }));
+    dataCallbacks.push_back (poolData->failed.keep ([this] { list->showFailure(); }));
+    dataCallbacks.push_back (poolData->updateTimeChanged.keep ([this] { list->setUpdateTime (poolData->getUpdateTime()); }));
     restoreState();
-    request();
+    requestShares();
 }
 
+// Brings back the conditions and the place in the list with which the user has left the page.
 void PoolPage::restoreState()
 {
     const auto state = getStateToRestore();
-    if (! state.isObject() || readText (state, "name") != holdings)
+    const bool isOfThisList = readText (state, "name") == holdingsTitle;
+    if (! state.isObject() || ! isOfThisList)
         return;
+
     list->getView().restoreListState (state["List"]);
     if (conditions == nullptr)
         return;
+
     SelectStockChoices choices;
     if (const auto signal = readText (state, "formula"); signal.isNotEmpty())
         choices.signals.add (signal);
     choices.overlays = readTexts (state["overlay"]);
     conditions->setChoices (choices, true);
-    if (dated != nullptr)
-        dated->setDate (toDay (readText (state, "reportDate")));
+    if (datedConditions != nullptr)
+        datedConditions->setDate (toDay (readText (state, "reportDate")));
 }
 
 juce::var PoolPage::getPageState() const
@@ -207,85 +221,98 @@ juce::var PoolPage::getPageState() const
         state.set ("formula", conditions->getCommittedCondition());
         state.set ("overlay", conditions->getCommittedChoices().overlays);
     }
-    if (holdings.isNotEmpty())
-        state.set ("name", holdings);
-    if (dated != nullptr)
-        state.set ("reportDate", toText (dated->getDate()));
+    if (holdingsTitle.isNotEmpty())
+        state.set ("name", holdingsTitle);
+    if (datedConditions != nullptr)
+        state.set ("reportDate", toText (datedConditions->getDate()));
     return makeObject (state);
 }
 
 void PoolPage::reloadData()
 {
     BaseComponent::reloadData();
-    if (data != nullptr)
-        data->reload();
+    if (poolData != nullptr)
+        poolData->reload();
 }
 
 void PoolPage::showWarmPrompt (std::function<void()> onClick)
 {
+    // For strategies with named authors, the notice leads to them.
     list->showWarmPrompt (style.namesAuthors ? showTeacherInfoDialog : std::move (onClick));
 }
 
 //======================================================================================================================
-void PoolPage::request()
+// Asks for the shares of the pool that meet the chosen conditions.
+void PoolPage::requestShares()
 {
     const auto choices = conditions != nullptr ? conditions->getChoices() : SelectStockChoices();
+    const juce::String signal = choices.signals[0];      // at most one can be chosen; empty: none is
     list->refreshList();
-    data->request ({ .signal = choices.signals[0], .conditions = choices.overlays });
+    poolData->request ({ .signal = signal, .conditions = choices.overlays });
 }
 
+// 清空已选: after a question, no condition and no date is chosen.
 void PoolPage::clearConditions()
 {
-    const bool isDated = dated != nullptr && ! dated->getDate().is_not_a_date();
+    const bool isDateChosen = ! getChosenDate().is_not_a_date();
+    const bool isNothingChosen = conditions->getChoices() == SelectStockChoices() && ! isDateChosen;
+    if (isNothingChosen)
+        return;
     const SafePointer self (this);
-    if ((conditions->getChoices() == SelectStockChoices() && ! isDated) || ! confirmClearing() || self == nullptr)
+    if (! confirmClearing() || self == nullptr)
         return;
     conditions->setChoices ({}, true);
-    if (dated != nullptr)
-        dated->setDate ({});
-    request();
+    if (datedConditions != nullptr)
+        datedConditions->setDate ({});
+    requestShares();
 }
 
-Day PoolPage::getDate() const { return dated != nullptr ? dated->getDate() : Day(); }
+// No day: the user has chosen none, or the pool has no dates.
+Day PoolPage::getChosenDate() const { return datedConditions != nullptr ? datedConditions->getDate() : Day(); }
 
-// A share has its newest record, or that of the chosen day.
+// What the server tells about a share of the pool: its newest record, or the one of the day that the user has chosen. Void: there is none.
 juce::var PoolPage::findRecord (const std::string& code) const
 {
-    if (data == nullptr)
+    if (poolData == nullptr)
         return {};
-    const auto day = getDate();
+    const auto day = getChosenDate();
     if (day.is_not_a_date())
-        return data->getItem (code);
-    for (const auto& item : data->getItems())
-        if (getCode (item) == code && getPaperDay (item) == day)
+        return poolData->getItem (code);
+    for (const auto& item : poolData->getItems())
+        if (getShareCode (item) == code && getPaperDay (item) == day)
             return item;
     return {};
 }
 
-void PoolPage::showItems (bool fromTop)
+// Lists the shares of the pool. If the user has chosen a day, only shares with a record of that day are listed.
+void PoolPage::showShares (bool fromTop)
 {
-    auto codes = data->getCodes();
-    if (dated != nullptr)
+    auto codes = poolData->getCodes();
+    if (datedConditions != nullptr)
     {
-        std::set<Day> days;
-        for (const auto& item : data->getItems())
-            days.insert (getPaperDay (item));
-        dated->setAllowedDays (days);
-        if (! getDate().is_not_a_date())
-            std::erase_if (codes, [this] (const std::string& code) { return findRecord (code).isVoid(); });
+        std::set<Day> daysWithRecords;
+        for (const auto& item : poolData->getItems())
+            daysWithRecords.insert (getPaperDay (item));
+        datedConditions->setAllowedDays (daysWithRecords);
+
+        const auto hasNoRecordThatDay = [this] (const std::string& code) { return findRecord (code).isVoid(); };
+        if (! getChosenDate().is_not_a_date())
+            std::erase_if (codes, hasNoRecordThatDay);
     }
+
     list->showStocks (codes, fromTop);
-    list->setUpdateTime (data->getUpdateTime());
+    list->setUpdateTime (poolData->getUpdateTime());
 }
 
+// The cell of a column that only this pool has. False: the column has nothing to show for the share.
 bool PoolPage::provideValue (const std::string& code, const std::string& columnKey, quote_data::stUserDefineItem& item) const
 {
     const auto record = findRecord (code);
     if (record.isVoid())
         return false;
-    item.tag = 0;
+    item.tag = 0;                                        // texts; 1 would be a tick
     if (columnKey == "LeiXing")
-        for (const auto& tag : getTags (readInt (record, "flag")))
+        for (const auto& tag : getStrategyTags (readInt (record, "flag")))
             item.texts.push_back (tag);
     else if (columnKey == "YanBaoRiQi")
     {
@@ -310,10 +337,14 @@ void PoolPage::resized()
     }
     if (conditions != nullptr)
     {
-        if (history != nullptr)
-            history->setBounds (area.getRight() - historyWidth + 20, area.getY() + 18, 100, 28);
-        area.removeFromTop (conditions->setBoundsForWidth (area.getX(), area.getY(), area.getWidth() - (history != nullptr ? historyWidth : 0)));
-        area.removeFromTop (1);
+        int conditionsWidth = area.getWidth();
+        if (pastResultsButton != nullptr)
+        {
+            conditionsWidth -= pastResultsWidth;
+            pastResultsButton->setBounds (area.getX() + conditionsWidth + 20, area.getY() + 18, 100, 28);
+        }
+        const int conditionsHeight = conditions->setBoundsForWidth (area.getX(), area.getY(), conditionsWidth);
+        area.removeFromTop (conditionsHeight + 1);
     }
     listPanel.setBounds (area);
 }
@@ -321,9 +352,10 @@ void PoolPage::resized()
 void PoolPage::paint (juce::Graphics& g)
 {
     g.fillAll (findColour (skin::window::pageGaps));
-    if (history != nullptr)
+    if (pastResultsButton != nullptr)
     {
+        const auto areaOfButton = conditions->getBounds().withX (conditions->getRight()).withWidth (pastResultsWidth);
         g.setColour (findColour (skin::window::background));
-        g.fillRect (conditions->getBounds().withX (conditions->getRight()).withWidth (historyWidth));
+        g.fillRect (areaOfButton);
     }
 }

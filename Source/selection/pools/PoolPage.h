@@ -42,21 +42,21 @@ private:
     void createConditions();
     void offerPastResults();
     void restoreState();
-    void request();
+    void requestShares();
     void clearConditions();
-    void showItems (bool fromTop = false);
-    Day  getDate() const;
+    void showShares (bool fromTop = false);
+    Day  getChosenDate() const;
     juce::var findRecord (const std::string& code) const;
     bool provideValue (const std::string& code, const std::string& columnKey, quote_data::stUserDefineItem& item) const;
 
     const PoolStyle& style;
-    juce::String holdings;                               // the title of the list, when the page shows one of several
+    juce::String holdingsTitle;                          // the title of the list, when the page shows one of several
     std::unique_ptr<juce::Component> introduction;
     std::unique_ptr<CSelectStockCondition> conditions;
-    CTargetSelectStockCondition* dated = nullptr;        // `conditions`, if they have a date
+    CTargetSelectStockCondition* datedConditions = nullptr; // `conditions`, if they have a date
     InnerPanel listPanel { *this };
     CExtendSelectStockResult* list = nullptr;
-    std::unique_ptr<CHvButton> history;                  // beside the conditions
-    std::unique_ptr<PoolData> data;
+    std::unique_ptr<CHvButton> pastResultsButton;        // beside the conditions
+    std::unique_ptr<PoolData> poolData;
     std::vector<CallbackHandle> dataCallbacks;
 };

@@ -38,50 +38,54 @@ void TeacherTarget::lookAndFeelChanged()
             buttons[i]->setImages (images[0], images[1]);
 }
 
+// Shows the pool that was on when the page was left; each pool keeps the conditions that the user had chosen for it.
 void TeacherTarget::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
 
-    const auto kept = getStateToRestore();
-    for (const auto& state : readElements (kept, "selFormula"))
-        states[readInt (state, "type")] = state;
-    showPool (readInt (kept, "curType"));
+    const auto pageState = getStateToRestore();
+    for (const auto& poolState : readElements (pageState, "selFormula"))
+        poolStates[readInt (poolState, "type")] = poolState;
+    showPool (readInt (pageState, "curType"));
 }
 
+// The risk notice stands under the list of each pool, so the pools that are shown later get it.
 void TeacherTarget::showWarmPrompt (std::function<void()>) { hasWarmPrompt = true; }
 
-void TeacherTarget::keepState()
+// Remembers the conditions and the place in the list of the pool on show, for when the user comes back to this pool.
+void TeacherTarget::rememberStateOfPool()
 {
     if (! pool)
         return;
     auto state = pool->getPageState();
     state.getDynamicObject()->setProperty ("type", shownType);
-    states[shownType] = state;
+    poolStates[shownType] = state;
 }
 
 juce::var TeacherTarget::getPageState() const
 {
-    const_cast<TeacherTarget*> (this)->keepState();
+    const_cast<TeacherTarget*> (this)->rememberStateOfPool();
     juce::Array<juce::var> all;
-    for (const auto& [type, state] : states)
+    for (const auto& [type, state] : poolStates)
         all.add (state);
     return makeObject ({ { "curType", shownType }, { "selFormula", all } });
 }
 
+// Shows the pool of a strategy in place of the former one; the first pool if the type is unknown, as on a new page.
 void TeacherTarget::showPool (int type)
 {
     const auto* target = findRow (pools, &TargetPool::type, type);
-    if (target == nullptr)                               // the page is new
-        target = pools;
+    if (target == nullptr)
+        target = &pools[0];
     if (target->type == shownType)
         return;
 
-    keepState();
+    rememberStateOfPool();
     shownType = target->type;
     buttons[static_cast<size_t> (target - pools)]->setToggleState (true, juce::dontSendNotification);
 
     pool.show ({ .componentName = getComponentName() + "Pool", .groupName = getGroupName(),
-                 .pageParams = [state = states[shownType]] { return state; } },
+                 .pageParams = [state = poolStates[shownType]] { return state; } },
                makeObject ({ { "WarmPrompt", hasWarmPrompt } }), [target] (const PanelContext& context)
     {
         return std::make_unique<PoolPage> (context, findPoolStyle (target->pool));

@@ -20,12 +20,12 @@ public:
 private:
     BaseComponent* getMainInnerPanel() const override { return pool.get(); }
     void showPool (int type);
-    void keepState();
+    void rememberStateOfPool();
 
     std::vector<std::unique_ptr<CImageButton>> buttons;
     CIntroduceButton introduction { "目标股池" };
     InnerPanel pool { *this };
     int shownType = 0;
-    std::map<int, juce::var> states;                     // of the pools, by type
+    std::map<int, juce::var> poolStates;                 // of the pools, by type
     bool hasWarmPrompt = false;
 };
