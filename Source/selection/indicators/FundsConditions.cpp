@@ -8,7 +8,7 @@
 namespace
 {
 constexpr int switchPicture = 60;
-const auto choiceName = "综合优选"_s;
+const auto serverChoiceName = "综合优选"_s;
 
 constexpr struct { ConstantText first, second; } conditionNames[]
 {
@@ -16,20 +16,21 @@ constexpr struct { ConstantText first, second; } conditionNames[]
 };
 }
 
+// Buttons: 综合优选, with which the server chooses the shares, and two conditions that can be ticked instead.
 CAppendCondition::CAppendCondition() : question ("打开开关特色指标与其他条件不可使用，为您智能筛选优质股票。"_s)
 {
-    choice.setClickingTogglesState (true);
-    addAndMakeVisible (choice);
+    serverChoice.setClickingTogglesState (true);
+    addAndMakeVisible (serverChoice);
 
     const auto font = makeYaHeiFont (20.0f);
-    for (auto* label : { &choiceCaption, &caption })
+    for (auto* label : { &serverChoiceCaption, &otherConditionsCaption })
     {
         label->setFont (font);
         label->setBorderSize ({});
         addAndMakeVisible (label);
     }
-    choiceCaption.setText (choiceName, juce::dontSendNotification);
-    caption.setText ("其它条件："_s, juce::dontSendNotification);
+    serverChoiceCaption.setText (serverChoiceName, juce::dontSendNotification);
+    otherConditionsCaption.setText ("其它条件："_s, juce::dontSendNotification);
     question.setMouseCursor (juce::MouseCursor::PointingHandCursor);
     addAndMakeVisible (question);
     for (auto* toggle : { &first, &second })
@@ -37,19 +38,21 @@ CAppendCondition::CAppendCondition() : question ("打开开关特色指标与其
         toggle->setFont (font);
         addAndMakeVisible (toggle);
     }
-    for (auto* button : std::initializer_list<juce::Button*> { &choice, &first, &second })
-        button->onClick = [this] { report(); };
+    for (auto* button : std::initializer_list<juce::Button*> { &serverChoice, &first, &second })
+        button->onClick = [this] { reportUserChoice(); };
     lookAndFeelChanged();
 }
 
+// Shows the two conditions of a kind of funds, and which are on. While the server chooses the shares, no condition can be ticked.
 void CAppendCondition::show (int fundsType, const State& state)
 {
-    if (const auto type = static_cast<size_t> (fundsType); type < std::size (conditionNames))
+    const auto type = static_cast<size_t> (fundsType);
+    if (type < std::size (conditionNames))
     {
         first.setButtonText (conditionNames[type].first);
         second.setButtonText (conditionNames[type].second);
     }
-    choice.setToggleState (state.serverChooses, juce::dontSendNotification);
+    serverChoice.setToggleState (state.serverChooses, juce::dontSendNotification);
     first.setToggleState (state.first, juce::dontSendNotification);
     second.setToggleState (state.second, juce::dontSendNotification);
     first.setEnabled (! state.serverChooses);
@@ -57,10 +60,10 @@ void CAppendCondition::show (int fundsType, const State& state)
     resized();
 }
 
-void CAppendCondition::report()
+void CAppendCondition::reportUserChoice()
 {
     if (onChange)
-        onChange ({ first.getToggleState(), second.getToggleState(), choice.getToggleState() });
+        onChange ({ first.getToggleState(), second.getToggleState(), serverChoice.getToggleState() });
 }
 
 juce::StringArray CAppendCondition::getNames (int fundsType, const State& state)
@@ -68,7 +71,7 @@ juce::StringArray CAppendCondition::getNames (int fundsType, const State& state)
     const auto type = static_cast<size_t> (fundsType);
     juce::StringArray names;
     if (state.serverChooses)
-        names.add (choiceName);
+        names.add (serverChoiceName);
     else if (type < std::size (conditionNames))
     {
         if (state.first)
@@ -82,29 +85,30 @@ juce::StringArray CAppendCondition::getNames (int fundsType, const State& state)
 void CAppendCondition::resized()
 {
     auto area = getLocalBounds().withTrimmedLeft (20);
-    const auto place = [&area] (juce::Component& child, int width, int gap)
+    const auto placeFromLeft = [&area] (juce::Component& child, int width, int gap)
     {
         child.setBounds (area.removeFromLeft (width));
         area.removeFromLeft (gap);
     };
-    const auto widthOf = [] (const juce::Label& label) { return getTextWidth (label.getFont(), label.getText()) + 2; };
+    const auto getCaptionWidth = [] (const juce::Label& label) { return getTextWidth (label.getFont(), label.getText()) + 2; };
+
     const auto picture = findPicture (switchPicture);
-    choice.setBounds (area.removeFromLeft (picture.getWidth()).withSizeKeepingCentre (picture.getWidth(), picture.getHeight()));
+    serverChoice.setBounds (area.removeFromLeft (picture.getWidth()).withSizeKeepingCentre (picture.getWidth(), picture.getHeight()));
     area.removeFromLeft (10);
-    place (choiceCaption, widthOf (choiceCaption), 10);
+    placeFromLeft (serverChoiceCaption, getCaptionWidth (serverChoiceCaption), 10);
     question.setBounds (area.removeFromLeft (18).withSizeKeepingCentre (18, 18));
     area.removeFromLeft (25);
-    place (caption, widthOf (caption), 8);
-    place (first, first.getSuitWidth(), 20);
-    place (second, second.getSuitWidth(), 0);
+    placeFromLeft (otherConditionsCaption, getCaptionWidth (otherConditionsCaption), 8);
+    placeFromLeft (first, first.getSuitWidth(), 20);
+    placeFromLeft (second, second.getSuitWidth(), 0);
 }
 
 void CAppendCondition::lookAndFeelChanged()
 {
     if (const auto pictures = findPictures (switchPicture); pictures.size() >= 2)
-        choice.setImages (pictures[1], pictures[0]);
-    choiceCaption.setColour (juce::Label::textColourId, findColour (skin::selection::text));
-    caption.setColour (juce::Label::textColourId, findColour (skin::selection::accent));
+        serverChoice.setImages (pictures[1], pictures[0]);
+    serverChoiceCaption.setColour (juce::Label::textColourId, findColour (skin::selection::text));
+    otherConditionsCaption.setColour (juce::Label::textColourId, findColour (skin::selection::accent));
     for (auto* toggle : { &first, &second })
         toggle->setColour (juce::ToggleButton::textColourId, findColour (skin::selection::text));
 }

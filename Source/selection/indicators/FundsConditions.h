@@ -25,10 +25,10 @@ public:
     void lookAndFeelChanged() override;
 
 private:
-    void report();
+    void reportUserChoice();
 
-    CImageButton choice;
-    juce::Label choiceCaption, caption;
+    CImageButton serverChoice;
+    juce::Label serverChoiceCaption, otherConditionsCaption;
     QuestionComponent question;
     CToggleButton first { {} }, second { {} };
 };

@@ -23,7 +23,7 @@ CFundsRevealed::CFundsRevealed (const PanelContext& context)
     signals.setRestoreText ("清空已选"_s);
     signals.onConfirm = [this]
     {
-        choice.signal = signals.getSelectedConditions();
+        userChoice.signal = signals.getSelectedConditions();
         request();
     };
     signals.onRestoreDefault = [this] { clearSignal(); };
@@ -42,42 +42,47 @@ CFundsRevealed::CFundsRevealed (const PanelContext& context)
     };
     lists = { makeList (upperPanel, "Funds", pageTitle, ListKind::fundsRevealed),
               makeList (lowerPanel, "Contested", contestedTitle, ListKind::contested) };
-    lists[lower]->getHead().setCaption (contestedTitle);
-    lists[lower]->onFundsTopChanged = [this] (bool) { request (true); };
+    lists[contestedList]->getHead().setCaption (contestedTitle);
+    lists[contestedList]->onFundsTopChanged = [this] (bool)
+    {
+        showChoice();
+        requestContested();
+    };
     for (size_t i = 0; i < lists.size(); ++i)
         sendSelectionInNameOf (*this, lists[i]->getView(), [this, i]
         {
-            if (lists[i]->hasKeyboardFocus (true))       // else new shares came, and the first was marked by itself
-                speaking = i;
+            // Without the keyboard it wasn't the user who selected the share: the list selects its first share when new ones come.
+            if (lists[i]->hasKeyboardFocus (true))
+                lastUsedList = i;
         });
-    lists[upper]->offerPastResults ([this]
+    lists[fundsList]->offerPastResults ([this]
     {
-        return PastResultsSource { .fundType = static_cast<sharePools::StrategyPool> (choice.kind),
-                                   .pools = CAppendCondition::getNames (choice.kind, choice.conditions[choice.kind]) };
+        return PastResultsSource { .fundType = static_cast<sharePools::StrategyPool> (userChoice.kind),
+                                   .pools = CAppendCondition::getNames (userChoice.kind, userChoice.conditions[userChoice.kind]) };
     });
-    lists[lower]->offerPastResults ([] { return PastResultsSource { .fundType = sharePools::StrategyPool::contested }; });
+    lists[contestedList]->offerPastResults ([] { return PastResultsSource { .fundType = sharePools::StrategyPool::contested }; });
 
     for (int kind = 0; kind < kinds; ++kind)
     {
-        auto& pool = funds[kind];
+        auto& pool = fundsPools[kind];
         callbacks.push_back (pool.changed.keep ([this, kind] { showFunds (kind); }));
         callbacks.push_back (pool.failed.keep ([this, kind]
         {
-            if (kind == choice.kind)
-                lists[upper]->showFailure();
+            if (kind == userChoice.kind)
+                lists[fundsList]->showFailure();
         }));
     }
-    callbacks.push_back (contested.changed.keep ([this] { showContested(); }));
-    callbacks.push_back (contested.failed.keep ([this] { lists[lower]->showFailure(); }));
-    callbacks.push_back (contested.updateTimeChanged.keep ([this] { showTime(); }));
+    callbacks.push_back (contestedPool.changed.keep ([this] { showContested(); }));
+    callbacks.push_back (contestedPool.failed.keep ([this] { lists[contestedList]->showFailure(); }));
+    callbacks.push_back (contestedPool.updateTimeChanged.keep ([this] { showUpdateTime(); }));
 }
 
 CFundsRevealed::~CFundsRevealed()
 {
     if (auto* records = QZBuriedMgr::getInstance())
     {
-        records->setPageStockInfo (pageTitle, { lists[upper]->getStockCode(), lists[upper]->getStockName() });
-        records->setPageStockInfo (contestedTitle, { lists[lower]->getStockCode(), lists[lower]->getStockName() });
+        records->setPageStockInfo (pageTitle, { lists[fundsList]->getStockCode(), lists[fundsList]->getStockName() });
+        records->setPageStockInfo (contestedTitle, { lists[contestedList]->getStockCode(), lists[contestedList]->getStockName() });
         records->leaveAllPages();
     }
 }
@@ -87,32 +92,42 @@ void CFundsRevealed::applyLayoutParams (const juce::var& settings)
     BaseComponent::applyLayoutParams (settings);
     QZBuriedMgr::getInstance()->enterPage (pageTitle);
     QZBuriedMgr::getInstance()->enterPage (contestedTitle);
-    auto& head = lists[lower]->getHead();
-    head.setShowFundsTop (readBool (settings, "ShowFundsTop"));
+    lists[contestedList]->getHead().setShowFundsTop (readBool (settings, "ShowFundsTop"));
 
     const auto state = getStateToRestore();
-    choice.signal = readText (state, "choiceFormula");
+    restoreChoice (state);
+    markChosenKind (settings["siderBar"]);
+    request();
+    const auto listStates = readElements (state, "Lists");
+    lists[fundsList]->getView().restoreListState (listStates[fundsList]);
+    lists[contestedList]->getView().restoreListState (listStates[contestedList]);
+}
+
+// Brings back what the user had chosen when he left the page.
+void CFundsRevealed::restoreChoice (const juce::var& state)
+{
+    userChoice.signal = readText (state, "choiceFormula");
     for (const auto& set : readElements (state, "conditions"))
         if (const int kind = readInt (set, "fundsType"); kind >= 0 && kind < kinds)
-            choice.conditions[kind] = { readBool (set, "firstCondition"), readBool (set, "secondCondition"), readBool (set, "complex") };
-    head.setFundsTop (readBool (state, "FundsTop"));
-    choice.kind = juce::jlimit (0, kinds - 1, readInt (state, "curFundsType", choice.kind));
-    speaking = readInt (state, "Chosen") == lower ? lower : upper;
+            userChoice.conditions[kind] = { readBool (set, "firstCondition"), readBool (set, "secondCondition"), readBool (set, "complex") };
+    lists[contestedList]->getHead().setFundsTop (readBool (state, "FundsTop"));
+    userChoice.kind = juce::jlimit (0, kinds - 1, readInt (state, "curFundsType", userChoice.kind));
+    lastUsedList = readInt (state, "Chosen") == contestedList ? contestedList : fundsList;
+}
 
-    // The entry of the kind on show is marked; choosing it is no choice of the user's.
-    const auto bar = settings["siderBar"];
-    const auto choose = std::exchange (sidebar.onItemSelected, [] (const juce::String&, const juce::String&) { return true; });
-    sidebar.applyLayoutParams (bar);
-    for (int i = 0; const auto& entry : readElements (bar, "FUNCLIST"))
-    {
-        if (readText (entry, "function") == fundsKinds[choice.kind].function)
+// Fills the sidebar and marks the kind of funds on show. Meanwhile the sidebar reports nothing, as the user has chosen nothing.
+void CFundsRevealed::markChosenKind (const juce::var& sidebarSettings)
+{
+    const auto reportChoice = sidebar.onItemSelected;
+    sidebar.onItemSelected = [] (const juce::String&, const juce::String&) { return true; };
+
+    sidebar.applyLayoutParams (sidebarSettings);
+    const auto entries = readElements (sidebarSettings, "FUNCLIST");
+    for (int i = 0; i < entries.size(); ++i)
+        if (readText (entries[i], "function") == fundsKinds[userChoice.kind].function)
             sidebar.selectItem (i);
-        ++i;
-    }
-    sidebar.onItemSelected = choose;
-    request();
-    for (int i = 0; auto* list : lists)
-        list->getView().restoreListState (readElements (state, "Lists")[i++]);
+
+    sidebar.onItemSelected = reportChoice;
 }
 
 juce::var CFundsRevealed::getPageState() const
@@ -120,141 +135,165 @@ juce::var CFundsRevealed::getPageState() const
     juce::Array<juce::var> sets;
     for (int kind = 0; kind < kinds; ++kind)
     {
-        const auto& [first, second, serverChooses] = choice.conditions[kind];
+        const auto& [first, second, serverChooses] = userChoice.conditions[kind];
         sets.add (makeObject ({ { "fundsType", kind }, { "firstCondition", first }, { "secondCondition", second }, { "complex", serverChooses } }));
     }
     juce::NamedValueSet state {
         { "conditions", sets },
-        { "Lists", juce::Array<juce::var> { lists[upper]->getView().getListState(), lists[lower]->getView().getListState() } },
-        { "FundsTop", lists[lower]->getHead().isFundsTopOn() }, { "curFundsType", choice.kind }, { "Chosen", static_cast<int> (speaking) } };
-    if (choice.signal.isNotEmpty())
-        state.set ("choiceFormula", choice.signal);
+        { "Lists", juce::Array<juce::var> { lists[fundsList]->getView().getListState(), lists[contestedList]->getView().getListState() } },
+        { "FundsTop", lists[contestedList]->getHead().isFundsTopOn() }, { "curFundsType", userChoice.kind },
+        { "Chosen", static_cast<int> (lastUsedList) } };
+    if (userChoice.signal.isNotEmpty())
+        state.set ("choiceFormula", userChoice.signal);
     return makeObject (state);
 }
 
 void CFundsRevealed::reloadData()
 {
     BaseComponent::reloadData();
-    for (auto& pool : funds)
+    for (auto& pool : fundsPools)
         pool.reload();
-    contested.reload();
+    contestedPool.reload();
 }
 
 //======================================================================================================================
+// The user has chosen executives, seats or the main force in the sidebar. False: there is no such entry.
 bool CFundsRevealed::chooseKind (const juce::String& function)
 {
-    const auto* found = findRow (fundsKinds, &FundsKind::function, function);
-    if (found == nullptr)
+    const auto* chosenKind = findRow (fundsKinds, &FundsKind::function, function);
+    if (chosenKind == nullptr)
         return false;
-    choice.kind = static_cast<int> (found - fundsKinds);
-    for (auto& set : choice.conditions)                  // 综合优选 ends when another kind is chosen
-        if (set.serverChooses)
-            set = {};
-    requestFunds();
+    userChoice.kind = static_cast<int> (chosenKind - fundsKinds);
+
+    // 综合优选, with which the server chooses the shares, ends when the user chooses a kind.
+    for (auto& conditionsOfKind : userChoice.conditions)
+        if (conditionsOfKind.serverChooses)
+            conditionsOfKind = {};
+    requestChosenFunds();
     return true;
 }
 
+// The user has changed the conditions of the kind on show. If the server is to choose the shares, all other conditions and the signal end.
 void CFundsRevealed::changeConditions (const CAppendCondition::State& state)
 {
-    if (state.serverChooses)                             // then no signal and no other condition counts
+    if (state.serverChooses)
     {
-        choice = { .kind = choice.kind };
-        choice.conditions[choice.kind].serverChooses = true;
+        userChoice = { .kind = userChoice.kind };
+        userChoice.conditions[userChoice.kind].serverChooses = true;
     }
     else
-        choice.conditions[choice.kind] = state;
-    requestFunds();
+        userChoice.conditions[userChoice.kind] = state;
+    requestChosenFunds();
 }
 
+// 清空已选: after a question, no signal is chosen.
 void CFundsRevealed::clearSignal()
 {
-    const SafePointer self (this);
-    if (signals.getSelectedConditions().isEmpty() || ! confirmClearing() || self == nullptr)
+    if (signals.getSelectedConditions().isEmpty())
         return;
-    choice.signal.clear();
+    const SafePointer self (this);
+    if (! confirmClearing() || self == nullptr)
+        return;
+    userChoice.signal.clear();
     request();
 }
 
+// The buttons show what counts. A signal that the user hasn't confirmed is no longer marked.
 void CFundsRevealed::showChoice()
 {
-    const auto& own = choice.conditions[choice.kind];
-    signals.setSelectedConditions (choice.signal, true);
-    signals.setChoicesEnabled (! own.serverChooses);
-    conditions.show (choice.kind, own);
+    const auto& conditionsOfKind = userChoice.conditions[userChoice.kind];
+    signals.setSelectedConditions (userChoice.signal, true);
+    signals.setChoicesEnabled (! conditionsOfKind.serverChooses);
+    conditions.show (userChoice.kind, conditionsOfKind);
 }
 
-// The kind and its conditions say what the upper list shows: the next keys are for the shares there.
-void CFundsRevealed::requestFunds()
+// The user has chosen other funds or conditions for the upper list. So this list gets the keyboard.
+void CFundsRevealed::requestChosenFunds()
 {
-    speaking = upper;
+    lastUsedList = fundsList;
     if (hasKeyboardFocus (true))
-        lists[upper]->getView().grabKeyboardFocus();
+        lists[fundsList]->getView().grabKeyboardFocus();
     request();
 }
 
-// Each selection begins in its own order, whatever the reader made of the former one.
-void CFundsRevealed::request (bool contestedOnly)
+// Asks for both lists anew. Each begins in its own order, even if the user had sorted the former shares by a column.
+void CFundsRevealed::request()
 {
-    showChoice();                                        // a signal that wasn't confirmed is no longer marked
-    const auto& head = lists[lower]->getHead();
-    PoolRequest wanted { .signal = choice.signal, .byFunds = head.isFundsTopOn() };
+    showChoice();
+    lists[fundsList]->setFundsType (userChoice.kind);
+    lists[fundsList]->refreshList();
+    const auto wanted = buildRequest();
+    for (auto& pool : fundsPools)
+        pool.request (wanted);
+    requestContested();
+}
+
+// Asks for the lower list: the shares that several kinds of funds are buying. With 资金Top the server sends the largest sums first.
+void CFundsRevealed::requestContested()
+{
+    const auto& head = lists[contestedList]->getHead();
+    const bool isSortedByServer = head.isFundsTopOn() || ! head.isFundsTopShown();
+    lists[contestedList]->setServerOrder (isSortedByServer);
+    lists[contestedList]->refreshList();
+    contestedPool.request (buildRequest());
+}
+
+PoolRequest CFundsRevealed::buildRequest() const
+{
+    enum ConditionNumber { firstCondition, secondCondition, serverChoice };      // as the exchange numbers them
+    PoolRequest wanted { .signal = userChoice.signal, .byFunds = lists[contestedList]->getHead().isFundsTopOn() };
     for (int kind = 0; kind < kinds; ++kind)
     {
-        const auto& [first, second, serverChooses] = choice.conditions[kind];
+        const auto& [isFirstOn, isSecondOn, serverChooses] = userChoice.conditions[kind];
         auto& numbers = wanted.fundConditions[kind];
-        for (int number = 0; const bool isOn : { first, second, serverChooses })             // as the exchange numbers them
-        {
-            if (isOn)
-                numbers.push_back (number);
-            ++number;
-        }
+        if (isFirstOn)
+            numbers.push_back (firstCondition);
+        if (isSecondOn)
+            numbers.push_back (secondCondition);
+        if (serverChooses)
+            numbers.push_back (serverChoice);
     }
-    if (! contestedOnly)
-    {
-        lists[upper]->setFundsType (choice.kind);
-        lists[upper]->refreshList();
-        for (auto& pool : funds)
-            pool.request (wanted);
-    }
-    lists[lower]->setServerOrder (! head.isFundsTopShown() || head.isFundsTopOn());
-    lists[lower]->refreshList();
-    contested.request (wanted);
+    return wanted;
 }
 
 //======================================================================================================================
-FundsTable CFundsRevealed::readTable (const PoolData& pool, const juce::Identifier& amount) const
+// Who buys each share of a pool, and for how much. `amount` is the server's name for the sum.
+FundsTable CFundsRevealed::readPurchases (const PoolData& pool, const juce::Identifier& amount) const
 {
     FundsTable table;
     for (const auto& code : pool.getCodes())
     {
         const auto item = pool.getItem (code);
-        const auto flag = [&item] (const char* key, FundsRecord::Buyer buyer) { return readInt (item, key) == 1 ? buyer : 0; };
-        const int buyers = flag ("longhu", FundsRecord::seats) | flag ("zhuli", FundsRecord::mainForce) | flag ("gaoguan", FundsRecord::executives);
+        const auto findBuyer = [&item] (const char* key, FundsRecord::Buyer buyer) { return readInt (item, key) == 1 ? buyer : 0; };
+        const int buyers = findBuyer ("longhu", FundsRecord::seats) | findBuyer ("zhuli", FundsRecord::mainForce)
+                           | findBuyer ("gaoguan", FundsRecord::executives);
         const bool isInTargetPool = readInt (item, "msjcMb") > 0, isInChoicePool = readInt (item, "msjcJx") > 0;
         table[juce::String (code)] = { readDouble (item, amount), buyers, isInTargetPool || isInChoicePool };
     }
     return table;
 }
 
+// New shares of a kind of funds have come. The upper list shows them if the user has chosen this kind.
 void CFundsRevealed::showFunds (int kind)
 {
-    if (kind != choice.kind)
+    if (kind != userChoice.kind)
         return;
-    const auto& pool = funds[kind];
-    lists[upper]->showFundsStocks (readTable (pool, fundsKinds[kind].amount), pool.getCodes());
-    showTime();
+    const auto& pool = fundsPools[kind];
+    lists[fundsList]->showFundsStocks (readPurchases (pool, fundsKinds[kind].amount), pool.getCodes());
+    showUpdateTime();
 }
 
 void CFundsRevealed::showContested()
 {
-    lists[lower]->showFundsStocks (readTable (contested, "amount"), contested.getCodes());
-    showTime();
+    lists[contestedList]->showFundsStocks (readPurchases (contestedPool, "amount"), contestedPool.getCodes());
+    showUpdateTime();
 }
 
-void CFundsRevealed::showTime()
+// Both lists show when the shares of the lower one were picked.
+void CFundsRevealed::showUpdateTime()
 {
     for (auto* list : lists)
-        list->setUpdateTime (contested.getUpdateTime());
+        list->setUpdateTime (contestedPool.getUpdateTime());
 }
 
 //======================================================================================================================

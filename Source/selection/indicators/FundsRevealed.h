@@ -19,13 +19,13 @@ public:
     void applyLayoutParams (const juce::var& settings) override;                 // "siderBar", "ShowFundsTop"
     void reloadData() override;
     juce::var getPageState() const override;
-    void showWarmPrompt (std::function<void()> onClick) override { lists[lower]->showWarmPrompt (std::move (onClick)); }
+    void showWarmPrompt (std::function<void()> onClick) override { lists[contestedList]->showWarmPrompt (std::move (onClick)); }
 
     void paint (juce::Graphics& g) override;
     void resized() override;
 
 private:
-    enum { upper = 0, lower = 1 };                       // places of the lists
+    enum { fundsList = 0, contestedList = 1 };           // places of the lists
     static constexpr int kinds = 3;                      // as sharePools::StrategyPool: 0 executives, 1 seats, 2 main force
 
     // All that the user has chosen. The controls only show it.
@@ -36,27 +36,31 @@ private:
         juce::String signal {};
     };
 
-    BaseComponent* getMainInnerPanel() const override { return lists[speaking]; }
+    BaseComponent* getMainInnerPanel() const override { return lists[lastUsedList]; }
     bool chooseKind (const juce::String& function);
     void changeConditions (const CAppendCondition::State& state);
-    void requestFunds();
+    void requestChosenFunds();
+    void restoreChoice (const juce::var& state);
+    void markChosenKind (const juce::var& sidebarSettings);
     void clearSignal();
     void showChoice();
-    void request (bool contestedOnly = false);
+    void request();
+    void requestContested();
+    PoolRequest buildRequest() const;
     void showFunds (int kind);
     void showContested();
-    FundsTable readTable (const PoolData& pool, const juce::Identifier& amount) const;
-    void showTime();
+    FundsTable readPurchases (const PoolData& pool, const juce::Identifier& amount) const;
+    void showUpdateTime();
 
-    Choice choice;
+    Choice userChoice;
     CSelectStockCondition signals;
     SidebarComponent sidebar;
     CAppendCondition conditions;
     InnerPanel upperPanel { *this }, lowerPanel { *this };
     std::array<CExtendSelectStockResult*, 2> lists {};
-    size_t speaking = upper;                             // the list used last, which has the page's keys
+    size_t lastUsedList = fundsList;                     // the list used last, which has the page's keys
 
-    PoolData funds[kinds] { PoolData { Pool::executives }, PoolData { Pool::seats }, PoolData { Pool::mainForce } };
-    PoolData contested { Pool::contested };
+    PoolData fundsPools[kinds] { PoolData { Pool::executives }, PoolData { Pool::seats }, PoolData { Pool::mainForce } };
+    PoolData contestedPool { Pool::contested };
     std::vector<CallbackHandle> callbacks;
 };

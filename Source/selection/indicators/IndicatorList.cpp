@@ -14,19 +14,21 @@ CFormulaList::CFormulaList()
     addAndMakeVisible (tree);
 }
 
+// Lists the indicators under their groups. Groups stay open and can't be selected.
 void CFormulaList::setTable (const std::vector<IndicatorGroup>& table)
 {
     auto root = makeTreeItemNode ("特色指标"_s, true, rootLevel, {}, false, false);
     for (const auto& group : table)
     {
-        auto node = makeTreeItemNode (group.name, true, groupLevel, {}, true, false);        // stays open, can't be chosen
-        for (const auto& item : group.items)
-            node.addChild (makeTreeItemNode (item.name, false, entryLevel), -1, nullptr);
-        root.addChild (node, -1, nullptr);
+        auto groupNode = makeTreeItemNode (group.name, true, groupLevel, {}, true, false);
+        for (const auto& indicator : group.items)
+            groupNode.appendChild (makeTreeItemNode (indicator.name, false, entryLevel), nullptr);
+        root.appendChild (groupNode, nullptr);
     }
     tree.setRoot (std::make_unique<CTreeListItem> (root));
 }
 
+// Marks the indicator whose shares the page shows; none if the name is empty. The page isn't told, as the user has selected nothing.
 void CFormulaList::mark (const juce::String& name)
 {
     const juce::ScopedValueSetter<bool> marking (isMarking, true);
@@ -36,6 +38,7 @@ void CFormulaList::mark (const juce::String& name)
         tree.selectItemByText (name);
 }
 
+// Tells the page which indicator the user has selected.
 void CFormulaList::itemSelectionChanged (bool isSelected, CTreeListItem& item)
 {
     if (isSelected && ! isMarking && onSelect)

@@ -7,6 +7,7 @@
 #include "QZ_Common/Text.h"
 #include "QZ_Common/UsageRecords.h"
 #include "QZ_Common/UserManager.h"
+#include "constants/Blocks.h"
 #include "selection/PastResults.h"
 #include "web/WebPanel.h"
 #include "web/WebWindows.h"
@@ -18,9 +19,11 @@ namespace
 {
 constexpr int listWidth = 140, explanationHeight = 130, historyWidth = 180, activityPicture = 80;
 constexpr int runningActivity = 2, endedActivity = 3, trialLevel = 4;
-constexpr int usualDays = 10, longStartDays = 6;         // so many days without the signal, and it counts as new
-const auto pageTitle = "特色指标选股"_s, longStart = "多头启动"_s, allShares = "qz_1_sec_8"_s;
+constexpr int usualDays = 10, bullStartDays = 6;         // so many days without the signal, and it counts as new
+const auto pageTitle = "特色指标选股"_s, bullStart = "多头启动"_s;
+const juce::String wholeMarket (AllSharesBlock);
 
+// The indicators, grouped by the state of the market in which they help. Each has the number of the right to use it.
 const std::vector<IndicatorGroup>& allIndicators()
 {
     static const std::vector<IndicatorGroup> groups { { "上涨状态"_s, { { "20040", "放量上攻"_s }, { "20041", "趋势共振"_s } } },
@@ -33,15 +36,15 @@ const auto historyTip = "1、盘中展示昨日收盘股票，昨日收盘股票
 }
 
 CFormulaSelectStock::CFormulaSelectStock (const PanelContext& context)
-    : BaseComponent (context), eventId (context.eventId), table (allIndicators()), historyButton ("历史表现"_s)
+    : BaseComponent (context), eventId (context.eventId), indicatorGroups (allIndicators()), historyButton ("历史表现"_s)
 {
     indicators.onSelect = [this] (const juce::String& indicator)
     {
         callLater (*this, [this, indicator]              // once the list has marked it
         {
             if (isUsable (indicator))
-                choose (indicator);
-            indicators.mark (chosen);                    // an indicator that can't be used isn't marked either
+                showIndicator (indicator);
+            indicators.mark (shownIndicator);            // an indicator that can't be used isn't marked either
         });
     };
     addChildComponent (indicators);
@@ -52,7 +55,7 @@ CFormulaSelectStock::CFormulaSelectStock (const PanelContext& context)
 
     conditions.createRangeRow();
     conditions.createSTRow();
-    conditions.onConfirm = [this] { request(); };
+    conditions.onConfirm = [this] { requestShares(); };
     conditions.onRestoreDefault = [this] { restoreDefault(); };
     addAndMakeVisible (conditions);
 
@@ -65,17 +68,18 @@ CFormulaSelectStock::CFormulaSelectStock (const PanelContext& context)
     historyButton.styleAsAction();
     historyButton.setFont (makeYaHeiFont (20.0f));
     historyButton.setEnabled (false);
-    historyButton.onClick = [this] { showPastResults ({ .indicator = chosen }, "历史表现"_s, historyTip); };
+    historyButton.onClick = [this] { showPastResults ({ .indicator = shownIndicator }, "历史表现"_s, historyTip); };
     addAndMakeVisible (historyButton);
 
-    callbacks = list->follow (data);
+    callbacks = list->follow (shares);
 }
 
 CFormulaSelectStock::~CFormulaSelectStock() { leaveUsagePage(); }
 
+// Ends the record of how long the user has looked at the indicator on show.
 void CFormulaSelectStock::leaveUsagePage()
 {
-    if (auto* records = QZBuriedMgr::getInstance(); records != nullptr && chosen.isNotEmpty())
+    if (auto* records = QZBuriedMgr::getInstance(); records != nullptr && shownIndicator.isNotEmpty())
     {
         records->setStockInfo ({ getStockCode(), getStockName() });
         records->leaveAllPages();
@@ -85,16 +89,20 @@ void CFormulaSelectStock::leaveUsagePage()
 void CFormulaSelectStock::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
-    if (const auto signal = readText (settings, "signalFormula"); signal.isNotEmpty())
-        table = { { {}, { { readText (settings, "formulaId"), signal } } } };
+
+    // A page for a single indicator has no list to choose from.
+    const IndicatorItem onlyIndicator { .formulaId = readText (settings, "formulaId"), .name = readText (settings, "signalFormula") };
+    if (onlyIndicator.name.isNotEmpty())
+        indicatorGroups = { IndicatorGroup { .items = { onlyIndicator } } };
     else
         indicators.setVisible (true);
 
-    kept = getStateToRestore();
-    callbacks.push_back (Function_Mgr::getInstance()->keepCallback ([this] { rightsChanged(); }));
-    rightsChanged();
+    stateToRestore = getStateToRestore();
+    callbacks.push_back (Function_Mgr::getInstance()->keepCallback ([this] { offerUsableIndicators(); }));
+    offerUsableIndicators();
 
-    if (readBool (settings, "shareButton") && eventId.isNotEmpty() && CUserMgr::getInstance()->getUserLevel() == trialLevel)
+    const bool isTrial = CUserMgr::getInstance()->getUserLevel() == trialLevel;
+    if (readBool (settings, "shareButton") && eventId.isNotEmpty() && isTrial)
     {
         callbacks.push_back (QZEvent_Mgr::getInstance()->keepCallback ([this] (const juce::String& id, int state)
         {
@@ -108,35 +116,38 @@ void CFormulaSelectStock::applyLayoutParams (const juce::var& settings)
 void CFormulaSelectStock::reloadData()
 {
     BaseComponent::reloadData();
-    if (chosen.isNotEmpty())
-        data.reload();
+    if (shownIndicator.isNotEmpty())
+        shares.reload();
 }
 
 juce::var CFormulaSelectStock::getPageState() const
 {
-    if (chosen.isEmpty())
-        return kept;
+    if (shownIndicator.isEmpty())
+        return stateToRestore;
     const auto& committed = conditions.getCommittedChoices();
-    return makeObject ({ { "eventId", eventId }, { "curFormula", chosen }, { "isIncludeSt", committed.includeST }, { "isFundsTop", true },
+    constexpr bool isFundsTop = true;                    // the list always begins with what the main force buys most
+    return makeObject ({ { "eventId", eventId }, { "curFormula", shownIndicator },
+                         { "isIncludeSt", committed.includeST }, { "isFundsTop", isFundsTop },
                          { "range", committed.ranges }, { "List", list->getView().getListState() } });
 }
 
 //======================================================================================================================
 bool CFormulaSelectStock::isUsable (const juce::String& indicator) const
 {
-    for (const auto& group : table)
+    for (const auto& group : indicatorGroups)
         for (const auto& item : group.items)
             if (item.name == indicator)
                 return item.formulaId.isEmpty() || Function_Mgr::getInstance()->checkPermission (item.formulaId) == FunctionRight::usable;
     return false;
 }
 
-// Rights may come after the page. The indicator on show stays while it may be used.
-void CFormulaSelectStock::rightsChanged()
+// Lists the indicators that the user's rights allow, when the page is opened and when his rights have changed. The indicator on show
+// stays while he may use it. Otherwise the indicator of his last visit is shown, or the first that he may use.
+void CFormulaSelectStock::offerUsableIndicators()
 {
     std::vector<IndicatorGroup> listed;
     juce::String firstUsable;
-    for (auto group : table)
+    for (auto group : indicatorGroups)
     {
         std::erase_if (group.items, [] (const IndicatorItem& item)
         {
@@ -151,69 +162,80 @@ void CFormulaSelectStock::rightsChanged()
     }
     indicators.setTable (listed);
 
-    if (const auto wanted = readText (kept, "curFormula"); chosen.isEmpty() && isUsable (wanted))
-        choose (wanted);
-    else if (! isUsable (chosen) && firstUsable.isNotEmpty())
-        choose (firstUsable);
-    else if (chosen.isNotEmpty() && ! isUsable (chosen))
-        chooseNothing();
-    indicators.mark (chosen);
+    if (! isUsable (shownIndicator))
+    {
+        const auto indicatorOfLastVisit = readText (stateToRestore, "curFormula");
+        if (shownIndicator.isEmpty() && isUsable (indicatorOfLastVisit))
+            showIndicator (indicatorOfLastVisit);
+        else if (firstUsable.isNotEmpty())
+            showIndicator (firstUsable);
+        else if (shownIndicator.isNotEmpty())
+            showNoIndicator();
+    }
+    indicators.mark (shownIndicator);
 }
 
-void CFormulaSelectStock::choose (const juce::String& indicator)
+// Shows what an indicator means and the shares with its signal. The first indicator gets the conditions of the last visit.
+void CFormulaSelectStock::showIndicator (const juce::String& indicator)
 {
     leaveUsagePage();
-    chosen = indicator;
-    QZBuriedMgr::getInstance()->enterPage (chosen);
+    shownIndicator = indicator;
+    QZBuriedMgr::getInstance()->enterPage (shownIndicator);
 
-    SelectStockChoices choices { .ranges = readTexts (kept["range"]), .includeST = readBool (kept, "isIncludeSt") };
+    SelectStockChoices choices { .ranges = readTexts (stateToRestore["range"]), .includeST = readBool (stateToRestore, "isIncludeSt") };
     if (choices.ranges.isEmpty())
-        choices.ranges.add (allShares);
+        choices.ranges.add (wholeMarket);
     conditions.setChoices (choices, true);
 
     historyButton.setEnabled (true);
     const bool isTrial = CUserMgr::getInstance()->getUserLevel() == trialLevel;
-    static_cast<Web_Component*> (explanation.get())->setUrlTemplate ("#addr#/tszbComponent?tszbName=" + urlEncode (chosen)
-                                                                     + "&pid=" + (isTrial ? "1" : "0") + "#newEachDay#");
-    request();
-    list->getView().restoreListState (kept["List"]);
-    kept = juce::var();
+    const auto address = "#addr#/tszbComponent?tszbName=" + urlEncode (shownIndicator) + "&pid=" + (isTrial ? "1" : "0");
+    static_cast<Web_Component*> (explanation.get())->setUrlTemplate (address + "#newEachDay#");       // the mark: it loads again each day
+
+    requestShares();
+    list->getView().restoreListState (stateToRestore["List"]);
+    stateToRestore = juce::var();
 }
 
-// The right to the last usable indicator was withdrawn.
-void CFormulaSelectStock::chooseNothing()
+// The user has lost the right to the last indicator: the page is empty, and keeps its conditions until he may use an indicator again.
+void CFormulaSelectStock::showNoIndicator()
 {
-    kept = getPageState();
+    stateToRestore = getPageState();
     leaveUsagePage();
-    chosen.clear();
-    data.forget();
+    shownIndicator.clear();
+    shares.forget();
     list->clearResults();
     historyButton.setEnabled (false);
 }
 
-void CFormulaSelectStock::request()
+// Asks for the shares with a new signal of the indicator. If the user has chosen no range, the last confirmed one is used and marked.
+void CFormulaSelectStock::requestShares()
 {
-    if (chosen.isEmpty())
+    if (shownIndicator.isEmpty())
         return;
+
     auto choices = conditions.getChoices();
     if (choices.ranges.isEmpty())
     {
         choices.ranges = conditions.getCommittedChoices().ranges;
         conditions.setChoices (choices, false);
     }
+
+    const int daysWithoutSignal = shownIndicator == bullStart ? bullStartDays : usualDays;
     list->setServerOrder (true);                         // the server sends first what the main force buys most
     list->refreshList();
-    data.request ({ .signal = chosen, .blocks = toStdStrings (choices.ranges), .withST = choices.includeST,
-                    .days = chosen == longStart ? longStartDays : usualDays });
+    shares.request ({ .signal = shownIndicator, .blocks = toStdStrings (choices.ranges), .withST = choices.includeST,
+                      .days = daysWithoutSignal });
 }
 
 void CFormulaSelectStock::restoreDefault()
 {
-    conditions.setChoices ({ .ranges = { allShares } }, true);
-    request();
+    conditions.setChoices ({ .ranges = { wholeMarket } }, true);
+    requestShares();
 }
 
 //======================================================================================================================
+// The button that opens an activity for trial users shows while the activity runs.
 void CFormulaSelectStock::showActivityButton (int state)
 {
     if (state == runningActivity && activityButton == nullptr)
@@ -229,7 +251,9 @@ void CFormulaSelectStock::showActivityButton (int state)
         addChildComponent (*activityButton);
         resized();
     }
-    if (activityButton != nullptr && (state == runningActivity || state == endedActivity))
+
+    const bool isStateKnown = state == runningActivity || state == endedActivity;
+    if (activityButton != nullptr && isStateKnown)
         activityButton->setVisible (state == runningActivity);
 }
 
@@ -242,18 +266,22 @@ void CFormulaSelectStock::resized()
     area.removeFromTop (1);
 
     const int height = conditions.setBoundsForWidth (area.getX(), area.getY(), area.getWidth() - historyWidth);
-    strip = area.removeFromTop (height).removeFromRight (historyWidth);
-    historyButton.setBounds (strip.withSizeKeepingCentre (100, 40));
+    areaOfHistoryButton = area.removeFromTop (height).removeFromRight (historyWidth);
+    historyButton.setBounds (areaOfHistoryButton.withSizeKeepingCentre (100, 40));
     area.removeFromTop (1);
     listPanel.setBounds (area);
-    if (const auto picture = findPicture (activityPicture); activityButton != nullptr)
+
+    if (activityButton != nullptr)                       // in the bottom right corner, over the list
+    {
+        const auto picture = findPicture (activityPicture);
         activityButton->setBounds (area.getRight() - picture.getWidth() - 10, area.getBottom() - picture.getHeight() - 10,
                                    picture.getWidth(), picture.getHeight());
+    }
 }
 
 void CFormulaSelectStock::paint (juce::Graphics& g)
 {
     g.fillAll (findColour (skin::window::pageGaps));
     g.setColour (findColour (skin::window::background));
-    g.fillRect (strip);
+    g.fillRect (areaOfHistoryButton);
 }

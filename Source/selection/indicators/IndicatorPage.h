@@ -23,19 +23,19 @@ public:
 
 private:
     BaseComponent* getMainInnerPanel() const override { return list; }
-    void rightsChanged();
+    void offerUsableIndicators();
     bool isUsable (const juce::String& indicator) const;
-    void choose (const juce::String& indicator);
-    void chooseNothing();
-    void request();
+    void showIndicator (const juce::String& indicator);
+    void showNoIndicator();
+    void requestShares();
     void restoreDefault();
     void showActivityButton (int state);
     void leaveUsagePage();
 
     const juce::String eventId;
-    std::vector<IndicatorGroup> table;                   // all there are, whatever the rights
-    juce::String chosen;                                 // the indicator on show; empty: none may be used
-    juce::var kept;                                      // the page as it was left, until its indicator may be used
+    std::vector<IndicatorGroup> indicatorGroups;         // all there are, whatever the rights
+    juce::String shownIndicator;                         // the indicator on show; empty: none may be used
+    juce::var stateToRestore;                            // the page as it was left, until its indicator may be used
 
     CFormulaList indicators;
     InnerPanel explanation { *this }, listPanel { *this };
@@ -43,7 +43,7 @@ private:
     CHvButton historyButton;
     CSelectStockResult* list = nullptr;
     std::unique_ptr<juce::ImageButton> activityButton;
-    juce::Rectangle<int> strip;                          // behind the button of past results
-    PoolData data { Pool::featureIndicator };
+    juce::Rectangle<int> areaOfHistoryButton;            // behind the button of past results
+    PoolData shares { Pool::featureIndicator };
     std::vector<CallbackHandle> callbacks;
 };

@@ -21,16 +21,16 @@ public:
     void lookAndFeelChanged() override;
 
 private:
-    BaseComponent* getMainInnerPanel() const override { return page.get(); }
+    BaseComponent* getMainInnerPanel() const override { return webPage.get(); }
     void showTab (const juce::String& id, int index);
     void showTabs();                                     // those that the user may see
 
     struct Tab { juce::String id, text; };
-    std::vector<Tab> tabs;
+    std::vector<Tab> allTabs;
     juce::String shownTab;                               // its id
-    int keptIndex = -1;                                  // the tab that was on when the page was left
-    juce::Label time;
-    InnerPanel page { *this };
+    int tabOfLastVisit = -1;                             // the tab that was on when the page was left
+    juce::Label timeLabel;
+    InnerPanel webPage { *this };
     PoolData papers { Pool::researchPages };
     std::vector<CallbackHandle> callbacks;
 };
