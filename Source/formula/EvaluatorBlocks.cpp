@@ -13,10 +13,10 @@ constexpr int blockLength = 512;
 constexpr size_t mostSteps = 32;
 constexpr double truthThreshold = 0.0001;
 
-// For each bar the value of one branch or the other. ELEMENTWISE lets the processor compute several bars at once.
+// For each bar the value of one branch or the other.
 template <typename Yes, typename No> void choose (const double* condition, double* out, int count, Yes yes, No no)
 {
-    ELEMENTWISE
+    VECTORISE_LOOP
     for (int i = 0; i < count; ++i)
     {
         const double first = yes (i), second = no (i);   // both are read: so the loop needs no branches
@@ -24,8 +24,9 @@ template <typename Yes, typename No> void choose (const double* condition, doubl
     }
 }
 
-// IF for some neighbouring bars. A branch without values is a number. WIDE: with a faster version for processors that have wide registers.
-WIDE void chooseElements (const double* condition, const double* yes, double yesNumber, const double* no, double noNumber, double* out, int count)
+// IF for some neighbouring bars. A branch without values is a number.
+WITH_AVX2_VERSION void chooseElements (const double* condition, const double* yes, double yesNumber, const double* no, double noNumber,
+                                       double* out, int count)
 {
     const auto readYes = [yes] (int bar) { return yes[bar]; };
     const auto readNo = [no] (int bar) { return no[bar]; };

@@ -243,7 +243,7 @@ Value Evaluator::callKernel (int id, Arguments arguments)
             return {};
     }
     KernelCall call;
-    KernelInput* inputs[] { &call.x, &call.a, &call.b, &call.c };
+    KernelInput* inputs[] { &call.argument1, &call.argument2, &call.argument3, &call.argument4 };
     for (size_t i = 0; i < arguments.size(); ++i)
         *inputs[i] = toInput (arguments[i]);
     return runKernel (*row, call);
@@ -275,9 +275,9 @@ Value Evaluator::runKernel (const KernelRow& row, KernelCall call)
     const double valuesPerBar = row.readsWindows ? getLongestWindow (row, call) : 1;
     chargeWork (barCount * valuesPerBar);
     auto result = makeSeries();
-    call.count = barCount;
+    call.barCount = barCount;
     call.out = result->values.data();
-    const int firstInput = std::max ({ call.x.first, call.a.first, call.b.first, call.c.first });
+    const int firstInput = std::max ({ call.argument1.firstValid, call.argument2.firstValid, call.argument3.firstValid, call.argument4.firstValid });
     result->setSize (barCount, firstInput < barCount ? row.kernel (call) : -1);
     return result;
 }
@@ -288,10 +288,10 @@ double Evaluator::getLongestWindow (const KernelRow& row, const KernelCall& call
 {
     double longest = 1;
     if (row.shape == Shape::SS)
-        for (int i = call.a.first; i < barCount; ++i)
-            longest = std::max (longest, std::abs (call.a.values[i]));
+        for (int i = call.argument2.firstValid; i < barCount; ++i)
+            longest = std::max (longest, std::abs (call.argument2.values[i]));
     else
-        longest = std::max ({ longest, call.x.number, call.a.number, call.b.number });
+        longest = std::max ({ longest, call.argument1.number, call.argument2.number, call.argument3.number });
     return std::min<double> (longest, barCount);
 }
 

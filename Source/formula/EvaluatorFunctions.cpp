@@ -208,12 +208,12 @@ Value Evaluator::callIf (int id, Arguments arguments)
         return {};
 
     KernelCall call;
-    call.x = toInput (condition);
-    const KernelInput neverValid { call.x.values, barCount, 0 };         // begins behind the last bar, so its values aren't read
+    call.argument1 = toInput (condition);
+    const KernelInput neverValid { call.argument1.values, barCount, 0 };         // begins behind the last bar, so its values aren't read
     const auto getBranch = [&] (const Value& value) { return value.isValidSeries() ? toInput (value) : neverValid; };
-    call.a = getBranch (yes);
-    call.b = getBranch (no);
-    call.count = barCount;
+    call.argument2 = getBranch (yes);
+    call.argument3 = getBranch (no);
+    call.barCount = barCount;
     auto result = makeSeries();
     call.out = result->values.data();
     result->setSize (barCount, findKernel (id, Shape::SSS)->kernel (call));
@@ -252,16 +252,16 @@ Value Evaluator::callTurning (int id, Arguments arguments)
     constexpr const char* paths[] { "OPEN", "HIGH", "LOW", "CLOSE", "LOW" };
     constexpr int lowsAndHighs = 4;                      // turns up at lows, and down at highs
     const auto path = toCount (arguments[0].number);
-    if (! path || *path > lowsAndHighs || ! (percent > smallest) || barCount == 0)
+    if (! path || *path > lowsAndHighs || ! (percent > smallestNonZero) || barCount == 0)
         return {};
 
     const auto values = getBarField (getFunctionId (paths[*path]));
     const auto highs = *path == lowsAndHighs ? getBarField (getFunctionId ("HIGH")) : nullptr;
     KernelCall call;
-    call.x.values = values->values.data();
-    call.a.number = percent;
-    call.b.number = findsOneTurn ? arguments[2].number : 0;
-    call.c.values = highs != nullptr ? highs->values.data() : nullptr;
+    call.argument1.values = values->values.data();
+    call.argument2.number = percent;
+    call.argument3.number = findsOneTurn ? arguments[2].number : 0;
+    call.argument4.values = highs != nullptr ? highs->values.data() : nullptr;
     return runKernel (*findKernel (id, findsOneTurn ? Shape::SNN : Shape::SN), call);
 }
 
@@ -272,9 +272,9 @@ Value Evaluator::callParabolic (int id, Arguments arguments)
         return {};
     const auto highs = getBarField (getFunctionId ("HIGH")), lows = getBarField (getFunctionId ("LOW"));
     KernelCall call;                                     // the kernel takes three numbers, and finds highs and lows beside the first two
-    call.x = { .values = highs->values.data(), .number = arguments[0].number };
-    call.a = { .values = lows->values.data(), .number = arguments[1].number };
-    call.b.number = arguments[2].number;
+    call.argument1 = { .values = highs->values.data(), .number = arguments[0].number };
+    call.argument2 = { .values = lows->values.data(), .number = arguments[1].number };
+    call.argument3.number = arguments[2].number;
     return runKernel (*findKernel (id, Shape::NNN), call);
 }
 

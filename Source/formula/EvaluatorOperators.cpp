@@ -5,10 +5,10 @@
 
 namespace {
 
-// The loop of all operators over series. ELEMENTWISE lets the processor compute several bars at once.
+// The loop of all operators over series.
 template <typename GetValue> void fill (double* out, int first, int count, GetValue getValue)
 {
-    ELEMENTWISE
+    VECTORISE_LOOP
     for (int i = first; i < count; ++i)
         out[i] = getValue (i);
 }
@@ -29,9 +29,9 @@ std::string removeAll (const std::string& text, const std::string& unwanted)
 
 }
 
-// An operator between two series. A side without values is a number. WIDE: with a faster version for processors that have wide registers.
-WIDE void applyElements (int operation, const double* left, double leftNumber, const double* right, double rightNumber,
-                         double* out, int first, int count)
+// An operator between two series. A side without values is a number.
+WITH_AVX2_VERSION void applyElements (int operation, const double* left, double leftNumber, const double* right, double rightNumber,
+                                      double* out, int first, int count)
 {
     withOperator (operation, [=] (auto function)
     {

@@ -4,7 +4,8 @@
 #include "formula/Instruction.h"
 #include "formula/kernels/Kernels.h"
 
-// Calls visit with the function of an operator.
+// Calls visit with the function that computes an operator, given by its opcode. So visit can run a loop that is compiled for this operator.
+// Numbers that differ by less than epsilon count as equal, and a division by 0 gives 0.
 template <typename Visit> auto withOperator (int operation, Visit visit)
 {
     constexpr double epsilon = 0.000001;
@@ -32,5 +33,5 @@ template <typename Visit> auto withOperator (int operation, Visit visit)
     }
 }
 
-// Over two series, or a series and a number in the place of one that is null.
+// Computes an operator for each bar from first on. Where a series is null, its number takes its place.
 void applyElements (int operation, const double* left, double leftNumber, const double* right, double rightNumber, double* out, int first, int count);

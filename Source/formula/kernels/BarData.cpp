@@ -6,24 +6,27 @@
 namespace {
 
 using Bars = std::span<const v1::HisQuote>;
-using Fill = void (*) (Bars bars, double* out);
+using FillField = void (*) (Bars bars, double* out);
 
+// Writes one value of each bar, such as its closing price.
 template <auto getValue> void fill (Bars bars, double* out)
 {
     for (size_t i = 0; i < bars.size(); ++i)
         out[i] = static_cast<double> (getValue (bars[i]));
 }
 
+// Writes a part of each bar's time, such as the month.
 template <auto getPart> void fillTime (Bars bars, double* out)
 {
     for (size_t i = 0; i < bars.size(); ++i)
         out[i] = static_cast<double> (getPart (MarketTime (bars[i].time)));
 }
 
-const std::unordered_map<int, Fill>& getFields()
+// What writes the values of functions such as CLOSE or MONTH, which need only the bars.
+const std::unordered_map<int, FillField>& getFields()
 {
     using Bar = v1::HisQuote;
-    static const auto fields = indexByFunction<Fill> ({
+    static const auto fields = indexByFunction<FillField> ({
         { "OPEN", fill<[] (const Bar& bar) { return bar.open; }> },
         { "HIGH", fill<[] (const Bar& bar) { return bar.high; }> },
         { "LOW", fill<[] (const Bar& bar) { return bar.low; }> },
@@ -57,12 +60,15 @@ const std::unordered_map<int, Fill>& getFields()
 
 }
 
+// Writes the values of a function such as CLOSE or MONTH, which needs only the bars; false for any other function.
+// Bars of weeks and longer periods have no time of day: there MINUTE and TIME are 0, but HOUR stays that of the time they are stored with.
 bool fillBarData (int function, int period, Bars bars, double* out)
 {
     const auto found = getFields().find (function);
     if (found == getFields().end())
         return false;
-    if (period > dayBars && (function == getFunctionId ("MINUTE") || function == getFunctionId ("TIME")))
+    const bool isTimeOfDay = function == getFunctionId ("MINUTE") || function == getFunctionId ("TIME");
+    if (period > dayBars && isTimeOfDay)
         std::fill_n (out, bars.size(), 0.0);
     else
         found->second (bars, out);

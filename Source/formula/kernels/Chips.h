@@ -8,17 +8,21 @@
 class Winner_Calc
 {
 public:
+    // cost: the price below which a part of the holdings was bought, given in percent. winner: which part was bought below a price, 0 to 1.
     enum class Question { cost, winner };
 
     // argument: one value per bar, or a number. Gives the index of the first valid result.
     int calculate (Question question, double capital, std::span<const v1::HisQuote> bars, const KernelInput& argument, double* out);
 
 private:
+    bool layOutBuckets (std::span<const v1::HisQuote> bars);
+    void addTrades (const v1::HisQuote& bar, double capital);
     double getCost (double percent) const;
     double getWinner (double price) const;
 
     static constexpr int bucketCount = 501;
-    std::array<double, bucketCount> buckets {};       // holdings by price
-    double base = 0, step = 0, total = 0;
-    int lowest = 0, highest = 0;                      // buckets in use
+    std::array<double, bucketCount> holdings {};      // one bucket for each small range of prices: which part of the shares was bought there
+    double lowestPrice = 0, bucketWidth = 0;          // prices
+    double totalHoldings = 0;
+    int firstUsed = 0, lastUsed = 0;                  // buckets
 };

@@ -7,61 +7,66 @@
 
 namespace {
 
-constexpr int noResult = -1;                          // in place of the first bar that has one
-
+// Computes `function` of each value of the series.
 template <auto function> int map (const KernelCall& call)
 {
-    const double* x = call.x.values;
+    const double* x = call.argument1.values;
     double* out = call.out;
-    ELEMENTWISE
-    for (int i = call.x.first; i < call.count; ++i)
+    VECTORISE_LOOP
+    for (int i = call.argument1.firstValid; i < call.barCount; ++i)
         out[i] = function (x[i]);
-    return call.x.first;
+    return call.argument1.firstValid;
 }
 
-double logarithm (double value, double (*function) (double))
+// `function` is a logarithm. That of 0 is minus infinity, for which -100 stands.
+double limitLogarithm (double value, double (*function) (double))
 {
     const double result = function (value);
     return std::isinf (result) && result < 0 ? -100 : result;
 }
 
+// BARSCOUNT (X): how many values X has had up to each bar.
 int barsCount (const KernelCall& call)
 {
-    for (int i = call.x.first; i < call.count; ++i)
-        call.out[i] = i - call.x.first + 1;
-    return call.x.first;
+    const int first = call.argument1.firstValid;
+    for (int i = first; i < call.barCount; ++i)
+        call.out[i] = i - first + 1;
+    return first;
 }
 
+// BARSSINCE (X): how many bars ago the condition X held for the first time.
 int barsSince (const KernelCall& call)
 {
-    const double* x = call.x.values;
-    int start = call.x.first;
-    while (start < call.count && ! (std::abs (x[start]) >= 0.000001))
-        ++start;
-    for (int i = start; i < call.count; ++i)
-        call.out[i] = i - start;
-    return start < call.count ? start : noResult;
+    const auto holds = [&] (int bar) { return std::abs (call.argument1.values[bar]) >= 0.000001; };
+    int firstHolding = call.argument1.firstValid;
+    while (firstHolding < call.barCount && ! holds (firstHolding))
+        ++firstHolding;
+    for (int i = firstHolding; i < call.barCount; ++i)
+        call.out[i] = i - firstHolding;
+    return firstHolding < call.barCount ? firstHolding : noResult;
 }
 
+// BARSLAST (X): how many bars ago the condition X held for the last time. The results begin where it holds for the first time.
 int barsLast (const KernelCall& call)
 {
-    int start = -1, last = -1;
-    for (int i = call.x.first; i < call.count; ++i)
+    int firstHolding = noResult, lastHolding = -1;
+    for (int i = call.argument1.firstValid; i < call.barCount; ++i)
     {
-        if (std::abs (call.x.values[i]) > 1e-6f)
+        if (std::abs (call.argument1.values[i]) > 1e-6f)
         {
-            last = i;
-            start = start < 0 ? i : start;
+            lastHolding = i;
+            if (firstHolding == noResult)
+                firstHolding = i;
         }
-        call.out[i] = i - last;
+        call.out[i] = i - lastHolding;
     }
-    return start;
+    return firstHolding;
 }
 
 std::vector<double> getPositiveValues (const KernelCall& call)
 {
     std::vector<double> values;
-    std::copy_if (call.x.values + call.x.first, call.x.values + call.count, std::back_inserter (values),
+    std::copy_if (call.argument1.values + call.argument1.firstValid, call.argument1.values + call.barCount, std::back_inserter (values),
                   [] (double value) { return value > 0; });
     return values;
 }
@@ -82,8 +87,8 @@ int median (const KernelCall& call)
     const auto values = getPositiveValues (call);
     if (values.size() < 2)
         return noResult;
-    std::fill (call.out + call.x.first, call.out + call.count, findMiddle (values));
-    return call.x.first;
+    std::fill (call.out + call.argument1.firstValid, call.out + call.barCount, findMiddle (values));
+    return call.argument1.firstValid;
 }
 
 constexpr KernelRow rows[] {
@@ -91,8 +96,8 @@ constexpr KernelRow rows[] {
     { "ABS", Shape::S, map<[] (double x) { return std::abs (x); }> },
     { "SGN", Shape::S, map<[] (double x) { return (x > 0.00005) ? 1.0 : x < -0.00005 ? -1.0 : 0.0; }> },
     { "NOT", Shape::S, map<[] (double x) { return std::abs (x) < 1 ? 1.0 : 0.0; }> },
-    { "LOG", Shape::S, map<[] (double x) { return logarithm (x, std::log10); }> },
-    { "LN", Shape::S, map<[] (double x) { return logarithm (x, std::log); }> },
+    { "LOG", Shape::S, map<[] (double x) { return limitLogarithm (x, std::log10); }> },
+    { "LN", Shape::S, map<[] (double x) { return limitLogarithm (x, std::log); }> },
     { "EXP", Shape::S, map<[] (double x) { return std::min (std::exp (x), DBL_MAX); }> },
     { "SQRT", Shape::S, map<[] (double x) { return std::sqrt (std::max (x, 0.0)); }> },
     { "SIN", Shape::S, map<[] (double x) { return std::sin (x); }> },

@@ -4,17 +4,19 @@
 
 #include <unordered_map>
 
+// What computes a function of the formula language for arguments of this shape; null if nothing does.
 const KernelRow* findKernel (int function, Shape shape)
 {
-    static const auto index = []
+    constexpr auto getKey = [] (int id, Shape shapeOfRow) { return id * 16 + static_cast<int> (shapeOfRow); };       // there are fewer than 16 shapes
+    static const auto index = [=]
     {
         std::unordered_map<int, const KernelRow*> result;
         for (const auto rows : { getElementKernels(), getWindowKernels(), getSeriesWindowKernels(), getLogicKernels(),
                                  getStatisticsKernels(), getTurningKernels() })
             for (const auto& row : rows)
-                result[getFunctionId (row.function) * 16 + static_cast<int> (row.shape)] = &row;
+                result[getKey (getFunctionId (row.function), row.shape)] = &row;
         return result;
     }();
-    const auto found = index.find (function * 16 + static_cast<int> (shape));
+    const auto found = index.find (getKey (function, shape));
     return found == index.end() ? nullptr : found->second;
 }

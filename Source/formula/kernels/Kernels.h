@@ -9,38 +9,39 @@
 #include <span>
 #include <string_view>
 
-// The loop that follows works on single elements, in place or not.
+// Before a loop: no turn depends on another one, so the compiler may compute several at once.
 #ifdef __clang__
- #define ELEMENTWISE
+ #define VECTORISE_LOOP
 #else
- #define ELEMENTWISE _Pragma ("GCC ivdep")
+ #define VECTORISE_LOOP _Pragma ("GCC ivdep")
 #endif
 
-// Compiled for wider registers, too; the processor decides which is called. Sanitizers don't know such functions.
+// Before a function: it is compiled a second time for processors with AVX2, which compute four numbers at once. Sanitizers can't check this.
 #if defined (__x86_64__) && defined (__GNUC__) && ! defined (__clang__) && ! defined (__SANITIZE_ADDRESS__) && ! defined (__SANITIZE_THREAD__)
- #define WIDE __attribute__ ((flatten, target_clones ("avx2", "default")))
+ #define WITH_AVX2_VERSION __attribute__ ((flatten, target_clones ("avx2", "default")))
 #else
- #define WIDE
+ #define WITH_AVX2_VERSION
 #endif
 
 // A series with the index of its first valid value, or a number.
 struct KernelInput
 {
     const double* values = nullptr;
-    int first = 0;
+    int firstValid = 0;
     double number = 0;
 };
 
 // Inputs are valid; results go to out, one value per bar.
 struct KernelCall
 {
-    int count = 0;                                    // bars
-    KernelInput x, a, b, c;                           // the arguments in their order
+    int barCount = 0;
+    KernelInput argument1, argument2, argument3, argument4;
     double* out = nullptr;
 };
 
-// The index of the first valid result, -1: none.
+// Computes a function of the formula language for all bars. Returns the index of the first valid result, or noResult.
 using Kernel = int (*) (const KernelCall& call);
+constexpr int noResult = -1;
 
 // Which arguments are series (S) and which numbers (N).
 enum class Shape { S, SN, SS, SNN, SSN, SSS, SSSS, NNN };
@@ -66,34 +67,72 @@ const KernelRow* findKernel (int function, Shape shape);
 bool fillBarData (int function, int period, std::span<const v1::HisQuote> bars, double* out);
 
 // Below this everything counts as zero, unless a function says otherwise.
-constexpr double smallest = FLT_MIN;
+constexpr double smallestNonZero = FLT_MIN;
 constexpr double largestPower = FLT_MAX;
 
-inline bool isSet (double value) { return std::abs (value) > smallest; }
+inline bool isNonZero (double value) { return std::abs (value) > smallestNonZero; }
 
-// Numbers that count bars come from the user: none for anything that isn't a count.
+// A number of bars as a formula gives it, such as the N of MA (X, N), without its fraction. Nothing if it can't be a number of bars.
+// The tenth makes up for whole numbers that a computation left a little too small, such as 4.9999.
 inline std::optional<int> toCount (double number)
 {
+    constexpr double tenth = 0.1f;
     if (! std::isfinite (number) || number + 0.1 < 0)
         return {};
-    return static_cast<int> (std::min (number + 0.1f, 1e9));
+    return static_cast<int> (std::min (number + tenth, 1e9));
 }
 
-// The same for a number from a series: its sign doesn't matter, and nonsense is 0. The rounding is added before the fraction is
-// cut off: 0.5 gives the nearest whole number, 0.1 only makes up for whole numbers that a computation left a little too small.
-inline int toWindow (double number, double rounding)
+// The length of a function's windows as a formula gives it, such as the N of MA (X, N); impossibleLength if it is outside the limits.
+constexpr int impossibleLength = -1;
+inline int toLengthBetween (int minimum, int maximum, double number)
 {
-    return std::isfinite (number) ? static_cast<int> (std::min (std::abs (number) + rounding, 1e9)) : 0;
+    const auto length = toCount (number);
+    return length && *length >= minimum && *length <= maximum ? *length : impossibleLength;
 }
 
-// Where each bar has a window of its own (a): the first must fit into the series.
+// At how many bars the first argument has a value.
+inline int countValidBars (const KernelCall& call) { return call.barCount - call.argument1.firstValid; }
+
+// A window length that a series gives for one bar, without its sign. Its fraction is cut off after `summand` was added. What isn't finite is 0.
+inline int toLengthAfterAdding (double summand, double number)
+{
+    return std::isfinite (number) ? static_cast<int> (std::min (std::abs (number) + summand, 1e9)) : 0;
+}
+
+// Three ways to make a window length of one value of a series. Functions differ in this, and formulas rely on each.
+inline int toNearestLength (double number) { return toLengthAfterAdding (0.5, number); }
+inline int cutToLength (double number) { return toLengthAfterAdding (0, number); }
+inline int cutToLengthTolerantly (double number) { return toLengthAfterAdding (0.1, number); }       // 4.9999 counts as 5
+
+// Where the second argument gives each bar a window length of its own: whether the first of them fits into the series. If not, there is no result.
 inline bool isFirstWindowPossible (const KernelCall& call)
 {
-    const int start = std::max (call.x.first, call.a.first);
-    return start < call.count && call.a.values[start] > 0 && call.a.values[start] < call.count - start + 1;
+    const int start = std::max (call.argument1.firstValid, call.argument2.firstValid);
+    return start < call.barCount && call.argument2.values[start] > 0 && call.argument2.values[start] < call.barCount - start + 1;
 }
 
-// An order that holds for values that are no numbers, too.
+// Computes `function` of the last N values at each bar, N being a series. The results begin with the first window that fits into the series.
+template <auto function> int computeWindowsOfOwnLength (const KernelCall& call)
+{
+    if (! isFirstWindowPossible (call))
+        return noResult;
+    int firstResult = std::max (call.argument1.firstValid, call.argument2.firstValid);
+    for (int i = firstResult; i < call.barCount; ++i)
+    {
+        const int length = std::max (cutToLength (call.argument2.values[i]), 1), windowStart = i - length + 1;
+        if (windowStart >= call.argument1.firstValid)
+        {
+            call.out[i] = function (call.argument1.values + windowStart, length);
+            continue;
+        }
+        if (firstResult == i)                         // no result up to here
+            ++firstResult;
+        call.out[i] = -DBL_MAX;                       // a missing value
+    }
+    return firstResult < call.barCount ? firstResult : noResult;
+}
+
+// Whether a comes before b in ascending order. Values that are no numbers (NaN) come last.
 inline bool isLess (double a, double b)
 {
     return a < b || (std::isnan (b) && ! std::isnan (a));

@@ -8,11 +8,13 @@
 constexpr int64_t beijingOffset = 28800;
 constexpr int64_t secondsPerDay = 86400;
 
+// Divides and rounds down, also below 0, where `/` rounds up.
 inline int64_t divideDown (int64_t value, int64_t divisor)
 {
     return value / divisor - (value % divisor < 0 ? 1 : 0);
 }
 
+// A moment as date and time at the exchange.
 struct MarketTime
 {
     // Times beyond some thousand years count as the limit.
@@ -29,47 +31,56 @@ struct MarketTime
     }
 
     int getWeekday() const { return static_cast<int> ((days % 7 + 11) % 7); }                       // 0 Sunday; 1970 began on a Thursday
-    int getDate() const { return (year - 1900) * 10000 + month * 100 + day; }
-    int getTime() const { return second / 3600 * 10000 + second / 60 % 60 * 100 + second % 60; }
+    int getDate() const { return (year - 1900) * 10000 + month * 100 + day; }                       // 1240510: 10 May 2024
+    int getTime() const { return second / 3600 * 10000 + second / 60 % 60 * 100 + second % 60; }    // 93015: 09:30:15
 
     int64_t days = 0;                                 // since 1970
     int year = 0, month = 0, day = 0;
     int second = 0;                                   // of the day
 };
 
-// A number as a whole one that fits: nonsense is 0.
+// A number without its fraction, as an integer that fits into any time or count. What isn't finite is 0.
 inline int64_t toWhole (double value)
 {
     return std::isfinite (value) ? static_cast<int64_t> (std::min (std::max (value, -1e13), 1e13)) : 0;
 }
 
-// Days since 1970 of a date in the form (year - 1900) * 10000 + month * 100 + day.
+// Days since 1970 of a date in the form (year - 1900) * 10000 + month * 100 + day. Months and days beyond the end roll over: 32 January is
+// 1 February. Month 0 and day 0 count as 1.
 inline int64_t getDaysOfDate (double date)
 {
-    const int64_t whole = std::min<int64_t> (std::max<int64_t> (toWhole (date), 0), 99999999);
-    const std::chrono::year_month_day day { std::chrono::year (static_cast<int> (whole / 10000) + 1900),
-        std::chrono::month (1), std::chrono::day (1) };
-    const auto months = std::chrono::months (std::max<int64_t> (whole / 100 % 100, 1) - 1);
-    const std::chrono::sys_days start { day + months };
-    return start.time_since_epoch().count() + std::max<int64_t> (whole % 100, 1) - 1;
+    const int64_t digits = std::min<int64_t> (std::max<int64_t> (toWhole (date), 0), 99999999);
+    const auto year = std::chrono::year (static_cast<int> (digits / 10000) + 1900);
+    const auto month = std::max<int64_t> (digits / 100 % 100, 1), day = std::max<int64_t> (digits % 100, 1);
+    const std::chrono::sys_days firstOfMonth { year / std::chrono::January / 1 + std::chrono::months (month - 1) };
+    return firstOfMonth.time_since_epoch().count() + day - 1;
 }
 
-// Conversions that numbers and series share.
+// Days since 1970 to a date in the form (year - 1900) * 10000 + month * 100 + day.
 inline double dayToDate (double day)
 {
-    return MarketTime (std::max<int64_t> (toWhole (day + 0.3), 1) * secondsPerDay - beijingOffset).getDate();
+    const int64_t wholeDay = std::max<int64_t> (toWhole (day + 0.3), 1);
+    return MarketTime (wholeDay * secondsPerDay - beijingOffset).getDate();
 }
+
+// A date in the form (year - 1900) * 10000 + month * 100 + day to days since 1970. The added tenths make up for a number that is a little too small.
 inline double dateToDay (double date) { return static_cast<double> (getDaysOfDate (date + 0.3)); }
+
+// Seconds since midnight to a time of day such as 93015, which is 09:30:15. The added tenths make up for a number that is a little too small.
 inline double secondToTime (double value)
 {
     const int64_t second = toWhole (value + 0.3);
     return static_cast<double> (second / 3600 * 10000 + second / 60 % 60 * 100 + second % 60);
 }
+
+// A time of day such as 93015, which is 09:30:15, to seconds since midnight. The added tenths make up for a number that is a little too small.
 inline double timeToSecond (double value)
 {
     const int64_t time = toWhole (value + 0.3);
     return static_cast<double> (time / 10000 * 3600 + time / 100 % 100 * 60 + time % 100);
 }
+
+// Both dates have the form (year - 1900) * 10000 + month * 100 + day. The added tenths make up for numbers that are a little too small.
 inline double getDaysBetween (double from, double to)
 {
     return static_cast<double> (getDaysOfDate (to + 0.2) - getDaysOfDate (from + 0.2));

@@ -4,9 +4,10 @@
 
 namespace {
 
+// The density of the standard normal distribution.
 double getDensity (double x) { return std::exp (-x * x / 2) / std::sqrt (2 * 3.141592653589793); }
 
-// Abramowitz and Stegun, 26.2.17.
+// The standard normal distribution: the probability of a value up to x. Formula 26.2.17 of Abramowitz and Stegun's handbook approximates it.
 double getDistribution (double x)
 {
     const double k = 1 / (1 + 0.2316419 * std::abs (x));
@@ -16,40 +17,46 @@ double getDistribution (double x)
 
 }
 
+// What an option is worth (price) by the formula of Black and Scholes, and how that reacts: to the underlying price (delta; gamma is delta's own
+// reaction), to a day that passes (theta), to volatility (vega) and to interest (rho). d1 and d2 are the usual names of the formula's terms.
+// Vega and rho are in the units that formulas of the terminal expect: divided by 90 and by 365. The implied volatility isn't computed: it is 0.
 double getOptionFigure (OptionFigure figure, const OptionTerms& terms)
 {
-    if (! (terms.volatility > smallest && terms.price > smallest))
-        return smallest;
+    if (! (terms.volatility > smallestNonZero && terms.price > smallestNonZero))
+        return smallestNonZero;
 
-    const double t = (std::trunc (terms.days) + 1) / 365, root = std::sqrt (t);
-    const double r = terms.interest / 100, sigma = terms.volatility / 100;
-    const bool onFuture = terms.type >= 2, put = static_cast<int> (std::fmod (std::abs (terms.type), 2)) == 1;
-    const bool paysDividend = terms.dividend > smallest;
-    const double carry = onFuture ? r : paysDividend ? terms.dividend / 100 : 0;
-    const double price = onFuture ? terms.price * std::exp (r * t) : terms.price;
-    const double factor = paysDividend ? std::exp (-carry * t) : 1;
-    const double strike = terms.strike * std::exp (-r * t);                  // today's value
-    const double d1 = (std::log (price / terms.strike) + (sigma * sigma / 2 + r - carry) * t) / (sigma * root), d2 = d1 - sigma * root;
+    const double years = (std::trunc (terms.days) + 1) / 365, rootOfYears = std::sqrt (years);
+    const double interest = terms.interest / 100, volatility = terms.volatility / 100;
+    const bool isOnFuture = terms.type >= 2, isPut = static_cast<int> (std::fmod (std::abs (terms.type), 2)) == 1;
+    const bool paysDividend = terms.dividend > smallestNonZero;
+    const double dividend = paysDividend ? terms.dividend / 100 : 0;
+    const double yield = isOnFuture ? interest : dividend;                   // what the underlying security brings a year
+    const double price = isOnFuture ? terms.price * std::exp (interest * years) : terms.price;
+    const double dividendFactor = paysDividend ? std::exp (-yield * years) : 1;
+    const double strikeToday = terms.strike * std::exp (-interest * years);  // what the strike price is worth today
+    const double d1 = (std::log (price / terms.strike) + (volatility * volatility / 2 + interest - yield) * years) / (volatility * rootOfYears);
+    const double d2 = d1 - volatility * rootOfYears;
 
     switch (figure)
     {
         case OptionFigure::price:
-            return std::max (put ? strike * getDistribution (-d2) - price * getDistribution (-d1) * factor
-                                 : price * getDistribution (d1) * factor - strike * getDistribution (d2), 0.0);
+            return std::max (isPut ? strikeToday * getDistribution (-d2) - price * getDistribution (-d1) * dividendFactor
+                                   : price * getDistribution (d1) * dividendFactor - strikeToday * getDistribution (d2), 0.0);
         case OptionFigure::delta:
-            return (getDistribution (d1) - (put ? 1 : 0)) * factor;
+            return (getDistribution (d1) - (isPut ? 1 : 0)) * dividendFactor;
         case OptionFigure::gamma:
-            return getDensity (d1) / (sigma * root * price) * factor;
+            return getDensity (d1) / (volatility * rootOfYears * price) * dividendFactor;
         case OptionFigure::theta:
         {
-            const double sign = put ? -1 : 1, dividends = paysDividend ? carry * price * getDistribution (sign * d1) * factor : 0;
-            return (-getDensity (d1) * price * sigma / (2 * root) * factor - sign * r * strike * getDistribution (sign * d2)
-                    + sign * dividends) / 365;
+            const double sign = isPut ? -1 : 1;
+            const double dividends = paysDividend ? yield * price * getDistribution (sign * d1) * dividendFactor : 0;
+            return (-getDensity (d1) * price * volatility / (2 * rootOfYears) * dividendFactor
+                    - sign * interest * strikeToday * getDistribution (sign * d2) + sign * dividends) / 365;
         }
         case OptionFigure::vega:
-            return root * price * getDensity (d1) * factor / 90;
+            return rootOfYears * price * getDensity (d1) * dividendFactor / 90;
         case OptionFigure::rho:
-            return (put ? -getDistribution (-d2) : getDistribution (d2)) * t * strike / 365;
+            return (isPut ? -getDistribution (-d2) : getDistribution (d2)) * years * strikeToday / 365;
         case OptionFigure::impliedVolatility:
             return 0;
     }

@@ -6,7 +6,7 @@ enum class OptionFigure { price, delta, gamma, theta, vega, rho, impliedVolatili
 struct OptionTerms
 {
     double type;                                      // 0 call, 1 put, 2 and 3 the same on a future
-    double days, price, strike;
+    double days, price, strike;                       // price: of the underlying security
     double interest, volatility, dividend;            // percent a year
 };
 

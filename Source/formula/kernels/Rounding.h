@@ -1,4 +1,4 @@
-// Sums depend on the order of adding in their last digits, and so would every comparison of two averages that are equal.
+// Sums depend on the order of adding in their last digits, and so would every comparison of two averages that are equal. So both are rounded.
 #pragma once
 
 #include "formula/kernels/Kernels.h"
@@ -9,8 +9,9 @@
 
 namespace rounding
 {
-// Numbers of one size keep the same digits behind the point. One choice after the other needs no branches.
-inline double scaleOf (double size)
+// The power of ten that turns a number of this size into a whole one of 12 to 14 digits, which are those that rounding keeps.
+// One choice after the other: so the processor needs no branches.
+inline double getScale (double size)
 {
     double scale = 1e14;
     scale = size >= 1 ? 1e12 : scale;
@@ -21,78 +22,86 @@ inline double scaleOf (double size)
     return size >= 1e10 ? 1e2 : scale;
 }
 
-constexpr double smallestDecimal = 1e-3;
-inline bool hasDecimals (double size) { return size >= smallestDecimal && size < 1e12; }
+// Only numbers of such a size are rounded.
+constexpr double smallestRounded = 1e-3;
+inline bool isRounded (double size) { return size >= smallestRounded && size < 1e12; }
 
-inline double toDecimal (double value, double scale)
+// Rounds to a multiple of 1 / scale. A double as large as this one has no digits behind its point: whoever adds to it rounds.
+inline double roundToScale (double value, double scale)
 {
-    constexpr double wholeNumbers = 6755399441055744.0;                  // so large that nothing behind the point is left
-    return (value * scale + wholeNumbers - wholeNumbers) / scale;
+    constexpr double withoutFraction = 6755399441055744.0;
+    return (value * scale + withoutFraction - withoutFraction) / scale;
 }
 
-// Whether all these sums, times the factor, keep the same digits behind the point as the first one.
-inline bool areOfOneSize (const double* sums, int count, double factor)
+// Whether all these sums, times the factor, have the scale (see getScale) of the first one, so that they can be rounded alike.
+inline bool haveOneScale (const double* sums, int count, double factor)
 {
-    const double scale = scaleOf (std::abs (sums[0] * factor));
-    const double upper = 1e14 / scale, lower = upper > 1 ? upper / 100 : smallestDecimal;
+    const double scale = getScale (std::abs (sums[0] * factor));
+    const double upperLimit = 1e14 / scale;                              // of the sizes with this scale: they span two powers of ten
+    const double lowerLimit = upperLimit > 1 ? upperLimit / 100 : smallestRounded;
     int64_t others = 0;                                                  // no way out of the loop: so it needs no branches
     for (int i = 0; i < count; ++i)
     {
         const double size = std::abs (sums[i] * factor);
-        others |= size >= lower && size < upper ? 0 : 1;
+        others |= size >= lowerLimit && size < upperLimit ? 0 : 1;
     }
     return others == 0;
 }
 
-inline double orNewest (double, double decimal) { return decimal; }
-inline double orNewest (double average, double decimal, double newest)
+// What stands for a sum or an average: its rounded value. But an average that differs from the newest value of its window by a rounding error
+// only becomes that value, which may have more digits than rounding keeps. Sums are given without a newest value.
+inline double chooseResult (double /*sum*/, double rounded) { return rounded; }
+inline double chooseResult (double average, double rounded, double newest)
 {
-    return std::abs (average - newest) < 1e-13 * std::abs (average) ? newest : decimal;
+    return std::abs (average - newest) < 1e-13 * std::abs (average) ? newest : rounded;
 }
 }
 
-// Rounds a sum or average to 12 to 14 digits, so that it is exactly the same number as a price with these digits.
-inline double dropRounding (double value)
+// Rounds a sum to 12 to 14 digits, so that it is exactly the same number as a price with these digits.
+inline double removeRoundingError (double sum)
 {
-    const double size = std::abs (value), decimal = rounding::toDecimal (value, rounding::scaleOf (size));
-    return rounding::hasDecimals (size) ? decimal : value;
+    const double size = std::abs (sum), rounded = rounding::roundToScale (sum, rounding::getScale (size));
+    return rounding::isRounded (size) ? rounded : sum;
 }
 
-// The same for an average. If only rounding tells it from the newest value, it becomes that value, which may have more digits.
-inline double dropRounding (double average, double newest)
+// Rounds an average to 12 to 14 digits. If only a rounding error tells it from the newest value of its window, it becomes that value.
+inline double removeRoundingError (double average, double newest)
 {
-    return rounding::orNewest (average, dropRounding (average), newest);
+    return rounding::chooseResult (average, removeRoundingError (average), newest);
 }
 
 namespace rounding
 {
-template <typename... Newest> void dropAlike (double* sums, int count, double factor, const Newest*... newest)
+// Multiplies sums by the factor and rounds them. All have the same scale (see getScale), which makes this fast.
+// newest: for averages, the newest value of each window.
+template <typename... Newest> void finishSumsOfOneScale (double* sums, int count, double factor, const Newest*... newest)
 {
-    const double scale = scaleOf (std::abs (sums[0] * factor));
-    ELEMENTWISE
+    const double scale = getScale (std::abs (sums[0] * factor));
+    VECTORISE_LOOP
     for (int i = 0; i < count; ++i)
-        sums[i] = orNewest (sums[i] * factor, toDecimal (sums[i] * factor, scale), newest[i]...);
+        sums[i] = chooseResult (sums[i] * factor, roundToScale (sums[i] * factor, scale), newest[i]...);
 }
 
-template <typename... Newest> void dropOneByOne (double* sums, int count, double factor, const Newest*... newest)
+// Multiplies sums of any size by the factor and rounds them. newest: for averages, the newest value of each window.
+template <typename... Newest> void finishSumsOneByOne (double* sums, int count, double factor, const Newest*... newest)
 {
-    ELEMENTWISE
+    VECTORISE_LOOP
     for (int i = 0; i < count; ++i)
-        sums[i] = dropRounding (sums[i] * factor, newest[i]...);
+        sums[i] = removeRoundingError (sums[i] * factor, newest[i]...);
 }
 }
 
-// Multiplies many sums by the factor and rounds the results, as the functions above do with one. Neighbours are mostly of one size:
-// then they are rounded alike, which is faster.
-template <typename... Newest> void dropRounding (double* sums, int count, double factor, const Newest*... newest)
+// Multiplies sums by the factor, which can make averages of them, and removes their rounding errors. newest: for averages, the newest value of
+// each window. Neighbours are mostly of one size: then they are rounded alike, which is faster.
+template <typename... Newest> void multiplyAndRemoveRoundingErrors (double* sums, int count, double factor, const Newest*... newest)
 {
-    constexpr int most = 256;                                            // so many neighbours stay in the cache from one step to the next
-    for (int begin = 0; begin < count; begin += most)
+    constexpr int partLength = 256;                                      // so many neighbours stay in the cache from one step to the next
+    for (int begin = 0; begin < count; begin += partLength)
     {
-        const int length = std::min (most, count - begin);
-        if (rounding::areOfOneSize (sums + begin, length, factor))
-            rounding::dropAlike (sums + begin, length, factor, newest + begin...);
+        const int length = std::min (partLength, count - begin);
+        if (rounding::haveOneScale (sums + begin, length, factor))
+            rounding::finishSumsOfOneScale (sums + begin, length, factor, newest + begin...);
         else
-            rounding::dropOneByOne (sums + begin, length, factor, newest + begin...);
+            rounding::finishSumsOneByOne (sums + begin, length, factor, newest + begin...);
     }
 }

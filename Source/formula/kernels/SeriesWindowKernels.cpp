@@ -7,155 +7,155 @@
 
 namespace {
 
-int getStart (const KernelCall& call) { return std::max (call.x.first, call.a.first); }
+// The first bar at which both the series and its window length have a value.
+int getStart (const KernelCall& call) { return std::max (call.argument1.firstValid, call.argument2.firstValid); }
 
-// Runs over the bars from the first at which both series are valid.
-template <typename Step> int forEachBar (const KernelCall& call, Step step)
+// Writes getResult (bar) for each bar from the first at which both arguments have a value.
+template <typename GetResult> int fillForward (const KernelCall& call, GetResult getResult)
 {
     const int start = getStart (call);
-    for (int i = start; i < call.count; ++i)
-        call.out[i] = step (i);
-    return start < call.count ? start : -1;
+    for (int i = start; i < call.barCount; ++i)
+        call.out[i] = getResult (i);
+    return start < call.barCount ? start : noResult;
 }
 
-template <typename Step> int forEachBarFromLast (const KernelCall& call, Step step)
+// Writes getResult (bar) from the last bar back to the first at which both arguments have a value.
+template <typename GetResult> int fillBackward (const KernelCall& call, GetResult getResult)
 {
     const int start = getStart (call);
-    for (int i = call.count - 1; i >= start; --i)
-        call.out[i] = step (i);
-    return start < call.count ? start : -1;
+    for (int i = call.barCount - 1; i >= start; --i)
+        call.out[i] = getResult (i);
+    return start < call.barCount ? start : noResult;
 }
-
-// Without its fraction. What is added makes up for whole numbers that a computation left a little too small.
-int toWholeWindow (double length) { return toWindow (length, 0.1); }
 
 // First bar of the window that ends at a bar, never before the first valid one.
 int getWindowStart (const KernelCall& call, int bar, int length)
 {
-    return std::max (bar - length + 1, call.x.first);
+    return std::max (bar - length + 1, call.argument1.firstValid);
 }
 
+// COUNT (X, N), N being a series: how many of the last N values are positive. N = 0: how many of all values so far aren't 0.
 int count (const KernelCall& call)
 {
-    std::vector<int> sums (static_cast<size_t> (call.count) + 1);        // positive values before each bar
-    int* positives = sums.data();
-    for (int i = call.x.first; i < call.count; ++i)
-        positives[i + 1] = positives[i] + (call.x.values[i] >= 1e-6f ? 1 : 0);
-    int running = 0;
-    return forEachBar (call, [&] (int i) -> double
+    std::vector<int> sums (static_cast<size_t> (call.barCount) + 1);
+    int* positivesBefore = sums.data();               // by bar: how many values before it are positive
+    for (int i = call.argument1.firstValid; i < call.barCount; ++i)
+        positivesBefore[i + 1] = positivesBefore[i] + (call.argument1.values[i] >= 1e-6f ? 1 : 0);
+    int countSoFar = 0;
+    return fillForward (call, [&] (int i) -> double
     {
-        running += isSet (call.x.values[i]) ? 1 : 0;
-        const int length = toWindow (call.a.values[i], 0.5);
-        return length == 0 ? running : positives[i + 1] - positives[getWindowStart (call, i, length)];
+        countSoFar += isNonZero (call.argument1.values[i]) ? 1 : 0;
+        const int length = toNearestLength (call.argument2.values[i]);
+        return length == 0 ? countSoFar : positivesBefore[i + 1] - positivesBefore[getWindowStart (call, i, length)];
     });
 }
 
+// SUM (X, N), N being a series: the sum of the last N values. N = 0 stands for all values so far.
 int sum (const KernelCall& call)
 {
-    const double* x = call.x.values;
-    const auto add = [] (double total, double value) { return value == -DBL_MAX ? total : total + value; };
-    double running = 0;
-    return forEachBar (call, [&] (int i)
+    const double* x = call.argument1.values;
+    const auto addUnlessMissing = [] (double total, double value) { return value == -DBL_MAX ? total : total + value; };
+    double sumSoFar = 0;
+    return fillForward (call, [&] (int i)
     {
-        running = add (running, x[i]);
-        const int length = toWindow (call.a.values[i], 0.5);
+        sumSoFar = addUnlessMissing (sumSoFar, x[i]);
+        const int length = toNearestLength (call.argument2.values[i]);
+        if (length == 0)
+            return sumSoFar;
         double total = 0;
-        for (int k = getWindowStart (call, i, length); length > 0 && k <= i; ++k)
-            total = add (total, x[k]);
-        return length == 0 ? running : dropRounding (total);
+        for (int k = getWindowStart (call, i, length); k <= i; ++k)
+            total = addUnlessMissing (total, x[k]);
+        return removeRoundingError (total);
     });
 }
 
+// REF (X, N), N being a series: the value of N bars ago. The results begin with the first bar for which there is one.
 int shiftForward (const KernelCall& call)
 {
-    int first = getStart (call);
-    for (int i = first; i < call.count; ++i)
+    const int firstOfX = call.argument1.firstValid;
+    int firstResult = getStart (call);
+    for (int i = firstResult; i < call.barCount; ++i)
     {
-        const int source = i - toWholeWindow (call.a.values[i]);
-        if (source < call.x.first && first == i)
-            ++first;
-        call.out[i] = call.x.values[std::max (source, call.x.first)];
+        const int source = i - cutToLengthTolerantly (call.argument2.values[i]);
+        if (source < firstOfX && firstResult == i)    // no result up to here
+            ++firstResult;
+        call.out[i] = call.argument1.values[std::max (source, firstOfX)];
     }
-    return first < call.count ? first : -1;
+    return firstResult < call.barCount ? firstResult : noResult;
 }
 
+// REFX (X, N), N being a series: the value of N bars later, or the last one.
 int shiftBack (const KernelCall& call)
 {
-    return forEachBar (call, [&] (int i) { return call.x.values[std::min (i + toWholeWindow (call.a.values[i]), call.count - 1)]; });
+    const auto getSource = [&] (int i) { return std::min (i + cutToLengthTolerantly (call.argument2.values[i]), call.barCount - 1); };
+    return fillForward (call, [&] (int i) { return call.argument1.values[getSource (i)]; });
 }
 
-template <auto better> int extreme (const KernelCall& call)
+// HHV (X, N) and LLV (X, N), N being a series: the highest (or lowest) of the last N values. N = 0 stands for all values so far.
+template <auto isBetter> int extreme (const KernelCall& call)
 {
-    const double* x = call.x.values;
-    double running = x[std::min (getStart (call), call.count - 1)];
-    return forEachBar (call, [&] (int i)
+    const double* x = call.argument1.values;
+    double bestSoFar = x[std::min (getStart (call), call.barCount - 1)];
+    return fillForward (call, [&] (int i)
     {
-        running = better (x[i], running) ? x[i] : running;
-        const int length = toWindow (call.a.values[i], 0.5);
+        bestSoFar = isBetter (x[i], bestSoFar) ? x[i] : bestSoFar;
+        const int length = toNearestLength (call.argument2.values[i]);
+        if (length == 0)
+            return bestSoFar;
         double best = x[i];
-        for (int k = getWindowStart (call, i, length); length > 0 && k < i; ++k)
-            best = better (x[k], best) ? x[k] : best;
-        return length == 0 ? running : best;
+        for (int k = getWindowStart (call, i, length); k < i; ++k)
+            best = isBetter (x[k], best) ? x[k] : best;
+        return best;
     });
 }
 
-int average (const KernelCall& call)
+// MA (X, N), N being a series: the average of one window.
+double getAverage (const double* values, int length)
 {
-    if (! isFirstWindowPossible (call))
-        return -1;
-    int first = getStart (call);
-    for (int i = first; i < call.count; ++i)
-    {
-        const int length = std::max (toWindow (call.a.values[i], 0), 1), start = i - length + 1;
-        if (start < call.x.first)
-        {
-            if (first == i)
-                ++first;
-            call.out[i] = -DBL_MAX;
-            continue;
-        }
-        double total = 0;
-        for (int k = start; k <= i; ++k)
-            total += call.x.values[k];
-        call.out[i] = dropRounding (total / length, call.x.values[i]);
-    }
-    return first < call.count ? first : -1;
+    double total = 0;
+    for (int i = 0; i < length; ++i)
+        total += values[i];
+    return removeRoundingError (total / length, values[length - 1]);
 }
 
+// EMA (X, N), N being a series: an average to which each new value adds 2 / (N + 1) of itself, so that older values count less and less.
 int exponentialAverage (const KernelCall& call)
 {
     if (! isFirstWindowPossible (call))
-        return -1;
-    double value = call.x.values[getStart (call)];
-    return forEachBar (call, [&] (int i)
+        return noResult;
+    const int start = getStart (call);
+    double average = call.argument1.values[start];
+    return fillForward (call, [&] (int i)
     {
-        const double length = call.a.values[i];
-        if (i > getStart (call))
-            value = ((length - 1) * value + 2 * call.x.values[i]) / (length + 1);
-        return value;
+        const double length = call.argument2.values[i];
+        if (i > start)
+            average = ((length - 1) * average + 2 * call.argument1.values[i]) / (length + 1);
+        return average;
     });
 }
 
+// DMA (X, A), A being a series: an average to which each new value adds the part A of itself, 0 to 1. The rest stays from the average so far.
 int dynamicAverage (const KernelCall& call)
 {
-    double value = 0;
-    return forEachBar (call, [&] (int i)
+    const int start = getStart (call);
+    double average = 0;
+    return fillForward (call, [&] (int i)
     {
-        const double weight = i == getStart (call) ? 1 : std::min (std::max (call.a.values[i], 0.0), 1.0);
-        return value = weight * call.x.values[i] + (1 - weight) * value;
+        const double weight = i == start ? 1 : std::min (std::max (call.argument2.values[i], 0.0), 1.0);
+        return average = weight * call.argument1.values[i] + (1 - weight) * average;
     });
 }
 
 // BACKSET (signals, lengths): each signal sets as many bars to 1 as its length says, the last of them its own. All others are 0.
 int setBack (const KernelCall& call)
 {
-    const double* signals = call.x.values;
-    const double* lengths = call.a.values;
+    const double* signals = call.argument1.values;
+    const double* lengths = call.argument2.values;
     int barsToSet = 0;
-    return forEachBarFromLast (call, [&] (int bar)
+    return fillBackward (call, [&] (int bar)
     {
-        if (isSet (signals[bar]))
-            barsToSet = std::max (barsToSet, toWholeWindow (lengths[bar]));
+        if (isNonZero (signals[bar]))
+            barsToSet = std::max (barsToSet, cutToLengthTolerantly (lengths[bar]));
         if (barsToSet == 0)
             return 0;
         --barsToSet;
@@ -163,97 +163,115 @@ int setBack (const KernelCall& call)
     });
 }
 
-// Number and series in one: call.a.values is null for a number.
+// SUMBARS (X, A): how many of the latest values it takes until their sum reaches A, a number or a series. The results begin after the last bar at
+// which even all values so far don't reach A.
 int barsOfSum (const KernelCall& call)
 {
-    constexpr int64_t limit = 300000000;              // steps, so that no formula holds the program up
-    const double* x = call.x.values;
+    constexpr int64_t maxSteps = 300000000;           // so that no formula holds the program up
+    const double* x = call.argument1.values;
+    const bool isTargetNumber = call.argument2.values == nullptr;
     int64_t steps = 0;
-    const int start = call.a.values == nullptr ? call.x.first : getStart (call);
-    for (int i = call.count - 1; i >= start; --i)
+    const int start = isTargetNumber ? call.argument1.firstValid : getStart (call);
+    for (int i = call.barCount - 1; i >= start; --i)
     {
-        const double target = call.a.values == nullptr ? call.a.number : call.a.values[i];
+        const double target = isTargetNumber ? call.argument2.number : call.argument2.values[i];
         double total = x[i];
-        int k = i;
-        while (! (total >= target) && k > call.x.first)
-            total += x[--k];
-        steps += i - k;
-        if (! (total >= target) || steps > limit)
-            return i == call.count - 1 ? -1 : i + 1;
-        call.out[i] = i - k + 1;
+        int windowStart = i;
+        while (! (total >= target) && windowStart > call.argument1.firstValid)
+        {
+            --windowStart;
+            total += x[windowStart];
+        }
+        steps += i - windowStart;
+        if (! (total >= target) || steps > maxSteps)
+            return i == call.barCount - 1 ? noResult : i + 1;
+        call.out[i] = i - windowStart + 1;
     }
     return start;
 }
 
+// FILTER (X, N), N being a series: 1 at each signal, except for those that come within N bars after a signal that was kept.
 int filter (const KernelCall& call)
 {
-    int blocked = 0;
-    return forEachBar (call, [&] (int i)
+    int barsToSkip = 0;
+    return fillForward (call, [&] (int i)
     {
-        const bool signal = blocked == 0 && isSet (call.x.values[i]);
-        blocked = signal ? toWindow (call.a.values[i], 0.5) : std::max (blocked - 1, 0);
-        return signal ? 1.0 : 0.0;
+        const bool isKept = barsToSkip == 0 && isNonZero (call.argument1.values[i]);
+        barsToSkip = isKept ? toNearestLength (call.argument2.values[i]) : std::max (barsToSkip - 1, 0);
+        return isKept ? 1.0 : 0.0;
     });
 }
 
+// FILTERX (X, N), N being a series: each signal drops those of the N bars before it. 1 at each signal that is left.
 int filterBack (const KernelCall& call)
 {
-    int cleared = call.count;                         // signals from here up to the current bar are dropped
-    return forEachBarFromLast (call, [&] (int i)
+    int firstDropped = call.barCount;                 // signals from here up to the current bar are dropped
+    return fillBackward (call, [&] (int i)
     {
-        const bool signal = isSet (call.x.values[i]), isKept = signal && i < cleared;
-        if (signal)
-            cleared = std::min (cleared, i - toWindow (call.a.values[i], 0.5));
+        const bool isSignal = isNonZero (call.argument1.values[i]), isKept = isSignal && i < firstDropped;
+        if (isSignal)
+            firstDropped = std::min (firstDropped, i - toNearestLength (call.argument2.values[i]));
         return isKept ? 1 : 0;
     });
 }
 
-template <auto better> int barsSinceExtreme (const KernelCall& call)
+// HHVBARS (X, N) and LLVBARS (X, N), N being a series: how many bars ago the highest (or lowest) of the last N values was. N = 0: of all so far.
+template <auto isBetter> int barsSinceExtreme (const KernelCall& call)
 {
-    const double* x = call.x.values;
-    int running = std::min (getStart (call), call.count - 1);
-    return forEachBar (call, [&] (int i)
+    const double* x = call.argument1.values;
+    int bestSoFar = std::min (getStart (call), call.barCount - 1);
+    return fillForward (call, [&] (int i)
     {
-        running = better (x[running], x[i]) ? running : i;
-        const int length = toWindow (call.a.values[i], 0.5);
-        int best = length == 0 ? running : getWindowStart (call, i, length);
-        for (int k = best + 1; length > 0 && k <= i; ++k)
-            best = better (x[k], x[best]) ? k : best;
+        bestSoFar = isBetter (x[bestSoFar], x[i]) ? bestSoFar : i;
+        const int length = toNearestLength (call.argument2.values[i]);
+        if (length == 0)
+            return i - bestSoFar;
+        int best = getWindowStart (call, i, length);
+        for (int k = best + 1; k <= i; ++k)
+            best = isBetter (x[k], x[best]) ? k : best;
         return i - best;
     });
 }
 
-// At least the bar itself; 0: all bars so far.
-int getConditionWindow (double number)
+// The window length of ANY and ALL for one bar: at least the bar itself; 0 stands for all bars so far.
+int getConditionLength (double number)
 {
-    return number > smallest ? std::max (toWholeWindow (number), 1) : 0;
+    return number > smallestNonZero ? std::max (cutToLengthTolerantly (number), 1) : 0;
 }
 
-// The last bar at which a condition held decides about every window.
+// ANY (X, N): 1 where the condition X held at one or more of the last N bars. N = 0 stands for all bars since X and N both have values; a window
+// with a length may begin earlier, as soon as X has values. The last bar at which the condition held tells it for every window.
 int any (const KernelCall& call)
 {
-    int last = -1;
-    for (int i = call.x.first; i < std::min (getStart (call), call.count); ++i)
-        last = std::abs (call.x.values[i]) > 0.000001 ? i : last;
-    return forEachBar (call, [&] (int i)
+    const int start = getStart (call);
+    const auto holds = [&] (int bar) { return std::abs (call.argument1.values[bar]) > 0.000001; };
+    int lastHolding = -1;
+    for (int i = call.argument1.firstValid; i < std::min (start, call.barCount); ++i)
+        lastHolding = holds (i) ? i : lastHolding;
+    return fillForward (call, [&] (int i)
     {
-        last = std::abs (call.x.values[i]) > 0.000001 ? i : last;
-        const int length = getConditionWindow (call.a.values[i]);
-        return last >= (length == 0 ? getStart (call) : getWindowStart (call, i, length)) ? 1.0 : 0.0;
+        lastHolding = holds (i) ? i : lastHolding;
+        const int length = getConditionLength (call.argument2.values[i]);
+        const int windowStart = length == 0 ? start : getWindowStart (call, i, length);
+        return lastHolding >= windowStart ? 1.0 : 0.0;
     });
 }
 
+// ALL (X, N): 1 where the condition X held at each of the last N bars. N = 0 stands for all bars since X and N both have values; a window with a
+// length may begin earlier, as soon as X has values. The last bar at which the condition failed tells it for every window.
 int all (const KernelCall& call)
 {
-    int last = -1;
-    for (int i = call.x.first; i < std::min (getStart (call), call.count); ++i)
-        last = std::abs (call.x.values[i]) < 0.0000001 ? i : last;
-    return forEachBar (call, [&] (int i)
+    const int start = getStart (call);
+    const auto fails = [&] (int bar) { return std::abs (call.argument1.values[bar]) < 0.0000001; };
+    int lastFailing = -1;
+    for (int i = call.argument1.firstValid; i < std::min (start, call.barCount); ++i)
+        lastFailing = fails (i) ? i : lastFailing;
+    return fillForward (call, [&] (int i)
     {
-        last = std::abs (call.x.values[i]) < 0.0000001 ? i : last;
-        const int length = getConditionWindow (call.a.values[i]);
-        const int start = length == 0 ? getStart (call) : i - length + 1;
-        return start >= call.x.first && last < start ? 1.0 : 0.0;
+        lastFailing = fails (i) ? i : lastFailing;
+        const int length = getConditionLength (call.argument2.values[i]);
+        const int windowStart = length == 0 ? start : i - length + 1;
+        return windowStart >= call.argument1.firstValid && lastFailing < windowStart ? 1.0 : 0.0;
     });
 }
 
@@ -268,7 +286,7 @@ constexpr KernelRow rows[] {
     { "BACKSET", Shape::SS, setBack },
     { "HHV", Shape::SS, extreme<greater>, true },
     { "LLV", Shape::SS, extreme<less>, true },
-    { "MA", Shape::SS, average, true },
+    { "MA", Shape::SS, computeWindowsOfOwnLength<getAverage>, true },
     { "EMA", Shape::SS, exponentialAverage },
     { "DMA", Shape::SS, dynamicAverage },
     { "SUMBARS", Shape::SN, barsOfSum },

@@ -13,102 +13,116 @@ struct TurningPoint
     bool isPeak;
 };
 
-// Follows a path of values (highs: the upper side, when it has one of its own) and notes where it turns by the threshold.
+// Follows a series and notes its turning points: the highest and lowest values from which it went back by at least the threshold, which is in percent
+// or absolute. If there is a second series, of highs, peaks are looked for there, and troughs among the values.
 class Zigzag
 {
 public:
     Zigzag (const KernelCall& call, double thresholdToUse, bool isAbsolute)
-        : values (call.x.values)
-        , highs (call.c.values)
-        , absolute (isAbsolute)
-        , threshold (absolute ? thresholdToUse : thresholdToUse / 100)
+        : values (call.argument1.values)
+        , highs (call.argument4.values)
+        , isThresholdAbsolute (isAbsolute)
+        , threshold (isThresholdAbsolute ? thresholdToUse : thresholdToUse / 100)
     {
-        const double origin = values[call.x.first];
-        high = low = origin;
-        extreme = { call.x.first, origin, true };
-        for (int i = call.x.first + 1; i < call.count; ++i)
+        const int first = call.argument1.firstValid;
+        const double origin = values[first];
+        highest = lowest = origin;
+        latestExtreme = { first, origin, true };
+        for (int i = first + 1; i < call.barCount; ++i)
         {
-            const double down = values[i], up = getHigh (i);
-            if (direction == 0)
-            {
-                // A bar can be wider than all before it on both sides.
-                if (down < low)
-                {
-                    setExtreme (i, down, false);
-                    direction = reaches (origin - down, origin) ? -1 : 0;
-                }
-                if (direction == 0 && up > high)
-                {
-                    setExtreme (i, up, true);
-                    direction = reaches (up - origin, origin) ? 1 : 0;
-                }
-            }
-            else if (direction < 0 && down < low)
-                setExtreme (i, down, false);
-            else if (direction > 0 && up > high)
-                setExtreme (i, up, true);
-            else if (direction > 0 && reaches (high - down, high))
-                turn (i, down);
-            else if (direction < 0 && reaches (up - low, low))
-                turn (i, up);
+            const double low = values[i], high = getHigh (i);
+            if (direction == Direction::unknown)
+                findFirstMove (i, low, high, origin);
+            else if (direction == Direction::falling && low < lowest)
+                setExtreme (i, low, false);
+            else if (direction == Direction::rising && high > highest)
+                setExtreme (i, high, true);
+            else if (direction == Direction::rising && isLargeEnough (highest - low, highest))
+                turn (Direction::falling, i, low);
+            else if (direction == Direction::falling && isLargeEnough (high - lowest, lowest))
+                turn (Direction::rising, i, high);
         }
-        points.push_back (extreme);
+        points.push_back (latestExtreme);
     }
 
     // The last one is the extreme since the last turn. A path that never moved by the threshold has only that.
     const std::vector<TurningPoint>& getPoints() const { return points; }
-    bool hasMoved() const { return direction != 0; }
+    bool hasMoved() const { return direction != Direction::unknown; }
 
-    double getEnd (int last) const                    // where the line ends after its last extreme
-    {
-        return points.back().isPeak ? values[last] : getHigh (last);
-    }
+    // Where the zigzag line ends: after a peak at the last bar's value, after a trough at its high.
+    double getEnd (int lastBar) const { return points.back().isPeak ? values[lastBar] : getHigh (lastBar); }
 
 private:
-    double getHigh (int i) const
+    enum class Direction { unknown, rising, falling };
+
+    // The high of a bar, or its value if there is no series of highs. A high near 0 is moved away from it, because changes are divided by it.
+    double getHigh (int bar) const
     {
         if (highs == nullptr)
-            return values[i];
-        const double value = highs[i];
+            return values[bar];
+        const double value = highs[bar];
         return std::abs (value) < 0.001 ? std::copysign (0.001, value) : value;
     }
 
-    bool reaches (double change, double base) const { return (absolute ? change : change / base) >= threshold; }
+    // Whether a change from `base` reaches the threshold.
+    bool isLargeEnough (double change, double base) const { return (isThresholdAbsolute ? change : change / base) >= threshold; }
+
+    // Until the series has moved by the threshold from its first value, the origin, we don't know whether it rises or falls.
+    // A bar can be wider than all before it on both sides. Its low is looked at first.
+    void findFirstMove (int bar, double low, double high, double origin)
+    {
+        if (low < lowest)
+        {
+            setExtreme (bar, low, false);
+            if (isLargeEnough (origin - low, origin))
+                direction = Direction::falling;
+        }
+        if (direction == Direction::unknown && high > highest)
+        {
+            setExtreme (bar, high, true);
+            if (isLargeEnough (high - origin, origin))
+                direction = Direction::rising;
+        }
+    }
 
     void setExtreme (int bar, double value, bool isPeak)
     {
-        (isPeak ? high : low) = value;
-        extreme = { bar, value, isPeak };
+        (isPeak ? highest : lowest) = value;
+        latestExtreme = { bar, value, isPeak };
     }
 
-    void turn (int bar, double value)
+    // The latest extreme was a turning point: from there the series goes the other way.
+    void turn (Direction newDirection, int bar, double value)
     {
-        points.push_back (extreme);
-        direction = -direction;
-        setExtreme (bar, value, direction > 0);
+        points.push_back (latestExtreme);
+        direction = newDirection;
+        setExtreme (bar, value, newDirection == Direction::rising);
     }
 
     const double *values, *highs;
-    bool absolute;
+    bool isThresholdAbsolute;
     double threshold;
-    int direction = 0;                                // 1 rising, -1 falling, 0 not known yet
-    double high = 0, low = 0;
-    TurningPoint extreme {};                          // the latest
+    Direction direction = Direction::unknown;
+    double highest = 0, lowest = 0;                   // since the last turn in that direction
+    TurningPoint latestExtreme {};
     std::vector<TurningPoint> points;
 };
 
-template <bool absolute, bool flat> int drawZigzag (const KernelCall& call)
+// ZIG (X, N) and its relatives: straight lines from one turning point of X to the next, where X turns by N percent (isAbsolute: by N).
+// isFlat: all peaks are drawn at 1 and all troughs at 0.
+template <bool isAbsolute, bool isFlat> int drawZigzag (const KernelCall& call)
 {
-    const Zigzag zigzag (call, call.a.number, absolute);
-    const int last = call.count - 1;
-    TurningPoint from { call.x.first, call.x.values[call.x.first], false };
-    call.out[from.bar] = from.value;
+    const Zigzag zigzag (call, call.argument2.number, isAbsolute);
+    const int first = call.argument1.firstValid, last = call.barCount - 1;
+    TurningPoint from { first, call.argument1.values[first], false };
+    call.out[first] = from.value;
 
     const auto drawTo = [&] (const TurningPoint& to)
     {
         if (to.bar <= from.bar)
             return;
-        const double begin = flat ? (from.value > to.value ? 1 : 0) : from.value, end = flat ? 1 - begin : to.value;
+        const bool isFalling = from.value > to.value;
+        const double begin = isFlat ? (isFalling ? 1 : 0) : from.value, end = isFlat ? 1 - begin : to.value;
         for (int i = from.bar; i < to.bar; ++i)
             call.out[i] = begin + (i - from.bar) * (end - begin) / (to.bar - from.bar);
         call.out[to.bar] = end;
@@ -117,64 +131,76 @@ template <bool absolute, bool flat> int drawZigzag (const KernelCall& call)
     for (const auto& point : zigzag.getPoints())
         drawTo (point);
     drawTo ({ last, zigzag.getEnd (last), false });
-    return call.x.first;
+    return first;
 }
 
-// The number-th peak (or trough) back from every bar: its value, or how long ago it was.
-template <bool absolute, bool peaks, bool bars> int findTurningPoint (const KernelCall& call)
+// PEAK (X, N, M) and its relatives: the value of the M-th peak back from every bar, where X turns by N percent (isAbsolute: by N).
+// wantsPeaks: else troughs. wantsAge: how many bars ago the point was, in the place of its value.
+template <bool isAbsolute, bool wantsPeaks, bool wantsAge> int findTurningPoint (const KernelCall& call)
 {
-    const auto number = toCount (call.b.number);
-    if (! (call.a.number > smallest) || ! number || *number < 1)
-        return -1;
-    const Zigzag zigzag (call, call.a.number, absolute);
+    const auto number = toCount (call.argument3.number);
+    if (! (call.argument2.number > smallestNonZero) || ! number || *number < 1)
+        return noResult;
+    const Zigzag zigzag (call, call.argument2.number, isAbsolute);
     if (! zigzag.hasMoved())
-        return -1;
+        return noResult;
     auto points = zigzag.getPoints();
-    std::erase_if (points, [] (auto& point) { return point.isPeak != peaks; });
+    std::erase_if (points, [] (auto& point) { return point.isPeak != wantsPeaks; });
 
-    const auto back = static_cast<size_t> (*number) - 1;
-    if (points.size() <= back)
-        return -1;
-    for (size_t i = 0; back + i < points.size(); ++i)
+    // From the newest-th point up to the next, the point that we look for stands `distance` places before it.
+    const auto distance = static_cast<size_t> (*number) - 1;
+    if (points.size() <= distance)
+        return noResult;
+    for (size_t newest = distance; newest < points.size(); ++newest)
     {
-        const int end = back + i + 1 < points.size() ? points[back + i + 1].bar : call.count;
-        for (int k = points[back + i].bar; k < end; ++k)
-            call.out[k] = bars ? k - points[i].bar : points[i].value;
+        const auto& wanted = points[newest - distance];
+        const int end = newest + 1 < points.size() ? points[newest + 1].bar : call.barCount;
+        for (int bar = points[newest].bar; bar < end; ++bar)
+            call.out[bar] = wantsAge ? bar - wanted.bar : wanted.value;
     }
-    return points[back].bar;
+    return points[distance].bar;
 }
 
-// x: highs and the number of bars, a: lows and the step, b: the limit, both in percent.
-template <bool turns> int parabolic (const KernelCall& call)
+// SAR (N, S, M), the parabolic stop: a price below a rising market, or above a falling one, at which a trader gives up his position.
+// At each bar it moves towards the extreme of the last N bars by a part of the distance, the speed. The speed begins with S percent and grows by S
+// percent, up to M, when the market goes on to a new extreme. Where prices touch the stop, it changes to the other side.
+// SARTURN (wantsTurns): 1 where it turns upwards, -1 where it turns downwards, else 0.
+// The first argument has the highs and N, the second one the lows and S.
+template <bool wantsTurns> int parabolic (const KernelCall& call)
 {
-    const double *high = call.x.values, *low = call.a.values;
-    const auto length = toCount (call.x.number);
-    const double step = call.a.number / 100, limit = call.b.number / 100;
-    if (! length || *length <= 1 || *length >= call.count || ! (call.a.number > smallest) || ! (call.b.number > smallest))
-        return -1;
+    const double *high = call.argument1.values, *low = call.argument2.values;
+    const auto length = toCount (call.argument1.number);
+    const double step = call.argument2.number / 100, speedLimit = call.argument3.number / 100;
+    if (! length || *length <= 1 || *length >= call.barCount
+        || ! (call.argument2.number > smallestNonZero) || ! (call.argument3.number > smallestNonZero))
+        return noResult;
 
-    const auto getHigh = [&] (int bar) { return *std::max_element (high + bar - *length + 1, high + bar + 1); };
-    const auto getLow = [&] (int bar) { return *std::min_element (low + bar - *length + 1, low + bar + 1); };
-    bool rising = high[0] + low[0] >= high[1] + low[1];                  // begins against the first move
-    double value = rising ? getLow (*length - 1) : getHigh (*length - 1), speed = step;
-    call.out[*length] = turns ? (rising ? 1 : -1) : value;
-    for (int bar = *length; bar < call.count - 1; ++bar)
+    const auto getHighest = [&] (int bar) { return *std::max_element (high + bar - *length + 1, high + bar + 1); };
+    const auto getLowest = [&] (int bar) { return *std::min_element (low + bar - *length + 1, low + bar + 1); };
+    bool isRising = high[0] + low[0] >= high[1] + low[1];                // begins against the first move
+    const auto getTurn = [&] { return isRising ? 1 : -1; };
+    double stop = isRising ? getLowest (*length - 1) : getHighest (*length - 1), speed = step;
+    call.out[*length] = wantsTurns ? getTurn() : stop;
+    for (int bar = *length; bar < call.barCount - 1; ++bar)
     {
-        const double extreme = rising ? getHigh (bar) : getLow (bar);
-        const bool first = bar == *length, holds = first || (rising ? value < low[bar] : value > high[bar]);
-        if (holds)
+        const double extreme = isRising ? getHighest (bar) : getLowest (bar);
+        const bool isFirst = bar == *length;
+        const bool isUntouched = isFirst || (isRising ? stop < low[bar] : stop > high[bar]);
+        if (isUntouched)
         {
-            if (! first && (rising ? extreme < high[bar + 1] : extreme > low[bar + 1]))
-                speed = std::min (speed + step, limit);
-            value += (extreme - value) * speed;
+            const bool isExtremeNext = isRising ? extreme < high[bar + 1] : extreme > low[bar + 1];
+            if (isExtremeNext && ! isFirst)
+                speed = std::min (speed + step, speedLimit);
+            stop += (extreme - stop) * speed;
         }
         else
         {
-            value = extreme;
-            rising = ! rising;
+            stop = extreme;
+            isRising = ! isRising;
             speed = step;
         }
-        call.out[bar + 1] = turns ? (holds ? 0 : rising ? 1 : -1) : value;
+        const int turn = isUntouched ? 0 : getTurn();
+        call.out[bar + 1] = wantsTurns ? turn : stop;
     }
     return *length;
 }
