@@ -118,7 +118,7 @@ void Evaluator::reset (std::span<const double> arguments)
         variable.drawing = -1;
     }
     for (size_t i = 0; i < parameterCount; ++i)
-        variables[i].value = i < arguments.size() ? arguments[i] : toWrittenNumber (formula->params[i].getValue());  // stored as 0.1f, written as 0.1
+        variables[i].value = i < arguments.size() ? arguments[i] : recoverTypedNumber (formula->params[i].getValue());
     stack.clear();
     aligned.clear();
     drawings.clear();
@@ -148,11 +148,11 @@ void Evaluator::executeOne (const Instruction& instruction)
         case opGreaterEqual: case opLess: case opLessEqual: case opAnd: case opOr:
             return executeOperator (instruction.opcode);
 
-        case opPushConstant:                             // stored as 0.1f, written as 0.1. The bits of a variable's number stay as they are
-            push (toWrittenNumber (instruction.constant()));
+        case opPushConstant:
+            push (recoverTypedNumber (instruction.constant()));
             return;
         case opPushPercent:
-            push (toWrittenNumber (instruction.constant()));
+            push (recoverTypedNumber (instruction.constant()));
             stack.back().type = typePercent;
             return;
         case opLoadParameter:
@@ -296,8 +296,7 @@ size_t Evaluator::checkIndexInArray (const Variable& array, int index)
 void Evaluator::loadVariable (const Instruction& instruction)
 {
     auto& variable = getVariable (instruction.index());
-    const bool isSubscripted = instruction.indexFlag();
-    if (! isSubscripted && ! variable.isArray)
+    if (! instruction.hasSubscript() && ! variable.isArray)
         return push (variable.value);
 
     computeIfPending (variable.value);

@@ -8,7 +8,6 @@
 namespace {
 
 constexpr double epsilon = 0.000001;
-constexpr int drawingKind = 1;                           // FormulaResult::kind
 
 // Code of a trading signal, 0 for anything else.
 int getSignalCode (const std::string& name)
@@ -59,7 +58,7 @@ void Evaluator::collectResults()
             continue;
         FormulaResult result;
         if (variables[i].drawing >= 0)
-            result = { nullptr, getDrawing (variables[i]), drawingKind };
+            result.draw = getDrawing (variables[i]);
         else
             result.line = makeLine (variables[i]);
         if (results.size() < formula->outputs.size())
@@ -74,7 +73,7 @@ void Evaluator::collectResults()
 
     for (size_t i = parameterCount; i < variablesInUse; ++i)
         if (! isOutput (i) && variables[i].drawing >= 0)
-            results.push_back ({ nullptr, getDrawing (variables[i]), drawingKind });
+            results.push_back ({ .line = nullptr, .draw = getDrawing (variables[i]) });
 }
 
 // The line of an output. Its values are its own: who shows them may change them.

@@ -2,6 +2,7 @@
 
 #include <map>
 
+// What users read about an error that compiling or running a formula ended with.
 std::string getFormulaMessage (int code)
 {
     static const std::map<int, const char*> messages {

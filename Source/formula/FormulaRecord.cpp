@@ -11,7 +11,10 @@ namespace {
 constexpr size_t cipherBlock = 16;
 constexpr char separator = '\xff';
 
-std::string aesCbc (const std::string& key, std::string_view input, bool encrypt)
+enum class Direction { decipher, encipher };
+
+// Enciphers or deciphers whole blocks by AES-128 in CBC mode, which begins with zeros.
+std::string runCipher (Direction direction, const std::string& key, std::string_view input)
 {
     constexpr uint8_t zeroVector[cipherBlock] {};
     const std::unique_ptr<EVP_CIPHER_CTX, decltype (&EVP_CIPHER_CTX_free)> context (EVP_CIPHER_CTX_new(), EVP_CIPHER_CTX_free);
@@ -19,7 +22,7 @@ std::string aesCbc (const std::string& key, std::string_view input, bool encrypt
     int length = 0;
     if (context == nullptr
         || EVP_CipherInit_ex (context.get(), EVP_aes_128_cbc(), nullptr, reinterpret_cast<const uint8_t*> (key.data()), zeroVector,
-                              encrypt ? 1 : 0) != 1
+                              direction == Direction::encipher ? 1 : 0) != 1
         || EVP_CIPHER_CTX_set_padding (context.get(), 0) != 1
         || EVP_CipherUpdate (context.get(), reinterpret_cast<uint8_t*> (output.data()), &length,
                              reinterpret_cast<const uint8_t*> (input.data()), static_cast<int> (input.size())) != 1)
@@ -28,6 +31,7 @@ std::string aesCbc (const std::string& key, std::string_view input, bool encrypt
     return output;
 }
 
+// The texts as they are stored: in one, with the byte 0xff behind each.
 std::string joinTexts (const std::vector<std::string>& texts)
 {
     std::string result;
@@ -36,11 +40,17 @@ std::string joinTexts (const std::vector<std::string>& texts)
     return result;
 }
 
+// The texts of a stored one, in which the byte 0xff stands behind each.
 std::vector<std::string> splitTexts (const std::string& joined)
 {
     std::vector<std::string> result;
-    for (size_t start = 0, end; (end = joined.find (separator, start)) != std::string::npos; start = end + 1)
+    size_t start = 0, end = joined.find (separator);
+    while (end != std::string::npos)
+    {
         result.push_back (joined.substr (start, end - start));
+        start = end + 1;
+        end = joined.find (separator, start);
+    }
     return result;
 }
 
@@ -66,6 +76,7 @@ void loadAttributes (ArchiveReader& archive, OutputAttributes& output)
 
 }
 
+// The key of this formula's enciphered texts: half of an MD5 digest of the fields that are stored before them, as capital hexadecimal digits.
 std::string CFormula::deriveFieldKey() const
 {
     std::string input;
@@ -81,13 +92,14 @@ std::string CFormula::deriveFieldKey() const
     unsigned length = 0;
     if (EVP_Digest (input.data(), input.size(), digest, &length, EVP_md5(), nullptr) != 1)
         throw ArchiveError ("digest failed");
+    constexpr auto digits = "0123456789ABCDEF";
     std::string key;
-    for (size_t i = 0; i < cipherBlock / 2; ++i)      // as capitals of the hexadecimal form
-        for (const int digit : { digest[i] >> 4, digest[i] & 15 })
-            key += "0123456789ABCDEF"[digit];
+    for (size_t i = 0; i < cipherBlock / 2; ++i)
+        key += { digits[digest[i] >> 4], digits[digest[i] & 15] };
     return key;
 }
 
+// Enciphers and writes the length of a text and the text, filled up with zeros to whole cipher blocks. An empty one is stored as the number 0.
 void CFormula::saveEnciphered (ArchiveWriter& archive, const std::string& value) const
 {
     if (value.empty())
@@ -100,9 +112,10 @@ void CFormula::saveEnciphered (ArchiveWriter& archive, const std::string& value)
     plain.resize ((plain.size() + cipherBlock - 1) / cipherBlock * cipherBlock);
     if (plain.size() > maxStoredBytes)
         throw ArchiveError ("field too long");
-    archive.writeText (aesCbc (deriveFieldKey(), plain, true));
+    archive.writeText (runCipher (Direction::encipher, deriveFieldKey(), plain));
 }
 
+// Reads a text that saveEnciphered has written: whole cipher blocks with the length of the text, the text itself and zeros.
 std::string CFormula::loadEnciphered (ArchiveReader& archive) const
 {
     const auto size = archive.read<int32_t>();
@@ -111,7 +124,7 @@ std::string CFormula::loadEnciphered (ArchiveReader& archive) const
     if (static_cast<size_t> (size) > maxStoredBytes || size % static_cast<int32_t> (cipherBlock) != 0)
         throw ArchiveError ("damaged field");
 
-    const std::string plain = aesCbc (deriveFieldKey(), archive.readRaw (static_cast<size_t> (size)), false);
+    const std::string plain = runCipher (Direction::decipher, deriveFieldKey(), archive.readRaw (static_cast<size_t> (size)));
     int32_t length = 0;
     std::memcpy (&length, plain.data(), sizeof (length));
     if (length < 0 || length > size - static_cast<int32_t> (sizeof (length)))
@@ -119,6 +132,7 @@ std::string CFormula::loadEnciphered (ArchiveReader& archive) const
     return plain.substr (sizeof (length), static_cast<size_t> (length));
 }
 
+// Writes the formula as the formula files hold it. Fields that this program doesn't use are written as 0 or empty, or as they were read.
 void CFormula::save (ArchiveWriter& archive) const
 {
     archive.write (recordHead);
@@ -128,18 +142,18 @@ void CFormula::save (ArchiveWriter& archive) const
     archive.writeText (name);
     archive.writeText (shortcutCode);
 
-    archive.write<int32_t> (0);                       // labels: jumps are resolved
+    archive.write<int32_t> (0);                       // no table of jump targets: the jumps contain them
     archive.write (static_cast<int32_t> (variableSlots.size()));
     for (const auto slot : variableSlots)
         archive.write (slot);
-    archive.write<int32_t> (0);
+    archive.write<int32_t> (0);                       // not used
 
     saveEnciphered (archive, variableNames);
     saveEnciphered (archive, joinTexts (texts));
     saveEnciphered (archive, instructions.empty() ? std::string()
                                                   : lzhufCompress ({ reinterpret_cast<const char*> (instructions.data()),
                                                                      instructions.size() * sizeof (Instruction) }));
-    saveEnciphered (archive, {});
+    saveEnciphered (archive, {});                     // not used
     saveEnciphered (archive, source);
 
     archive.write (static_cast<int32_t> (references.size()));
@@ -153,7 +167,7 @@ void CFormula::save (ArchiveWriter& archive) const
     {
         archive.write<int32_t> (output.kind);
         saveAttributes (archive, output);
-        archive.write<int32_t> (0);
+        archive.write<int32_t> (0);                   // not used
     }
 
     archive.write (attrA);
@@ -176,6 +190,7 @@ void CFormula::save (ArchiveWriter& archive) const
     archive.write (usageFlags);
 }
 
+// Reads a formula from a formula file. What this program doesn't use is read over, or kept to be written back.
 void CFormula::load (ArchiveReader& archive)
 {
     recordHead = archive.read<uint32_t>();
@@ -187,13 +202,13 @@ void CFormula::load (ArchiveReader& archive)
     shortcutCode = archive.readText();
     getInitials();
 
-    std::vector<int32_t> labels (archive.readCount (sizeof (int32_t)));
-    for (auto& label : labels)
-        label = archive.read<int32_t>();
+    std::vector<int32_t> jumpTargets (archive.readCount (sizeof (int32_t)));
+    for (auto& target : jumpTargets)
+        target = archive.read<int32_t>();
     variableSlots.resize (archive.readCount (sizeof (int32_t)));
     for (auto& slot : variableSlots)
         slot = archive.read<int32_t>();
-    archive.read<int32_t>();
+    archive.read<int32_t>();                          // not used
 
     variableNames = loadEnciphered (archive);
     texts = splitTexts (loadEnciphered (archive));
@@ -201,11 +216,11 @@ void CFormula::load (ArchiveReader& archive)
     instructions.resize (program.size() / sizeof (Instruction));
     if (! instructions.empty())
         std::memcpy (instructions.data(), program.data(), instructions.size() * sizeof (Instruction));
-    if (! labels.empty())
-        for (auto& instruction : instructions)
-            if ((instruction.opcode == opJump || instruction.opcode == opJumpIfNot) && instruction.operand < labels.size())
-                instruction.operand = static_cast<uint32_t> (labels[instruction.operand]);
-    loadEnciphered (archive);
+    // In files with a table of jump targets, the jumps contain places in the table.
+    for (auto& instruction : instructions)
+        if ((instruction.opcode == opJump || instruction.opcode == opJumpIfNot) && instruction.operand < jumpTargets.size())
+            instruction.operand = static_cast<uint32_t> (jumpTargets[instruction.operand]);
+    loadEnciphered (archive);                         // not used
     source = loadEnciphered (archive);
 
     references.resize (archive.readCount (2 * sizeof (int32_t)));
@@ -214,12 +229,13 @@ void CFormula::load (ArchiveReader& archive)
         reference.name = archive.readText();
         reference.output = archive.readText();
     }
-    outputs.resize (archive.readCount (27));          // bytes of the shortest description
+    constexpr size_t shortestOutput = 27;             // bytes: more outputs than fit into the file mean that it is damaged
+    outputs.resize (archive.readCount (shortestOutput));
     for (auto& output : outputs)
     {
         output.kind = archive.read<int32_t>();
         loadAttributes (archive, output);
-        archive.read<int32_t>();
+        archive.read<int32_t>();                      // not used
     }
 
     attrA = archive.read<uint32_t>();
@@ -247,6 +263,7 @@ void CFormula::load (ArchiveReader& archive)
     changed = false;
 }
 
+// Writes an indicator as the formula files hold it. indicatorByte has no meaning for this program: it is written as it was read.
 void CIndicator::save (ArchiveWriter& archive) const
 {
     CFormula::save (archive);
@@ -258,6 +275,7 @@ void CIndicator::save (ArchiveWriter& archive) const
     archive.write (indicatorByte);
 }
 
+// Reads an indicator from a formula file. indicatorByte has no meaning for this program: it is kept to be written back.
 void CIndicator::load (ArchiveReader& archive)
 {
     CFormula::load (archive);
@@ -269,6 +287,7 @@ void CIndicator::load (ArchiveReader& archive)
     indicatorByte = archive.read<uint8_t>();
 }
 
+// Writes a trading system as the formula files hold it: a formula, then the price and colour of each signal and three values for stopping.
 void CTrader::save (ArchiveWriter& archive) const
 {
     CFormula::save (archive);
@@ -281,6 +300,7 @@ void CTrader::save (ArchiveWriter& archive) const
         archive.write (value);
 }
 
+// Reads a trading system from a formula file: a formula, then the price and colour of each signal and three values for stopping.
 void CTrader::load (ArchiveReader& archive)
 {
     CFormula::load (archive);

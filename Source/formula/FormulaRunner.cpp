@@ -16,11 +16,12 @@ int CFormulaRunner::getResultCode() const { return evaluator->getResultCode(); }
 int CFormulaRunner::getBarCount() const { return evaluator->getBarCount(); }
 const CResults& CFormulaRunner::getResults() const { return evaluator->getResults(); }
 
+// Runs the formula over all bars of a security and hands the results to onResults. Nothing happens without bars or after an error.
 void CFormulaExecuter::run (const std::shared_ptr<CFormula>& formula, const std::string& code, int period)
 {
     if (formula == nullptr || code.empty())
         return;
     runner.setSecurity (code, period);
-    if (runner.getBarCount() > 0 && runner.runFormula (*formula) == 0)
+    if (runner.getBarCount() > 0 && runner.runFormula (*formula) == 0)   // 0: without an error
         onResults (*formula, runner.getResults());
 }

@@ -14,7 +14,8 @@ namespace {
 struct MinuteFormula { const char *id, *name, *alias; };
 constexpr std::array<MinuteFormula, 2> minuteFormulas { { { "10116", "分时冲关", "STZF" }, { "10117", "资金流入", "FIFLOW" } } };
 
-std::string resolveAlias (const std::string& name)
+// Two indicators of the minute chart also have a short name, such as FIFLOW for 资金流入. This gives the full one, and any other name as it is.
+std::string getFullName (const std::string& name)
 {
     for (const auto& formula : minuteFormulas)
         if (name == formula.alias)
@@ -29,6 +30,7 @@ std::atomic<bool> instanceDeleted { false };
 
 }
 
+// The formulas of the program, made at the first call. Null once they have been deleted at the program's end. May be called on every thread.
 CFormulaMgr* CFormulaMgr::getInstance()
 {
     if (auto* existing = instancePointer.load())
@@ -42,13 +44,14 @@ CFormulaMgr* CFormulaMgr::getInstance()
     return instance.get();
 }
 
+// At the program's end. The destructor writes files. So it runs after the mutex is free again: deletedLast is declared before the lock.
 void CFormulaMgr::deleteInstance()
 {
-    std::unique_ptr<CFormulaMgr> old;
+    std::unique_ptr<CFormulaMgr> deletedLast;
     const std::lock_guard lock (instanceMutex);
     instanceDeleted = true;
     instancePointer = nullptr;
-    old = std::move (instance);
+    deletedLast = std::move (instance);
 }
 
 CFormulaMgr::CFormulaMgr (std::string folderToUse) : folder (std::move (folderToUse))
@@ -64,6 +67,7 @@ CFormulaMgr::~CFormulaMgr()
         saveCommonFormulas();
 }
 
+// The place of a formula in the list, which is sorted by name; its end if there is none.
 CFormulaMgr::Formulas::const_iterator CFormulaMgr::findFormula (const std::string& name) const
 {
     const auto place = std::lower_bound (formulas.begin(), formulas.end(), name,
@@ -106,22 +110,28 @@ CFormulaMgr::Formulas CFormulaMgr::collectFormulasOfTypeAndGroup (int type, cons
     return collect ([&] (auto& formula) { return formula.formulaType == type && formula.getGroupText() == groupText; });
 }
 
+// Formulas whose names contain the keyword, the shortest name first. all: else only those in the user's list of common formulas.
+// House indicators, which belong to the program's own services, are found only while they are on offer.
 CFormulaMgr::Formulas CFormulaMgr::searchFormulas (const std::string& keyword, bool all) const
 {
     if (keyword.empty())
         return {};
-    const auto listed = getListedFormulas();
+    const auto houseIndicatorsOnOffer = getListedFormulas();
     const std::string word = toUpperAscii (keyword);
     auto found = collect ([&] (auto& formula)
     {
-        return (all || formula.isCommon) && toUpperAscii (formula.getName()).find (word) != std::string::npos
-            && (! formula.isHouseIndicator()
-                || std::any_of (listed.begin(), listed.end(), [&] (auto& other) { return other.get() == &formula; }));
+        if (! all && ! formula.isCommon)
+            return false;
+        if (toUpperAscii (formula.getName()).find (word) == std::string::npos)
+            return false;
+        const auto isThisOne = [&] (auto& other) { return other.get() == &formula; };
+        return ! formula.isHouseIndicator() || std::ranges::any_of (houseIndicatorsOnOffer, isThisOne);
     });
     std::stable_sort (found.begin(), found.end(), [] (auto& a, auto& b) { return a->getName().size() < b->getName().size(); });
     return found;
 }
 
+// The house indicators, which come with the program's own services, that are on offer now.
 CFormulaMgr::Formulas CFormulaMgr::getListedFormulas() const
 {
     Formulas result;
@@ -132,12 +142,14 @@ CFormulaMgr::Formulas CFormulaMgr::getListedFormulas() const
     return result;
 }
 
+// Whether this is a house indicator (one of the program's own services) that is on offer now.
 bool CFormulaMgr::isListedFormula (const std::string& name) const
 {
     const auto listed = getListedFormulas();
     return std::any_of (listed.begin(), listed.end(), [&] (auto& formula) { return formula->getName() == name; });
 }
 
+// The formulas of a combination of indicators. Names for which there is no formula are left out.
 CFormulaMgr::Formulas CFormulaMgr::getFormulasOfGroup (const std::string& group) const
 {
     Formulas result;
@@ -161,50 +173,58 @@ bool CFormulaMgr::hasGroup (const std::string& group) const
     return groupCatalogue.contains (group);
 }
 
+// The function code by which the program's services know a formula, such as "10116"; "0" for one without a code.
 std::string CFormulaMgr::getFormulaId (const std::string& name) const
 {
     for (const auto& record : formulaIdRecords)
-        if (resolveAlias (record.formulaName) == resolveAlias (name))
+        if (getFullName (record.formulaName) == getFullName (name))
             return record.formulaId;
     return "0";
 }
 
+// The account levels that may use a formula, one bit for each; 0 if it isn't bound to any.
 int CFormulaMgr::getFormulaLevel (const std::string& name) const
 {
-    const std::string fullName = resolveAlias (name);
+    const std::string fullName = getFullName (name);
     for (const auto& record : formulaIdRecords)
-        if (resolveAlias (record.formulaName) == fullName)
+        if (getFullName (record.formulaName) == fullName)
             return record.levelMask;
-    return fullName == "资金流入" ? 96 : 0;              // has levels without a record, too
+    constexpr int levelsOfMoneyFlow = 32 | 64;        // this formula is bound to levels even if there is no record of it
+    return fullName == "资金流入" ? levelsOfMoneyFlow : 0;
 }
 
+// The Chinese name of a type of formulas, such as 技术指标 for indicators.
 std::string CFormulaMgr::getGroupName (int categoryId)
 {
     const auto* type = findRow (FormulaTypeNames, &stFormulaType::type, categoryId);
     return type != nullptr ? type->name.toStdString() : std::string();
 }
 
+// Whether this is the name, the short name or the function code of an indicator of the minute chart.
 bool CFormulaMgr::isMinuteChartFormula (const std::string& name)
 {
     return std::any_of (minuteFormulas.begin(), minuteFormulas.end(),
                         [&] (auto& formula) { return name == formula.id || name == formula.name || name == formula.alias; });
 }
 
+// Whether a formula still has the text and the parameters with which it came with the program.
 bool CFormulaMgr::hasShippedText (const CFormula& formula) const
 {
-    const auto found = shippedFormulas.find (formula.getName());
-    if (formula.isSystem || found == shippedFormulas.end())
-        return formula.isSystem;
+    if (formula.isSystem)                             // never changed
+        return true;
+    const auto shipped = shippedFormulas.find (formula.getName());
+    if (shipped == shippedFormulas.end())
+        return false;
     const auto isSame = [] (const FormulaParam& a, const FormulaParam& b)
     {
         return a.name == b.name
             && a.defaultValue == b.defaultValue && a.minimum == b.minimum && a.maximum == b.maximum;       // NOLINT: written alike
     };
-    const auto getText = [] (const CFormula& one)
+    const auto getText = [] (const CFormula& any)     // without blanks at the end, which the editor drops
     {
-        return one.getSource().substr (0, one.getSource().find_last_not_of (" \r\n\t") + 1);      // the editor drops the rest
+        return any.getSource().substr (0, any.getSource().find_last_not_of (" \r\n\t") + 1);
     };
-    return getText (formula) == getText (*found->second) && std::ranges::equal (formula.params, found->second->params, isSame);
+    return getText (formula) == getText (*shipped->second) && std::ranges::equal (formula.params, shipped->second->params, isSame);
 }
 
 void CFormulaMgr::setFormulaIdRecords (std::vector<FormulaIdRecord> records)
@@ -212,12 +232,14 @@ void CFormulaMgr::setFormulaIdRecords (std::vector<FormulaIdRecord> records)
     formulaIdRecords = std::move (records);
 }
 
+// The named combinations of indicators. An empty catalogue changes nothing.
 void CFormulaMgr::setGroupCatalogue (std::map<std::string, std::vector<std::string>> catalogue)
 {
     if (! catalogue.empty())
         groupCatalogue = std::move (catalogue);
 }
 
+// Puts a formula into the list, which is sorted by name, in the place of one that has the same name.
 bool CFormulaMgr::addFormula (std::shared_ptr<CFormula> formula)
 {
     if (formula == nullptr)
@@ -241,6 +263,7 @@ bool CFormulaMgr::removeFormula (const std::string& name)
     return true;
 }
 
+// False if there is no such formula or another one has the new name.
 bool CFormulaMgr::renameFormula (const std::string& oldName, const std::string& newName)
 {
     const std::unique_lock lock (mutex);
@@ -256,18 +279,25 @@ bool CFormulaMgr::renameFormula (const std::string& oldName, const std::string& 
     return true;
 }
 
+// The groups that the formula manager shows below a type of formula: those that the user has made, and all others that such a formula belongs to.
+// House indicators, which belong to the program's own services, have a branch of their own without groups.
 std::vector<std::string> CFormulaMgr::getTreeItems (int groupId) const
 {
     const auto group = groupTree.find (groupId);
     if (group == groupTree.end())
         return {};
-    auto items = group->second.items;
-    for (const auto& formula : collect ([groupId] (auto& candidate) { return candidate.categoryId == groupId && ! candidate.isHouseIndicator(); }))
-        if (auto item = formula->getGroupText(); ! item.empty() && std::find (items.begin(), items.end(), item) == items.end())
-            items.push_back (std::move (item));
-    return items;
+    auto groupNames = group->second.items;
+    const auto belongsHere = [groupId] (auto& formula) { return formula.categoryId == groupId && ! formula.isHouseIndicator(); };
+    for (const auto& formula : collect (belongsHere))
+    {
+        const std::string name = formula->getGroupText();
+        if (! name.empty() && std::ranges::find (groupNames, name) == groupNames.end())
+            groupNames.push_back (name);
+    }
+    return groupNames;
 }
 
+// Adds a group to those that the formula manager shows below a type of formula.
 bool CFormulaMgr::addTreeItem (const std::string& item, int groupId)
 {
     const auto group = groupTree.find (groupId);
@@ -277,6 +307,7 @@ bool CFormulaMgr::addTreeItem (const std::string& item, int groupId)
     return true;
 }
 
+// Removes a group from those that the formula manager shows below a type of formula. It stays visible as long as a formula belongs to it.
 bool CFormulaMgr::removeTreeItem (const std::string& item, int groupId)
 {
     const auto known = getTreeItems (groupId);

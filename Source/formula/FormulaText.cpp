@@ -2,10 +2,13 @@
 
 #include <map>
 
+// Makes a formula of a text file. The file begins with properties, one a line, such as "group: ..." or "main: yes", which draws the formula over the
+// candles. An empty line and the source follow. The properties may also be missing.
 FormulaText readFormulaText (const std::string& name, const std::string& text)
 {
+    constexpr std::string_view byteOrderMark = "\xef\xbb\xbf";
     std::map<std::string, std::string> properties;
-    size_t position = text.starts_with ("\xef\xbb\xbf") ? 3 : 0;         // a byte-order mark
+    size_t position = text.starts_with (byteOrderMark) ? byteOrderMark.size() : 0;
     FormulaText result;
     while (position < text.size())
     {
@@ -14,7 +17,7 @@ FormulaText readFormulaText (const std::string& name, const std::string& text)
         const size_t separator = line.find (": ");
         const bool isProperty = separator != std::string::npos && line.find_first_not_of ("abcdefghijklmnopqrstuvwxyz") == separator;
         if (! line.empty() && ! isProperty)
-            break;                                    // a source without properties
+            break;                                    // the source begins
         position = end + 1;
         ++result.firstLine;
         if (line.empty())

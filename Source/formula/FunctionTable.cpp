@@ -633,6 +633,7 @@ constexpr std::array<std::string_view, 23> categoryNames { "", "行情函数", "
     "引用函数", "逻辑函数", "数学函数", "统计函数", "期权函数", "指标函数", "常数函数", "字符串函数", "协方差函数", "易理函数", "绘图函数",
     "解盘函数", "其他函数", "系统参数", "线型描述", "控制语句" };
 
+// The functions that can be called, by each of their names in capitals. If two share a name, it means the first.
 std::unordered_map<std::string, const FormulaFunction*> makeNameIndex()
 {
     std::unordered_map<std::string, const FormulaFunction*> index;
@@ -644,6 +645,7 @@ std::unordered_map<std::string, const FormulaFunction*> makeNameIndex()
     return index;
 }
 
+// The functions that can be called, sorted by their id.
 std::vector<const FormulaFunction*> makeIdIndex()
 {
     std::vector<const FormulaFunction*> index;
@@ -661,6 +663,7 @@ std::span<const FormulaFunction> getFormulaFunctions()
     return functions;
 }
 
+// The function with this name, Chinese name or alias, in any case; null if there is none.
 const FormulaFunction* findFunction (std::string_view name)
 {
     static const auto index = makeNameIndex();
@@ -675,11 +678,13 @@ const FormulaFunction* findFunction (int id)
     return found != index.end() && (*found)->id == id ? *found : nullptr;
 }
 
+// Only for names in our own code: the function must exist.
 int getFunctionId (std::string_view name)
 {
     return findFunction (name)->id;
 }
 
+// The ids of several functions, whose names are separated by single blanks.
 std::vector<int> getFunctionIds (std::string_view names)
 {
     std::vector<int> ids;

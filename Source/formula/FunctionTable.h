@@ -31,7 +31,7 @@ int getFunctionId (std::string_view name);                            // the fun
 std::vector<int> getFunctionIds (std::string_view names);             // separated by spaces
 std::string_view getFunctionCategoryName (int category);
 
-// Rows that begin with the name of a function, by its id.
+// Makes a table of values by function name one by function id, for fast searching.
 template <typename Value> std::unordered_map<int, Value> indexByFunction (std::initializer_list<std::pair<std::string_view, Value>> rows)
 {
     std::unordered_map<int, Value> index;
@@ -43,5 +43,9 @@ template <typename Value> std::unordered_map<int, Value> indexByFunction (std::i
 // Drawing functions give a FormulaDraw with this code; 0 for all others.
 constexpr int getDrawCode (int id)
 {
-    return id >= 331 && id <= 340 ? id - 330 : id >= 53120 && id <= 53138 ? id - 53109 : 0;
+    if (id >= 331 && id <= 340)                       // DRAWICON ... DRAWTEXTEX: 1 ... 6
+        return id - 330;
+    if (id >= 53120 && id <= 53138)                   // DRAWNUMBER ... DRAWBAND: 12 ... 29
+        return id - 53109;
+    return 0;
 }

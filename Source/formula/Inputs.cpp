@@ -12,22 +12,27 @@
 
 namespace {
 
+// An INPUT statement of a formula's text, such as INPUT:N(20,2,300),P(2,1,10);
 struct Declaration
 {
-    size_t start = 0, end = 0;                        // without the semicolon
+    size_t start = 0, end = 0;                        // in the text, without the semicolon
     std::vector<FormulaParam> params;
 };
 
+// A number, with a minus sign if it is negative. Nothing if something else follows.
 std::optional<float> readNumber (Scanner& scanner)
 {
     Token token = scanner.next();
-    const bool negative = token.kind == Token::subtract;
-    if (negative)
+    const bool isNegative = token.kind == Token::subtract;
+    if (isNegative)
         token = scanner.next();
-    return token.kind == Token::number ? std::optional (negative ? -token.value : token.value) : std::nullopt;
+    if (token.kind != Token::number)
+        return {};
+    return isNegative ? -token.value : token.value;
 }
 
-// NAME (default, minimum, maximum, step); what is missing counts as the compiler takes it.
+// A parameter in the form NAME (default, minimum, maximum, step), of which all but the default may be missing. The compiler takes the same values for
+// them: a minimum of 0 and a maximum of 100, moved so far that the default is allowed, and the step 1.
 std::optional<FormulaParam> readParameter (Scanner& scanner)
 {
     const Token name = scanner.next();
@@ -42,51 +47,55 @@ std::optional<FormulaParam> readParameter (Scanner& scanner)
     {
         if (token.kind != Token::comma)
             break;
-        const auto next = readNumber (scanner);
-        if (! next)
+        const auto number = readNumber (scanner);
+        if (! number)
             return {};
-        param.*field = *next;
+        param.*field = *number;
         token = scanner.next();
     }
     return token.kind == Token::close ? std::optional (param) : std::nullopt;
 }
 
+// The kind of the next token, which stays to be read: a copy of the scanner reads it.
+int lookAhead (const Scanner& scanner) { return Scanner (scanner).next().kind; }
+
+// Reads the colon and the parameters of an INPUT statement, up to its semicolon. False if it is incomplete or can't be read.
 bool readDeclaration (Scanner& scanner, Declaration& declaration)
 {
-    scanner.next();                                   // the colon
-    for (;;)
+    do
     {
+        scanner.next();                               // the colon, or the comma between two parameters
         const auto param = readParameter (scanner);
         if (! param)
             return false;
         declaration.params.push_back (*param);
         declaration.end = scanner.getPosition();
-        if (const int kind = Scanner (scanner).next().kind; kind != Token::comma)
-            return kind == Token::semicolon || kind == Token::end;
-        scanner.next();
     }
+    while (lookAhead (scanner) == Token::comma);
+    return lookAhead (scanner) == Token::semicolon || lookAhead (scanner) == Token::end;
 }
 
+// The INPUT statements of a formula's text. Nothing if one of them is incomplete or can't be read.
 std::optional<std::vector<Declaration>> findDeclarations (const std::string& source)
 {
     std::vector<Declaration> found;
     Scanner scanner (source);
-    int former = Token::semicolon;
+    bool isStatementStart = true;
     for (Token token = scanner.next(); token.kind != Token::end; token = scanner.next())
     {
-        if (former == Token::semicolon && token.kind == Token::name && findKeyword (token.word) == Keyword::input
-            && Scanner (scanner).next().kind == Token::colon)
+        const bool isInput = token.kind == Token::name && findKeyword (token.word) == Keyword::input;
+        if (isStatementStart && isInput && lookAhead (scanner) == Token::colon)
         {
             found.push_back ({ token.position, 0, {} });
             if (! readDeclaration (scanner, found.back()))
                 return {};
         }
-        former = token.kind;
+        isStatementStart = token.kind == Token::semicolon;
     }
     return found;
 }
 
-// With the semicolon, and with the line's end when nothing else stands on the line.
+// Erases an INPUT statement with its semicolon. If it has a line of its own, the line's end goes, too.
 void eraseStatement (std::string& source, const Declaration& declaration)
 {
     size_t end = source.find (';', declaration.end);
@@ -101,6 +110,7 @@ void eraseStatement (std::string& source, const Declaration& declaration)
 
 }
 
+// The parameters that a formula's text declares by INPUT statements. Nothing if one of these is incomplete or can't be read.
 std::optional<std::vector<FormulaParam>> readInputs (const std::string& source)
 {
     const auto declarations = findDeclarations (source);
@@ -112,6 +122,8 @@ std::optional<std::vector<FormulaParam>> readInputs (const std::string& source)
     return params;
 }
 
+// The formula's text with one INPUT statement for these parameters in the place of the first that it has. All others are erased.
+// A text without such a statement stays as it is.
 std::string replaceInputs (const std::string& source, const std::vector<FormulaParam>& params)
 {
     const auto declarations = findDeclarations (source);
@@ -119,7 +131,7 @@ std::string replaceInputs (const std::string& source, const std::vector<FormulaP
         return source;
 
     std::string result = source;
-    for (size_t i = declarations->size(); --i > 0;)
+    for (size_t i = declarations->size() - 1; i > 0; --i)                // backwards: so the places of the others stay right
         eraseStatement (result, (*declarations)[i]);
     const auto& first = declarations->front();
     if (params.empty())
@@ -131,20 +143,24 @@ std::string replaceInputs (const std::string& source, const std::vector<FormulaP
     std::string text = "INPUT:";
     for (const auto& param : params)
     {
-        text += (&param == &params.front() ? "" : ",") + param.name + "(" + formatParamValue (param.defaultValue) + ","
+        const bool isFirst = &param == &params.front();
+        text += (isFirst ? "" : ",") + param.name + "(" + formatParamValue (param.defaultValue) + ","
               + formatParamValue (param.minimum) + "," + formatParamValue (param.maximum);
-        if (param.stepValue > 0 && std::abs (param.stepValue - 1) > 1e-6f)
+        const bool hasUsualStep = std::abs (param.stepValue - 1) <= 1e-6f;
+        if (param.stepValue > 0 && ! hasUsualStep)
             text += "," + formatParamValue (param.stepValue);
         text += ")";
     }
     return result.replace (first.start, first.end - first.start, text);
 }
 
+// A parameter's value as users read and type it: with up to six decimals, the last of them never 0.
 std::string formatParamValue (double stored)
 {
-    const double value = toWrittenNumber (static_cast<float> (stored));
+    const double value = recoverTypedNumber (static_cast<float> (stored));
     char text[64];
-    if (std::abs (value - std::trunc (value)) < 1e-6)
+    const bool isWhole = std::abs (value - std::trunc (value)) < 1e-6;
+    if (isWhole)
     {
         std::snprintf (text, sizeof text, "%.0f", value);
         return text;
@@ -155,6 +171,7 @@ std::string formatParamValue (double stored)
     return result;
 }
 
+// Whether a new parameter can have this name: 0, or the code of the message that says why not (see getFormulaMessage).
 int checkParamName (const std::string& name)
 {
     using namespace formula_errors;
@@ -162,7 +179,7 @@ int checkParamName (const std::string& name)
     const Token token = scanner.next();
     if (token.kind == Token::longName)
         return nameTooLong;
-    if (token.kind != Token::name || scanner.getPosition() != name.size())
+    if (token.kind != Token::name || scanner.getPosition() != name.size())       // several words, or none
         return unreadableName;
     const bool isReserved = findFunction (token.word) != nullptr || findKeyword (token.word) != Keyword::none || isAttribute (token.word);
     return isReserved ? reservedWord : 0;

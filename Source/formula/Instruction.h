@@ -40,13 +40,15 @@ struct Instruction
         return result;
     }
 
-    // intermediate: not an output (store) or subscripted (load). element: an array element is stored, or an array is made for texts.
-    static constexpr uint32_t elementBit = 0x1000000;
-    static Instruction withVariable (int32_t opcode, int index, bool intermediate, bool element)
+    // An instruction about the variable with this index. subscriptBit: a variable with a subscript is loaded, as in X[3], or one that isn't an output
+    // is stored. elementBit: an element of an array is stored, or an array for texts is made.
+    static constexpr uint32_t subscriptBit = 0x10000, elementBit = 0x1000000;
+    static Instruction withVariable (int32_t opcode, int index, bool setsSubscriptBit, bool setsElementBit)
     {
-        return { opcode, static_cast<uint32_t> (index & 0xffff) | (intermediate ? 0x10000u : 0u) | (element ? elementBit : 0u) };
+        return { opcode, static_cast<uint32_t> (index & 0xffff) | (setsSubscriptBit ? subscriptBit : 0u) | (setsElementBit ? elementBit : 0u) };
     }
 
+    // The number that the instruction contains, such as the 5 of MA (CLOSE, 5).
     float constant() const
     {
         float value = 0;
@@ -54,10 +56,13 @@ struct Instruction
         return value;
     }
     int index() const { return static_cast<int> (operand & 0xffff); }
-    bool indexFlag() const { return byte (2) != 0; }
+    bool hasSubscript() const { return byte (2) != 0; }              // of opLoadVariable
     bool elementFlag() const { return byte (3) != 0; }
     int target() const { return static_cast<int> (operand); }
-    int byte (int number) const { return static_cast<int> ((operand >> (8 * number)) & 0xff); }
+    int byte (int number) const                       // 0 to 3, from the lowest one
+    {
+        return static_cast<int> ((operand >> (8 * number)) & 0xff);
+    }
 
     bool operator== (const Instruction&) const = default;
 };

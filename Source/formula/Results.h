@@ -60,11 +60,11 @@ struct FormulaDraw : OutputAttributes
     std::string text;
 };
 
+// Either a line or a drawing: the other one is null.
 struct FormulaResult
 {
-    std::shared_ptr<FormulaLine> line;                // set for a line
-    std::shared_ptr<FormulaDraw> draw;                // set for a drawing
-    int kind = 0;                                     // 0 line, 1 drawing
+    std::shared_ptr<FormulaLine> line;
+    std::shared_ptr<FormulaDraw> draw;
 };
 
 using CResults = std::vector<FormulaResult>;

@@ -19,6 +19,7 @@ bool isNameCharacter (char c)
 }
 
 // Blanks that come with text from web pages and input methods: no-break, ideographic, without width.
+// Gives how many bytes such a blank has; 0 if the text doesn't begin with one.
 size_t getWideBlankLength (std::string_view rest)
 {
     for (const std::string_view blank : { "\u00a0", "\u3000", "\u200b", "\ufeff" })
@@ -27,16 +28,24 @@ size_t getWideBlankLength (std::string_view rest)
     return 0;
 }
 
+// The value of a hexadecimal digit. Every other character counts as 0.
 int getHexDigit (char c)
 {
-    return isDigit (c) ? c - '0' : c >= 'A' && c <= 'F' ? c - 'A' + 10 : c >= 'a' && c <= 'f' ? c - 'a' + 10 : 0;
+    if (isDigit (c))
+        return c - '0';
+    if (c >= 'A' && c <= 'F')
+        return c - 'A' + 10;
+    return c >= 'a' && c <= 'f' ? c - 'a' + 10 : 0;
 }
 
 }
 
+// Goes on by one byte, and counts lines and columns as an editor shows them: a Chinese character takes two columns, and a tab leads to the next
+// multiple of four.
 void Scanner::advance()
 {
     const auto c = static_cast<uint8_t> (peek());
+    const bool isInsideCharacter = (c & 0xc0) == 0x80;                   // in UTF-8: its first byte has counted the columns
     ++position;
     if (c == '\n')
     {
@@ -45,10 +54,11 @@ void Scanner::advance()
     }
     else if (c == '\t')
         column = (column / tabWidth + 1) * tabWidth;
-    else if (c != '\r' && (c & 0xc0) != 0x80)
+    else if (c != '\r' && ! isInsideCharacter)
         column += c < 0x80 ? 1 : 2;
 }
 
+// Skips blanks, line ends and comments, which begin with two slashes. An opening brace counts as a blank: the text behind it is read as usual.
 void Scanner::skipBlanks()
 {
     while (position < source.size())
@@ -57,7 +67,7 @@ void Scanner::skipBlanks()
         if (c == '/' && peek (1) == '/')
             while (position < source.size() && peek() != '\n')
                 advance();
-        else if (c == ' ' || c == '\t' || c == '\r' || c == '\n' || c == '{')          // braces hold no comment
+        else if (c == ' ' || c == '\t' || c == '\r' || c == '\n' || c == '{')
             advance();
         else if (const size_t length = getWideBlankLength (source.substr (position)))
             for (size_t i = 0; i < length; ++i)
@@ -67,6 +77,7 @@ void Scanner::skipBlanks()
     }
 }
 
+// Reads the next name, number, text in quotes, operator or sign of a formula's text. At the end it gives tokens of the kind `end`.
 Token Scanner::next()
 {
     skipBlanks();
@@ -80,31 +91,36 @@ Token Scanner::next()
     if (isDigit (peek()))
         readNumber (token);
     else if (isNameCharacter (peek()))
-    {
-        token.kind = Token::name;
-        const size_t start = position;
-        while ((isNameCharacter (peek()) || isDigit (peek())) && getWideBlankLength (source.substr (position)) == 0)
-            advance();
-        token.word = toUpperAscii (source.substr (start, position - start));
-        if (getGbkLength (token.word) > maxNameLength)
-            token.kind = Token::longName;
-    }
+        readName (token);
     else if (peek() == '\'')
-    {
-        token.kind = Token::text;
-        const size_t stop = std::min (source.find ('\'', position + 1), source.size());
-        token.word = source.substr (position + 1, stop - position - 1);
-        std::erase (token.word, '\xff');              // this byte separates stored literals
-        if (getGbkLength (token.word) > maxLiteralLength)
-            token.kind = Token::longText;
-        while (position < std::min (stop + 1, source.size()))
-            advance();
-    }
+        readText (token);
     else
         readOperator (token);
     return token;
 }
 
+// Reads the name of a function, variable or keyword. In the token it stands in capitals, as upper and lower case don't matter.
+void Scanner::readName (Token& token)
+{
+    const size_t start = position;
+    while ((isNameCharacter (peek()) || isDigit (peek())) && getWideBlankLength (source.substr (position)) == 0)
+        advance();
+    token.word = toUpperAscii (source.substr (start, position - start));
+    token.kind = getGbkLength (token.word) > maxNameLength ? Token::longName : Token::name;
+}
+
+// Reads a text in single quotes. If the closing one is missing, the text goes up to the end of the formula.
+void Scanner::readText (Token& token)
+{
+    const size_t closingQuote = std::min (source.find ('\'', position + 1), source.size());
+    token.word = source.substr (position + 1, closingQuote - position - 1);
+    std::erase (token.word, '\xff');                  // this byte separates stored texts
+    token.kind = getGbkLength (token.word) > maxLiteralLength ? Token::longText : Token::text;
+    while (position < std::min (closingQuote + 1, source.size()))
+        advance();
+}
+
+// Reads a number such as 12, 0.5, 30% or 0xFF.
 void Scanner::readNumber (Token& token)
 {
     token.kind = Token::number;
@@ -115,7 +131,7 @@ void Scanner::readNumber (Token& token)
         double value = 0;
         for (; isNameCharacter (peek()) || isDigit (peek()); advance())
             value = value * 16 + getHexDigit (peek());
-        token.value = value < 3e38 ? static_cast<float> (value) : 3e38f;
+        token.value = value < 3e38 ? static_cast<float> (value) : 3e38f;         // about the largest float
         return;
     }
 
@@ -144,7 +160,8 @@ void Scanner::readNumber (Token& token)
     }
 }
 
-bool Scanner::follows (char c)
+// Whether the next character is this one. If so, it is read.
+bool Scanner::readIfNext (char c)
 {
     if (peek() != c)
         return false;
@@ -152,6 +169,7 @@ bool Scanner::follows (char c)
     return true;
 }
 
+// Reads an operator, bracket or other sign of one or two characters.
 void Scanner::readOperator (Token& token)
 {
     const char c = peek();
@@ -173,16 +191,17 @@ void Scanner::readOperator (Token& token)
         case '$': token.kind = Token::dollar; break;
         case '.': token.kind = Token::dot; break;
         case '"': token.kind = Token::quote; break;
-        case ':': token.kind = follows ('=') ? Token::assign : Token::colon; break;
-        case '<': token.kind = follows ('=') ? Token::lessEqual : follows ('>') ? Token::notEqual : Token::less; break;
-        case '>': token.kind = follows ('=') ? Token::greaterEqual : Token::greater; break;
-        case '#': token.kind = follows ('#') ? Token::doubleHash : Token::hash; break;
-        case '&': token.kind = follows ('&') ? Token::logicalAnd : Token::illegal; break;
-        case '|': token.kind = follows ('|') ? Token::logicalOr : Token::illegal; break;
+        case ':': token.kind = readIfNext ('=') ? Token::assign : Token::colon; break;
+        case '<': token.kind = readIfNext ('=') ? Token::lessEqual : readIfNext ('>') ? Token::notEqual : Token::less; break;
+        case '>': token.kind = readIfNext ('=') ? Token::greaterEqual : Token::greater; break;
+        case '#': token.kind = readIfNext ('#') ? Token::doubleHash : Token::hash; break;
+        case '&': token.kind = readIfNext ('&') ? Token::logicalAnd : Token::illegal; break;
+        case '|': token.kind = readIfNext ('|') ? Token::logicalOr : Token::illegal; break;
         default:  token.kind = Token::illegal; break;
     }
 }
 
+// Inside a reference such as "MACD.DIFF#WEEK": the name up to the next sign that separates its parts, or up to a quote.
 std::string Scanner::readReferenceName()
 {
     const size_t start = position;

@@ -40,7 +40,9 @@ private:
     void skipBlanks();
     void readNumber (Token& token);
     void readOperator (Token& token);
-    bool follows (char c);
+    void readName (Token& token);
+    void readText (Token& token);
+    bool readIfNext (char c);
 
     std::string_view source;
     size_t position = 0;

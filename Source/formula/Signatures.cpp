@@ -10,14 +10,17 @@
 
 namespace {
 
+// The types that an argument can have: N a number, S a series, T a text, V the name of a variable, and combinations of them.
 constexpr uint8_t N = typeNumber, S = typeSeries, T = typeText, V = argumentVariable, NS = N | S, NT = N | T, NST = N | S | T;
 
+// What arguments several functions take.
 struct Signature
 {
-    std::vector<uint8_t> types;
-    std::string_view names;
+    std::vector<uint8_t> argumentTypes;
+    std::string_view functions;
 };
 
+// The functions with arguments, each in the row with the types that these can have.
 const std::vector<Signature>& getSignatures()
 {
     static const std::vector<Signature> signatures {
@@ -78,6 +81,7 @@ std::unordered_set<int> makeSet (std::string_view names)
     return { ids.begin(), ids.end() };
 }
 
+// Whether a function always gives one number for all bars, and never a series.
 bool givesNumber (int functionId)
 {
     static const auto functions = makeSet ("INBLOCK STRCMP STRNCMP STRLEN STKCOUNT TPLDATACOUNT DYNAINFO FINANCE DYNAINFO2 FINANCE2 UBOUND "
@@ -87,6 +91,7 @@ bool givesNumber (int functionId)
     return functions.contains (functionId);
 }
 
+// Whether a function always gives a text.
 bool givesText (int functionId)
 {
     static const auto functions = makeSet ("MARKETLABEL MARKETNAME STKLABEL STKNAME BLKNAME GETAPPMAINDIR STKLABELN STKNAMEEX STKFROMBLK LTRIM "
@@ -94,7 +99,7 @@ bool givesText (int functionId)
     return functions.contains (functionId);
 }
 
-// Those that compute each value of a series by itself.
+// Whether a function computes each value of a series by itself, so that it gives a number if it gets only numbers.
 bool isElementWise (int functionId)
 {
     static const auto functions = makeSet ("REVERSE ABS SGN NOT LOG LN POW EXP SQRT SIN COS TAN ASIN ACOS ATAN CEILING FLOOR INTPART "
@@ -103,6 +108,7 @@ bool isElementWise (int functionId)
     return functions.contains (functionId);
 }
 
+// What functions give that compute each value by itself: a number if all arguments are numbers, else a series.
 int getElementWiseType (std::span<const int> argumentTypes)
 {
     return std::ranges::all_of (argumentTypes, [] (int type) { return type == typeNumber; }) ? typeNumber : typeSeries;
@@ -117,6 +123,7 @@ int getTypeOfIf (std::span<const int> argumentTypes)
     return textCount == 2 ? typeText : getElementWiseType (argumentTypes);
 }
 
+// VALUEWHEN (condition, values) takes and gives only series.
 int getTypeOfValueWhen (std::span<const int> argumentTypes)
 {
     return argumentTypes[0] == typeSeries && argumentTypes[1] == typeSeries ? typeSeries : typeMismatch;
@@ -124,18 +131,19 @@ int getTypeOfValueWhen (std::span<const int> argumentTypes)
 
 }
 
+// The types that each argument of a function can have, as masks of ValueType. Empty for a function without arguments.
 std::span<const uint8_t> getArgumentTypes (int functionId)
 {
     static const auto index = []
     {
         std::unordered_map<int, const Signature*> result;
         for (const auto& signature : getSignatures())
-            for (const int id : getFunctionIds (signature.names))
+            for (const int id : getFunctionIds (signature.functions))
                 result[id] = &signature;
         return result;
     }();
     const auto found = index.find (functionId);
-    return found == index.end() ? std::span<const uint8_t>() : std::span<const uint8_t> (found->second->types);
+    return found == index.end() ? std::span<const uint8_t>() : std::span<const uint8_t> (found->second->argumentTypes);
 }
 
 // What a call of a function gives: typeNone for one that only draws, typeMismatch if its arguments don't go together.

@@ -11,18 +11,21 @@
 
 namespace {
 
+// Whether this is one of the later bytes of a UTF-8 character.
 bool isContinuation (char byte) { return (static_cast<uint8_t> (byte) & 0xc0) == 0x80; }
 
+// Where the UTF-8 character ends that begins at start. A byte that can't begin one counts as a character of its own.
 size_t getCharacterEnd (std::string_view text, size_t start)
 {
     size_t end = start + 1;
-    if (static_cast<uint8_t> (text[start]) >= 0xc0)
+    const bool hasMoreBytes = static_cast<uint8_t> (text[start]) >= 0xc0;
+    if (hasMoreBytes)
         while (end < text.size() && end < start + 4 && isContinuation (text[end]))
             ++end;
     return end;
 }
 
-// First letters of the common characters, which GB2312 sorts by their reading.
+// The initials of common Chinese characters, which GB2312 sorts by their reading: those before the code `end` begin with the letter.
 struct LetterRange { unsigned end; char letter; };
 constexpr std::array<LetterRange, 23> letterRanges { {
     { 0xB0C5, 'A' }, { 0xB2C1, 'B' }, { 0xB4EE, 'C' }, { 0xB6EA, 'D' }, { 0xB7A2, 'E' }, { 0xB8C1, 'F' }, { 0xB9FE, 'G' },
@@ -30,19 +33,28 @@ constexpr std::array<LetterRange, 23> letterRanges { {
     { 0xC6DA, 'P' }, { 0xC8BB, 'Q' }, { 0xC8F6, 'R' }, { 0xCBFA, 'S' }, { 0xCDDA, 'T' }, { 0xCEF4, 'W' }, { 0xD1B9, 'X' },
     { 0xD4D1, 'Y' }, { 0xD8A1, 'Z' } } };
 
+constexpr char noInitial = 0;
+
+// The first letter of a Chinese character's reading, or the digit or capital that a wide character stands for. noInitial for all others.
+// The character is given by its two bytes in GBK.
 char getInitial (uint8_t lead, uint8_t trail)
 {
-    if (lead == 0xA3 && ((trail >= 0xB0 && trail <= 0xB9) || (trail >= 0xC1 && trail <= 0xDA)))
-        return static_cast<char> (trail - 0x80);      // full-width digits and capitals
-    if (lead == 0xA2 && trail >= 0xC5 && trail <= 0xCD)
-        return static_cast<char> ('1' + trail - 0xC5);               // ⑴ to ⑼
-    if (lead < 0xB0 || trail < 0xA1 || trail == 0xFF)
-        return 0;
-    if (lead >= 0xD8)                                 // rarer characters, which aren't sorted by their reading
+    const bool isWideDigit = lead == 0xA3 && trail >= 0xB0 && trail <= 0xB9, isWideCapital = lead == 0xA3 && trail >= 0xC1 && trail <= 0xDA;
+    if (isWideDigit || isWideCapital)
+        return static_cast<char> (trail - 0x80);
+    const bool isDigitInBrackets = lead == 0xA2 && trail >= 0xC5 && trail <= 0xCD;       // ⑴ to ⑼
+    if (isDigitInBrackets)
+        return static_cast<char> ('1' + trail - 0xC5);
+    const bool isChinese = lead >= 0xB0 && trail >= 0xA1 && trail != 0xFF;
+    if (! isChinese)
+        return noInitial;
+    const bool isRare = lead >= 0xD8;                 // rare characters aren't sorted by their reading: a table has their letters
+    if (isRare)
     {
+        constexpr char withoutReading = '[';
         const std::string_view letters = SecondLevelInitials;
-        const size_t index = (lead - 0xD8u) * 94u + trail - 0xA1u;
-        return index < letters.size() && letters[index] != '[' ? letters[index] : 0;
+        const size_t index = (lead - 0xD8u) * 94u + trail - 0xA1u;                       // 94 characters have the same first byte
+        return index < letters.size() && letters[index] != withoutReading ? letters[index] : noInitial;
     }
     const unsigned code = lead * 256u + trail;
     return std::find_if (letterRanges.begin(), letterRanges.end(), [&] (auto& range) { return code < range.end; })->letter;
@@ -50,6 +62,7 @@ char getInitial (uint8_t lead, uint8_t trail)
 
 }
 
+// How many bytes a text would have in GBK, where a Chinese character takes two. The text itself is UTF-8.
 size_t getGbkLength (std::string_view text)
 {
     size_t length = 0;
@@ -58,6 +71,7 @@ size_t getGbkLength (std::string_view text)
     return length;
 }
 
+// Where the character stands in a UTF-8 text that would contain this byte in GBK, where a Chinese character takes two.
 size_t getGbkOffset (std::string_view text, size_t gbkPosition)
 {
     size_t offset = 0, length = 0;
@@ -71,6 +85,7 @@ size_t getGbkOffset (std::string_view text, size_t gbkPosition)
     return offset;
 }
 
+// Converts UTF-8 to GBK, an encoding of Chinese texts. Characters that GBK lacks are left out.
 std::string toGbk (std::string_view text)
 {
     const iconv_t converter = iconv_open ("GBK", "UTF-8");
@@ -81,22 +96,27 @@ std::string toGbk (std::string_view text)
     char* from = input.data();
     char* to = output.data();
     size_t fromLeft = input.size(), toLeft = output.size();
-    while (fromLeft > 0 && iconv (converter, &from, &fromLeft, &to, &toLeft) == static_cast<size_t> (-1) && fromLeft > 0)
+    while (fromLeft > 0)
     {
-        const size_t step = getCharacterEnd ({ from, fromLeft }, 0);
-        from += step;
-        fromLeft -= step;
+        iconv (converter, &from, &fromLeft, &to, &toLeft);
+        if (fromLeft == 0)
+            break;
+        const size_t unknownCharacter = getCharacterEnd ({ from, fromLeft }, 0);         // its length: iconv stops there
+        from += unknownCharacter;
+        fromLeft -= unknownCharacter;
     }
     iconv_close (converter);
     output.resize (output.size() - toLeft);
     return output;
 }
 
+// The first letters of a Chinese name's reading, by which users find it: ZGYH for 中国银行. Latin letters and digits stay, in capitals.
+// most: how many letters at most.
 std::string toPinyinInitials (std::string_view text, size_t most)
 {
     // Names that are read differently from their single characters.
     constexpr std::array<std::pair<std::string_view, std::string_view>, 2> beginnings { { { "重庆", "CQ" }, { "西藏", "XZ" } } };
-    constexpr std::string_view bank = "\xD2\xF8\xD0\xD0";              // 银行 in GBK: H, though 行 alone gives X
+    constexpr std::string_view bank = "\xD2\xF8\xD0\xD0";              // 银行 in GBK: YH, though 行 alone gives X
 
     std::string result;
     for (const auto& [name, initials] : beginnings)
@@ -120,19 +140,22 @@ std::string toPinyinInitials (std::string_view text, size_t most)
         if (i + 1 >= gbk.size())
             break;
         const char letter = getInitial (byte, static_cast<uint8_t> (gbk[i + 1]));
-        if (letter != 0)
+        if (letter != noInitial)
             result += letter;
-        if (gbk.compare (i, 4, bank) == 0)
+        ++i;                                          // the character's second byte
+
+        const bool isBank = gbk.compare (i - 1, bank.size(), bank) == 0;
+        if (isBank)
         {
             if (result.size() < most)
                 result += 'H';
-            i += 2;
+            i += 2;                                   // 行 is done, too
         }
-        ++i;
     }
     return result;
 }
 
+// In capitals, as far as the letters are those of ASCII.
 std::string toUpperAscii (std::string_view text)
 {
     std::string result (text);
@@ -142,10 +165,13 @@ std::string toUpperAscii (std::string_view text)
     return result;
 }
 
-double toWrittenNumber (float stored)
+// Gives back the number that a user has typed, such as 0.1. Formulas store it in single precision, as 0.100000001. The typed number is the shortest
+// decimal that would be stored in the same way.
+double recoverTypedNumber (float stored)
 {
     double number = stored;
-    if (! std::isnormal (stored) || number == std::trunc (number))       // NOLINT: a whole number
+    const bool isWhole = number == std::trunc (number);                  // NOLINT: exactly
+    if (! std::isnormal (stored) || isWhole)
         return number;
     std::array<char, 32> text;
     const auto end = std::to_chars (text.data(), text.data() + text.size(), stored).ptr;

@@ -10,5 +10,5 @@ std::string toGbk (std::string_view text);                            // what GB
 std::string toPinyinInitials (std::string_view text, size_t most = 7); // capitals and digits
 std::string toUpperAscii (std::string_view text);
 
-// Numbers in formulas are stored in single precision. This is the one that was written: the shortest decimal that is stored so.
-double toWrittenNumber (float stored);
+// The number that a user has typed, of which formulas store only the single precision.
+double recoverTypedNumber (float stored);

@@ -11,6 +11,7 @@ namespace {
 
 template <typename Value> struct Entry { std::string_view word; Value value; };
 
+// The value that stands beside the word in a table; `missing` if the word isn't there.
 template <typename Value, size_t size> Value find (const Entry<Value> (&table)[size], std::string_view word, Value missing)
 {
     const auto* found = findRow (table, &Entry<Value>::word, word);
@@ -37,7 +38,7 @@ constexpr Entry<int> fields[] { { "OPEN", 0 }, { "O", 0 }, { "HIGH", 1 }, { "H",
 constexpr Entry<int> periods[] { { "MIN1", 1 }, { "MIN5", 2 }, { "MIN15", 3 }, { "MIN30", 4 }, { "MIN60", 5 }, { "DAY", 7 },
     { "WEEK", 8 }, { "MONTH", 9 }, { "YEAR", 11 } };
 
-// Words that end in a number.
+// Words that describe an output and end in a number, such as LINETHICK2. apply: what the number changes.
 struct ValueWord
 {
     std::string_view prefix;
@@ -55,38 +56,47 @@ constexpr std::array<ValueWord, 6> valueWords { {
 
 constexpr std::string_view colourPrefix = "COLOR";
 
-// 2 STICK ... 11 LINEDASHDOT, also by their Chinese names; 0: the word is none.
+constexpr int noLineStyle = 0;
+
+// The line style that a word stands for, such as 2 for STICK and 11 for LINEDASHDOT. Chinese names are understood, too.
 int getLineStyle (std::string_view word)
 {
-    constexpr int idOfNone = 672;
+    constexpr int idBeforeStyles = 672;               // the styles stand in the function table: their ids follow each other
     const auto* entry = findFunction (word);
-    return entry != nullptr && entry->category == FormulaFunction::lineStyleCategory ? entry->id - idOfNone : 0;
+    return entry != nullptr && entry->category == FormulaFunction::lineStyleCategory ? entry->id - idBeforeStyles : noLineStyle;
 }
 
+// The colour of a word such as COLORRED or COLORFF66CC, given without its beginning. What can't be read is black.
+// Black is stored as 0x000001, because 0 has a meaning of its own: a trading signal with the colour 0 keeps its repetitions.
 int getColour (std::string_view name)
 {
-    if (const int named = find (colours, name, 0))
-        return named;
-    int value = 0;
-    const auto result = std::from_chars (name.data(), name.data() + name.size(), value, 16);
-    return result.ec == std::errc() && result.ptr == name.data() + name.size() && value > 0 ? value & 0xffffff : 0x000001;
+    constexpr int notNamed = 0, black = 0x000001;
+    if (const int colour = find (colours, name, notNamed); colour != notNamed)
+        return colour;
+    int colour = 0;
+    const char* end = name.data() + name.size();
+    const auto result = std::from_chars (name.data(), end, colour, 16);
+    const bool isReadable = result.ec == std::errc() && result.ptr == end;
+    return isReadable && colour > 0 ? colour & 0xffffff : black;
 }
 
 }
 
 Keyword findKeyword (std::string_view word) { return find (keywords, word, Keyword::none); }
-int findField (std::string_view word) { return find (fields, word, -1); }
-int findPeriodCode (std::string_view word) { return find (periods, word, -1); }
+int findField (std::string_view word) { return find (fields, word, unknownWord); }
+int findPeriodCode (std::string_view word) { return find (periods, word, unknownWord); }
 
+// Whether a word describes how an output is drawn, such as COLORRED, STICK or LINETHICK2.
 bool isAttribute (std::string_view word)
 {
-    return word == "NOAXIS" || word == "TFILTER" || word.starts_with (colourPrefix) || getLineStyle (word) != 0
+    return word == "NOAXIS" || word == "TFILTER" || word.starts_with (colourPrefix) || getLineStyle (word) != noLineStyle
         || std::any_of (valueWords.begin(), valueWords.end(), [&] (auto& entry) { return word.starts_with (entry.prefix); });
 }
 
+// Changes how an output is drawn as a word behind it in the formula says, such as COLORRED, STICK or LINETHICK2.
 void applyAttribute (std::string_view word, OutputAttributes& output)
 {
-    if (const int style = getLineStyle (word))
+    if (const int style = getLineStyle (word); style != noLineStyle)
         output.style = style;
     else if (word.starts_with (colourPrefix))
         output.colour = getColour (word.substr (colourPrefix.size()));
@@ -96,7 +106,7 @@ void applyAttribute (std::string_view word, OutputAttributes& output)
         for (const auto& entry : valueWords)
             if (word.starts_with (entry.prefix))
             {
-                int value = 0;
+                int value = 0;                        // if no number follows
                 const auto digits = word.substr (entry.prefix.size());
                 if (std::from_chars (digits.data(), digits.data() + digits.size(), value).ec == std::errc::result_out_of_range)
                     value = entry.maximum;

@@ -92,7 +92,7 @@ bool isOnChartScale (const CFormula& formula)
 FoundRange findRangeOfOutputs (const CResults& outputs, int first, int last)
 {
     FoundRange range;
-    for (const auto& [line, draw, kind] : outputs)
+    for (const auto& [line, draw] : outputs)
     {
         if (line != nullptr && line->widensAxis())
         {
@@ -317,7 +317,7 @@ int CFormula_Data::getDecimal() const { return formula != nullptr ? getIndicator
 // The colour that the formula gives a line or drawing. Without one, the skin's line colours take turns.
 juce::Colour CFormula_Data::getColour (size_t output) const
 {
-    const auto& [line, draw, kind] = outputs[output];
+    const auto& [line, draw] = outputs[output];
     int givenColour = -1;
     if (draw != nullptr)
         givenColour = draw->colour;

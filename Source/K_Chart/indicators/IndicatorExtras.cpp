@@ -65,7 +65,7 @@ class ValuationLevels final : public ExtrasOf<CExtend_Valuation>                
         const auto ratios = data->align (bars).share;
         const auto [low, middle] = CExtend_Valuation::findLevels (ratios);
         const double high = middle > invalidValue ? 2 * middle - low : invalidValue;
-        for (auto& [line, draw, kind] : outputs)
+        for (auto& [line, draw] : outputs)
         {
             if (line == nullptr)
                 continue;
@@ -120,7 +120,7 @@ class NorthboundBuying final : public ExtrasOf<CExtend_Northbound>              
                 if (! isChangeKnown (bar))
                     series.values[bar] = replacement;
         };
-        for (auto& [line, draw, kind] : outputs)
+        for (auto& [line, draw] : outputs)
         {
             if (line != nullptr)
                 replaceUnknown (*line->data, invalidValue);
@@ -155,7 +155,7 @@ class MarginBuying final : public ExtrasOf<CExtend_MTrading>                    
     {
         const auto netBuying = data->align (bars).netBuying;
         auto markedDays = markDaysNotBelowZero (netBuying);     // the formula's first drawing shows the days of net buying
-        for (auto& [line, draw, kind] : outputs)
+        for (auto& [line, draw] : outputs)
         {
             if (line != nullptr)
                 netBuying.writeTo (*line->data);
@@ -236,7 +236,7 @@ class Rotation final : public ExtrasOf<CExtend_LDQK>                            
     bool writeIntoOutputs (CResults& outputs, const Bars& bars) const override
     {
         const auto flags = data->align (bars);
-        for (auto& [line, draw, kind] : outputs)
+        for (auto& [line, draw] : outputs)
             if (draw != nullptr && draw->drawCode == draw_codes::icons)
             {
                 markKnownDays (flags).writeTo (draw->series[condition]);
