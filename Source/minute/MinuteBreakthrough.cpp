@@ -35,14 +35,15 @@ FormulaOutput makeMark (const std::string& name, uint32_t colour, Series conditi
 }
 }
 
+// 分时冲关 marks the first two minutes of a day in which the price breaks out on heavy volume, or rises again after a pause.
 const std::vector<FormulaOutput>& STZF::compute()
 {
-    const double capital = valueGetter ? valueGetter ("CirculateEquityA") / 100.0 : 0.0;     // in hands, like the volume
+    const double circulatingHands = valueGetter ? valueGetter ("CirculateEquityA") / 100.0 : 0.0;
     const double previousClose = valueGetter ? valueGetter ("PreClose") : 0.0;
 
     results.clear();
     times.assign (bars.size(), 0);
-    if (bars.size() < 3)
+    if (bars.size() < 3)                                 // each minute is compared with the two before it
         return results;
 
     Series price, volume, amount;
@@ -50,37 +51,41 @@ const std::vector<FormulaOutput>& STZF::compute()
     {
         times[i] = bars[i].time;
         price.push_back (bars[i].price);
-        volume.push_back ((double) (bars[i].volume / 100));
+        volume.push_back ((double) (bars[i].volume / 100));              // in hands
         amount.push_back (bars[i].amount);
     }
     const auto minute = countMinutes (times);
 
-    // The day up to the minute before
+    // Of all minutes before each minute
     const auto usualVolume = seriesRef (seriesMA (volume, 0), 1);
     const auto deviation = seriesRef (seriesStd (volume, minute), 1);
     const auto high = seriesRef (seriesHighSoFar (price), 1), low = seriesRef (seriesLowSoFar (price), 1);
-    const auto last = seriesRef (price, 1), beforeLast = seriesRef (price, 2);
-    const auto dayVolume = seriesCumSum (volume);
-    const auto average = seriesDiv (seriesDiv (seriesCumSum (amount), dayVolume), 100.0);
+    const auto lastPrice = seriesRef (price, 1), priceBeforeLast = seriesRef (price, 2);
+    const auto dayVolume = seriesCumSum (volume);        // with the minute itself, as in the average price
+    const auto averagePrice = seriesDiv (seriesDiv (seriesCumSum (amount), dayVolume), 100.0);
 
-    // More than twice the usual volume, or above it for three minutes and now clearly
-    const auto heavy = seriesOr (seriesGreater (volume, seriesMul (usualVolume, 2.0)),
-                                 seriesAnd (seriesGreaterEqual (seriesRunLength (seriesGreater (volume, usualVolume)), 3.0),
-                                            seriesGreater (volume, seriesAdd (usualVolume, seriesDiv (deviation, 2.0)))));
+    // More than twice the usual volume; or more than the usual volume for three minutes, and clearly more now
+    const auto isTwiceUsual = seriesGreater (volume, seriesMul (usualVolume, 2.0));
+    const auto isHighForThreeMinutes = seriesGreaterEqual (seriesRunLength (seriesGreater (volume, usualVolume)), 3.0);
+    const auto isClearlyHigh = seriesGreater (volume, seriesAdd (usualVolume, seriesDiv (deviation, 2.0)));
+    const auto isHeavy = seriesOr (isTwiceUsual, seriesAnd (isHighForThreeMinutes, isClearlyHigh));
 
     // On the way to a turnover of 4 % of the circulating shares, and less than 6 % up
-    const auto brisk = seriesGreater (seriesDiv (dayVolume, capital), seriesDiv (seriesMul (minute, 0.04), 240.0));
-    const auto notTooHigh = seriesLess (price, previousClose * 1.06);
-    const auto beforeEnd = seriesLess (minute, 210.0);
+    const auto isBrisk = seriesGreater (seriesDiv (dayVolume, circulatingHands), seriesDiv (seriesMul (minute, 0.04), 240.0));
+    const auto isNotTooHigh = seriesLess (price, previousClose * 1.06);
+    const auto isBeforeLastHalfHour = seriesLess (minute, 210.0);
 
-    const auto breakout = allOf ({ brisk, seriesGreater (average, seriesRef (average, 1)), seriesGreater (price, high), heavy, notTooHigh,
-                                   seriesGreater (minute, 15.0), beforeEnd });
+    const auto breakout = allOf ({ isBrisk, seriesGreater (averagePrice, seriesRef (averagePrice, 1)), seriesGreater (price, high), isHeavy,
+                                   isNotTooHigh, seriesGreater (minute, 15.0), isBeforeLastHalfHour });
 
-    // A pause since the latest breakout's high that took less than half of the day's range
-    const auto sinceHigh = seriesHHVBars (price, seriesBarsSince (breakout));
-    const auto pause = seriesLess (seriesSub (seriesHHV (price, sinceHigh), seriesLLV (price, sinceHigh)), seriesDiv (seriesSub (high, low), 2.0));
-    const auto riseAgain = allOf ({ seriesGreaterEqual (seriesCount (breakout, 0), 1.0), seriesGreater (sinceHigh, 10.0), pause, notTooHigh, heavy,
-                                    seriesGreater (last, beforeLast), seriesGreater (price, last), seriesGreater (price, average), beforeEnd });
+    // Since the high that followed the latest breakout, the price has moved by less than half of the day's range
+    const auto minutesSinceHigh = seriesHHVBars (price, seriesBarsSince (breakout));
+    const auto moveSinceHigh = seriesSub (seriesHHV (price, minutesSinceHigh), seriesLLV (price, minutesSinceHigh));
+    const auto isPause = seriesLess (moveSinceHigh, seriesDiv (seriesSub (high, low), 2.0));
+    const auto hasBrokenOut = seriesGreaterEqual (seriesCount (breakout, 0), 1.0);
+    const auto riseAgain = allOf ({ hasBrokenOut, seriesGreater (minutesSinceHigh, 10.0), isPause, isNotTooHigh, isHeavy, isBeforeLastHalfHour,
+                                    seriesGreater (lastPrice, priceBeforeLast), seriesGreater (price, lastPrice),
+                                    seriesGreater (price, averagePrice) });
 
     // The day's first two signals that have no other in the quarter of an hour before them
     const auto signal = seriesOr (seriesAnd (breakout, seriesGreater (minute, 45.0)), riseAgain);

@@ -13,6 +13,7 @@ namespace
 {
 constexpr uint32_t noColour = QZFormulaLine::noColour, yellow = 0xffffff00, magenta = 0xffff00ff, red = 0xffff0000;
 
+// One figure of each minute, such as its price.
 Series getFigures (const std::vector<v1::HisQuote>& minutes, double v1::HisQuote::* figure)
 {
     Series values;

@@ -17,7 +17,6 @@ constexpr int allBarsSoFar = 0, onlyThisBar = -1;        // in place of a period
 bool isMissing (double value) { return value == missingValue; }
 bool isTrue (double value)    { return value > leastTrue; }
 
-// Applies the function to each value. A missing one stays missing.
 template <typename Function> Series eachValue (const Series& x, Function function)
 {
     Series result (x.size(), missingValue);
@@ -27,7 +26,6 @@ template <typename Function> Series eachValue (const Series& x, Function functio
     return result;
 }
 
-// Applies the function to the two values of each bar. Where one of them is missing, the result is, too.
 template <typename Function> Series eachPair (const Series& a, const Series& b, Function function)
 {
     Series result (a.size(), missingValue);
@@ -47,8 +45,7 @@ template <typename Function> Series runningResults (const Series& x, Function ne
     return result;
 }
 
-// For each bar, the sum over the latest bars, as many as the period says. The first sum stands where there are enough bars for it.
-// Without a period, each sum takes in all bars so far. The function says what a bar adds.
+// For each bar, the sum over the latest bars, as many as the period says; a period of 0 means all so far. The function says what a bar adds.
 template <typename Value> Series windowSums (const Series& x, int period, Value value)
 {
     Series result (x.size(), missingValue);
@@ -154,8 +151,7 @@ Series seriesCount (const Series& condition, int period)
 Series seriesHHV (const Series& x, const Series& periods) { return extremes (x, periods, larger); }
 Series seriesLLV (const Series& x, const Series& periods) { return extremes (x, periods, smaller); }
 
-// For each bar, how many bars ago the highest of the latest values was. Each bar has its own period. Of equal values, the earlier one
-// counts within a period, and the later one among all bars so far.
+// For each bar, how many bars ago the highest of the latest values was. Each bar has its own period.
 Series seriesHHVBars (const Series& x, const Series& periods)
 {
     Series result (x.size(), missingValue);
@@ -163,7 +159,7 @@ Series seriesHHVBars (const Series& x, const Series& periods)
     size_t highestSoFar = first;
     for (size_t i = first; i < x.size(); ++i)
     {
-        if (x[i] >= x[highestSoFar])
+        if (x[i] >= x[highestSoFar])                     // of equal values, the latest one counts
             highestSoFar = i;
 
         const int length = isMissing (periods[i]) ? onlyThisBar : (int) periods[i];
@@ -171,7 +167,7 @@ Series seriesHHVBars (const Series& x, const Series& periods)
         if (length > 0)
         {
             const auto start = x.begin() + (int64_t) windowStart (i, length, firstPeriod), now = x.begin() + (int64_t) i;
-            result[i] = (double) (now - std::max_element (start, now + 1));
+            result[i] = (double) (now - std::max_element (start, now + 1));      // of equal values, the earliest one counts
         }
     }
     return result;
