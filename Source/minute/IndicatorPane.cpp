@@ -82,6 +82,7 @@ public:
     }
 
 private:
+    // The frame would hide a curve at the edge, but not bars and sticks.
     void calcPointsOf (QZFormulaLine& line, const std::vector<int64_t>& times) const
     {
         line.points.clear();
@@ -171,9 +172,7 @@ private:
     {
         const auto& name = data.getName();
         const bool isAmount = name == volumeIndicator || name == amountIndicator || name == fundFlowIndicator;
-        const int decimals = name == macdIndicator ? 3 : 2;
-        const bool keepDecimals = ! isAmount;
-        return formatAmount (value, decimals, keepDecimals);
+        return formatAmount (value, name == macdIndicator ? 3 : 2, ! isAmount);
     }
 
     const MinFormulaData& data;

@@ -8,10 +8,10 @@
 namespace
 {
 constexpr float fontHeight = 14.0f;
-
 constexpr int dayMargin = 1;                             // pixels that stay free at each edge of a day
 
 juce::String formatTime (int hhmm) { return juce::String::formatted ("%02d:%02d", hhmm / 100, hhmm % 100); }
+
 // The time of day so many minutes later. Both times are numbers such as 930 for 09:30.
 int addMinutes (int hhmm, int minutes)
 {
@@ -100,7 +100,7 @@ void BasicXCoordinate::buildMarks (AxisDay& day, int date) const
         day.marks.push_back ({ x, (double) makeBeijingTime (date, time), formatTime (time), true, isDashed, skin::minute::axisText });
     };
 
-    constexpr int wholeDay = 24 * 60;                    // no marks within a period
+    constexpr int wholeDay = 24 * 60;                    // longer than any period: no marks within it
     const int interval = dayWidth >= 2000 ? 15 : dayWidth >= 1000 ? 30 : dayWidth >= 400 ? 60 : wholeDay;
     const auto periods = getTradingPeriods();
     double x = day.position + dayMargin;
@@ -117,7 +117,7 @@ void BasicXCoordinate::buildMarks (AxisDay& day, int date) const
     addMark (x, periods.back().second, false);
 }
 
-// Where a minute stands on the axis; -1 when its day isn't on show.
+// Where a minute stands on the axis; -1 when its day isn't on show. The lunch break has no width, so minutes count from the mark before.
 double BasicXCoordinate::xOfTime (int64_t time) const
 {
     const auto moment = (double) time;
@@ -130,13 +130,14 @@ double BasicXCoordinate::xOfTime (int64_t time) const
     return -1.0;
 }
 
+// The day that stands at x. Null: there are no data.
 const AxisDay* BasicXCoordinate::findDayAt (double x) const
 {
     const AxisDay* found = nullptr;
     for (const auto& day : days)
         if (found == nullptr || x > day.position)
             found = &day;
-    return found != nullptr && found->value != 0 ? found : nullptr;              // without data, the only day has no date
+    return found != nullptr && found->value != 0 ? found : nullptr;              // the day of an empty chart has no date
 }
 
 // The minute that stands at x. Beside the minutes of a day, it is that day's first or last one.
@@ -154,7 +155,7 @@ int64_t BasicXCoordinate::timeAtX (double x) const
 
     // 11:30 and 13:00 stand at the same place, as nobody trades between them. Up to half a minute to the right of it, 11:30 is meant.
     const auto nextMark = std::ranges::find_if (marks, [&] (const AxisMark& mark) { return mark.position + minuteWidth * 0.5 >= x; });
-    if (nextMark == marks.begin() || nextMark == marks.end())
+    if (nextMark == marks.begin() || nextMark == marks.end())                    // less than half a minute after the first one
         return (int64_t) marks.front().value;
 
     const auto& markBefore = *std::prev (nextMark);

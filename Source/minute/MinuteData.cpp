@@ -25,6 +25,7 @@ bool isAfterHours (int64_t time) { return getBeijingTimeOfDay (time) >= afterHou
 
 void Min_Data::setCode (const juce::String& code) { show ({ .code = code, .numDays = choice.numDays }); }
 
+// Shows that day alone. Today is the live day, which gets new minutes.
 void Min_Data::setCodeForDate (const juce::String& code, int yyyymmdd)
 {
     const bool isToday = yyyymmdd == getBeijingDate (dvex::marketTime());
@@ -112,15 +113,13 @@ void Min_Data::showNoMinutesNotice (bool isShown)
     if (isNoMinutesNoticeShown == isShown)
         return;
     isNoMinutesNoticeShown = isShown;
-    const bool dataBack = ! isShown;
     if (listener != nullptr)
-        listener->minDataEmpty (dataBack);
+        listener->minDataEmpty (! isShown);              // true takes the notice away
 }
 
-// For a connection that is back.
+// The connection is back. Without it, the library may not have known the security, which is asked for anew then.
 void Min_Data::reload()
 {
-    // While there was no connection, the library may not have known the security yet.
     if (liveMinutes != nullptr && ! liveMinutes->isKnownToLibrary())
         startAgain();
     requestMissingDays();
@@ -168,6 +167,7 @@ void Min_Data::requestMissingDays()
             requestDay (date);
 }
 
+// Asks on which days the security was traded.
 void Min_Data::requestDatesWithMinutes()
 {
     if (areDatesRequested)
@@ -176,7 +176,7 @@ void Min_Data::requestDatesWithMinutes()
 
     IMinStock::tradeCalendar (info.code, toMessageThread (*this, [number = requestNumber] (auto& self, const std::string&, const auto& dates)
     {
-        if (! self.requests.isLatest (number))
+        if (! self.requests.isLatest (number))           // something else was chosen meanwhile
             return;
         self.areDatesRequested = false;
         for (const auto& date : dates)
@@ -211,7 +211,7 @@ void Min_Data::pastArrived (int date, const norvek::GluedMinChart& chart, dvex::
 
     retry.resetPause();
     days[date] = readMinutes (chart);
-    if (! choice.isLiveDay())
+    if (! choice.isLiveDay())                            // this day stands alone
     {
         previousClose = IMinStock::to_minhead (chart).previousClose;
         if (days[date].empty())
@@ -266,6 +266,7 @@ void Min_Data::updateRange()
 
 bool Min_Data::isMainIndex() const { return std::ranges::find (mainIndices, info.code) != mainIndices.end(); }
 
+// The minute at that time, or the one before it on the same day. Null: no day on show has that time.
 const v1::HisQuote* Min_Data::getRecordAt (int64_t time) const
 {
     const v1::HisQuote* latest = nullptr;

@@ -25,6 +25,7 @@ void include (ValueRange& range, const QZFormulaDraw& texts)
 
 MinFormulaData::MinFormulaData (const Min_Data& minuteData, IndicatorPlace whereShown) : data (minuteData), place (whereShown) {}
 
+// False: there is nothing to compute, as the indicator was set already or is unknown.
 bool MinFormulaData::setFormula (const juce::String& newName)
 {
     if (newName.equalsIgnoreCase (name))
@@ -99,11 +100,8 @@ void MinFormulaData::updateRange()
                 include (range, *line);
             else if (texts != nullptr)
                 include (range, *texts);
-
-    if (place != IndicatorPlace::overPriceLine || ! range.isSet())
-        return;
-    const bool hasPrices = name != trendIndicator;       // whose sticks stand on 0
-    range = range.evenAround (hasPrices ? data.getPreviousClose() : 0.0);
+    if (place == IndicatorPlace::overPriceLine && range.isSet())
+        range = range.evenAround (name == trendIndicator ? 0.0 : data.getPreviousClose());       // trend sticks stand on 0
 }
 
 int64_t MinFormulaData::getLatestTime() const
@@ -127,7 +125,7 @@ std::vector<FormulaValue> MinFormulaData::valuesAt (int64_t time) const
             continue;
 
         const auto sameTime = std::ranges::find (day.times, shownTime);
-        const auto minute = sameTime != day.times.end() ? sameTime : std::prev (day.times.end());
+        const auto minute = sameTime != day.times.end() ? sameTime : std::prev (day.times.end());        // or else the last one
         const auto index = (size_t) (minute - day.times.begin());
         std::vector<FormulaValue> values;
         const auto addValueOf = [&] (const auto& output)

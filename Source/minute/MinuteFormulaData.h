@@ -12,7 +12,6 @@ struct FormulaValue                                                             
 };
 
 enum class IndicatorPlace { overPriceLine, ownPane };
-
 class MinFormulaData
 {
 public:

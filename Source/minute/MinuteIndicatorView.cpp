@@ -20,8 +20,7 @@ void MinuteIndicatorBaseView::paint (juce::Graphics& g)
     drawContent (g);                                     // over the frame, where the bar of the last minute stands
 }
 
-// Lines at the marks of both axes, solid or dashed. They are made of single rectangles: the toolkit takes many times as long for
-// dashed lines and for lists of rectangles.
+// Solid and dashed lines at the marks of both axes. Dashes are single rectangles: the toolkit's dashed lines take many times as long.
 void MinuteIndicatorBaseView::drawGrid (juce::Graphics& g)
 {
     g.setColour (findColour (skin::minute::grid));
@@ -42,7 +41,7 @@ void MinuteIndicatorBaseView::drawGrid (juce::Graphics& g)
         if (day.drawLine)
             drawVertical (day);
         for (size_t i = 1; i + 1 < day.marks.size(); ++i)        // the first and the last stand at the edges of the day
-            if (day.marks[i].drawLine || ! skipsUnflaggedTimeMarks())
+            if (day.marks[i].drawLine || ! skipsUnflaggedTimeMarks())    // most charts have a line at each of them
                 drawVertical (day.marks[i]);
     }
 }

@@ -17,8 +17,7 @@ MinuteTips::MinuteTips (const Min_Data& minuteData) : data (minuteData), font (m
     setOpaque (true);
     setAlwaysOnTop (true);
     setMouseCursor (juce::MouseCursor::UpDownLeftRightResizeCursor);
-    constexpr int all = 0xffffff;                        // pixels of the box stay within the chart while it is dragged
-    constrainer.setMinimumOnscreenAmounts (all, all, all, all);
+    constrainer.setMinimumOnscreenAmounts (0xffffff, 0xffffff, 0xffffff, 0xffffff);      // no part of the box can be dragged out of the chart
     setSize (boxWidth, numRows * rowHeight + 2 * margin);
 }
 

@@ -170,11 +170,11 @@ void MinuteView::layoutPanes (juce::Rectangle<int> area)
     if (tips != nullptr)
         tips->place (area);
 
-    const auto& [all, price, below] = paneShares[subPanes.size()];
-    const double heightOfShare = area.getHeight() / (double) all;
-    pricePane.setBounds (subPanes.empty() ? area : area.removeFromTop ((int) (price * heightOfShare)));
+    const auto& [numParts, partsOfPricePane, partsOfSubPane] = paneShares[subPanes.size()];
+    const double heightOfPart = area.getHeight() / (double) numParts;
+    pricePane.setBounds (subPanes.empty() ? area : area.removeFromTop ((int) (partsOfPricePane * heightOfPart)));
     for (auto& pane : subPanes)
-        pane->setBounds (pane == subPanes.back() ? area : area.removeFromTop ((int) (below * heightOfShare)));       // the lowest fills the rest
+        pane->setBounds (pane == subPanes.back() ? area : area.removeFromTop ((int) (partsOfSubPane * heightOfPart)));       // the last one: the rest
 }
 
 void MinuteView::paintOverChildren (juce::Graphics& g)
@@ -183,6 +183,7 @@ void MinuteView::paintOverChildren (juce::Graphics& g)
         drawFailure (g, pricePane.getBounds());
 }
 
+// A hidden chart gets no new minutes.
 void MinuteView::visibilityChanged()
 {
     data.setActive (isVisible());
@@ -242,7 +243,7 @@ void MinuteView::securityChanged()
 
 void MinuteView::setDays (int days)
 {
-    if (days < 1 || days > Min_Data::maxDays || isLite)
+    if (days < 1 || days > Min_Data::maxDays || isLite)  // a small chart has room for one day
         return;
     showCrossHair (false);
     data.setDays (days);
@@ -282,7 +283,7 @@ void MinuteView::showCrossHair (bool on)
     crossStar.setVisible (on);
     if (tips != nullptr)
         tips->setVisible (on);
-    if (! on && isHoverSetByKeys)                        // keys brought the values at the axes, too
+    if (! on && isHoverSetByKeys)                        // with the mouse, the axes go on showing the values under it
         hideHover();
     refreshLegends();
 }
@@ -391,6 +392,7 @@ void MinuteView::restoreArchive (const juce::var& otherwise)
     wantsBreakthrough = findMinuteIndicator (state["MainChart"].toString()) == breakthroughIndicator;
 }
 
+// Keeps the indicators that the user has chosen for his next visit.
 void MinuteView::saveArchive()
 {
     if (isLite || archiveName.isEmpty())
@@ -449,6 +451,7 @@ void MinuteView::refreshMyStock()
         titleButtons->showInWatchList (isInGroup (getStockCode(), GroupName (getMyStockGroupName())));
 }
 
+// Another panel has chosen a security, a day or an indicator, or the user is another.
 void MinuteView::commandArrived (const ComponentCommand& command)
 {
     const auto code = command.getText ("Code");

@@ -37,7 +37,7 @@ bool MinuteView::keyPressed (const juce::KeyPress& key)
     const auto modifiers = key.getModifiers();
     const int keyCode = key.getKeyCode();
 
-    if (modifiers == juce::ModifierKeys::altModifier && keyCode >= '1' && keyCode <= '5')
+    if (modifiers == juce::ModifierKeys::altModifier && keyCode >= '1' && keyCode <= '5')        // so many days
     {
         setDays (keyCode - '0');
         return true;
@@ -106,7 +106,7 @@ void MinuteView::tabChanged (const TabEvent& tab)
     for (const juce::String code : indexTabs)
         if (withoutMarket (code) == tab.id)
             setStockCode (code);
-    if (getGroupName() == "全景图"_s)
+    if (getGroupName() == "全景图"_s)                       // clicks on this page are counted
     {
         reportElementClick ({ .page = "pc首页"_s, .element = tab.text, .firstModule = "全景图"_s, .secondModule = "功能点击"_s });
         reportPageView (tab.text);
@@ -162,16 +162,16 @@ void MinuteView::showPoint (const MainBlock::LinePoint& point)
 void MinuteView::refreshHover()
 {
     const auto time = timeAxis.getHoverTime();
-    if (! hoveredPoint)                                  // the mouse has left the chart, and the cross-hair stays on its minute
+    if (! hoveredPoint)                                  // the mouse has left the chart: the cross-hair stays on its minute
     {
         if (const double x = timeAxis.xOfTime (time); x >= 0)
             crossStar.setX ((float) x - axisWidth);
         return;
     }
-    if (isHoverSetByKeys)                                // it stays on its minute, too
+    if (isHoverSetByKeys)                                // and also when keys have put it there
         if (const auto point = pricePane.pointAtTime (time))
             return showPoint (*point);
-    showHoverAt (*hoveredPoint);                         // under the mouse, it stays in its place, which may be another minute now
+    showHoverAt (*hoveredPoint);                         // under the mouse, it stays where it is, and another minute may stand there now
 }
 
 void MinuteView::mouseExit (const juce::MouseEvent&) { hideHover(); }
@@ -213,7 +213,7 @@ void MinuteView::mouseWheelMove (const juce::MouseEvent& event, const juce::Mous
 void MinuteView::stepCrossHair (int step)
 {
     if (isVisible() && ! hasKeyboardFocus (true))
-        grabKeyboardFocus();
+        grabKeyboardFocus();                             // the next keys go to the chart, too
 
     const bool beginsAtLastMinute = step < 0;
     const auto point = isCrossHairOn() ? pricePane.stepCursor (timeAxis.getHoverTime(), step) : pricePane.edgeCursor (beginsAtLastMinute);
@@ -226,6 +226,7 @@ void MinuteView::stepCrossHair (int step)
 }
 
 //======================================================================================================================
+// Turns 分时冲关 on or off. How long it is on is recorded.
 void MinuteView::toggleBreakthrough()
 {
     auto* usage = QZBuriedMgr::getInstance();
@@ -345,7 +346,7 @@ void MinuteView::showContextMenu()
         const bool isOn = juce::String (name) == breakthroughIndicator ? isBreakthroughOn() : getSubIndicator() == name;
         if (isIndicatorListed (name))
             indicators.addItem (indicatorId, juce::String::fromUTF8 (caption), true, isOn);
-        ++indicatorId;
+        ++indicatorId;                                   // also for one that isn't listed: the id is its place in the table
     }
     menu.addSubMenu ("分时指标"_s, indicators);
 

@@ -19,14 +19,14 @@ ValueRange MinAddBlock::getRange (const XCoordinate& timeAxis) const
         for (const auto& minute : minutes)
             if (timeAxis.xOfTime (minute.time) >= 0)     // otherwise its day isn't on show
                 range.include (minute.price);
-    return range.evenAround (getBase());
+    return range.evenAround (getPreviousClose());
 }
 
 // Finds the place of each minute's price in the pane. This security is drawn by its change from its own previous close.
 void MinAddBlock::layoutPoints (const XCoordinate& timeAxis, const MainPercentY& percentAxis)
 {
     points.clear();
-    const double previousClose = getBase();
+    const double previousClose = getPreviousClose();
     if (previousClose <= 0)
         return;
     for (const auto& [date, minutes] : data.getShownDays())

@@ -15,7 +15,7 @@ public:
     juce::String getCode() const { return data.getCode(); }
     juce::String getName() const { return data.getName(); }
     int getColourId() const { return colourId; }
-    double getBase() const { return data.getPreviousClose(); }
+    double getPreviousClose() const { return data.getPreviousClose(); }
 
     ValueRange getRange (const XCoordinate& timeAxis) const;                     // of what is drawn: none for a suspended share
     void layoutPoints (const XCoordinate& timeAxis, const MainPercentY& percentAxis);

@@ -144,8 +144,7 @@ void FormulaNumberY::buildMarks()
 
     if (const double largest = std::max (range.max, -range.min); largest > 1e6)
     {
-        const int digitsToDrop = (int) std::log10 (largest) - 5;                 // six digits stay
-        divisor = std::pow (10.0, digitsToDrop);
+        divisor = std::pow (10.0, (int) std::log10 (largest) - 5);               // so that six digits stay
         marks.push_back ({ .position = (double) getHeight() - halfText, .text = "X" + juce::String ((int64_t) divisor),
                            .drawLine = false, .dashed = true, .colourId = skin::minute::axisText });
     }

@@ -70,7 +70,7 @@ void MainBlock::applyRanges()
         if (line->getName() != trendIndicator)
             ranges.setRange (line->getName(), line->getRange(), data.getPreviousClose());
     for (const auto& overlay : overlays)
-        ranges.setRange (overlay->getCode(), overlay->getRange (timeAxis), overlay->getBase());
+        ranges.setRange (overlay->getCode(), overlay->getRange (timeAxis), overlay->getPreviousClose());
     percentAxis.computeRange();
     priceAxis.computeRange();
 }
@@ -118,6 +118,7 @@ void MainBlock::showFormula (const juce::String& name, bool isShown)
         removeFormula (name);
 }
 
+// Lays an indicator over the price line. False: there is none of that name.
 bool MainBlock::addFormula (const juce::String& name)
 {
     if (hasFormula (name))
@@ -369,15 +370,14 @@ void MainFormulaBlock::drawMarks (juce::Graphics& g, const QZFormulaDraw& marks)
     }
 }
 
-// Names and figures of the indicator at that time. The lines of an index have none: they are read by their shape.
+// Names and figures of the indicator at that time. Those of an index have none, as they are read by their shape.
 std::vector<LegendEntry> MainFormulaBlock::legendEntries (int64_t time) const
 {
     const int decimals = std::max (formulaData.getData().getDecimals(), 2);
     std::vector<LegendEntry> entries;
     for (const auto& [name, colour, value] : formulaData.valuesAt (time))
     {
-        const bool isLineOfIndex = name == leadingLineIndicator || name == trendIndicator;
-        if (isLineOfIndex)
+        if (name == leadingLineIndicator || name == trendIndicator)              // the lines of an index
             continue;
         entries.push_back ({ name == averagePriceIndicator ? "均价:"_s : name + ":", skin::minute::legendText });
         entries.push_back ({ value != -DBL_MAX ? formatFixed (value, decimals) : juce::String ("--"), skin::minute::legendValue });

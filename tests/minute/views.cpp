@@ -186,7 +186,7 @@ TEST_F (MinuteViews, ASuspendedOverlayLeavesTheScaleAlone)
     {
         MinAddBlock overlay ("SH600951", days, 0, [] {});
         overlay.setActive (true);
-        ASSERT_TRUE (waitUntil ([&] { return overlay.getBase() > 0 && (days == 1 || overlay.legendEntries (-1)[1].text != "  0.00"); }));
+        ASSERT_TRUE (waitUntil ([&] { return overlay.getPreviousClose() > 0 && (days == 1 || overlay.legendEntries (-1)[1].text != "  0.00"); }));
         EXPECT_FALSE (overlay.getRange (getChild<XCoordinate> (*chart)).isSet()) << days;
     }
 }
