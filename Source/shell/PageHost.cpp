@@ -6,7 +6,7 @@
 
 namespace
 {
-// Names come from menus, but also from web pages.
+// Names of pages also come from web pages. None may lead out of the folder with the page files.
 bool isPlainFileName (const juce::String& file)
 {
     return ! file.containsAnyOf ("/\\") && ! file.startsWithChar ('.') && ! file.contains ("..");
@@ -22,6 +22,7 @@ PageHost::PageHost (LabelPageComponent& pageTabs) : tabs (pageTabs)
 PageHost::~PageHost() { tabs.setListener (nullptr); }
 
 //======================================================================================================================
+// Shows another page. If it needs a tab of its own and there is no room for one, the user is told, and the page on show stays.
 void PageHost::openPage (const PageOpening& wanted)
 {
     if (wanted.file.isEmpty())
@@ -35,21 +36,26 @@ void PageHost::openPage (const PageOpening& wanted)
         return;
     }
 
-    if (const auto state = getContent().getPageState(); ! state.isVoid())
-    {
-        CPageMgr::getInstance()->savePageState (shownFile, state);
-        backQueue.keepState (shownFile, state);
-    }
-
+    keepStateOfShownPage();
     if (! tabs.canOpen (page.file))
         return;
-
     load (page);
-    if (! CPageMgr::getInstance()->addPage (page.file, page.params))
+    const bool hasTab = CPageMgr::getInstance()->addPage (page.file, page.params);
+    if (! hasTab)
         return;
     if (! page.fromHistory)
         backQueue.push (page.file, page.params);
     tellPageChanged();
+}
+
+// The user is about to leave the page. Its tab and the way back find it as it is now.
+void PageHost::keepStateOfShownPage()
+{
+    const auto state = getContent().getPageState();
+    if (state.isVoid())
+        return;                                          // the page has nothing to keep
+    CPageMgr::getInstance()->savePageState (shownFile, state);
+    backQueue.keepState (shownFile, state);
 }
 
 void PageHost::tellPageChanged()
@@ -73,8 +79,10 @@ void PageHost::openFirstPage()
     tellPageChanged();
 }
 
+// Opens the home page, as the user left it.
 void PageHost::openDefaultPage() { openVisitedPage (defaultPageInfo()); }
 
+// Goes back to the former page, and from the first one to the home page. False: the home page is on show already.
 bool PageHost::goBack()
 {
     if (openFormerPage())
@@ -85,71 +93,78 @@ bool PageHost::goBack()
     return true;
 }
 
+// Goes back one page in the history. Only after that, the arrow in the menu bar can tell whether there is another page to go back to.
 bool PageHost::openFormerPage()
 {
-    const bool opened = backQueue.goBack().isNotEmpty();
-    tellPageChanged();                                   // only now the queue knows which page is on show
-    return opened;
+    const bool hasOpened = backQueue.goBack().isNotEmpty();
+    tellPageChanged();
+    return hasOpened;
 }
 
+// A tab was closed. If its page was on show, the former page takes its place. Otherwise only the way back may have become shorter.
 void PageHost::pageClosed (bool wasShown)
 {
     if (! wasShown)
-        return tellPageChanged();                        // perhaps there is no way back any more
-    if (! openFormerPage())
+        tellPageChanged();
+    else if (! openFormerPage())
         openDefaultPage();
 }
 
+// Closes all pages but the home page, which opens as if for the first time: another user is to find nothing of what the former one did.
 void PageHost::closeOtherPages()
 {
     auto& manager = *CPageMgr::getInstance();
     backQueue.clear();
-    if (manager.getPages().size() < 2)
-        return;                                          // only the home page is open, and stays as it is
-    manager.savePageState (defaultPageInfo().pageFile, {});                      // it opens anew, not as it was left
-    shownFile.clear();
+    const bool isHomePageAlone = manager.getPages().size() < 2;
+    if (isHomePageAlone)
+        return;                                          // then it stays as it is
+    manager.savePageState (defaultPageInfo().pageFile, {});
+    shownFile.clear();                                   // openPage would keep the state of the page on show
     tabs.closeAllButFirst();
 }
 
+// Closes the pages that aren't allowed, and takes them out of the history. The home page always stays.
 void PageHost::closePagesUnless (const std::function<bool (const juce::String& file)>& isAllowed)
 {
-    juce::StringArray closed;
+    juce::StringArray closedFiles;
     for (const auto& page : CPageMgr::getInstance()->getPages())
         if (! isHomePage (page.pageFile) && ! isAllowed (page.pageFile))
-            closed.add (page.pageFile);
-    if (closed.isEmpty())
+            closedFiles.add (page.pageFile);
+    if (closedFiles.isEmpty())
         return;
-    backQueue.remove (closed);
-    if (closed.contains (shownFile))
-        shownFile.clear();                               // the closed page's state isn't saved any more
-    tabs.closePages (closed);
+    backQueue.remove (closedFiles);
+    if (closedFiles.contains (shownFile))
+        shownFile.clear();                               // openPage would keep the state of the page on show
+    tabs.closePages (closedFiles);
 }
 
-void PageHost::openRecord (const PageRecord& page, bool fromHistory)
+// The user has clicked the tab of this page: it opens as he left it.
+void PageHost::openPageByFile (const juce::String& file)
 {
-    openPage ({ .file = page.pageFile, .params = page.params, .fromHistory = fromHistory });
+    const auto page = CPageMgr::getInstance()->getPage (file);
+    openPage ({ .file = page.pageFile, .params = page.params });
 }
 
-void PageHost::openPageByFile (const juce::String& file) { openRecord (CPageMgr::getInstance()->getPage (file), false); }
-
-bool PageHost::openVisitedPage (const PageRecord& visited)
+// Going back leads to this earlier visit of a page. False: the page's tab was closed meanwhile.
+bool PageHost::openVisitedPage (const PageRecord& visit)
 {
     auto& manager = *CPageMgr::getInstance();
-    if (! manager.contains (visited.pageFile))
+    if (! manager.contains (visit.pageFile))
         return false;
 
-    // A share, an article or a market's ranking comes back as this visit left it. Pages whose content is always the same keep what the
-    // user did there last, such as the conditions of 基本面选股.
-    auto page = visited;
-    const auto latest = manager.getPage (visited.pageFile);
-    const bool hasSameContent = latest.pageType == PageType::ordinary && latest.params.sourceLinkage == visited.params.sourceLinkage;
-    if (hasSameContent || page.params.extend.isVoid())
-        page.params.extend = latest.params.extend;
-    openRecord (page, true);
+    // A share, an article or a market's ranking comes back as this visit left it. Pages whose content is always the same keep what the user did there
+    // last, such as the conditions of 基本面选股.
+    auto params = visit.params;
+    const auto latestVisit = manager.getPage (visit.pageFile);
+    const bool hasSameContent = latestVisit.pageType == PageType::ordinary && latestVisit.params.sourceLinkage == visit.params.sourceLinkage;
+    if (hasSameContent || params.extend.isVoid())
+        params.extend = latestVisit.params.extend;       // the state in which the page was left
+    openPage ({ .file = visit.pageFile, .params = params, .fromHistory = true });
     return true;
 }
 
 //======================================================================================================================
+// The page on show has changed to another security. Its tab and the way back lead to that one from now on.
 void PageHost::setShownCode (const juce::String& code)
 {
     shownParams.code = code;
@@ -157,6 +172,7 @@ void PageHost::setShownCode (const juce::String& code)
     CPageMgr::getInstance()->setStockDetailCode (getCurrentFile(), code);
 }
 
+// The security on show, and the list that it was chosen from: what another page can begin with.
 ComponentParams PageHost::getShownParams() const
 {
     ComponentParams params;
@@ -170,26 +186,29 @@ ComponentParams PageHost::getShownParams() const
 
 std::optional<StockView> PageHost::getStockView() const
 {
-    if (! isStockDetailPage (getCurrentFile()))
+    if (! isStockPageShown())
         return {};
     const auto* panel = getMainPanel();
     return panel != nullptr ? static_cast<StockView> (static_cast<int> (panel->getPageState()["DetailType"])) : StockView::minute;
 }
 
+// The caption of the stock page's tab: the name of its security.
 juce::String PageHost::getStockName()
 {
     auto* panel = getMainPanel();
     if (panel != nullptr && panel->getStockName().isNotEmpty())
         return panel->getStockName();
 
-    // A new page's panels hear of their security on the next turn.
-    const auto code = panel != nullptr && panel->getStockCode().isNotEmpty() ? panel->getStockCode() : shownParams.code;
+    const bool doesPanelKnowCode = panel != nullptr && panel->getStockCode().isNotEmpty();   // not yet if the page is new
+    const auto code = doesPanelKnowCode ? panel->getStockCode() : shownParams.code;
     const auto name = findName (code);
-    return name.isEmpty() ? code.substring (2) : name;   // the library may have forgotten it
+    const auto digits = code.substring (2);              // of "SH600000"
+    return name.isEmpty() ? digits : name;
 }
 
-// The command that opens a web page hands over its title in place of the list.
+// The caption of a web page's tab. Such a page has no list of securities: the parameter for the list holds its title.
 juce::String PageHost::getWebTitle()
 {
-    return getPageType (shownFile) == PageType::ordinary ? juce::String() : shownParams.sourceLinkage;
+    const bool isWebPage = getPageType (shownFile) != PageType::ordinary;
+    return isWebPage ? shownParams.sourceLinkage : juce::String();
 }

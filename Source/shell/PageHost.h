@@ -34,16 +34,17 @@ public:
 
     BaseComponent* getMainPanel() const { return getContent().findActiveComponent(); }
     ComponentParams getShownParams() const;              // of the main panel; the default security when it shows none
-    std::optional<StockView> getStockView() const;       // none: another page is on show
+    bool isStockPageShown() const { return isStockDetailPage (getCurrentFile()); }           // the page of one security
+    std::optional<StockView> getStockView() const;       // of the stock page; none: another page is on show
 
     std::function<void()> onPageChanged;
 
 private:
     void load (const PageOpening& page);
+    void keepStateOfShownPage();
     void openDefaultPage();
     bool openFormerPage();                               // false: there is none
     void tellPageChanged();
-    void openRecord (const PageRecord& page, bool fromHistory);
 
     juce::String getStockName() override;
     juce::String getWebTitle() override;
@@ -53,7 +54,7 @@ private:
 
     LabelPageComponent& tabs;
     CBackQueue backQueue;
-    juce::String shownFile;
+    juce::String shownFile;                              // of the page on show; empty: its state isn't to be kept
     ComponentParams shownParams;                         // what the page was opened with, and the security chosen since
 
     JUCE_DECLARE_NON_COPYABLE (PageHost)

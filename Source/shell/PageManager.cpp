@@ -21,6 +21,13 @@ PageRecord makeRecord (const juce::String& file, const ComponentParams& params)
 {
     return { .params = params, .pageFile = file, .title = pageTitleOf (file), .pageType = getPageType (file) };
 }
+
+// The record of the page with this file; null: it isn't open.
+template <typename Pages> auto* findPage (Pages& pages, const juce::String& file)
+{
+    const auto found = std::find_if (pages.begin(), pages.end(), [&] (const auto& page) { return page.pageFile == file; });
+    return found == pages.end() ? nullptr : &*found;
+}
 }
 
 PageType getPageType (const juce::String& file)
@@ -48,28 +55,23 @@ CPageMgr::CPageMgr()
 
 CPageMgr::~CPageMgr() { clearSingletonInstance(); }
 
-PageRecord* CPageMgr::find (const juce::String& file)
-{
-    const auto found = std::find_if (pages.begin(), pages.end(), [&] (const auto& page) { return page.pageFile == file; });
-    return found == pages.end() ? nullptr : &*found;
-}
-
+// A page has opened. Its record keeps in params.extend how the user left the page last. False: the tab bar has no room for the page.
 bool CPageMgr::addPage (const juce::String& file, const ComponentParams& params)
 {
     if (file.isEmpty())
         return false;
 
-    if (auto* known = find (file))
+    if (auto* openPage = findPage (pages, file))
     {
-        const auto state = known->params.extend;         // what the page was left with stays
-        known->params = params;
-        known->params.extend = state;
-        const auto record = *known;
+        const auto stateWhenLeft = openPage->params.extend;
+        openPage->params = params;
+        openPage->params.extend = stateWhenLeft;
+        const auto record = *openPage;
         return listener == nullptr || listener->onPageAdded (record);
     }
 
     auto record = makeRecord (file, params);
-    record.params.extend = juce::var();
+    record.params.extend = juce::var();                  // the user hasn't left it yet
     if (listener != nullptr && ! listener->onPageAdded (record))
         return false;
     pages.push_back (std::move (record));
@@ -78,32 +80,36 @@ bool CPageMgr::addPage (const juce::String& file, const ComponentParams& params)
 
 PageRecord CPageMgr::getPage (const juce::String& file) const
 {
-    const auto* known = const_cast<CPageMgr*> (this)->find (file);
-    return known != nullptr ? *known : makeRecord (file, {});
+    const auto* openPage = findPage (pages, file);
+    return openPage != nullptr ? *openPage : makeRecord (file, {});
 }
 
+// The page's tab was closed. Ordinary pages with the same title shared that tab, and so did all pages of the same special type. They go, too.
 void CPageMgr::removePage (const juce::String& file)
 {
     if (file.isEmpty())
         return;
     const auto type = getPageType (file);
-    const auto sameTab = filesWithSameTitle (file);
+    const auto filesWithTitle = filesWithSameTitle (file);
     pages.remove_if ([&] (const PageRecord& page)
     {
-        return page.pageFile == file || (type == PageType::ordinary ? sameTab.contains (page.pageFile) : page.pageType == type);
+        const bool hasSharedTab = type == PageType::ordinary ? filesWithTitle.contains (page.pageFile) : page.pageType == type;
+        return page.pageFile == file || hasSharedTab;
     });
 }
 
-bool CPageMgr::contains (const juce::String& file) const { return const_cast<CPageMgr*> (this)->find (file) != nullptr; }
+bool CPageMgr::contains (const juce::String& file) const { return findPage (pages, file) != nullptr; }
 
+// The user has left the page in this state, and finds it like that when he comes back.
 void CPageMgr::savePageState (const juce::String& file, const juce::var& state)
 {
-    if (auto* page = find (file))
+    if (auto* page = findPage (pages, file))
         page->params.extend = state.clone();
 }
 
+// The stock page has changed to another security. Other pages keep the one that they were opened with.
 void CPageMgr::setStockDetailCode (const juce::String& file, const juce::String& code)
 {
-    if (auto* page = find (file); page != nullptr && page->pageType == PageType::stockDetail)
+    if (auto* page = findPage (pages, file); page != nullptr && page->pageType == PageType::stockDetail)
         page->params.code = code;
 }

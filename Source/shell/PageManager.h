@@ -47,7 +47,6 @@ public:
 
 private:
     CPageMgr();
-    PageRecord* find (const juce::String& file);
 
     std::list<PageRecord> pages;                         // the first page is always the home page
     Listener* listener = nullptr;

@@ -50,9 +50,16 @@ void ButtonWithCloseComponent::lookAndFeelChanged()
 void ButtonWithCloseComponent::setSelected (bool shouldBeSelected)
 {
     selected = shouldBeSelected;
-    if (selected && page.pageType != PageType::ordinary)
-        captionButton.setButtonText (listener.getTabTitle (page));
+    if (selected)
+        refreshCaption();
     updateLook();
+}
+
+// The tabs of the stock page and of web pages are named after what these show at the moment. Other pages always have the same caption.
+void ButtonWithCloseComponent::refreshCaption()
+{
+    if (page.pageType != PageType::ordinary)
+        captionButton.setButtonText (listener.getTabTitle (page));
 }
 
 void ButtonWithCloseComponent::setCaption (const juce::String& caption)
@@ -63,8 +70,10 @@ void ButtonWithCloseComponent::setCaption (const juce::String& caption)
 
 void ButtonWithCloseComponent::setHovered (bool shouldBeHovered)
 {
-    if (std::exchange (hovered, shouldBeHovered) != hovered)
-        updateLook();
+    if (hovered == shouldBeHovered)
+        return;
+    hovered = shouldBeHovered;
+    updateLook();
 }
 
 void ButtonWithCloseComponent::updateLook()
@@ -73,16 +82,20 @@ void ButtonWithCloseComponent::updateLook()
     captionButton.setColour (textOver, findColour (selected ? skin::pageTabs::textSelected : skin::pageTabs::textOver));
     captionButton.setFont (makeYaHeiFont (19.0f, selected ? juce::Font::bold : juce::Font::plain));
     if (closeImages.size() > 1)
-        setPictures (closeButton, closeImages[selected ? 1 : 0], closeImages[1]);
+    {
+        const auto &usualCross = closeImages[0], &selectedCross = closeImages[1];
+        setPictures (closeButton, selected ? selectedCross : usualCross, selectedCross);
+    }
     repaint();
 }
 
+// Where the caption begins: right of the icon, if the page has one.
 int ButtonWithCloseComponent::getCaptionX() const { return page.icon.isValid() ? 23 : 8; }
 
+// The caption is measured in bold, as the selected tab has it: so no tab changes its width when it is selected.
 int ButtonWithCloseComponent::getPreferredWidth() const
 {
     const int closeWidth = closable && ! closeImages.empty() ? closeImages.front().getWidth() : 0;
-    // Bold is wider, and a tab keeps its width when it is chosen.
     const int textWidth = getTextWidth (makeYaHeiFont (19.0f, juce::Font::bold), captionButton.getButtonText()) + 20;
     return juce::jmax (smallestTab, getCaptionX() + textWidth + (closable ? closeWidth + 5 : 0));
 }
@@ -118,11 +131,7 @@ LabelPageComponent::LabelPageComponent()
     currentTab = tabs.front().get();
     currentTab->setSelected (true);
 
-    moreButton.onClick = [this]
-    {
-        overflow = overflow == Overflow::showFirst ? Overflow::showNewest : Overflow::showFirst;
-        layOut();
-    };
+    moreButton.onClick = [this] { switchTabsInView(); };
     addChildComponent (moreButton);
 }
 
@@ -138,18 +147,19 @@ void LabelPageComponent::addTab (const PageRecord& page)
     addAndMakeVisible (*tabs.back());
 }
 
-// Ordinary pages of one title share a tab, and each of the special pages has one, whatever it shows.
+// The tab for a page; null: it needs a new one. Ordinary pages share a tab if they have the same title, and others if they are of the same type.
 ButtonWithCloseComponent* LabelPageComponent::findTab (const PageRecord& page) const
 {
     const auto found = std::find_if (tabs.begin(), tabs.end(), [&] (const auto& tab)
     {
         const auto& other = tab->getPage();
-        return page.pageType == PageType::ordinary ? other.pageType == page.pageType && other.title == page.title : other.pageType == page.pageType;
+        const bool needsSameTitle = page.pageType == PageType::ordinary;
+        return other.pageType == page.pageType && (! needsSameTitle || other.title == page.title);
     });
     return found == tabs.end() ? nullptr : found->get();
 }
 
-bool LabelPageComponent::hasRoom() const
+bool LabelPageComponent::checkRoom() const
 {
     if (freeWidth > smallestFreeWidth)
         return true;
@@ -157,11 +167,16 @@ bool LabelPageComponent::hasRoom() const
     return false;
 }
 
+// Whether the page has a tab, or there is room for another one. If there isn't, the user is told.
 bool LabelPageComponent::canOpen (const juce::String& file)
 {
-    return file.isEmpty() || findTab (CPageMgr::getInstance()->getPage (file)) != nullptr || hasRoom();
+    if (file.isEmpty())
+        return true;
+    const bool hasTab = findTab (CPageMgr::getInstance()->getPage (file)) != nullptr;
+    return hasTab || checkRoom();
 }
 
+// A page has opened: its tab is selected, or made if there is none. False: there is no room for it.
 bool LabelPageComponent::onPageAdded (const PageRecord& page)
 {
     if (page.pageFile.isEmpty())
@@ -170,7 +185,7 @@ bool LabelPageComponent::onPageAdded (const PageRecord& page)
     auto* tab = findTab (page);
     if (tab == nullptr)
     {
-        if (! hasRoom())
+        if (! checkRoom())
             return false;
         addTab (page);
         tab = tabs.back().get();
@@ -189,21 +204,29 @@ void LabelPageComponent::select (ButtonWithCloseComponent& tab)
     resized();
 }
 
+// Shows the newest tabs in place of the first ones, or the other way round.
+void LabelPageComponent::switchTabsInView()
+{
+    tabsInView = tabsInView == TabsInView::first ? TabsInView::newest : TabsInView::first;
+    layOut();
+}
+
+// Not all tabs may have room. If this one is neither among the first nor among the newest, it moves to the place right after the home page.
 void LabelPageComponent::bringIntoView (const ButtonWithCloseComponent& tab)
 {
     if (tab.isVisible())
         return;
-    moreButton.onClick();
+    switchTabsInView();
     if (tab.isVisible())
         return;
 
-    // Hidden in both views: the tab moves to the place right after the home page.
     const auto found = std::find_if (tabs.begin(), tabs.end(), [&] (const auto& other) { return other.get() == &tab; });
     std::rotate (tabs.begin() + 1, found, found + 1);
-    overflow = Overflow::showFirst;
+    tabsInView = TabsInView::first;
     layOut();
 }
 
+// The stock page's tab is named after the security on show, and a web page's after what that page calls itself. Other pages have a fixed title.
 juce::String LabelPageComponent::getTabTitle (const PageRecord& page)
 {
     if (page.pageType == PageType::ordinary || listener == nullptr)
@@ -214,6 +237,7 @@ juce::String LabelPageComponent::getTabTitle (const PageRecord& page)
     return title.isNotEmpty() ? title : page.title;
 }
 
+// The user has clicked the caption of a tab: its page opens.
 void LabelPageComponent::tabClicked (ButtonWithCloseComponent& tab)
 {
     const auto file = tab.getPage().pageFile;
@@ -223,7 +247,7 @@ void LabelPageComponent::tabClicked (ButtonWithCloseComponent& tab)
     refreshCurrentTab();
 }
 
-// The user has clicked the close mark of a tab. The click is still being handled by that tab, so it goes right afterwards.
+// The user has clicked the close mark of a tab. That tab is still handling the click, so it is destroyed a moment later.
 void LabelPageComponent::tabClosed (ButtonWithCloseComponent& clickedTab)
 {
     callLater (*this, [this, tab = SafePointer (&clickedTab)]
@@ -233,7 +257,7 @@ void LabelPageComponent::tabClosed (ButtonWithCloseComponent& clickedTab)
     });
 }
 
-// The tabs in view stay there, even when the current one isn't among them: the user may want to close more of them.
+// Removes a tab with its page. The tabs in view stay there, so that the user can go on closing them.
 void LabelPageComponent::closeTab (ButtonWithCloseComponent& closedTab)
 {
     const auto file = closedTab.getPage().pageFile;
@@ -249,11 +273,12 @@ void LabelPageComponent::closeTab (ButtonWithCloseComponent& closedTab)
 
 juce::String LabelPageComponent::getCurrentPage() const { return currentTab != nullptr ? currentTab->getPage().pageFile : juce::String(); }
 
+// The page on show may have changed to another security, and its caption with it.
 void LabelPageComponent::refreshCurrentTab()
 {
     if (currentTab == nullptr)
         return;
-    currentTab->setSelected (true);
+    currentTab->refreshCaption();
     resized();
 }
 
@@ -265,6 +290,7 @@ void LabelPageComponent::setCurrentTabCaption (const juce::String& caption)
     resized();
 }
 
+// These pages may not be seen any more. Their tabs go, and if the page on show is among them, the listener opens another one.
 void LabelPageComponent::closePages (const juce::StringArray& files)
 {
     const bool closesCurrent = files.contains (getCurrentPage());
@@ -278,6 +304,7 @@ void LabelPageComponent::closePages (const juce::StringArray& files)
         listener->pageClosed (closesCurrent);
 }
 
+// Only the home page, whose tab is the first one, stays, and opens.
 void LabelPageComponent::closeAllButFirst()
 {
     if (tabs.size() < 2)
@@ -296,9 +323,10 @@ void LabelPageComponent::lookAndFeelChanged()
     repaint();
 }
 
+// The button's arrow points to where the tabs are that it would show.
 void LabelPageComponent::updateMoreButton()
 {
-    const auto images = findPictures (overflow == Overflow::showFirst ? moreRightPicture : moreLeftPicture);
+    const auto images = findPictures (tabsInView == TabsInView::first ? moreRightPicture : moreLeftPicture);
     if (images.size() < 2)
         return;
     setPictures (moreButton, images[0], images[1]);
@@ -312,49 +340,52 @@ void LabelPageComponent::resized()
         bringIntoView (*currentTab);
 }
 
+// Which tabs stay in view when there isn't room for all: that of the home page, and as many of the first or of the newest as fit.
+std::vector<bool> LabelPageComponent::chooseTabsInView (int widthOfAllTabs) const
+{
+    std::vector<bool> areInView (tabs.size(), true);
+    int width = widthOfAllTabs + moreButton.getWidth();
+    for (size_t i = 1; i < tabs.size() && width >= getWidth(); ++i)
+    {
+        const auto hiddenTab = tabsInView == TabsInView::first ? tabs.size() - i : i;        // from the end, or from the home page on
+        areInView[hiddenTab] = false;
+        width -= tabs[hiddenTab]->getPreferredWidth();
+    }
+    return areInView;
+}
+
+// Places the tabs side by side. If some are out of view, a button stands where these would be: at the end, or right behind the home page's tab.
 void LabelPageComponent::layOut()
 {
-    int total = 0;
+    int widthOfAllTabs = 0;
     for (const auto& tab : tabs)
-        total += tab->getPreferredWidth();
+        widthOfAllTabs += tab->getPreferredWidth();
 
-    const bool fits = total <= getWidth();
-    if (fits)
-        overflow = Overflow::showFirst;
+    const bool haveAllRoom = widthOfAllTabs <= getWidth();
+    if (haveAllRoom)
+        tabsInView = TabsInView::first;
     updateMoreButton();
-    moreButton.setVisible (! fits);
-
-    // Which tabs have to go until the others and the button fit: the last ones, or the oldest behind the home page.
-    std::vector<bool> shown (tabs.size(), true);
-    if (! fits)
-    {
-        const bool hidesLast = overflow == Overflow::showFirst;
-        for (size_t i = 1; i < tabs.size() && total + moreButton.getWidth() >= getWidth(); ++i)
-        {
-            const auto index = hidesLast ? tabs.size() - i : i;
-            shown[index] = false;
-            total -= tabs[index]->getPreferredWidth();
-        }
-    }
+    moreButton.setVisible (! haveAllRoom);
+    const auto areInView = haveAllRoom ? std::vector<bool> (tabs.size(), true) : chooseTabsInView (widthOfAllTabs);
 
     auto area = getLocalBounds();
-    auto placeMoreButton = [&]
+    const auto placeMoreButton = [&]
     {
-        if (! fits)
-            moreButton.setBounds (area.removeFromLeft (moreButton.getWidth()).withSizeKeepingCentre (moreButton.getWidth(), moreButton.getHeight()));
+        moreButton.setBounds (area.removeFromLeft (moreButton.getWidth()).withSizeKeepingCentre (moreButton.getWidth(), moreButton.getHeight()));
     };
     for (size_t i = 0; i < tabs.size(); ++i)
     {
-        tabs[i]->setVisible (shown[i]);
-        if (shown[i])
+        tabs[i]->setVisible (areInView[i]);
+        if (areInView[i])
             tabs[i]->setBounds (area.removeFromLeft (tabs[i]->getPreferredWidth()));
-        if (i == 0 && overflow == Overflow::showNewest)
+        const bool isHomeTab = i == 0;
+        if (isHomeTab && tabsInView == TabsInView::newest)
         {
             placeMoreButton();
             area.removeFromLeft (1);
         }
     }
-    if (overflow == Overflow::showFirst)
+    if (! haveAllRoom && tabsInView == TabsInView::first)
         placeMoreButton();
     freeWidth = area.getWidth();
 }

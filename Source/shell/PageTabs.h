@@ -21,7 +21,8 @@ public:
 
     const PageRecord& getPage() const { return page; }
     void setPage (const PageRecord& newPage) { page = newPage; }                 // another page that shares the tab
-    void setSelected (bool shouldBeSelected);                                    // asks anew for a caption that changes with the page
+    void setSelected (bool shouldBeSelected);
+    void refreshCaption();                                                       // the page may show another security now
     void setCaption (const juce::String& text);
     int getPreferredWidth() const;
 
@@ -74,7 +75,7 @@ public:
     void lookAndFeelChanged() override;
 
 private:
-    enum class Overflow { showNewest, showFirst };
+    enum class TabsInView { first, newest };                                     // when there is no room for all
 
     juce::String getTabTitle (const PageRecord& page) override;
     void tabClicked (ButtonWithCloseComponent& tab) override;
@@ -84,7 +85,9 @@ private:
     void addTab (const PageRecord& page);
     void closeTab (ButtonWithCloseComponent& tab);
     void select (ButtonWithCloseComponent& tab);
-    bool hasRoom() const;
+    bool checkRoom() const;                                                      // false: there is none for another tab, and the user is told
+    void switchTabsInView();
+    std::vector<bool> chooseTabsInView (int widthOfAllTabs) const;
     void layOut();                                                               // resized also brings the current tab into view
     void bringIntoView (const ButtonWithCloseComponent& tab);
     void updateMoreButton();
@@ -92,7 +95,7 @@ private:
     std::vector<std::unique_ptr<ButtonWithCloseComponent>> tabs;
     ButtonWithCloseComponent* currentTab = nullptr;
     juce::ImageButton moreButton;
-    Overflow overflow = Overflow::showFirst;
+    TabsInView tabsInView = TabsInView::first;
     int freeWidth = 0;                                                           // right of the last tab
     Listener* listener = nullptr;
 };
