@@ -22,17 +22,20 @@ using namespace skin::button;
 constexpr ConstantText rightGroups[] { "投资者教育", "客服" };
 constexpr int menuItemHeight = 28, widestLink = 230;
 
+// Fills a menu, and its submenus. A separator needs an entry above it: the user may have no right to what stands there.
 void fillPopupMenu (juce::PopupMenu& menu, const MenuItems& entries)
 {
-    bool afterSeparator = true;                          // no separator at the top, and never two in a row
+    bool isAfterEntry = false;
     for (const auto& entry : entries)
     {
-        const bool isSeparator = entry.menu_name == "separator";
-        if (isSeparator && ! afterSeparator)
-            menu.addSeparator();
-        afterSeparator = isSeparator;
-        if (isSeparator)
+        if (entry.menu_name == "separator")
+        {
+            if (isAfterEntry)
+                menu.addSeparator();
+            isAfterEntry = false;
             continue;
+        }
+        isAfterEntry = true;
 
         if (! entry.children.empty())
         {
@@ -79,13 +82,13 @@ MainMenuComponent::MainMenuComponent()
         marketingLink.setColour (colour, juce::Colours::red);
 
     news.listener = this;
-    MenuPropery::getInstance()->onChanged = [this] { updateUserState(); };
+    MenuPropery::getInstance()->onChanged = [this] { updateUserState(); };       // the user has got other rights, and so other menus
     updateUserState();
 }
 
 MainMenuComponent::~MainMenuComponent()
 {
-    setOpenMenu (-1);
+    setOpenMenu (noMenu);
     if (auto* menu = MenuPropery::getInstanceWithoutCreating())
         menu->onChanged = nullptr;
 }
@@ -97,6 +100,7 @@ void MainMenuComponent::setListener (Listener* newListener)
 }
 
 //======================================================================================================================
+// There is another user, or he has got other rights, or the skin has changed. Everything in the bar is made anew.
 void MainMenuComponent::updateUserState()
 {
     auto& users = *CUserMgr::getInstance();
@@ -130,19 +134,20 @@ void MainMenuComponent::updateUserState()
     repaint();
 }
 
-void MainMenuComponent::updateUserName (const juce::String& name)
+// Shows how the user is called. He may have chosen a new name on a web page. Visitors can't, and without a new name, the one in his record stays.
+void MainMenuComponent::updateUserName (const juce::String& newName)
 {
     auto& users = *CUserMgr::getInstance();
-    auto shown = name;
+    auto shownName = newName;
     if (auto* user = users.getCurrentUser())
     {
-        if (users.isVisitor() || name.isEmpty())
-            shown = user->nickName;
-        if (shown.isEmpty())
-            shown = user->userName;
-        user->nickName = shown;
+        if (users.isVisitor() || newName.isEmpty())
+            shownName = user->nickName;
+        if (shownName.isEmpty())
+            shownName = user->userName;
+        user->nickName = shownName;
     }
-    userName.setButtonText (isPhoneNumber (shown) ? maskPhoneNumber (shown) : shown);
+    userName.setButtonText (isPhoneNumber (shownName) ? maskPhoneNumber (shownName) : shownName);
     resized();
 }
 
@@ -155,21 +160,25 @@ void MainMenuComponent::updateUserPortrait (const juce::String& picture)
 
 void MainMenuComponent::setMessageState (bool unread) { setPictures (messages, unread ? newMessagePicture : messagePicture); }
 
+// The arrow is grey while there is no page to go back to.
 void MainMenuComponent::updateBackButton()
 {
     const auto images = findPictures (backPicture);
     if (listener == nullptr || images.size() < 2)
         return;
-    const auto& image = images[listener->backButtonIdle() ? 0 : 1];
+    const auto &greyArrow = images[0], &blueArrow = images[1];
+    const auto& image = listener->backButtonIdle() ? greyArrow : blueArrow;
     setPictures (back, image, image);
 }
 
+// The button shows what a click does: the window fills the screen, or returns to its smaller size.
 void MainMenuComponent::updateMaximiseButton()
 {
     const auto* window = findParentComponentOfClass<juce::DocumentWindow>();
     setPictures (maximise, window != nullptr && window->isFullScreen() ? restorePicture : maximisePicture);
 }
 
+// The server has sent the advertisement for the menu bar: a link, which depends on the user's level.
 void MainMenuComponent::dataArrived()
 {
     const auto link = news.getUserPart();
@@ -187,9 +196,9 @@ void MainMenuComponent::dataArrived()
 }
 
 //======================================================================================================================
+// Makes a button for each menu that the user may see. The old buttons are destroyed later, since a click on one of them may have led here.
 void MainMenuComponent::rebuildMenuButtons()
 {
-    // One of the old buttons may have brought us here.
     for (auto* list : { &leftEntries, &rightEntries })
     {
         for (auto& entry : *list)
@@ -214,12 +223,13 @@ void MainMenuComponent::rebuildMenuButtons()
     }
 }
 
+// A click opens the menu of this entry, or closes the one that is open. An entry without a menu is a command itself.
 void MainMenuComponent::entryClicked (const stMenuItem& entry)
 {
-    if (openMenuId >= 0)
+    if (openMenuId != noMenu)
     {
         juce::PopupMenu::dismissAllActiveMenus();
-        setOpenMenu (-1);
+        setOpenMenu (noMenu);
     }
     else if (! entry.children.empty())
         openMenu (entry);
@@ -236,7 +246,8 @@ juce::Rectangle<int> MainMenuComponent::boundsOfEntry (int id) const
     return {};
 }
 
-void MainMenuComponent::openMenu (const stMenuItem& entry)
+// Opens the menu of an entry, right below its button.
+void MainMenuComponent::openMenu (stMenuItem entry)
 {
     juce::PopupMenu::dismissAllActiveMenus();
     setOpenMenu (entry.id);
@@ -249,68 +260,91 @@ void MainMenuComponent::openMenu (const stMenuItem& entry)
                                                   .withTargetScreenArea (localAreaToGlobal (button.withY (0).withHeight (getHeight())))
                                                   .withMinimumWidth (button.getWidth())
                                                   .withStandardItemHeight (menuItemHeight),
-                        toMessageThread (*this, [entry, number = menus.startNew()] (MainMenuComponent& self, int result)
+                        toMessageThread (*this, [entry, menuNumber = openedMenus.startNew()] (MainMenuComponent& self, int result)
                         {
-                            self.menuClosed (result, entry, number);
+                            self.menuClosed (result, entry, menuNumber);
                         }));
 }
 
-void MainMenuComponent::menuClosed (int result, const stMenuItem& entry, int number)
+// The menu of this entry has closed. The result is the id of the chosen command, or 0. Another menu may have opened in its place meanwhile.
+void MainMenuComponent::menuClosed (int result, const stMenuItem& entry, int menuNumber)
 {
-    if (menus.isLatest (number))                         // no other menu has taken its place
-        setOpenMenu (-1);
+    const bool isAnotherOpen = ! openedMenus.isLatest (menuNumber);
+    if (! isAnotherOpen)
+        setOpenMenu (noMenu);
+
     const auto path = result != 0 ? findMenuPath ({ entry }, result) : MenuItems();
     if (listener != nullptr && ! path.empty())
         listener->menuCommand (path.front(), path);
 }
 
-// While a menu is open, the mouse opens its neighbours by passing over them.
+// Notes which entry's menu is open, or that none is. While one is open, the bar hears all moves of the mouse, for mouseMove.
 void MainMenuComponent::setOpenMenu (int id)
 {
-    if (std::exchange (openMenuId, id) < 0 && id >= 0)
+    const bool wasOpen = openMenuId != noMenu, isOpen = id != noMenu;
+    openMenuId = id;
+    if (isOpen && ! wasOpen)
         juce::Desktop::getInstance().addGlobalMouseListener (this);
-    else if (id < 0)
+    else if (! isOpen)
         juce::Desktop::getInstance().removeGlobalMouseListener (this);
 }
 
-// A press on its entry closes the menu, unless that has only just opened: by the first half of a double click, or by the mouse
-// on its way to this press.
+// A press on an entry has closed its menu. If the mouse had only just opened it, by a first click or on its way to this one, it opens again.
 void MainMenuComponent::mouseDown (const juce::MouseEvent& event)
 {
-    const bool hasJustPassed = juce::Time::getMillisecondCounter() - passedAt < static_cast<juce::uint32> (juce::MouseEvent::getDoubleClickTimeout());
+    const auto doubleClickTime = static_cast<juce::uint32> (juce::MouseEvent::getDoubleClickTimeout());
+    const bool hasJustPassed = juce::Time::getMillisecondCounter() - timeOfPassing < doubleClickTime;
+    const bool hasJustOpened = event.getNumberOfClicks() > 1 || hasJustPassed;
+    if (! hasJustOpened)
+        return;
     for (const auto* list : { &leftEntries, &rightEntries })
         for (const auto& [entry, button] : *list)
-            if (entry.id == openMenuId && event.eventComponent == button.get() && (event.getNumberOfClicks() > 1 || hasJustPassed))
-                return openMenu (stMenuItem (entry));
+            if (entry.id == openMenuId && event.eventComponent == button.get())
+                return openMenu (entry);
 }
 
-// Only on the bar itself: while a menu is open, double clicks on its entries come here, too.
+// A double click on the bar maximises the window, as on a title bar. Those on the entries of an open menu come here, too, and don't count.
 void MainMenuComponent::mouseDoubleClick (const juce::MouseEvent& event)
 {
     if (event.eventComponent == this)
         maximise.onClick();
 }
 
+// While a menu is open, the mouse opens that of another entry by passing over it.
 void MainMenuComponent::mouseMove (const juce::MouseEvent& event)
 {
-    if (openMenuId < 0)
+    if (openMenuId == noMenu)
         return;
     const auto position = event.getEventRelativeTo (this).getPosition();
     for (const auto& [entry, button] : leftEntries)
         if (entry.id != openMenuId && ! entry.children.empty() && button->getBounds().contains (position))
         {
-            openMenu (stMenuItem (entry));
-            passedAt = juce::Time::getMillisecondCounter();
+            openMenu (entry);
+            timeOfPassing = juce::Time::getMillisecondCounter();
             return;
         }
 }
 
 //======================================================================================================================
-int MainMenuComponent::placeAtRight (juce::ImageButton& button, int right) const
+int MainMenuComponent::placeWithRightEdge (juce::ImageButton& button, int right) const
 {
     const auto size = button.getNormalImage().getBounds();
     button.setBounds (right - size.getWidth(), (getHeight() - size.getHeight()) / 2, size.getWidth(), size.getHeight());
-    return size.getWidth();
+    return button.getX();
+}
+
+// The link stands a gap behind the menus. If there is little room, it moves up to them. If there is too little even for that, it isn't in sight.
+void MainMenuComponent::placeMarketingLink (int left, int right)
+{
+    constexpr int gap = 60, outOfSight = 10000;
+    const int width = juce::jmin (widestLink, getTextWidth (marketingLink.getFont(), marketingLink.getButtonText()) + 12);
+    const int room = right - left;
+    int x = outOfSight;
+    if (width + gap <= room)
+        x = left + gap;
+    else if (width <= room)
+        x = left;
+    marketingLink.setBounds (x, 2, width, getHeight() - 4);
 }
 
 void MainMenuComponent::resized()
@@ -334,26 +368,22 @@ void MainMenuComponent::resized()
     const int nameWidth = getTextWidth (userName.getFont(), userName.getButtonText()) + 18;
     userName.setBounds ((login.isVisible() ? login.getX() : skin.getX() - 15) - nameWidth, 0, nameWidth, 30);
 
-    int right = userName.getX() - 5;
-    right -= placeAtRight (messages, right) + 8;
+    constexpr int buttonGap = 8;
+    int right = placeWithRightEdge (messages, userName.getX() - 5) - buttonGap;
     for (auto& entry : rightEntries)
-        right -= placeAtRight (*entry.button, right) + 8;
+        right = placeWithRightEdge (*entry.button, right) - buttonGap;
 
     if (marketingLink.isVisible())
-    {
-        const int width = juce::jmin (widestLink, getTextWidth (marketingLink.getFont(), marketingLink.getButtonText()) + 12);
-        const int room = right - 5 - area.getX();
-        constexpr int gap = 60, outOfSight = 10000;      // the gap behind the menus is given up first
-        const int x = width + gap <= room ? area.getX() + gap : width <= room ? area.getX() : outOfSight;
-        marketingLink.setBounds (x, 2, width, getHeight() - 4);
-    }
+        placeMarketingLink (area.getX(), right - 5);
 }
 
+// The background, and a line between the user's name and the buttons beside it.
 void MainMenuComponent::paint (juce::Graphics& g)
 {
     g.fillAll (findColour (skin::menuBar::background));
     g.setColour (findColour (skin::window::separator));
-    g.fillRect (login.isVisible() ? login.getX() - 1 : skin.getX() - 10, 5, 1, 18);
+    const int lineX = login.isVisible() ? login.getX() - 1 : skin.getX() - 10;
+    g.fillRect (lineX, 5, 1, 18);
 }
 
 void MainMenuComponent::lookAndFeelChanged() { updateUserState(); }

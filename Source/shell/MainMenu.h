@@ -53,10 +53,11 @@ private:
     void mouseDoubleClick (const juce::MouseEvent& event) override;
     void rebuildMenuButtons();
     void entryClicked (const stMenuItem& entry);
-    void openMenu (const stMenuItem& entry);
+    void openMenu (stMenuItem entry);                    // by value: the bar may get other entries meanwhile
     void setOpenMenu (int id);
-    void menuClosed (int result, const stMenuItem& entry, int number);
-    int placeAtRight (juce::ImageButton& button, int right) const;
+    void menuClosed (int result, const stMenuItem& entry, int menuNumber);
+    int placeWithRightEdge (juce::ImageButton& button, int right) const;         // returns the button's left edge
+    void placeMarketingLink (int left, int right);
     juce::Rectangle<int> boundsOfEntry (int id) const;
 
     std::vector<EntryButton> leftEntries, rightEntries;
@@ -64,8 +65,9 @@ private:
     CHvButton userName, login;
     CLinkButton marketingLink { {} };
     CMarketingDataNews news;
-    int openMenuId = -1;
-    juce::uint32 passedAt = 0;                           // when the mouse last opened a menu by passing over its entry
-    RequestNumber menus;
+    static constexpr int noMenu = -1;
+    int openMenuId = noMenu;                             // of the entry whose menu is open
+    juce::uint32 timeOfPassing = 0;                      // when the mouse last opened a menu by passing over its entry
+    RequestNumber openedMenus;
     Listener* listener = nullptr;
 };

@@ -2,6 +2,7 @@
 
 #include "QZ_Common/Json.h"
 
+// Reads the entries of a menu file, each with those below it. An entry without "funcid" is for everybody, which is written "0".
 MenuItems readMenuItems (const juce::var& array)
 {
     MenuItems items;
@@ -24,16 +25,19 @@ MenuItems readMenuItems (const juce::var& array)
     return items;
 }
 
+// Numbers the entries by where they stand: the third one at the top has 3, the second one below that 203, and the first one below that 10203.
 void assignMenuIds (MenuItems& items, int factor, int parentId)
 {
-    int position = 0;
+    int position = 1;
     for (auto& item : items)
     {
-        item.id = ++position * factor + parentId;
+        item.id = position * factor + parentId;
         assignMenuIds (item.children, factor * 100, item.id);
+        ++position;
     }
 }
 
+// The entry with this number, then the menu that it stands in, then the one above that, up to the top. Empty: there is no such entry.
 MenuItems findMenuPath (const MenuItems& items, int id)
 {
     for (const auto& item : items)

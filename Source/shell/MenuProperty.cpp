@@ -11,10 +11,11 @@ namespace
 {
 constexpr ConstantText hiddenWhenEmpty[] { "系统", "报价", "数据", "分析", "策略", "投顾", "资讯", "工具" };
 
-bool isListed (const juce::String& code) { return Function_Mgr::getInstance()->getFunction (code).code.isNotEmpty(); }
-bool isGift (const juce::String& code)   { return Function_Mgr::getInstance()->getFunction (code).isGift(); }
+// Whether the functions that the server has listed for the user contain this one.
+bool hasFunction (const juce::String& code) { return Function_Mgr::getInstance()->getFunction (code).code.isNotEmpty(); }
+bool isGift (const juce::String& code)      { return Function_Mgr::getInstance()->getFunction (code).isGift(); }
 
-// Functions that the user got as a gift stand first.
+// The entries that the user gets, with those below them. Functions that he got as a gift stand first.
 MenuItems filterByRights (const MenuItems& items)
 {
     MenuItems gifts, others;
@@ -25,13 +26,14 @@ MenuItems filterByRights (const MenuItems& items)
             others.push_back (std::move (item));
         else if (isGift (item.funcid))
             gifts.push_back (std::move (item));
-        else if (isListed (item.funcid) || ! item.children.empty())
+        else if (hasFunction (item.funcid) || ! item.children.empty())
             others.push_back (std::move (item));
     }
     gifts.insert (gifts.end(), std::make_move_iterator (others.begin()), std::make_move_iterator (others.end()));
     return gifts;
 }
 
+// Leaves out the entries that the menu file marks as not visible.
 MenuItems keepVisible (MenuItems items)
 {
     std::erase_if (items, [] (const stMenuItem& item) { return ! item.visible; });
@@ -43,6 +45,7 @@ MenuItems keepVisible (MenuItems items)
 
 JUCE_IMPLEMENT_SINGLETON (MenuPropery)
 
+// Reads the menu file. Without it the menu stays empty, and the user is warned.
 MenuPropery::MenuPropery()
 {
     const auto file = platform::fileInRunFolder (SystemFolder).getChildFile ("system_menu.json");
@@ -60,7 +63,7 @@ MenuPropery::MenuPropery()
     else
     {
         getLogger().error ("<load_menu>::{}: {}", file.getFullPathName().toStdString(), problem.toStdString());
-        juce::MessageManager::callAsync ([problem] { showWarningTip (problem); });       // the window is still being made
+        juce::MessageManager::callAsync ([problem] { showWarningTip (problem); });       // later, since the main window is still being made
     }
 
     rightsCallback = Function_Mgr::getInstance()->keepCallback ([this]
@@ -70,11 +73,9 @@ MenuPropery::MenuPropery()
     });
 }
 
-MenuPropery::~MenuPropery()
-{
-    clearSingletonInstance();
-}
+MenuPropery::~MenuPropery() { clearSingletonInstance(); }
 
+// The menu with what the current user may use. Of the menus at the top, those that would open without any entry are left out.
 MenuItems MenuPropery::buildVisibleMenu()
 {
     auto visible = filterByRights (menu);

@@ -11,17 +11,16 @@
 namespace
 {
 constexpr int maximumColumns = 14;
-const char* const growthFunction = "10128";              // a page of its own at the top
+const char* const growthFunction = "10128";              // 成长, which stands at the top, in no group
 
 struct GroupLimit { ConstantText group; int columns; };
 constexpr GroupLimit groupLimits[] { { "看势", 4 }, { "观点", 2 }, { "打榜", 4 }, { "选股", 4 } };
 
-// Two entries share a column.
-int columnsOf (int shownEntries) { return (shownEntries + 1) / 2; }
-
+// Two entries share a column of the bar.
 int countColumns (const MenuItems& entries)
 {
-    return columnsOf (static_cast<int> (std::ranges::count (entries, true, &stMenuItem::visible)));
+    const auto numShown = static_cast<int> (std::ranges::count (entries, true, &stMenuItem::visible));
+    return (numShown + 1) / 2;
 }
 
 int countAllColumns (const MenuItems& groups)
@@ -29,10 +28,12 @@ int countAllColumns (const MenuItems& groups)
     return std::accumulate (groups.begin(), groups.end(), 0, [] (int sum, const stMenuItem& group) { return sum + countColumns (group.children); });
 }
 
+// How many columns the group may have.
 int limitOf (const stMenuItem& group)
 {
+    constexpr int noLimit = std::numeric_limits<int>::max();
     const auto* limit = findRow (groupLimits, &GroupLimit::group, group.menu_name);
-    return limit != nullptr ? limit->columns : std::numeric_limits<int>::max();
+    return limit != nullptr ? limit->columns : noLimit;
 }
 
 template <typename Items> auto* findByName (Items& items, const juce::String& name)
@@ -54,6 +55,7 @@ std::set<juce::String> getFunctionsOfUser()
     return codes;
 }
 
+// Those of the functions that no group has an entry for.
 std::set<juce::String> findFunctionsWithoutEntry (const MenuItems& groups, std::set<juce::String> functions)
 {
     for (const auto& group : groups)
@@ -62,6 +64,7 @@ std::set<juce::String> findFunctionsWithoutEntry (const MenuItems& groups, std::
     return functions;
 }
 
+// The navigation as it comes, for users of this level. Each row of the table is a group or page at the top, or an entry of the group before it.
 MenuItems buildDefaults (int level)
 {
     MenuItems groups;
@@ -74,12 +77,13 @@ MenuItems buildDefaults (int level)
                                  .important = row.highlightedLevels,
                                  .eventLevel = row.activity,
                                  .visible = (row.levels & level) == level };
-        (row.group ? groups : groups.back().children).push_back (entry);
+        auto& neighbours = row.group ? groups : groups.back().children;
+        neighbours.push_back (entry);
     }
     return groups;
 }
 
-// The saved file holds order and visibility; everything else comes from the defaults.
+// The navigation as the user has arranged it. His file only says which entries he sees, and in which order. Everything else comes from the defaults.
 MenuItems mergeSaved (const MenuItems& defaults, const MenuItems& saved)
 {
     MenuItems merged;
@@ -89,9 +93,9 @@ MenuItems mergeSaved (const MenuItems& defaults, const MenuItems& saved)
         if (savedGroup == nullptr)
             continue;
 
-        const auto known = std::exchange (group.children, {});
+        const auto defaultEntries = std::exchange (group.children, {});
         for (const auto& savedEntry : savedGroup->children)
-            if (const auto* entry = findByName (known, savedEntry.menu_name))
+            if (const auto* entry = findByName (defaultEntries, savedEntry.menu_name))
             {
                 group.children.push_back (*entry);
                 group.children.back().visible = savedEntry.visible;
@@ -101,7 +105,18 @@ MenuItems mergeSaved (const MenuItems& defaults, const MenuItems& saved)
     return merged;
 }
 
-// What needs no right; the other entries join when the rights arrive.
+// Hides the first entries of a group that has more columns than it may have.
+void hideWhatHasNoRoom (stMenuItem& group)
+{
+    for (auto& entry : group.children)
+    {
+        if (countColumns (group.children) <= limitOf (group))
+            return;
+        entry.visible = false;
+    }
+}
+
+// Keeps the entries that everybody may use. The others join when the user's rights arrive.
 MenuItems keepFreeEntries (MenuItems groups)
 {
     const auto needsRight = [] (const stMenuItem& item) { return item.needsRight(); };
@@ -109,10 +124,7 @@ MenuItems keepFreeEntries (MenuItems groups)
     for (auto& group : groups)
     {
         std::erase_if (group.children, needsRight);
-        int shown = 0;
-        for (auto entry = group.children.rbegin(); entry != group.children.rend(); ++entry)      // of too many, the last ones stay
-            if (entry->visible && columnsOf (++shown) > limitOf (group))
-                entry->visible = false;
+        hideWhatHasNoRoom (group);
     }
     return groups;
 }
@@ -130,14 +142,16 @@ MenuItems findEntries (const MenuItems& groups, const std::set<juce::String>& fu
     return found;
 }
 
-bool areSame (const MenuItems& left, const MenuItems& right)
+// Whether both have the same entries in the same order, and hide the same ones.
+bool areArrangedAlike (const MenuItems& left, const MenuItems& right)
 {
     return std::equal (left.begin(), left.end(), right.begin(), right.end(), [] (const stMenuItem& a, const stMenuItem& b)
     {
-        return a.menu_name == b.menu_name && a.visible == b.visible && areSame (a.children, b.children);
+        return a.menu_name == b.menu_name && a.visible == b.visible;
     });
 }
 
+// What the user's file keeps of the navigation: the order of the entries, and which of them he sees.
 juce::var toJson (const MenuItems& items)
 {
     juce::Array<juce::var> array;
@@ -156,30 +170,28 @@ JUCE_IMPLEMENT_SINGLETON (CNavigationData)
 
 CNavigationData::CNavigationData()
 {
+    // The user has got other rights. The navigation is built from his file again, so that an entry that comes back stands where he had put it.
     rightsCallback = Function_Mgr::getInstance()->keepCallback ([this]
     {
-        if (areSame (stored, current))
-            loadMenus (level);                           // an entry that comes back stands where the user had put it
-        else
-            applyFunctionRights();
+        loadMenus (level);
         if (onChanged)
             onChanged();
     });
 }
 
-CNavigationData::~CNavigationData()
-{
-    clearSingletonInstance();
-}
+CNavigationData::~CNavigationData() { clearSingletonInstance(); }
 
+// The order and choice of entries that the user has saved. None: he has never changed the navigation, or his file is damaged.
 std::optional<MenuItems> CNavigationData::loadSavedNavigation() const
 {
-    const auto json = readJsonFile (file, R"({"content":[{"child":[{}]}]})");
+    constexpr auto expectedShape = R"({"content":[{"child":[{}]}]})";            // groups with their entries
+    const auto json = readJsonFile (file, expectedShape);
     if (! json.isObject() || ! json.hasProperty ("productid"))
         return {};
     return readMenuItems (json["content"]);
 }
 
+// Builds the navigation for the current user, who has this level.
 void CNavigationData::loadMenus (int userLevel)
 {
     level = userLevel;
@@ -189,24 +201,24 @@ void CNavigationData::loadMenus (int userLevel)
     const auto saved = loadSavedNavigation();
     current = saved ? mergeSaved (defaults, *saved) : keepFreeEntries (defaults);
     assignMenuIds (current);
-    baseline = stored = current;
+    navigationToRestore = current;
     applyFunctionRights();
 }
 
+// Writes how the user has arranged the navigation. "productid" is his level.
 void CNavigationData::saveMenus()
 {
-    if (file == juce::File() || areSame (stored, current))
-        return;
-    stored = current;
     writeJsonFile (file, makeObject ({ { "productid", level }, { "content", toJson (current) } }), { .nameForUser = "导航菜单"_s });
 }
 
+// The group that the entry with this number stands in. An empty one: there is no such entry, or it stands at the top.
 stMenuItem CNavigationData::findParentById (int id) const
 {
-    const auto path = findMenuPath (current, id);
+    const auto path = findMenuPath (current, id);        // the entry itself, then its group
     return path.size() > 1 ? path[1] : stMenuItem();
 }
 
+// Whether the whole navigation has room for the group as the user wants to change it.
 bool CNavigationData::fitsTotalLimit (const stMenuItem& changedGroup) const
 {
     auto changed = current;
@@ -215,28 +227,31 @@ bool CNavigationData::fitsTotalLimit (const stMenuItem& changedGroup) const
     return countAllColumns (changed) <= maximumColumns;
 }
 
+// The user has chosen which entries of a group he sees, and in which order. False: the navigation has no room for so many.
 bool CNavigationData::editGroup (const juce::String& groupName, const MenuItems& children)
 {
     auto* group = findByName (current, groupName);
     if (group == nullptr)
-        return true;
+        return true;                                     // the whole group has gone, and there is nothing to change
 
     auto edited = *group;
     edited.children.clear();
     for (const auto& child : children)
-        if (const auto* entry = findByName (group->children, child.menu_name))   // a change of rights may have taken the entry away meanwhile
+        if (const auto* entry = findByName (group->children, child.menu_name))   // his rights may have taken the entry away meanwhile
         {
             edited.children.push_back (*entry);
             edited.children.back().visible = child.visible;
         }
-    for (const auto& entry : group->children)
+    for (const auto& entry : group->children)            // and may have brought new ones, which come last
         if (findByName (children, entry.menu_name) == nullptr)
             edited.children.push_back (entry);
 
     if (! fitsTotalLimit (edited))
         return false;
+    const bool hasChanged = ! areArrangedAlike (edited.children, group->children);
     *group = std::move (edited);
-    saveMenus();
+    if (hasChanged)
+        saveMenus();
     return true;
 }
 
@@ -245,16 +260,17 @@ bool CNavigationData::editGroup (const juce::String& groupName, const MenuItems&
 void CNavigationData::applyFunctionRights()
 {
     const auto functions = getFunctionsOfUser();
-    if (functions.empty())
-        return;                                          // everybody has some: they haven't arrived yet
+    const bool haveRightsArrived = ! functions.empty();  // each user has some
+    if (! haveRightsArrived)
+        return;
 
     removeEntriesWithoutRight (functions);
     addMissingEntries (functions);
     assignMenuIds (current);
-    baseline = stored = current;
+    navigationToRestore = current;
 }
 
-// Of several entries for the same function, one stays.
+// Removes what the user has no right to. If several entries lead to the same function, only the first one stays.
 void CNavigationData::removeEntriesWithoutRight (const Functions& functions)
 {
     std::erase_if (current, [&] (const stMenuItem& page) { return page.needsRight() && ! functions.contains (page.funcid); });
@@ -267,6 +283,7 @@ void CNavigationData::removeEntriesWithoutRight (const Functions& functions)
         });
 }
 
+// Adds what the user has a right to, and what isn't in the navigation yet.
 void CNavigationData::addMissingEntries (const Functions& functions)
 {
     if (functions.contains (growthFunction))
@@ -276,17 +293,19 @@ void CNavigationData::addMissingEntries (const Functions& functions)
         addToItsGroup (entry, hasRoom);
 }
 
-// At its place in the defaults, unless it is there.
+// 成长 stands at the top, between the groups. If it isn't there, it gets the place that it has in the defaults.
 void CNavigationData::addGrowthPage()
 {
-    if (findByFunction (current, growthFunction) != current.end())
-        return;
+    const bool isThere = findByFunction (current, growthFunction) != current.end();
     const auto page = findByFunction (defaults, growthFunction);
-    if (const auto position = page - defaults.begin(); page != defaults.end() && position <= std::ssize (current))
+    if (isThere || page == defaults.end())
+        return;
+    const auto position = page - defaults.begin();
+    if (position <= std::ssize (current))
         current.insert (current.begin() + position, *page);
 }
 
-// Who has arranged the navigation himself may fill it as he likes. Otherwise each group has a limit of its own.
+// The rule by which a group has room for an entry. If the user has arranged the navigation himself, only its whole length is limited.
 CNavigationData::RoomRule CNavigationData::getRoomRule() const
 {
     if (loadSavedNavigation().has_value())
@@ -294,6 +313,7 @@ CNavigationData::RoomRule CNavigationData::getRoomRule() const
     return [] (const stMenuItem& changedGroup) { return countColumns (changedGroup.children) <= limitOf (changedGroup); };
 }
 
+// Adds an entry to the group that has it in the defaults.
 void CNavigationData::addToItsGroup (const stMenuItem& entry, const RoomRule& hasRoom)
 {
     for (auto& group : current)
@@ -304,8 +324,8 @@ void CNavigationData::addToItsGroup (const stMenuItem& entry, const RoomRule& ha
     }
 }
 
-// Where there is no room, the last entry that the user could hide himself makes way.
-void CNavigationData::insertEntry (stMenuItem entry, stMenuItem& group, const RoomRule& hasRoom)
+// Adds an entry to a group. If there is no room, the last entry that the user could hide himself is hidden for it, or else the new one.
+void CNavigationData::insertEntry (const stMenuItem& entry, stMenuItem& group, const RoomRule& hasRoom)
 {
     if (findByName (group.children, entry.menu_name) != nullptr)
         return;
@@ -319,10 +339,11 @@ void CNavigationData::insertEntry (stMenuItem entry, stMenuItem& group, const Ro
         return;
     }
 
+    auto hiddenEntry = entry;
     const auto lastToHide = std::find_if (group.children.rbegin(), group.children.rend(),
                                           [] (const stMenuItem& child) { return child.visible && ! child.gifted; });
     if (lastToHide != group.children.rend())
-        std::swap (*lastToHide, entry);                  // from here on, entry is the one that made way
-    entry.visible = false;
-    group.children.push_back (std::move (entry));
+        std::swap (*lastToHide, hiddenEntry);
+    hiddenEntry.visible = false;
+    group.children.push_back (std::move (hiddenEntry));
 }

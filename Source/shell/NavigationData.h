@@ -11,10 +11,9 @@ public:
     ~CNavigationData();
 
     void loadMenus (int userLevel);
-    void saveMenus();                                    // for the user whose navigation was loaded; before the user changes
 
     const MenuItems& getNavigation() const { return current; }
-    const MenuItems& getBaseline() const { return baseline; }                    // as last loaded or brought in step with the rights
+    const MenuItems& getNavigationToRestore() const { return navigationToRestore; }
     stMenuItem findParentById (int id) const;            // id -1: none, or a top entry
 
     bool fitsTotalLimit (const stMenuItem& changedGroup) const;
@@ -30,17 +29,18 @@ private:
     using Functions = std::set<juce::String>;            // their codes
     using RoomRule = std::function<bool (const stMenuItem& changedGroup)>;
 
+    void saveMenus();                                    // for the user whose navigation was loaded
     void applyFunctionRights();
     void removeEntriesWithoutRight (const Functions& functions);
     void addMissingEntries (const Functions& functions);
     void addGrowthPage();
     RoomRule getRoomRule() const;
     void addToItsGroup (const stMenuItem& entry, const RoomRule& hasRoom);
-    void insertEntry (stMenuItem entry, stMenuItem& group, const RoomRule& hasRoom);
+    void insertEntry (const stMenuItem& entry, stMenuItem& group, const RoomRule& hasRoom);
     std::optional<MenuItems> loadSavedNavigation() const;
 
-    MenuItems defaults, current, baseline;
-    MenuItems stored;                                    // nothing to write while the navigation is like this
+    MenuItems defaults, current;
+    MenuItems navigationToRestore;                       // by 恢复默认: as last loaded, without what the user has changed since then
     juce::File file;                                     // of the user whose navigation was loaded
     int level = 1;
     CallbackHandle rightsCallback;

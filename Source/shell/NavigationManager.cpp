@@ -14,6 +14,7 @@ namespace
 constexpr int dialogWidth = 600, dialogHeight = 380, listWidth = 242, listHeight = 298;
 using namespace skin::button;
 
+// One of the two lists: the entries of a group that the user sees, or the hidden ones.
 class CLBModel final : public juce::ListBoxModel
 {
 public:
@@ -31,6 +32,7 @@ public:
         drawText (g, entries[static_cast<size_t> (row)].menu_name, 28, 0, width - 28, height, juce::Justification::centredLeft, true);
     }
 
+    // Moves the entry to the other list. The toolkit also calls this for a third quick click, which would move the next entry, too.
     void listBoxItemDoubleClicked (int, const juce::MouseEvent& event) override
     {
         if (! isThirdClick (event))
@@ -61,8 +63,8 @@ public:
         {
             { &showButton, [this] { move (hidden, hiddenList, shown, shownList); } },
             { &hideButton, [this] { move (shown, shownList, hidden, hiddenList); } },
-            { &upButton, [this] { shift (-1); } },
-            { &downButton, [this] { shift (1); } },
+            { &upButton, [this] { moveWithinList (-1); } },
+            { &downButton, [this] { moveWithinList (1); } },
             { &restoreButton, [this] { restore(); } },
             { &okButton, [this] { apply(); } },
             { &cancelButton, [this] { endDialog (*this, dialogCancel); } },
@@ -102,13 +104,16 @@ public:
     }
 
 private:
+    // Visible entries stand in one list. The other one offers those that the user may make visible.
     void fillLists (const MenuItems& entries)
     {
         shown.entries.clear();
         hidden.entries.clear();
-        for (const auto& entry : entries)                // hidden entries that the user has no right to aren't offered
-            if (entry.visible || Function_Mgr::getInstance()->checkPermission (entry.funcid) != FunctionRight::notUsable)
-                (entry.visible ? shown : hidden).entries.push_back (entry);
+        for (const auto& entry : entries)
+            if (entry.visible)
+                shown.entries.push_back (entry);
+            else if (Function_Mgr::getInstance()->checkPermission (entry.funcid) != FunctionRight::notUsable)
+                hidden.entries.push_back (entry);
         for (auto* list : { &hiddenList, &shownList })
         {
             list->updateContent();
@@ -117,6 +122,7 @@ private:
         }
     }
 
+    // Moves the selected entry to the end of the other list.
     static void move (CLBModel& from, juce::ListBox& fromList, CLBModel& to, juce::ListBox& toList)
     {
         const int row = fromList.getSelectedRow();
@@ -143,7 +149,8 @@ private:
         toList.selectRow (to.getNumRows() - 1);
     }
 
-    void shift (int step)
+    // Moves the selected entry among the visible ones: up by -1, down by 1.
+    void moveWithinList (int step)
     {
         const int row = shownList.getSelectedRow(), target = row + step;
         if (row < 0 || target < 0 || target >= shown.getNumRows())
@@ -153,13 +160,15 @@ private:
         shownList.repaint();
     }
 
+    // Shows the group as it was before the user changed it.
     void restore()
     {
-        for (const auto& entry : CNavigationData::getInstance()->getBaseline())
-            if (entry.menu_name == group.menu_name)
-                fillLists (entry.children);
+        for (const auto& formerGroup : CNavigationData::getInstance()->getNavigationToRestore())
+            if (formerGroup.menu_name == group.menu_name)
+                fillLists (formerGroup.children);
     }
 
+    // Saves the user's choice. If the navigation has no room for it, the dialog stays open.
     void apply()
     {
         MenuItems children;
@@ -184,6 +193,7 @@ private:
 };
 }
 
+// Lets the user choose which entries of a group he sees in the navigation bar, and in which order. False: he has cancelled.
 bool showNavigationManager (const stMenuItem& group)
 {
     CNavigationMgrComponent content (group);

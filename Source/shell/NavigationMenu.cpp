@@ -16,7 +16,7 @@ constexpr ConstantText groupNames[] { "看势", "观点", "打榜", "选股" }; 
 
 using namespace skin::button;
 
-// Its caption may be as wide as itself.
+// A button whose caption may be as wide as the button itself.
 class EntryButton : public CHvButton
 {
 public:
@@ -47,6 +47,7 @@ public:
 class CAddItemButton final : public CHvButton
 {
 public:
+    // A plus sign in place of a caption: a level line and an upright one.
     void drawText (juce::Graphics& g, bool over, bool) override
     {
         g.setColour (getTextColour (over));
@@ -57,21 +58,22 @@ public:
 }
 
 //======================================================================================================================
+// A single page, such as 首页, is just a button. A group is a strip with its name, columns of two entries, and a button to choose them.
 class CNavigationMenu::Item final : public juce::Component
 {
 public:
     Item (CNavigationMenu& owner, const stMenuItem& group)
-        : isPage (group.children.empty() && std::none_of (std::begin (groupNames), std::end (groupNames),
-                                                          [&] (ConstantText name) { return name == group.menu_name; })),
-          title (isPage ? juce::String() : group.menu_name)
+        : isSinglePage (group.children.empty() && std::none_of (std::begin (groupNames), std::end (groupNames),
+                                                                [&] (ConstantText name) { return name == group.menu_name; })),
+          title (isSinglePage ? juce::String() : group.menu_name)
     {
-        if (isPage)
+        if (isSinglePage)
             addEntry (owner, group);
         for (const auto& entry : group.children)
             if (entry.visible)
                 addEntry (owner, entry);
 
-        if (! isPage)
+        if (! isSinglePage)
         {
             addButton = std::make_unique<CAddItemButton>();
             addButton->onClick = [&owner, group] { owner.editGroup (group); };
@@ -80,6 +82,7 @@ public:
         lookAndFeelChanged();
     }
 
+    // How much room the captions take: the margin on both sides of each, and the width of their characters.
     void setSpacing (int margin, float scale)
     {
         textMargin = margin;
@@ -89,8 +92,8 @@ public:
 
     int getPreferredWidth() const
     {
-        if (isPage)
-            return widthOf (0);
+        if (isSinglePage)
+            return getButtonWidth (0);
         int width = stripWidth + addButtonWidth;
         for (size_t i = 0; i < buttons.size(); i += 2)
             width += columnWidth (i) + 1;
@@ -105,9 +108,10 @@ public:
             setColours (*addButton, false);
     }
 
+    // The entries of a group stand in columns of two. If the last one has no neighbour below it, it gets the whole height.
     void resized() override
     {
-        if (isPage)
+        if (isSinglePage)
         {
             buttons.front().button->setBounds (getLocalBounds());
             return;
@@ -118,18 +122,19 @@ public:
         for (size_t i = 0; i < buttons.size(); i += 2)
         {
             const int width = columnWidth (i);
-            const bool alone = i + 1 == buttons.size();
-            buttons[i].button->setBounds (x, 0, width, alone ? getHeight() : half);
-            if (! alone)
+            const bool isAlone = i + 1 == buttons.size();
+            buttons[i].button->setBounds (x, 0, width, isAlone ? getHeight() : half);
+            if (! isAlone)
                 buttons[i + 1].button->setBounds (x, half + 1, width, half);
             x += width + 1;
         }
         addButton->setBounds (x, 0, addButtonWidth, getHeight());
     }
 
+    // A group has a blue strip at its left, with its name written downwards.
     void paint (juce::Graphics& g) override
     {
-        if (isPage)
+        if (isSinglePage)
             return;
         g.setColour (juce::Colour (0xff169dff));
         g.fillRect (0, 0, stripWidth, getHeight());
@@ -143,13 +148,16 @@ public:
 private:
     struct Entry { std::unique_ptr<CHvButton> button; bool isHighlighted = false; };
 
+    // The entry says for which account levels it is important. These see it highlighted, and for all others it still has an outline.
     void addEntry (CNavigationMenu& owner, const stMenuItem& entry)
     {
-        auto button = ! isPage && entry.important != 0 ? std::make_unique<CBoderLineButton> (entry.menu_name)
-                                                       : std::make_unique<EntryButton> (entry.menu_name);
+        const int importantLevels = entry.important;
+        const bool isHighlighted = (CUserMgr::getInstance()->getUserLevel() & importantLevels) != 0;
+        const bool hasOutline = ! isSinglePage && importantLevels != 0;
+        auto button = hasOutline ? std::make_unique<CBoderLineButton> (entry.menu_name) : std::make_unique<EntryButton> (entry.menu_name);
         button->onClick = [&owner, id = entry.id] { owner.choose (id); };
         addAndMakeVisible (*button);
-        buttons.push_back ({ std::move (button), (CUserMgr::getInstance()->getUserLevel() & entry.important) != 0 });
+        buttons.push_back ({ std::move (button), isHighlighted });
     }
 
     void setColours (juce::Button& button, bool isHighlighted) const
@@ -160,10 +168,20 @@ private:
         button.setColour (textOver, findColour (isHighlighted ? skin::navigation::highlightedOver : skin::navigation::textOver));
     }
 
-    int widthOf (size_t index) const { return getTextWidth (buttons[index].button->getFont(), buttons[index].button->getButtonText()) + textMargin; }
-    int columnWidth (size_t index) const { return juce::jmax (widthOf (index), index + 1 < buttons.size() ? widthOf (index + 1) : 0); }
+    int getButtonWidth (size_t index) const
+    {
+        const auto& button = *buttons[index].button;
+        return getTextWidth (button.getFont(), button.getButtonText()) + textMargin;
+    }
 
-    const bool isPage;
+    // Of the column that begins with this button. The wider one of its two buttons counts.
+    int columnWidth (size_t index) const
+    {
+        const bool isAlone = index + 1 == buttons.size();
+        return isAlone ? getButtonWidth (index) : juce::jmax (getButtonWidth (index), getButtonWidth (index + 1));
+    }
+
+    const bool isSinglePage;
     const juce::String title;
     int textMargin = widestMargin;
     std::vector<Entry> buttons;
@@ -181,19 +199,17 @@ CNavigationMenu::CNavigationMenu()
 CNavigationMenu::~CNavigationMenu()
 {
     if (auto* data = CNavigationData::getInstanceWithoutCreating())
-    {
         data->onChanged = nullptr;
-        data->saveMenus();
-    }
 }
 
+// Shows the navigation of the current user.
 void CNavigationMenu::reloadMenus()
 {
     CNavigationData::getInstance()->loadMenus (CUserMgr::getInstance()->getUserLevel());
     rebuild();
 }
 
-// A button of the old row may have asked for this.
+// Makes the buttons anew. The old ones are destroyed later, since a click on one of them may have led here.
 void CNavigationMenu::rebuild()
 {
     removeAllChildren();
@@ -210,9 +226,10 @@ void CNavigationMenu::rebuild()
     repaint();
 }
 
+// If the buttons don't fit into the bar, their captions first move closer to each other, then their characters become narrower.
 void CNavigationMenu::resized()
 {
-    const auto fits = [this] (int margin, float scale)
+    const auto fitsWith = [this] (int margin, float scale)
     {
         int width = 0;
         for (auto& item : items)
@@ -222,13 +239,15 @@ void CNavigationMenu::resized()
         }
         return width <= getWidth();
     };
-    int margin = widestMargin;                           // the captions move closer, then they become narrower
+    int margin = widestMargin;
     float scale = 1.0f;
-    while (! fits (margin, scale) && scale > smallestScale)
+    while (! fitsWith (margin, scale) && scale > smallestScale)
+    {
         if (margin > smallestMargin)
             --margin;
         else
             scale -= 0.02f;
+    }
 
     auto area = getLocalBounds();
     for (auto& item : items)
@@ -240,6 +259,7 @@ void CNavigationMenu::resized()
 
 void CNavigationMenu::paint (juce::Graphics& g) { g.fillAll (findColour (skin::navigation::background)); }
 
+// The entry with this number was clicked.
 void CNavigationMenu::choose (int id)
 {
     const auto path = findMenuPath (CNavigationData::getInstance()->getNavigation(), id);
