@@ -6,29 +6,36 @@
 
 namespace
 {
+// To the K-line chart, if it is on show.
 void postToChart (HubCommand::Number command)
 {
     CComponentMgr::getInstance()->postToComponent (ComponentCommand (command).to ("KChart"));
 }
 }
 
-// Waits until the key or the menu that asked for the window is done.
+// Opens 公式管理 when the key press or the menu that asked for it is over.
 void FormulaWindows::openFormulaManager()
 {
     callLater (*this, [this] { showFormulaManager (*this, ManagerMode::manage); });
 }
 
+// The user may have deleted a formula that is on show: the chart takes it away.
 void FormulaWindows::managerClosed() { postToChart (HubCommand::checkFormulas); }
+
+// A formula has joined the common ones, or left them. The chart offers these for a quick choice.
 void FormulaWindows::commonFlagChanged (const CFormula&, bool) { postToChart (HubCommand::commonFormulasChanged); }
+
 void FormulaWindows::formulasChanged() { postToChart (HubCommand::formulasChanged); }
 
-// On the K-line chart of the security that is on show.
+// Shows the formula that the user is writing, on the K-line chart of the security on show. False: errorText says why it can't be shown.
 bool FormulaWindows::previewOnChart (const std::shared_ptr<CFormula>& formula, juce::String& errorText)
 {
-    if (pages.getStockView() != StockView::kLine)
+    const auto isChartShown = [this] { return pages.getStockView() == StockView::kLine; };
+    if (! isChartShown())
         pages.openPage ({ .file = "stock_detail.json", .params = pages.getShownParams(),
                           .extend = makeObject ({ { "DetailType", (int) StockView::kLine } }) });
-    if (pages.getStockView() != StockView::kLine)
+
+    if (! isChartShown())                                // the page couldn't be opened
         errorText = "K线图无法打开！"_s;
     else if (! pages.getContent().showFormula (formula))
         errorText = "K线图现在不能显示该公式！"_s;

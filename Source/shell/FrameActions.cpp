@@ -39,22 +39,23 @@ template <size_t size> bool contains (const ConstantText (&list)[size], const ju
     return std::any_of (std::begin (list), std::end (list), [&] (ConstantText known) { return known == text; });
 }
 
-// From the top of the menu down to the entry.
-juce::StringArray namesOf (const FrameActions::MenuPath& path)
+// The titles of a menu entry and of all menus above it, the uppermost first.
+juce::StringArray titlesOf (const FrameActions::MenuPath& path)
 {
-    juce::StringArray names;
+    juce::StringArray menuTitles;
     for (auto entry = path.rbegin(); entry != path.rend(); ++entry)
-        names.add (entry->menu_name);
-    return names;
+        menuTitles.add (entry->menu_name);
+    return menuTitles;
 }
 
+// For usage records: the user has chosen this menu entry.
 void reportChoice (const stMenuItem& entry, const FrameActions::MenuPath& path, const juce::String& menu)
 {
-    reportElementClick ({ .page = "PC首页"_s, .element = entry.menu_name, .firstModule = menu,
-                          .secondModule = path.size() > 1 ? path[1].menu_name : juce::String() });
+    const auto menuAbove = path.size() > 1 ? path[1].menu_name : juce::String();
+    reportElementClick ({ .page = "PC首页"_s, .element = entry.menu_name, .firstModule = menu, .secondModule = menuAbove });
 }
 
-// For the stock page, which opens the column beside it for the article.
+// 热点聚焦 and the like stand in a column of the stock page. This tells the page which web page to show there, and to open the column.
 juce::var articleAddress (const stMenuItem& entry)
 {
     if (! contains (articlePages, entry.menu_name))
@@ -67,12 +68,12 @@ void openAddress (const juce::String& address, const juce::String& title)
     openWebPage ({ .url = address, .title = title, .sender = "MainComponent" });
 }
 
-// In a window of its own, apart from the pages.
+// Opens a web page in a window of its own, not in the main window.
 void openWindow (const juce::String& address, const juce::String& title) { WebDialog::getInstance()->showUrl (address, BaseAddress::none, title); }
 
-void tellMissing (const juce::String& title) { showBubble (title + "：当前版本暂未提供"_s); }
+void sayNotAvailable (const juce::String& title) { showBubble (title + "：当前版本暂未提供"_s); }
 
-// The manual has one edition for each paid level.
+// The manual has an edition for each paid level, such as help03.pdf. All others read help0.pdf.
 juce::String manualOfLevel (int level)
 {
     const int edition = editionOfLevel (level);
@@ -90,46 +91,55 @@ constexpr WebEntry webEntries[]
 };
 }
 
-// The stock page is open to everybody, whatever article an entry of the menu shows there.
+// Whether the current user may see a page. The stock page is open to everybody, also with articles that are not.
 bool isPageAllowed (const juce::String& file)
 {
     const auto* page = findRow (PageFileTitles, &stPageFileTitle::page, file);
     if (page == nullptr || isStockDetailPage (file))
         return true;
-    if (page->owner.isNotEmpty())
-        return isPageAllowed (page->owner);
-    const auto* entry = findRow (NavigationPageTable, &stNavigationPage::page, file);
+    const auto& pageWithSidebar = page->owner;           // its side bar leads to this page
+    if (pageWithSidebar.isNotEmpty())
+        return isPageAllowed (pageWithSidebar);
+    if (CUserMgr::getInstance()->isVisitor() && contains (signedInOnly, page->title))
+        return false;
+
+    const auto* entry = findRow (NavigationPageTable, &stNavigationPage::page, file);        // says which right the page needs
     const auto& rights = *Function_Mgr::getInstance();
-    const bool refused = entry != nullptr && rights.checkPermission (entry->id) != FunctionRight::usable
-                         && ! rights.getFunctions().empty();                     // empty: not known yet
-    return ! refused && ! (CUserMgr::getInstance()->isVisitor() && contains (signedInOnly, page->title));
+    if (entry == nullptr || rights.checkPermission (entry->id) == FunctionRight::usable)
+        return true;
+    const bool haveRightsArrived = ! rights.getFunctions().empty();
+    return ! haveRightsArrived;                          // until then, no page is refused
 }
 
 //======================================================================================================================
-// False: the user has no right to the entry. A visitor is asked to sign in.
+// Whether the user may use a menu entry. A visitor who may not is asked to sign in.
 bool FrameActions::mayOpen (const stMenuItem& entry)
 {
-    const bool visitor = CUserMgr::getInstance()->isVisitor();
-    const bool refused = Function_Mgr::getInstance()->checkPermission (entry.funcid) == FunctionRight::notUsable;
-    if (! refused && ! (visitor && contains (signedInOnly, entry.menu_name)) && isPageAllowed (entry.page_name))
+    const bool isVisitor = CUserMgr::getInstance()->isVisitor();
+    const bool hasRight = Function_Mgr::getInstance()->checkPermission (entry.funcid) != FunctionRight::notUsable;
+    const bool mustSignIn = isVisitor && contains (signedInOnly, entry.menu_name);
+    if (hasRight && ! mustSignIn && isPageAllowed (entry.page_name))
         return true;
-    if (visitor)
+    if (isVisitor)
         owner.showLoginWindow ({ .source = entry.menu_name, .backToHome = false });
     return false;
 }
 
+// Does what an entry of the menu bar stands for. Shortcuts call this, too: they have no path through the menus.
 void FrameActions::runMenuEntry (const stMenuItem& entry, const MenuPath& path)
 {
-    if (! path.empty())
+    const bool wasChosenInMenu = ! path.empty();
+    if (wasChosenInMenu)
         reportChoice (entry, path, "顶部导航"_s);
     if (! mayOpen (entry))
         return;
     if (entry.page_name.isNotEmpty())
-        openEntryPage (entry, namesOf (path));
+        openEntryPage (entry, titlesOf (path));
     else
         runEntryAction (entry, path);
 }
 
+// The user's first watch list, beginning with its first share.
 static ComponentParams defaultWatchList()
 {
     const GroupName group (getMyStockGroupName());
@@ -137,8 +147,16 @@ static ComponentParams defaultWatchList()
     return { .code = codes[0], .sourceLinkage = group.text, .typeLinkage = ComponentParams::watchListGroup, .stockList = codes };
 }
 
-// For a page that is about a share: the one on show, else the first of the sector on show or of the watch list. None: the page chooses.
-static ComponentParams shareInPlaceOf (const ComponentParams& shown)
+static ComponentParams membersOfSector (const juce::String& sector)
+{
+    ComponentParams list;
+    for (const auto& member : findBlock (sector).members)
+        list.stockList.add (member);
+    return list;
+}
+
+// For a page about a single share: the one on show, or the first share of the sector on show, or of the user's watch list. Empty: there is none.
+static ComponentParams findShareToBeginWith (const ComponentParams& shown)
 {
     const auto isShare = [] (const juce::String& code)
     {
@@ -147,42 +165,44 @@ static ComponentParams shareInPlaceOf (const ComponentParams& shown)
     };
     if (isShare (shown.code))
         return shown;
-    auto list = defaultWatchList();
-    if (shown.code.startsWith ("QZ"))
-    {
-        list = {};
-        for (const auto& member : findBlock (shown.code).members)
-            list.stockList.add (member);
-    }
-    const auto found = std::ranges::find_if (list.stockList, isShare);
-    if (found == list.stockList.end())
+
+    const bool isSector = shown.code.startsWith ("QZ");
+    auto list = isSector ? membersOfSector (shown.code) : defaultWatchList();
+    const auto firstShare = std::ranges::find_if (list.stockList, isShare);
+    if (firstShare == list.stockList.end())
         return {};
-    list.code = *found;
+    list.code = *firstShare;
     return list;
 }
 
-void FrameActions::openEntryPage (const stMenuItem& entry, const juce::StringArray& names)
+// Opens the page of a menu entry. Some pages begin with the security on show.
+void FrameActions::openEntryPage (const stMenuItem& entry, const juce::StringArray& menuTitles)
 {
     const auto& page = entry.page_name;
-    if (entry.page_stock.isEmpty() && isStockDetailPage (page))
-        pages.openPage ({ .file = page, .params = pages.getShownParams(), .extend = articleAddress (entry), .openSource = names });
-    else if (page.contains ("min4.json") || page.contains ("min9.json"))         // they begin with the share on show
-        pages.openPage ({ .file = page, .params = pages.getShownParams(), .openSource = names });
+    const bool hasChartsOfList = page.contains ("min4.json") || page.contains ("min9.json");
+    const bool hasChartsOfWatchList = page.contains ("mystock4.json") || page.contains ("mystock9.json");
+
+    if (hasChartsOfList || (entry.page_stock.isEmpty() && isStockDetailPage (page)))
+        pages.openPage ({ .file = page, .params = pages.getShownParams(), .extend = articleAddress (entry), .openSource = menuTitles });
     else if (page == "diagnose_stock.json")
-        pages.openPage ({ .file = page, .params = shareInPlaceOf (pages.getShownParams()), .openSource = names });
-    else if (page.contains ("mystock4.json") || page.contains ("mystock9.json"))
-        openWatchedStocks (entry, names);
-    else if (! openStockViewOf (entry, names))
+        pages.openPage ({ .file = page, .params = findShareToBeginWith (pages.getShownParams()), .openSource = menuTitles });
+    else if (hasChartsOfWatchList)
+        openWatchedStocks (entry, menuTitles);
+    else if (! openStockViewOf (entry, menuTitles))
     {
         ComponentParams params { .code = entry.page_stock, .sourceLinkage = entry.page_block };
-        if (entry.eventLevel > 0)
-            params.extend = makeObject ({ { "eventId", QZEvent_Mgr::getInstance()->getEventId (entry.eventLevel) } });
-        pages.openPage ({ .file = page, .params = params, .openSource = names });
+        const int activity = entry.eventLevel;           // number of the activity for users that the page belongs to; 0: none
+        if (activity > 0)
+            params.extend = makeObject ({ { "eventId", QZEvent_Mgr::getInstance()->getEventId (activity) } });
+        pages.openPage ({ .file = page, .params = params, .openSource = menuTitles });
     }
 }
 
-// Entries that are views of the stock page: the page changes to the view when it is on show, else it opens with the view.
-bool FrameActions::openStockViewOf (const stMenuItem& entry, const juce::StringArray& names)
+// For usage records: the page on show stays, but what it shows from now on was chosen by this menu entry.
+void FrameActions::recordVisit (const juce::StringArray& menuTitles) { pages.getContent().changePage (menuTitles); }
+
+// Some menu entries are views of the stock page, such as the minute chart. If the stock page is on show, it changes to the view. Otherwise it opens.
+bool FrameActions::openStockViewOf (const stMenuItem& entry, const juce::StringArray& menuTitles)
 {
     using Opener = void (*) (const StockPageRequest&);
     struct View { const char* page; StockView view; Opener open; };
@@ -200,42 +220,39 @@ bool FrameActions::openStockViewOf (const stMenuItem& entry, const juce::StringA
         if (! entry.page_name.contains (view.page))
             continue;
 
-        const auto code = view.view == StockView::minute ? entry.page_stock : juce::String();        // 上证指数 and 深证成指 name a security
-        if (pages.getStockView() && code.isEmpty())
-        {
-            pages.getContent().changePage (names);
-            openStockDetail (view.view);
-        }
+        const auto namedCode = view.view == StockView::minute ? entry.page_stock : juce::String();   // of 上证指数 and 深证成指; empty: the one on show
+        if (namedCode.isNotEmpty())
+            view.open ({ .sender = mainContentName, .params = { .code = namedCode }, .openSource = menuTitles });
+        else if (! pages.isStockPageShown())
+            view.open ({ .sender = mainContentName, .params = pages.getShownParams(), .openSource = menuTitles });
         else
         {
-            view.open ({ .sender = mainContentName,
-                         .params = code.isEmpty() ? pages.getShownParams() : ComponentParams { .code = code },
-                         .openSource = names });
+            recordVisit (menuTitles);
+            openStockDetail (view.view);
         }
         return true;
     }
     return false;
 }
 
-// Many securities side by side: those of the watch list on show, else of the default group.
-void FrameActions::openWatchedStocks (const stMenuItem& entry, const juce::StringArray& names)
+// Shows the charts of many shares side by side: those of the watch list on show, otherwise those of the user's first one.
+void FrameActions::openWatchedStocks (const stMenuItem& entry, const juce::StringArray& menuTitles)
 {
-    auto params = pages.getShownParams();
-    if (! isMyStockPage (pages.getCurrentFile()))
-        params = defaultWatchList();
+    const auto params = isMyStockPage (pages.getCurrentFile()) ? pages.getShownParams() : defaultWatchList();
     if (! params.stockList.isEmpty())
-        pages.openPage ({ .file = entry.page_name, .params = params, .openSource = names });
+        pages.openPage ({ .file = entry.page_name, .params = params, .openSource = menuTitles });
     else
         showBubble ("暂无自选股"_s);
 }
 
 //======================================================================================================================
+// For menu entries that open no page: a dialog, an indicator on the chart, a web page or the end of the program.
 void FrameActions::runEntryAction (const stMenuItem& entry, const MenuPath& path)
 {
     const auto& title = entry.menu_name;
     const std::pair<ConstantText, std::function<void()>> actions[]
     {
-        { "蓝粉买点", [&] { runNavigationEntry (entry, path); } },
+        { "蓝粉买点", [&] { runNavigationEntry (entry, path); } },               // an indicator, which stands in the navigation, too
         { "投资者教育", [&] { openAddress (CompanySiteUrl, title); } },
         { "修改密码", [] { showChangePasswordDialog ("系统菜单"_s); } },
         { "文字版", [] { openWindow (manualOfLevel (CUserMgr::getInstance()->getUserLevel()), "文字版说明书"_s); } },
@@ -248,12 +265,12 @@ void FrameActions::runEntryAction (const stMenuItem& entry, const MenuPath& path
         { "网络检测", [] { showNetCheck(); } },
         { "公式管理器", [this] { formulas.openFormulaManager(); } },
         { "历史涨跌统计", [this] { showRiseFallHistory(); } },
-        { "网络切换", [&] { switchNetwork (pages, true); } },
+        { "网络切换", switchNetwork },
         { "退出系统", [&] { owner.confirmExit ("系统菜单"_s); } },
         { "退出登录", [] { confirmLogout(); } },
     };
 
-    if (showFundIndicator (title, namesOf (path)))
+    if (showFundIndicator (title, titlesOf (path)))
         return;
     for (const auto& [name, run] : actions)
         if (name == title)
@@ -261,33 +278,34 @@ void FrameActions::runEntryAction (const stMenuItem& entry, const MenuPath& path
     for (const auto& web : webEntries)
         if (web.name == title)
             return web.ownWindow ? openWindow (web.address, title) : openAddress (web.address, title);
-    tellMissing (title);
+    sayNotAvailable (title);
 }
 
-bool FrameActions::showFundIndicator (const juce::String& title, const juce::StringArray& names)
+// Shows the indicator of money flows that has this title. False: there is none.
+bool FrameActions::showFundIndicator (const juce::String& title, const juce::StringArray& menuTitles)
 {
     if (contains (fundIndicators, title))
-        showIndicator (title, names);
+        showIndicator (title, menuTitles);
     else if (title == "资金流入"_s)
-        showMinuteIndicator ("FIFLOW", names);
+        showMinuteIndicator ("FIFLOW", menuTitles);
     else
         return false;
     return true;
 }
 
-// On the K-line chart: the stock page on show changes to it, else the page opens with it.
-void FrameActions::showIndicator (const juce::String& name, const juce::StringArray& names)
+// Shows an indicator, or a group of several, on the K-line chart. If the chart isn't on show, the stock page opens it or changes to it.
+void FrameActions::showIndicator (const juce::String& name, const juce::StringArray& menuTitles)
 {
-    const auto parameters = makeKChartParams (name == "小时策略"_s ? hourBars : dayBars, name);
-    const auto shown = pages.getStockView();
-    if (! shown)
+    const int period = name == "小时策略"_s ? hourBars : dayBars;
+    const auto parameters = makeKChartParams (period, name);
+    if (! pages.isStockPageShown())
     {
-        openStockKLine ({ .sender = mainContentName, .params = pages.getShownParams(), .openSource = names }, parameters);
+        openStockKLine ({ .sender = mainContentName, .params = pages.getShownParams(), .openSource = menuTitles }, parameters);
         return;
     }
 
-    pages.getContent().changePage (names);
-    if (shown != StockView::kLine)
+    recordVisit (menuTitles);
+    if (pages.getStockView() != StockView::kLine)
         openStockDetail (StockView::kLine, {}, parameters);
     else if (CFormulaMgr::getInstance()->hasGroup (name.toStdString()))
         CComponentMgr::getInstance()->postToComponent (ComponentCommand (HubCommand::formulasChanged).to ("KChart").set ("GroupName", name));
@@ -295,55 +313,58 @@ void FrameActions::showIndicator (const juce::String& name, const juce::StringAr
         postShowFormulaCommand (name);
 }
 
-void FrameActions::showMinuteIndicator (const juce::String& formula, const juce::StringArray& names)
+// Shows an indicator on the minute chart. If the chart isn't on show, the stock page opens it or changes to it.
+void FrameActions::showMinuteIndicator (const juce::String& formula, const juce::StringArray& menuTitles)
 {
-    if (const auto shown = pages.getStockView())
+    if (! pages.isStockPageShown())
     {
-        pages.getContent().changePage (names);
-        if (auto* page = dynamic_cast<Stock_Detail*> (pages.getMainPanel()); page != nullptr && shown == StockView::minute)
-            page->showMinuteFormula (formula);
-        else
-            openStockDetail (StockView::minute, {}, makeKChartParams (minuteBars, formula));
+        openStockMinute ({ .sender = mainContentName, .params = pages.getShownParams(), .openSource = menuTitles }, formula);
+        return;
     }
+
+    recordVisit (menuTitles);
+    auto* stockPage = dynamic_cast<Stock_Detail*> (pages.getMainPanel());
+    if (stockPage != nullptr && pages.getStockView() == StockView::minute)
+        stockPage->showMinuteFormula (formula);
     else
-    {
-        openStockMinute ({ .sender = mainContentName, .params = pages.getShownParams(), .openSource = names }, formula);
-    }
+        openStockDetail (StockView::minute, {}, makeKChartParams (minuteBars, formula));
 }
 
+// Does what an entry of the navigation bar, below the menu bar, stands for: it opens a page, or shows an indicator on a chart.
 void FrameActions::runNavigationEntry (const stMenuItem& entry, const MenuPath& path)
 {
     const auto& title = entry.menu_name;
-    const auto names = namesOf (path);
+    const auto menuTitles = titlesOf (path);
     reportChoice (entry, path, "快捷功能"_s);
 
     if (! mayOpen (entry))
         return;
-    if (showFundIndicator (title, names))
+    if (showFundIndicator (title, menuTitles))
         return;
 
     if (entry.page_name.isNotEmpty())
     {
         // The stock page opens anew for each article; any other page that is on show stays.
         if (isStockDetailPage (entry.page_name) || ! pages.isShowing (entry.page_name))
-            openEntryPage (entry, names);
+            openEntryPage (entry, menuTitles);
         return;
     }
 
     const auto& store = *CFormulaMgr::getInstance();
     if (title == "成长"_s)
-        owner.openUserCenter ({});
+        owner.openUserCenter ({});                       // its first page
     else if (title == "每日特刊"_s)
         openWindow (DailySpecialPageTemplate, title);
     else if (title == "分时冲关"_s)
-        showMinuteIndicator ("STZF", names);
+        showMinuteIndicator ("STZF", menuTitles);
     else if (store.isListedFormula (title.toStdString()) || store.hasGroup (title.toStdString()))
-        showIndicator (title, names);
+        showIndicator (title, menuTitles);
     else
-        tellMissing (title);
+        sayNotAvailable (title);
 }
 
 //======================================================================================================================
+// A button of the menu bar was clicked.
 void FrameActions::runTitleButton (TitleButton button)
 {
     auto& menu = owner.getMenuBar();
@@ -357,7 +378,7 @@ void FrameActions::runTitleButton (TitleButton button)
             break;
         case TitleButton::messages: openAddress (MessagePageTemplate, "消息中心"_s); break;
         case TitleButton::portrait:
-        case TitleButton::userName: owner.openUrlWithToken ({}); break;
+        case TitleButton::userName: owner.openUrlWithToken ({}); break;          // the first page of 用户中心
         case TitleButton::login: owner.showLoginWindow ({ .source = "主菜单"_s, .backToHome = false }); break;
         case TitleButton::registerUser: owner.showRegisterWindow(); break;
         case TitleButton::skin: showSkinMenu(); break;
@@ -370,6 +391,7 @@ void FrameActions::runTitleButton (TitleButton button)
     }
 }
 
+// Makes the window fill the screen. If it does so already, it shrinks to its smallest size, unless the screen is too narrow even for that.
 void FrameActions::toggleMaximised()
 {
     auto* window = pages.findParentComponentOfClass<juce::ResizableWindow>();
@@ -377,29 +399,32 @@ void FrameActions::toggleMaximised()
     const auto* screen = platform::getMainScreen();
     if (limits == nullptr || screen == nullptr)
         return;
+
+    const int smallestWidth = limits->getMinimumWidth(), smallestHeight = limits->getMinimumHeight();
     if (! window->isFullScreen())
         window->setFullScreen (true);
-    else if (screen->userArea.getWidth() >= limits->getMinimumWidth())
-        window->setBounds (screen->userArea.withSizeKeepingCentre (limits->getMinimumWidth(), limits->getMinimumHeight()));      // in one step
+    else if (screen->userArea.getWidth() >= smallestWidth)
+        window->setBounds (screen->userArea.withSizeKeepingCentre (smallestWidth, smallestHeight));          // this ends the full screen, too
     owner.getMenuBar().updateMaximiseButton();
 }
 
 void FrameActions::showSkinMenu()
 {
+    enum Choice { blackSkin = 1, whiteSkin = 2 };
     auto& manager = *CLookAndFeelMgr::getInstance();
     juce::PopupMenu menu;
-    menu.addItem (1, "黑色风格"_s, true, manager.getStyle() == Skin::black);
-    menu.addItem (2, "白色风格"_s, true, manager.getStyle() == Skin::white);
+    menu.addItem (blackSkin, "黑色风格"_s, true, manager.getStyle() == Skin::black);
+    menu.addItem (whiteSkin, "白色风格"_s, true, manager.getStyle() == Skin::white);
 
     const auto button = owner.getMenuBar().getSkinButtonScreenBounds();
     menu.showMenuAsync (juce::PopupMenu::Options().withTargetScreenArea ({ button.getX(), button.getBottom(), 1, 1 }), [] (int choice)
     {
-        if (choice > 0)
-            CLookAndFeelMgr::getInstance()->setStyle (choice == 1 ? Skin::black : Skin::white);
+        if (choice != 0)                                 // 0: the menu was closed without a choice
+            CLookAndFeelMgr::getInstance()->setStyle (choice == blackSkin ? Skin::black : Skin::white);
     });
 }
 
-// Of the security on show, once the menu is closed.
+// Shows how the security on show rose and fell in the past. The dialog opens once the menu with this entry has closed.
 void FrameActions::showRiseFallHistory()
 {
     if (const auto show = getWatchLists().showHistoryRiseFallDialog)

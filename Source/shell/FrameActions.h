@@ -27,20 +27,24 @@ public:
     void runNavigationEntry (const stMenuItem& entry, const MenuPath& path);     // of the navigation
     void runTitleButton (TitleButton button);
     bool mayOpen (const stMenuItem& entry);
-    void runFunctionKey (const juce::String& code);      // typed: "03", "802"
+    void runFunctionKey (const juce::String& typedText); // typed: "03", "802"
     bool keyPressed (const juce::KeyPress& key);
-    void showIndicator (const juce::String& name, const juce::StringArray& names = {});          // on the K-line chart
+    void showIndicator (const juce::String& name, const juce::StringArray& menuTitles = {});          // on the K-line chart
 
 private:
-    // "names" are those along the menu path, for usage records.
-    void openEntryPage (const stMenuItem& entry, const juce::StringArray& names);
-    bool openStockViewOf (const stMenuItem& entry, const juce::StringArray& names);
+    // menuTitles: from the top of the menu down to the entry, for usage records.
+    void openEntryPage (const stMenuItem& entry, const juce::StringArray& menuTitles);
+    bool openStockViewOf (const stMenuItem& entry, const juce::StringArray& menuTitles);     // false: the entry is no such view
+    void recordVisit (const juce::StringArray& menuTitles);
     void runEntryAction (const stMenuItem& entry, const MenuPath& path);
-    bool showFundIndicator (const juce::String& title, const juce::StringArray& names);
-    void showMinuteIndicator (const juce::String& formula, const juce::StringArray& names);
+    bool showFundIndicator (const juce::String& title, const juce::StringArray& menuTitles);
+    void showMinuteIndicator (const juce::String& formula, const juce::StringArray& menuTitles);
     void openKLine (const juce::var& parameters);
     void openRanking (const juce::String& page, size_t board);
-    void openWatchedStocks (const stMenuItem& entry, const juce::StringArray& names);
+    void showPeriod (int shortcut);                      // 91 ... 98
+    bool takeKeyForPanelInUse (int keyCode);             // true: the key is dealt with, as in the next function
+    bool takeKeyForFrame (const juce::KeyPress& key);
+    void openWatchedStocks (const stMenuItem& entry, const juce::StringArray& menuTitles);
     void switchMinuteAndKLine();
     void showCompanyData (BaseComponent& panel);         // of the security that it shows
     void showRiseFallHistory();

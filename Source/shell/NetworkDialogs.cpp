@@ -11,7 +11,6 @@
 #include "constants/Servers.h"
 #include "platform/paths/Paths.h"
 #include "platform/quit/Quit.h"
-#include "widgets/Bubble.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
 
@@ -31,6 +30,7 @@ constexpr HostCheck hostChecks[] =
 
 juce::String millisecondsSince (double start) { return juce::String (juce::roundToInt (juce::Time::getMillisecondCounterHiRes() - start)) + " 毫秒"_s; }
 
+// Looks the server's address up and connects to it, which can take seconds. Returns what to tell the user.
 juce::String checkHost (const juce::String& host, int port)
 {
     if (host.isEmpty())
@@ -38,20 +38,22 @@ juce::String checkHost (const juce::String& host, int port)
     if (host.endsWithIgnoreCase (".test"))
         return "由程序自带的数据服务应答"_s;             // such a host exists in no network
 
-    const auto start = juce::Time::getMillisecondCounterHiRes();
+    const auto lookUpStart = juce::Time::getMillisecondCounterHiRes();
     addrinfo* found = nullptr;
     if (::getaddrinfo (host.toRawUTF8(), nullptr, nullptr, &found) != 0)
         return "域名解析失败"_s;
     ::freeaddrinfo (found);
-    const auto lookUp = millisecondsSince (start);
+    const auto lookUpTime = millisecondsSince (lookUpStart);
 
-    const auto connecting = juce::Time::getMillisecondCounterHiRes();
+    const auto connectionStart = juce::Time::getMillisecondCounterHiRes();
+    constexpr int longestWait = 3000;                    // milliseconds
     juce::StreamingSocket socket;
-    if (! socket.connect (host, port, 3000))
-        return "解析 "_s + lookUp + "，连接失败"_s;
-    return "解析 "_s + lookUp + "，连接 "_s + millisecondsSince (connecting);
+    if (! socket.connect (host, port, longestWait))
+        return "解析 "_s + lookUpTime + "，连接失败"_s;
+    return "解析 "_s + lookUpTime + "，连接 "_s + millisecondsSince (connectionStart);
 }
 
+// This computer's addresses in its networks. 127.0.0.1, which each computer has, is left out.
 juce::String getLocalAddresses()
 {
     juce::StringArray addresses;
@@ -71,29 +73,18 @@ public:
         setCancelText ("关闭"_s);
         setSize (600, 370);
 
+        // The rows of the window: this computer's addresses, the servers, the market data.
         rows.push_back ({ "本机地址"_s, getLocalAddresses() });
         for (auto& check : hostChecks)
             rows.push_back ({ check.caption, "检测中..."_s });
         rows.push_back ({ "行情连接"_s, "检测中..."_s });
-
-        const auto start = juce::Time::getMillisecondCounterHiRes();
-        connectMarketForCurrentUser ([panel = SafePointer<CNetCheckComponent> (this), start] (bool connected)
-        {
-            if (panel != nullptr)
-                panel->show (panel->rows.size() - 1, connected ? "正常，"_s + millisecondsSince (start) : "无法连接"_s);
-        });
-
-        // A name look-up cannot be interrupted: the thread ends by itself after the window, at the latest after one check.
-        auto result = toMessageThread (*this, [] (CNetCheckComponent& self, size_t row, const juce::String& text) { self.show (row, text); });
-        std::thread ([result, closed = closed]
-        {
-            for (size_t i = 0; i < std::size (hostChecks) && ! *closed; ++i)
-                result (i + 1, checkHost (getServerHost (hostChecks[i].host), hostChecks[i].port));      // the first row is this computer's
-        }).detach();
+        checkMarketData();
+        checkServers();
     }
 
-    ~CNetCheckComponent() override { *closed = true; }
+    ~CNetCheckComponent() override { *isClosed = true; }
 
+    // The rows as a text that the user can send to the support.
     juce::String getReport() const
     {
         juce::StringArray lines { juce::Time::getCurrentTime().formatted ("%Y-%m-%d %H:%M:%S"), juce::String (ProgramVersion) };
@@ -120,16 +111,42 @@ public:
 private:
     struct Row { juce::String caption, result; };
 
-    void show (size_t row, const juce::String& text)
+    void checkMarketData()
+    {
+        const auto start = juce::Time::getMillisecondCounterHiRes();
+        connectMarketForCurrentUser ([panel = SafePointer<CNetCheckComponent> (this), start] (bool connected)
+        {
+            if (panel != nullptr)
+                panel->showResult (panel->rows.size() - 1, connected ? "正常，"_s + millisecondsSince (start) : "无法连接"_s);
+        });
+    }
+
+    // On a thread of its own, since each check can take seconds. The thread ends after the window, once the check that is running is over.
+    void checkServers()
+    {
+        const auto showOnMessageThread = toMessageThread (*this, [] (CNetCheckComponent& self, size_t row, const juce::String& text)
+        {
+            self.showResult (row, text);
+        });
+        std::thread ([showOnMessageThread, isClosed = isClosed]
+        {
+            constexpr size_t firstRow = 1;               // below this computer's addresses
+            for (size_t i = 0; i < std::size (hostChecks) && ! *isClosed; ++i)
+                showOnMessageThread (firstRow + i, checkHost (getServerHost (hostChecks[i].host), hostChecks[i].port));
+        }).detach();
+    }
+
+    void showResult (size_t row, const juce::String& text)
     {
         rows[row].result = text;
         repaint();
     }
 
     std::vector<Row> rows;
-    std::shared_ptr<std::atomic<bool>> closed = std::make_shared<std::atomic<bool>> (false);
+    std::shared_ptr<std::atomic<bool>> isClosed = std::make_shared<std::atomic<bool>> (false);           // shared with the thread, which lives longer
 };
 
+// How switchNetwork ends the program.
 std::function<void()>& getQuitFunction()
 {
     static std::function<void()> quit = platform::quitProgram;
@@ -137,6 +154,7 @@ std::function<void()>& getQuitFunction()
 }
 }
 
+// Checks the network in a window, whose button "保存" writes what it says to a file.
 void showNetCheck()
 {
     if (showMessageComponentDialog ({ .message = "将检测您的网络环境，是否继续？"_s, .cancelText = "取消"_s }) != dialogOk)
@@ -155,17 +173,12 @@ void showNetCheck()
 
 void setQuitFunction (std::function<void()> quit) { getQuitFunction() = std::move (quit); }
 
-void switchNetwork (juce::Component& owner, bool restart)
+void switchNetwork()
 {
-    const juce::Component::SafePointer<juce::Component> over (&owner);
     if (showMessageComponentDialog ({ .title = "网络切换"_s, .message = "切换网络需要关闭程序，确定现在切换吗？"_s, .cancelText = "取消"_s }) != dialogOk)
         return;
 
-    changeNetwork();
-    if (restart)
-        return getQuitFunction()();
-
-    if (over != nullptr)
-        showBubbleOver (*over, "切换网络成功！"_s, BubbleIcon::success);
-    connectMarketForCurrentUser();
+    changeNetwork();                                     // stored: the next start uses the other network
+    const auto quit = getQuitFunction();
+    quit();
 }

@@ -7,8 +7,8 @@
 
 void showNetCheck();                                     // asks, then checks name look-up, servers and market data in a window
 
-// Asks, then changes between default and backup network. With restart the program ends afterwards.
-void switchNetwork (juce::Component& owner, bool restart);
+// Asks, then changes between default and backup network, and ends the program: the next start uses the other network.
+void switchNetwork();
 
-// How the program ends after a switch. The application sets it to sign the user out first.
+// How switchNetwork ends the program. The application sets this to sign the user out first.
 void setQuitFunction (std::function<void()> quit);

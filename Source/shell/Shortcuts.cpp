@@ -1,5 +1,6 @@
 // Function keys and typed shortcuts of the frame.
 #include "QZ_Common/Securities.h"
+#include "constants/Product.h"
 #include "shell/FrameActions.h"
 #include "shell/framework/ComponentMgr.h"
 #include "shell/framework/PageTitles.h"
@@ -9,104 +10,120 @@ namespace
 const char* const senderName = "MainComponent";
 
 // The boards of the ranking pages, in the order of their shortcuts.
-constexpr const char* boards[] { "qz_1_sec_8", "SHind365", "SHind366", "SZI00051", "SZI00132", "SZI00052", "SZI00131" };
+enum Board { allShares, shanghaiA, shanghaiB, shenzhenA, shenzhenB, smallCompanies, growthCompanies };
+constexpr const char* boardCodes[] { "qz_1_sec_8", "SHind365", "SHind366", "SZI00051", "SZI00132", "SZI00052", "SZI00131" };
 
-struct Ranking { const char* page; int firstCode, count; };
+// Each ranking page has a shortcut for each of its boards: 60 for the first board, 61 for the second.
+struct Ranking { const char* page; int firstShortcut, numBoards; };
 constexpr Ranking rankings[] { { "ranklist.json", 1, 7 }, { "increase_ranks.json", 60, 7 }, { "rank_9.json", 80, 5 } };
 
-struct IndexList { const char* code; const char* block; };
-constexpr IndexList indexLists[] { { "998", "qz_1_sec_7" }, { "999", "qz_1_sec_6" } };
+constexpr int firstPeriodShortcut = 91, lastPeriodShortcut = 98;                 // bars of a minute ... a month, in the order of BarPeriod
 
+// What a menu entry for this page would be.
 stMenuItem pageEntry (const char* page, const char* block = "")
 {
     return { .menu_name = pageTitleOf (page), .page_name = page, .page_block = block };
 }
 }
 
+// Opens one of the ranking pages with the shares of a board.
 void FrameActions::openRanking (const juce::String& page, size_t board)
 {
-    pages.openPage ({ .file = page, .params = { .code = "SH600000", .sourceLinkage = boards[board] } });
+    pages.openPage ({ .file = page, .params = { .code = DefaultStockCode, .sourceLinkage = boardCodes[board] } });
 }
 
-void FrameActions::runFunctionKey (const juce::String& code)
+// The user has typed a shortcut into the search field. Shortcuts that don't exist do nothing.
+void FrameActions::runFunctionKey (const juce::String& typedText)
 {
-    const int number = code.getIntValue();
-    const bool isNumber = code.isNotEmpty() && code.containsOnly ("0123456789");
+    const auto openIndex = [] (const char* index) { openStockMinute ({ .sender = senderName, .params = { .code = index } }); };
+    const std::pair<const char*, std::function<void()>> shortcuts[]
+    {
+        { "03", [&] { openIndex ("SH000001"); } },
+        { "04", [&] { openIndex ("SZ399001"); } },
+        { "05", [&] { keyPressed (juce::KeyPress (juce::KeyPress::F5Key)); } },
+        { "06", [&] { keyPressed (juce::KeyPress (juce::KeyPress::F6Key)); } },
+        { "10", [&] { keyPressed (juce::KeyPress (juce::KeyPress::F10Key)); } },
+        { "K", [&] { openKLine ({}); } },
+        { "615", [&] { runMenuEntry (pageEntry ("block_rank.json"), {}); } },
+        { "802", [&] { openRanking ("rank_9.json", smallCompanies); } },
+        { "803", [&] { openRanking ("rank_9.json", growthCompanies); } },
+        { "998", [&] { runMenuEntry (pageEntry ("hushen_list.json", "qz_1_sec_7"), {}); } },     // indices of Shenzhen
+        { "999", [&] { runMenuEntry (pageEntry ("hushen_list.json", "qz_1_sec_6"), {}); } },     // indices of Shanghai
+    };
+    for (const auto& [shortcut, run] : shortcuts)
+        if (typedText.equalsIgnoreCase (shortcut))
+            return run();
 
-    if (code == "03" || code == "04")
-        return openStockMinute ({ .sender = senderName, .params = { .code = code == "03" ? "SH000001" : "SZ399001" } });
-    for (const auto& [typed, key] : { std::pair { "05", juce::KeyPress::F5Key }, { "06", juce::KeyPress::F6Key }, { "10", juce::KeyPress::F10Key } })
-        if (code == typed)
-        {
-            keyPressed (juce::KeyPress (key));
-            return;
-        }
-    if (code.equalsIgnoreCase ("k"))
-        return openKLine ({});
-    if (code == "615")
-        return runMenuEntry (pageEntry ("block_rank.json"), {});
-    if (code == "802" || code == "803")
-        return openRanking ("rank_9.json", number == 802 ? 5 : 6);               // on the last two boards
-    for (const auto& list : indexLists)
-        if (code == list.code)
-            return runMenuEntry (pageEntry ("hushen_list.json", list.block), {});
+    const bool isNumber = typedText.isNotEmpty() && typedText.containsOnly ("0123456789");
     if (! isNumber)
         return;
-
+    const int number = typedText.getIntValue();
     for (const auto& ranking : rankings)
-        if (number >= ranking.firstCode && number < ranking.firstCode + ranking.count)
-            return openRanking (ranking.page, (size_t) (number - ranking.firstCode));
-
-    if (number >= 91 && number <= 98)                    // 1 minute ... month
-    {
-        if (pages.getStockView() == StockView::kLine)
-            CComponentMgr::getInstance()->postToComponent (ComponentCommand (HubCommand::changePeriod).to ("KChart").set ("shortcut", code));
-        else
-            openKLine (makeKChartParams (number - 91, {}));
-    }
+        if (const int board = number - ranking.firstShortcut; board >= 0 && board < ranking.numBoards)
+            return openRanking (ranking.page, (size_t) board);
+    if (number >= firstPeriodShortcut && number <= lastPeriodShortcut)
+        showPeriod (number);
 }
 
+// Shows the K-line chart with bars of another period. If it is on show already, it knows the shortcut itself.
+void FrameActions::showPeriod (int shortcut)
+{
+    const auto changePeriod = ComponentCommand (HubCommand::changePeriod).to ("KChart").set ("shortcut", juce::String (shortcut));
+    if (pages.getStockView() == StockView::kLine)
+        CComponentMgr::getInstance()->postToComponent (changePeriod);
+    else
+        openKLine (makeKChartParams (shortcut - firstPeriodShortcut, {}));
+}
+
+// Shows the K-line chart of the security on show, if there is one. The parameters may name a period and an indicator.
 void FrameActions::openKLine (const juce::var& parameters)
 {
-    if (pages.getStockView())
+    if (pages.isStockPageShown())
         openStockDetail (StockView::kLine, {}, parameters);
     else if (auto* panel = pages.getMainPanel(); panel != nullptr && panel->getStockCode().isNotEmpty())
         openStockKLine ({ .sender = senderName, .params = pages.getShownParams() }, parameters);
 }
 
 //======================================================================================================================
+// Offers a key to the search field, the panel in use, the other panels of the page and the frame, until one takes it. False: nobody has.
 bool FrameActions::keyPressed (const juce::KeyPress& key)
 {
     const auto modifiers = key.getModifiers();
-    const bool typed = ! modifiers.isCtrlDown() && ! modifiers.isAltDown();      // Shift may be held: capitals are typed, too
-    if (typed && owner.searchTakesKey (key))
-        return true;
-    const int code = key.getKeyCode();
-    const auto* part = BaseContent::getKeyboardContainer();
-    if (auto* used = part != nullptr ? part->getPanel() : nullptr; used != nullptr)
-    {
-        // These keys mean the panel in use: others would show another company, or change the watch list by a share that nobody chose.
-        const bool showsSecurity = used->getStockCode().isNotEmpty();
-        if (code == juce::KeyPress::F10Key && showsSecurity)
-        {
-            showCompanyData (*used);
-            return true;
-        }
-        if ((code == juce::KeyPress::insertKey || code == juce::KeyPress::deleteKey) && ! showsSecurity)
-            return true;
-    }
-    if (pages.getContent().dispatchToActive (key))
-        return true;
+    const bool mayBeText = ! modifiers.isCtrlDown() && ! modifiers.isAltDown();  // Shift may be held, for capitals
+    return (mayBeText && owner.searchTakesKey (key))
+           || takeKeyForPanelInUse (key.getKeyCode())
+           || pages.getContent().dispatchToActive (key)
+           || takeKeyForFrame (key);
+}
 
+// F10 shows a company's data, Insert and Delete change the watch list. They mean the security in the panel that the user works with, and no other.
+bool FrameActions::takeKeyForPanelInUse (int keyCode)
+{
+    const auto* partInUse = BaseContent::getKeyboardContainer();
+    auto* panel = partInUse != nullptr ? partInUse->getPanel() : nullptr;
+    if (panel == nullptr)
+        return false;
+
+    const bool showsSecurity = panel->getStockCode().isNotEmpty();
+    if (keyCode == juce::KeyPress::F10Key && showsSecurity)
+    {
+        showCompanyData (*panel);
+        return true;
+    }
+    const bool changesWatchList = keyCode == juce::KeyPress::insertKey || keyCode == juce::KeyPress::deleteKey;
+    return changesWatchList && ! showsSecurity;          // there is nothing to add or to remove
+}
+
+// Keys that mean the same on every page. Escape isn't taken on the home page, where nothing lies behind.
+bool FrameActions::takeKeyForFrame (const juce::KeyPress& key)
+{
+    const int code = key.getKeyCode();
     if (code == juce::KeyPress::escapeKey)
         return pages.goBack();
-    if (modifiers.isCtrlDown() && (code == 'F' || code == 'f'))
-    {
-        formulas.openFormulaManager();
-        return true;
-    }
 
-    if (code == juce::KeyPress::F1Key)
+    if (key.getModifiers().isCtrlDown() && (code == 'F' || code == 'f'))
+        formulas.openFormulaManager();
+    else if (code == juce::KeyPress::F1Key)
         runMenuEntry (pageEntry ("timedetail.json"), {});
     else if (code == juce::KeyPress::F2Key)
         runMenuEntry (pageEntry ("pricedetail.json"), {});
@@ -124,6 +141,7 @@ bool FrameActions::keyPressed (const juce::KeyPress& key)
     return true;
 }
 
+// Changes from the minute chart to the K-line chart, and from any other view to the minute chart.
 void FrameActions::switchMinuteAndKLine()
 {
     if (const auto view = pages.getStockView())
@@ -132,12 +150,13 @@ void FrameActions::switchMinuteAndKLine()
         openStockMinute ({ .sender = "MAINCOMPONENT", .params = pages.getShownParams() });
 }
 
+// Shows the data of the company whose share is on show in this panel. An index has no company.
 void FrameActions::showCompanyData (BaseComponent& panel)
 {
     const auto params = panel.getComponentParams();
     if (params.code.isEmpty() || findSecurity (params.code).isIndex())
         return;
-    if (pages.getStockView())
+    if (pages.isStockPageShown())
         openStockDetail (StockView::companyData);
     else
         openStockF10 ({ .sender = "MAINCOMPONENT", .params = params });
