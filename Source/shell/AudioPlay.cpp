@@ -8,22 +8,70 @@
 
 static const char* const soundKey = "audioId";
 
+// The sound that the user has chosen for notices, or the standard one if he never chose any.
 NoticeSound getNoticeSound()
 {
-    const auto kept = CustomMgr::getInstance()->getValue (soundKey);
-    return kept.isVoid() || (int) kept == (int) NoticeSound::standard ? NoticeSound::standard : NoticeSound::none;
+    const auto choice = CustomMgr::getInstance()->getValue (soundKey);
+    const bool isStandard = choice.isVoid() || (int) choice == (int) NoticeSound::standard;
+    return isStandard ? NoticeSound::standard : NoticeSound::none;
 }
 
 void setNoticeSound (NoticeSound sound) { CustomMgr::getInstance()->setValue (soundKey, (int) sound); }
 
+namespace
+{
+// The sound device. It is opened for the first sound, since many users never hear one.
+class SoundOutput
+{
+public:
+    SoundOutput() { formats.registerBasicFormats(); }
+
+    ~SoundOutput()
+    {
+        devices.removeAudioCallback (&player);
+        player.setSource (nullptr);
+        transport.setSource (nullptr);
+    }
+
+    // Ends the sound that is still playing, then begins with this file. A file that can't be read is silent.
+    void play (const juce::File& file)
+    {
+        transport.stop();
+        transport.setSource (nullptr);
+        source = nullptr;
+        auto* reader = formats.createReaderFor (file);
+        if (reader == nullptr)
+            return;
+        openDevice();
+        source = std::make_unique<juce::AudioFormatReaderSource> (reader, true);         // true: deletes the reader later
+        transport.setSource (source.get(), 0, nullptr, reader->sampleRate);
+        transport.start();
+    }
+
+private:
+    void openDevice()
+    {
+        constexpr int inputChannels = 0, outputChannels = 2;
+        if (isOpen || devices.initialiseWithDefaultDevices (inputChannels, outputChannels).isNotEmpty())
+            return;                                      // the text would say what went wrong: the program stays silent
+        isOpen = true;
+        player.setSource (&transport);
+        devices.addAudioCallback (&player);
+    }
+
+    juce::AudioFormatManager formats;
+    juce::AudioDeviceManager devices;
+    juce::AudioSourcePlayer player;
+    juce::AudioTransportSource transport;
+    std::unique_ptr<juce::AudioFormatReaderSource> source;
+    bool isOpen = false;
+};
+}
+
 // The device is opened on a thread of its own: a sound server that doesn't answer must not hold the program.
 struct CAudioPlay::Player : private juce::Thread
 {
-    Player() : juce::Thread ("sound")
-    {
-        formats.registerBasicFormats();
-        startThread();
-    }
+    Player() : juce::Thread ("sound") { startThread(); }
 
     ~Player() override
     {
@@ -34,57 +82,31 @@ struct CAudioPlay::Player : private juce::Thread
 
     void play (const juce::File& file)
     {
-        const juce::ScopedLock lock (guard);
-        wanted = file;
+        const juce::ScopedLock lock (fileLock);
+        nextFile = file;
         notify();
     }
 
 private:
     void run() override
     {
-        juce::AudioDeviceManager devices;
-        juce::AudioSourcePlayer output;
-        juce::AudioTransportSource transport;
-        std::unique_ptr<juce::AudioFormatReaderSource> source;
-        bool open = false;
-
+        SoundOutput output;
         while (! threadShouldExit())
         {
-            if (const auto file = takeWanted(); file != juce::File())
-            {
-                transport.stop();
-                transport.setSource (nullptr);
-                source = nullptr;
-                if (auto* reader = formats.createReaderFor (file))
-                {
-                    if (! open && devices.initialiseWithDefaultDevices (0, 2).isEmpty())
-                    {
-                        open = true;
-                        output.setSource (&transport);
-                        devices.addAudioCallback (&output);
-                    }
-                    source = std::make_unique<juce::AudioFormatReaderSource> (reader, true);
-                    transport.setSource (source.get(), 0, nullptr, reader->sampleRate);
-                    transport.start();
-                }
-            }
-            wait (-1);
+            if (const auto file = takeNextFile(); file != juce::File())
+                output.play (file);
+            wait (-1);                                   // until there is another file, or the thread has to end
         }
-
-        devices.removeAudioCallback (&output);
-        output.setSource (nullptr);
-        transport.setSource (nullptr);
     }
 
-    juce::File takeWanted()
+    juce::File takeNextFile()
     {
-        const juce::ScopedLock lock (guard);
-        return std::exchange (wanted, juce::File());
+        const juce::ScopedLock lock (fileLock);
+        return std::exchange (nextFile, juce::File());
     }
 
-    juce::AudioFormatManager formats;
-    juce::CriticalSection guard;
-    juce::File wanted;
+    juce::CriticalSection fileLock;
+    juce::File nextFile;                                 // empty: nothing to play
 };
 
 JUCE_IMPLEMENT_SINGLETON (CAudioPlay)
@@ -99,6 +121,7 @@ void CAudioPlay::playSound (const juce::File& file)
     player->play (file);
 }
 
+// A notice has arrived.
 void playNotificationSound()
 {
     if (getNoticeSound() == NoticeSound::standard)

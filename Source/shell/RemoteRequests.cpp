@@ -12,17 +12,19 @@ namespace
 {
 enum ControlAnswer { ready = 1, refused = 2 };
 
-juce::String getPhone()
+// The phone number by which customer service knows the current user.
+juce::String getPhoneOfUser()
 {
     const auto* user = CUserMgr::getInstance()->getCurrentUser();
     return user != nullptr ? user->phone : juce::String();
 }
 
-// The request inside a push, or nothing when it is none.
+// The request that the server has sent. Void: it has only taken one back.
 juce::var readRequest (const std::string& json)
 {
     const auto push = parseNode (json);
-    return push.kind == NodePush::changed || push.kind == NodePush::set ? push.value : juce::var();
+    const bool isRequest = push.kind == NodePush::changed || push.kind == NodePush::set;
+    return isRequest ? push.value : juce::var();
 }
 
 RoomLogin readRoom (const juce::var& request)
@@ -31,8 +33,9 @@ RoomLogin readRoom (const juce::var& request)
 }
 }
 
-juce::String getAssistanceKey() { return getAssistanceKey (getPhone()); }
+juce::String getAssistanceKey() { return getAssistanceKey (getPhoneOfUser()); }
 
+// Whoever wants to hear when customer service invites the user to a demonstration adds a callback here.
 CallbackList<const RoomLogin&>& demonstrationInvitations()
 {
     static CallbackList<const RoomLogin&> listeners;
@@ -41,17 +44,18 @@ CallbackList<const RoomLogin&>& demonstrationInvitations()
 
 RemoteRequests::RemoteRequests()
 {
-    userEnds = keepUserChangeCallback (UserChangeStep::endSubscriptions, [this] { endSubscriptions(); });
+    userChangeCallback = keepUserChangeCallback (UserChangeStep::endSubscriptions, [this] { endSubscriptions(); });
 }
 
 RemoteRequests::~RemoteRequests() = default;
 
 void RemoteRequests::endSubscriptions()
 {
-    controls = nullptr;
-    demonstrations = nullptr;
+    controlFeed = nullptr;
+    demonstrationFeed = nullptr;
 }
 
+// Listens to what customer service asks of the current user. It finds him by his phone number: without one, nothing can come.
 void RemoteRequests::followUser()
 {
     endSubscriptions();
@@ -59,10 +63,11 @@ void RemoteRequests::followUser()
     if (key.empty())
         return;
 
-    // A request is handled on the next turn: it opens a dialog, which may end the subscription that the request came from.
-    const auto later = [this] (void (RemoteRequests::*handle) (const juce::String&, const juce::var&))
+    // A request opens a dialog, and that may end the subscription which still delivers the request. So the dialog waits for the next turn.
+    using Handler = void (RemoteRequests::*) (const juce::String& phone, const juce::var& request);
+    const auto handleLater = [this] (Handler handle)
     {
-        return [this, handle, phone = getPhone()] (const std::string& json, const std::string&)
+        return [this, handle, phone = getPhoneOfUser()] (const std::string& json, const std::string&)
         {
             if (const auto request = readRequest (json); request.isObject())
                 callLater (*this, [this, handle, phone, request] { (this->*handle) (phone, request); });
@@ -71,86 +76,100 @@ void RemoteRequests::followUser()
 
     if (getRemoteSessions().startAssistance)
     {
-        controls = std::make_unique<JsonFeed> ([key] (JsonFeed::Callback callback) { remoteControl::subscribe (key, std::move (callback)); },
-                                               [key] { remoteControl::unsubscribe (key); });
-        controls->addCallback (later (&RemoteRequests::controlRequested));
+        controlFeed = std::make_unique<JsonFeed> ([key] (JsonFeed::Callback callback) { remoteControl::subscribe (key, std::move (callback)); },
+                                                  [key] { remoteControl::unsubscribe (key); });
+        controlFeed->addCallback (handleLater (&RemoteRequests::controlRequested));
     }
     if (getRemoteSessions().showDemonstration)
     {
-        demonstrations = std::make_unique<JsonFeed> ([key] (JsonFeed::Callback callback) { remoteDemo::subscribe (key, std::move (callback)); },
-                                                     [key] { remoteDemo::unsubscribe (key); });
-        demonstrations->addCallback (later (&RemoteRequests::demonstrationRequested));
+        demonstrationFeed = std::make_unique<JsonFeed> ([key] (JsonFeed::Callback callback) { remoteDemo::subscribe (key, std::move (callback)); },
+                                                        [key] { remoteDemo::unsubscribe (key); });
+        demonstrationFeed->addCallback (handleLater (&RemoteRequests::demonstrationRequested));
     }
 }
 
+// Customer service wants to take over the user's computer. Requests that were answered already come here, too.
 void RemoteRequests::controlRequested (const juce::String& phone, const juce::var& request)
 {
+    constexpr int notAnswered = 0, unknown = -1;
     const auto room = readRoom (request);
-    const bool isUnanswered = readInt (request, "is_accept", -1) == 0;
+    const bool isUnanswered = readInt (request, "is_accept", unknown) == notAnswered;
     if (getRemoteSessions().isAssistanceRunning() || ! isUnanswered || room.roomId.isEmpty())
         return;
-    control = { phone, room };
-    answerNext();
+    waitingControl = { phone, room };
+    askAboutNextRequest();
 }
 
+// Customer service invites the user to a demonstration.
 void RemoteRequests::demonstrationRequested (const juce::String& phone, const juce::var& request)
 {
     const auto room = readRoom (request);
-    if (room.roomId.isEmpty() || room.userId.isEmpty() || room.token.isEmpty() || readText (request, "start_time").isEmpty())
+    const bool isComplete = room.roomId.isNotEmpty() && room.userId.isNotEmpty() && room.token.isNotEmpty()
+                            && readText (request, "start_time").isNotEmpty();
+    if (! isComplete)
         return;
-    demonstration = { phone, room };
+    waitingDemonstration = { phone, room };
     demonstrationInvitations().call (room);
-    answerNext();
+    askAboutNextRequest();
 }
 
-void RemoteRequests::answerNext()
+// Asks the user about a waiting request, but never two questions at once. After each answer, this function is called again.
+void RemoteRequests::askAboutNextRequest()
 {
-    if (asking || ! (control || demonstration))
+    const bool isAnyWaiting = waitingControl || waitingDemonstration;
+    if (isUserAsked || ! isAnyWaiting)
         return;
 
-    asking = true;
+    isUserAsked = true;
     const juce::WeakReference self (this);
-    if (control)
-        answerControl();
+    if (waitingControl)
+        askAboutControl();
     else
-        answerDemonstration();
+        askAboutDemonstration();
     if (self == nullptr)
         return;
-    asking = false;
-    callLater (*this, [this] { answerNext(); });         // not at once: the program may be ending
+    isUserAsked = false;
+    callLater (*this, [this] { askAboutNextRequest(); });                        // not at once, since the program may be ending
 }
 
-// The room that the user wants to enter: the latest that came for him.
-std::optional<RoomLogin> RemoteRequests::ask (std::optional<Request>& waiting, const std::function<bool()>& question)
+// Asks the user about the waiting request. Returns the room to enter, or none if he refuses.
+std::optional<RoomLogin> RemoteRequests::askForConsent (std::optional<Request>& waitingRequest, const std::function<bool()>& question)
 {
-    auto request = *std::exchange (waiting, {});
-    if (request.phone != getPhone())
+    auto request = *std::exchange (waitingRequest, {});
+    if (request.phone != getPhoneOfUser())
         return {};
 
     const juce::WeakReference self (this);
-    const bool accepted = question();
+    const bool hasAgreed = question();
     if (self == nullptr)
         return {};
-    if (waiting && waiting->phone == request.phone)
-        request = *std::exchange (waiting, {});
-    return accepted && request.phone == getPhone() ? std::optional (request.room) : std::nullopt;
+
+    const bool hasNewerCome = waitingRequest && waitingRequest->phone == request.phone;
+    if (hasNewerCome)                                    // while he read the question: his answer is for the newer room
+        request = *std::exchange (waitingRequest, {});
+    const bool isSameUser = request.phone == getPhoneOfUser();
+    return hasAgreed && isSameUser ? std::optional (request.room) : std::nullopt;
 }
 
-// The answer belongs to the number that was asked, also when somebody else has signed in meanwhile.
-void RemoteRequests::answerControl()
+// Asks whether customer service may take over the computer, and sends it the answer, under the phone number of the user who was asked.
+void RemoteRequests::askAboutControl()
 {
-    if (getRemoteSessions().isAssistanceRunning())
-        return control.reset();                          // the adviser has come while this request waited
-
-    const auto phone = control->phone.toStdString();
-    bool declined = false;
-    const auto room = ask (control, [&declined]
+    const bool hasAdviserCome = getRemoteSessions().isAssistanceRunning();       // by an earlier request
+    if (hasAdviserCome)
     {
-        declined = ! getRemoteSessions().askConsent();
-        return ! declined;
+        waitingControl.reset();
+        return;
+    }
+
+    const auto phone = waitingControl->phone.toStdString();
+    bool hasRefused = false;
+    const auto room = askForConsent (waitingControl, [&hasRefused]
+    {
+        hasRefused = ! getRemoteSessions().askConsent();
+        return ! hasRefused;
     });
-    if (declined)
-        runCallback (getRemoteSessions().endAssistance);         // takes back a former yes, too
+    if (hasRefused)
+        runCallback (getRemoteSessions().endAssistance);         // he may have agreed to an earlier request, for which the adviser hasn't come yet
 
     if (! room)
         dvex::QZdata_postControl (phone, refused, {}, {}, {});
@@ -161,8 +180,8 @@ void RemoteRequests::answerControl()
         });
 }
 
-void RemoteRequests::answerDemonstration()
+void RemoteRequests::askAboutDemonstration()
 {
-    if (const auto room = ask (demonstration, getRemoteSessions().askInvitation))
+    if (const auto room = askForConsent (waitingDemonstration, getRemoteSessions().askInvitation))
         getRemoteSessions().showDemonstration (*room);
 }

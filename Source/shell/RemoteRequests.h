@@ -22,15 +22,15 @@ private:
     void endSubscriptions();
     void controlRequested (const juce::String& phone, const juce::var& request);
     void demonstrationRequested (const juce::String& phone, const juce::var& request);
-    void answerNext();
-    void answerControl();
-    void answerDemonstration();
-    std::optional<RoomLogin> ask (std::optional<Request>& waiting, const std::function<bool()>& question);
+    void askAboutNextRequest();
+    void askAboutControl();
+    void askAboutDemonstration();
+    std::optional<RoomLogin> askForConsent (std::optional<Request>& waitingRequest, const std::function<bool()>& question);
 
-    std::unique_ptr<JsonFeed> controls, demonstrations;
-    bool asking = false;                                 // one question at a time, of either kind
-    std::optional<Request> control, demonstration;       // waiting; the latest of a kind replaces the others
-    CallbackHandle userEnds;
+    std::unique_ptr<JsonFeed> controlFeed, demonstrationFeed;
+    bool isUserAsked = false;                            // one question at a time, of either kind
+    std::optional<Request> waitingControl, waitingDemonstration;                 // the latest of a kind replaces the others
+    CallbackHandle userChangeCallback;
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (RemoteRequests)
 };

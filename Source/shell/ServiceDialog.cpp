@@ -17,20 +17,23 @@ namespace
 {
 constexpr int roomOpenPicture = 66, noRoomPicture = 67;
 
-using Rows = std::vector<juce::StringArray>;
+using Rows = std::vector<juce::StringArray>;             // each row has one line of text or more
 
-// A line without a number is left out.
+// The telephone numbers of customer service. One that isn't configured is left out.
 Rows getContactRows()
 {
+    using namespace account_levels;
     const auto hotline = getContactNumber ("hotline"), complaints = getContactNumber ("complaints"), service = getContactNumber ("service");
     const int level = CUserMgr::getInstance()->getUserLevel();
-    const bool freeUser = level == 1 || level == 2 || level == 8;
+    const bool hasHotlineOnly = level == visitor || level == registered || level == paid8;       // the other accounts have a number of their own
 
     Rows rows;
-    if (! freeUser && service.isNotEmpty())
+    if (! hasHotlineOnly && service.isNotEmpty())
         rows.push_back ({ "客服电话："_s + service });
-    if (hotline.isNotEmpty())
-        rows.push_back (freeUser ? juce::StringArray { "咨询热线："_s, hotline } : juce::StringArray { "咨询热线："_s + hotline });
+    if (hasHotlineOnly && hotline.isNotEmpty())
+        rows.push_back ({ "咨询热线："_s, hotline });    // on a line of its own
+    if (! hasHotlineOnly && hotline.isNotEmpty())
+        rows.push_back ({ "咨询热线："_s + hotline });
     if (complaints.isNotEmpty())
         rows.push_back ({ "投诉电话："_s + complaints });
     rows.push_back ({ "服务时间："_s, "(交易日)上午8:30-11:30，下午13:00-18:00 "_s });
@@ -53,7 +56,7 @@ public:
             getRemoteSessions().showDemonstration (room);
         };
         addChildComponent (demo);
-        addChildComponent (state);
+        addChildComponent (roomState);
 
         setSize (600, 400);
         if (offersDemonstration())
@@ -78,34 +81,36 @@ public:
         }
     }
 
+    // Visitors can't be invited to a demonstration: they only read the numbers, and close the window by a button.
     void resized() override
     {
-        const bool visitor = CUserMgr::getInstance()->isVisitor();
         ok.setBounds (getWidth() - 90, getHeight() - 47, 70, 27);
-        ok.setVisible (visitor);
-        state.setBounds (231, 165, 110, 30);
+        ok.setVisible (CUserMgr::getInstance()->isVisitor());
+        roomState.setBounds (231, 165, 110, 30);
         demo.setBounds (20, 157, 170, 45);
         demo.setVisible (offersDemonstration());
-        state.setVisible (offersDemonstration() && room.roomId.isEmpty());
+        roomState.setVisible (offersDemonstration() && room.roomId.isEmpty());
     }
 
 private:
     static bool offersDemonstration() { return getRemoteSessions().showDemonstration != nullptr && ! CUserMgr::getInstance()->isVisitor(); }
 
-    void showState()
+    // The button leads to the demonstration as soon as customer service has opened a room for it.
+    void updateDemonstrationButton()
     {
-        const bool open = room.roomId.isNotEmpty();
-        state.setImage (findPicture (open ? roomOpenPicture : noRoomPicture));
-        demo.setEnabled (open);
+        const bool isRoomOpen = room.roomId.isNotEmpty();
+        roomState.setImage (findPicture (isRoomOpen ? roomOpenPicture : noRoomPicture));
+        demo.setEnabled (isRoomOpen);
         resized();
     }
 
+    // Asks whether customer service has invited the user to a demonstration already, and waits for later invitations.
     void checkRemoteDemo()
     {
-        showState();
+        updateDemonstrationButton();
         const auto key = getAssistanceKey().toStdString();
         if (key.empty())
-            return;
+            return;                                      // he has no phone number, by which he would be invited
         remoteDemo::get (key, toMessageThread (*this, [] (ServiceComponent& self, const std::string& json, const std::string&, dvex::getter_indicator)
         {
             const auto answer = parseJson (json);
@@ -116,17 +121,18 @@ private:
         invitations = demonstrationInvitations().keep ([this] (const RoomLogin& invited) { openRoom (invited); });
     }
 
+    // Customer service has opened a room for a demonstration. The user enters it by the button.
     void openRoom (const RoomLogin& opened)
     {
         room = opened;
-        showState();
+        updateDemonstrationButton();
     }
 
     const Rows rows;
     CHvButton ok { "确定"_s };
     GradientHvButton demo { "远程演示"_s, { "客服"_s, "远程演示"_s } };
-    juce::ImageComponent state;
-    RoomLogin room;
+    juce::ImageComponent roomState;
+    RoomLogin room;                                      // empty: customer service hasn't opened one
     CallbackHandle invitations;                          // that come while the window is open
 };
 
@@ -134,11 +140,12 @@ struct ServiceWindow final : juce::Component
 {
     ServiceComponent panel { getContactRows() };
     CQZCommonDialog dialog { "服务"_s, &panel };
-    // Numbers and room are the user's.
-    const CallbackHandle userEnds = keepUserChangeCallback (UserChangeStep::endSubscriptions, [this] { dialog.setVisible (false); });
+    // The numbers and the room for a demonstration are meant for this user. The window closes when he goes.
+    const CallbackHandle userChangeCallback = keepUserChangeCallback (UserChangeStep::endSubscriptions, [this] { dialog.setVisible (false); });
 };
 }
 
+// Opens the window of customer service, which stays open until the returned handle goes.
 std::shared_ptr<juce::Component> showServiceDialog()
 {
     auto window = std::make_shared<ServiceWindow>();

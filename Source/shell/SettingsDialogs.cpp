@@ -10,13 +10,14 @@
 namespace
 {
 constexpr juce::Point dialogSize { 400, 280 };
+constexpr int settingsPicture = 47, logoPicture = 62;
 
 class CCommonSetting final : public juce::Component
 {
 public:
     CCommonSetting()
     {
-        icon.setImage (findPicture (47));
+        icon.setImage (findPicture (settingsPicture));
         label.setFont (makeYaHeiFont (20.0f));
         label.setColour (juce::Label::textColourId, juce::Colours::black);
         label.setBorderSize ({});
@@ -60,10 +61,11 @@ private:
 // The date that the compiler puts into the program, "May 10 2024" or "May  1 2024", as "2024-05-10".
 juce::String getReleaseDate()
 {
-    const auto parts = juce::StringArray::fromTokens (__DATE__, " ", {});
-    const int month = juce::String ("JanFebMarAprMayJunJulAugSepOctNovDec").indexOf (parts[0]) / 3 + 1;
-    return parts[parts.size() - 1] + "-" + juce::String (month).paddedLeft ('0', 2) + "-"
-           + juce::String (parts[parts.size() - 2].getIntValue()).paddedLeft ('0', 2);
+    auto parts = juce::StringArray::fromTokens (__DATE__, " ", {});
+    parts.removeEmptyStrings();                          // between the two blanks before a single digit
+    const auto &monthName = parts[0], &day = parts[1], &year = parts[2];
+    const int month = juce::String ("JanFebMarAprMayJunJulAugSepOctNovDec").indexOf (monthName) / 3 + 1;         // three letters each
+    return year + "-" + juce::String (month).paddedLeft ('0', 2) + "-" + day.paddedLeft ('0', 2);
 }
 
 class CAboutComponent final : public juce::Component
@@ -75,7 +77,7 @@ public:
     {
         constexpr int logoSize = 64;
         g.fillAll (juce::Colours::white);
-        g.drawImage (findPicture (62), juce::Rectangle ((getWidth() - logoSize) / 2, 20, logoSize, logoSize).toFloat());
+        g.drawImage (findPicture (logoPicture), juce::Rectangle ((getWidth() - logoSize) / 2, 20, logoSize, logoSize).toFloat());
 
         auto area = getLocalBounds().withTrimmedTop (100);
         g.setColour (juce::Colours::black);
@@ -95,6 +97,7 @@ public:
 };
 }
 
+// 系统设置: the user chooses the sound for notices.
 void showSystemSettings()
 {
     CCommonSetting panel;

@@ -14,14 +14,16 @@ JUCE_IMPLEMENT_SINGLETON (CUpgrade)
 
 namespace
 {
-constexpr int versionCheck = 10021, retryAfter = 30 * 60 * 1000;
+constexpr int versionCheck = 10021;                      // number of the request
+constexpr int pauseBeforeRetry = 30 * 60 * 1000;         // milliseconds
 
+// Whether this version, such as "1.6.10.2", is newer than the running program. The first number that differs decides.
 bool isNewer (const juce::String& version)
 {
-    const auto theirs = juce::StringArray::fromTokens (version, ".", {}),
-               ours = juce::StringArray::fromTokens (juce::String (ProgramVersion), ".", {});
-    for (int i = 0; i < std::max (theirs.size(), ours.size()); ++i)
-        if (const int difference = theirs[i].getIntValue() - ours[i].getIntValue(); difference != 0)
+    const auto theirNumbers = juce::StringArray::fromTokens (version, ".", {}),
+               ourNumbers = juce::StringArray::fromTokens (juce::String (ProgramVersion), ".", {});
+    for (int i = 0; i < std::max (theirNumbers.size(), ourNumbers.size()); ++i)
+        if (const int difference = theirNumbers[i].getIntValue() - ourNumbers[i].getIntValue(); difference != 0)
             return difference > 0;
     return false;
 }
@@ -55,7 +57,7 @@ public:
     void resized() override
     {
         CBaseMessageComponent::resized();
-        ok.setBounds (ok.getBounds().withLeft (ok.getX() - 30));
+        ok.setBounds (ok.getBounds().withLeft (ok.getX() - 30));                 // its text is longer than the usual "确定"
         auto area = getLocalBounds().reduced (26, 16).withTrimmedBottom (40);
         heading.setBounds (area.removeFromTop (36));
         text.setBounds (area);
@@ -66,43 +68,56 @@ private:
     juce::TextEditor text;
 };
 
-void report (const juce::String& message, MessageIcon icon)
+void tellUser (const juce::String& message, MessageIcon icon)
 {
     MsgComponent panel ({ .message = message, .icon = icon });
     runDialogThatOpensByItself (panel, "提示"_s);
 }
 
-// No updater is shipped: the user gets the new version from the download page.
+// Tells the user of a new version. The program doesn't install it itself: the browser opens the page from which he can download it.
 void offerVersion (const juce::var& data)
 {
     NewVersionPanel panel (readText (data, "version"), readText (data, "note"));
+    const bool wantsUpdate = runDialogThatOpensByItself (panel, "检查更新"_s) == dialogOk;
+    if (! wantsUpdate)
+        return;
     const auto address = readText (data, "url");
-    if (runDialogThatOpensByItself (panel, "检查更新"_s) == dialogOk && ! (address.startsWithIgnoreCase ("https://") && openInBrowser (address)))
+    const bool hasPageOpened = address.startsWithIgnoreCase ("https://") && openInBrowser (address);
+    if (! hasPageOpened)
         showWarningTip ("无法打开下载页面"_s);
 }
 }
 
 CUpgrade::~CUpgrade() { clearSingletonInstance(); }
 
+// Asks the server for the newest version. If the user has asked for that himself (showResult), he also hears that there is none, or a failure.
 void CUpgrade::checkForUpdate (bool showResult, std::function<void()> onFinished)
 {
     stopTimer();
     sendAccountRequest (versionCheck, { { "version", ProgramVersion } },
                         [weak = juce::WeakReference<CUpgrade> (this), showResult, onFinished] (const AccountAnswer& answer)
     {
-        // The dialogs are modal: afterwards this object may be gone.
         if (answer.ok && isNewer (readText (answer.data, "version")))
             offerVersion (answer.data);
         else if (showResult && answer.ok)
-            report ("当前已是最新版本"_s, MessageIcon::success);
+            tellUser ("当前已是最新版本"_s, MessageIcon::success);
         else if (showResult)
-            report (answer.message, MessageIcon::warning);
-        else if (! answer.ok && weak != nullptr && ! std::exchange (weak->retried, true))
-            weak->startTimer (retryAfter);
+            tellUser (answer.message, MessageIcon::warning);
+        else if (! answer.ok && weak != nullptr)
+            weak->tryOnceMoreLater();
 
         if (onFinished)
             onFinished();
     });
+}
+
+// The server couldn't be asked at the start. It is asked once more after half an hour, and then no more.
+void CUpgrade::tryOnceMoreLater()
+{
+    if (hasTriedOnceMore)
+        return;
+    hasTriedOnceMore = true;
+    startTimer (pauseBeforeRetry);
 }
 
 void CUpgrade::timerCallback() { checkForUpdate(); }
@@ -110,6 +125,7 @@ void CUpgrade::timerCallback() { checkForUpdate(); }
 //======================================================================================================================
 namespace
 {
+// The server has newer data files than this installation. They aren't fetched, since nobody has signed them.
 void logNewFiles (const juce::var& state)
 {
     const auto files = readElements (state, "files");

@@ -19,9 +19,10 @@ public:
     JUCE_DECLARE_SINGLETON (CUpgrade, true)
 
 private:
-    void timerCallback() override;                       // asks once more after a silent failure
+    void tryOnceMoreLater();
+    void timerCallback() override;
 
-    bool retried = false;
+    bool hasTriedOnceMore = false;
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (CUpgrade)
     JUCE_DECLARE_NON_COPYABLE (CUpgrade)
