@@ -29,8 +29,10 @@
 namespace
 {
 constexpr int menuHeight = 30, navigationHeight = 38, tabsHeight = 20, statusHeight = 46;
-constexpr int usageInterval = 300000, reconnectPause = 300;                      // milliseconds
-constexpr int trialLevel = 4;
+constexpr int usageInterval = 300000, pauseBeforeRefresh = 300;                  // milliseconds
+
+// The web windows of the account keep their browsers' numbers, which lie below those of the pages.
+constexpr uint32_t accountBrowser = 700000, lessonsBrowser = 800000;
 
 juce::String nameOfCurrentUser()
 {
@@ -38,16 +40,20 @@ juce::String nameOfCurrentUser()
     return user != nullptr ? user->userName : juce::String();
 }
 
-// No path: the first page.
+// The first page of 用户中心 says until when the account is paid for.
+juce::String firstAccountPage (const UserRecord& user)
+{
+    const bool isTrial = user.level == account_levels::trial;
+    return juce::String (UserCenterPath) + "?isfirst=1&pid=" + (isTrial ? "1" : "0") + "&duotou_endtime=" + urlEncode (user.longPositionEndTime);
+}
+
+// The address of a page of 用户中心 for the current user. An empty path means the first page.
 juce::String accountPage (const juce::String& path)
 {
     const auto* user = CUserMgr::getInstance()->getCurrentUser();
-    const bool visitor = CUserMgr::getInstance()->isVisitor();
-    const auto page = path.isNotEmpty() || user == nullptr ? path
-                    : juce::String (UserCenterPath) + "?isfirst=1&pid=" + (user->level == trialLevel ? "1" : "0")
-                      + "&duotou_endtime=" + urlEncode (user->longPositionEndTime);
-    return WebPageBaseUrl.toString() + page + (page.containsChar ('?') ? "&" : "?") + "islogin=" + (visitor ? "0" : "1")
-           + (visitor ? "" : "&token=#token#") + "&style=#style#";
+    const auto page = path.isEmpty() && user != nullptr ? firstAccountPage (*user) : path;
+    const auto* identity = CUserMgr::getInstance()->isVisitor() ? "islogin=0" : "islogin=1&token=#token#";       // the web window fills in #token#
+    return WebPageBaseUrl.toString() + page + (page.containsChar ('?') ? "&" : "?") + identity + "&style=#style#";
 }
 
 // Reports a user's sign-ins on other devices.
@@ -61,33 +67,23 @@ std::unique_ptr<JsonFeed> makeSignInFeed (const std::string& userId, const std::
 MainContentComponent::MainContentComponent() : BaseComponent ({ .componentName = "MAINCOMPONENT" })
 {
     setOpaque (true);
-    CustomMgr::getInstance()->load();
+    CustomMgr::getInstance()->load();                    // the user's settings
 
+    // Called when the connection to the market data breaks or is back.
     AddGMonitor (toMessageThread (*this, [] (MainContentComponent& self, bool connected)
     {
         self.statusBar.setConnected (connected);
         if (connected)
-            self.startTimer (reconnectPause);            // several reports in a row refresh the page once
+            self.refreshDataSoon();
     }));
-
-    // Some data is published overnight.
-    newDayCallback = TradeCalendar_Mgr::getInstance()->dayBegan.keep ([this] { startTimer (reconnectPause); });
+    newDayCallback = TradeCalendar_Mgr::getInstance()->dayBegan.keep ([this] { refreshDataSoon(); });
 
     mainMenu.setListener (this);
     navigation.setListener (this);
     pages.onPageChanged = [this] { mainMenu.updateBackButton(); };
     statusBar.onMinuteTick = [this] (int minute) { onMinuteTick (minute); };
     statusBar.onIndicatorChosen = [this] (const juce::String& name) { actions.showIndicator (name); };
-    premarket.onFinished = [this]
-    {
-        premarket.setVisible (false);
-        pages.getContent().reloadData();
-        if (marketingPopup == nullptr)
-            marketingPopup = showMarketingPopup (*this, [] (const juce::String& link)
-            {
-                openWebPage ({ .url = link, .title = "活动详情"_s, .sender = "MainComponent" });
-            });
-    };
+    premarket.onFinished = [this] { premarketFinished(); };
     for (auto* child : std::initializer_list<juce::Component*> { &mainMenu, &navigation, &pageTabs, &pages, &statusBar, &premarket })
         addAndMakeVisible (child);
     premarket.setAlwaysOnTop (true);
@@ -96,10 +92,9 @@ MainContentComponent::MainContentComponent() : BaseComponent ({ .componentName =
     setFocusContainerType (FocusContainerType::keyboardFocusContainer);
     addKeyListener (this);
 
-    tierQuestion.ask (marketing::getPagesOfPaidTiers);
-
-    CBuriedPointMgr::getInstance()->startTimer (usageInterval);
-    triggerAsyncUpdate();
+    tierQuestion.ask (marketing::getPagesOfPaidTiers);                           // where one can buy the paid editions: see readTierLinks
+    CBuriedPointMgr::getInstance()->startTimer (usageInterval);                  // sends which pages were opened
+    triggerAsyncUpdate();                                // opens the first page once the window is there
 }
 
 MainContentComponent::~MainContentComponent()
@@ -113,37 +108,47 @@ MainContentComponent::~MainContentComponent()
     removeKeyListener (this);
 }
 
+// The server names the web page that offers each paid edition of the program: {"3": {"link": ...}, ...}.
 void MainContentComponent::readTierLinks (const juce::var& answer)
 {
-    if (auto* tiers = answer.getDynamicObject())
-        for (const auto& [name, tier] : tiers->getProperties())
-            if (const auto link = readText (tier, "link"); link.isNotEmpty())
-                tierPageLinks.emplace (name.toString(), link);
+    if (auto* editions = answer.getDynamicObject())
+        for (const auto& [edition, page] : editions->getProperties())
+            if (const auto link = readText (page, "link"); link.isNotEmpty())
+                tierPageLinks.emplace (edition.toString(), link);
     if (tierPageLinks.empty())
-        tierQuestion.askAgainLater();
+        tierQuestion.askAgainLater();                    // an answer without any page counts as a failure
 }
 
+// The main window has just opened. Its first page loads while the day's securities are brought up to date, which covers the page until then.
 void MainContentComponent::handleAsyncUpdate()
 {
-    CWebComponentMgr::getInstance()->setParent (*this);
+    CWebComponentMgr::getInstance()->setParent (*this);  // starts the browsers for web pages
     pages.openFirstPage();
-    followSignIns();
+    listenToServerForUser();
+    followUser();
+    warnOfFileProblems();
+    pushedNotices.onUnread = [this] { mainMenu.setMessageState (true); };
+    pushedNotices.onNotice = playNotificationSound;
+    premarket.reload();
+}
 
-    signInCallback = keepSignInCallback ([this] (bool backToHome) { signedIn (backToHome); });
-    userCallback = keepUserChangeCallback (UserChangeStep::endSubscriptions, [this]
-    {
-        signInFeed = nullptr;
-        pushedNotices.stop();
-        marketingPopup = nullptr;
-        callLater (*this, [this]                         // so that the page shown instead opens for the new user
+// The day's securities are up to date, or the user didn't want to wait for them. The page is uncovered. The first time, a window with offers opens.
+void MainContentComponent::premarketFinished()
+{
+    premarket.setVisible (false);
+    pages.getContent().reloadData();
+    if (marketingPopup == nullptr)
+        marketingPopup = showMarketingPopup (*this, [] (const juce::String& link)
         {
-            pages.closePagesUnless ([] (const juce::String& file)                // a grid of the former user's watch list would keep its shares
-            {
-                const bool isGrid = pageTitleOf (file).endsWith ("同列"_s);
-                return ! isGrid || CPageMgr::getInstance()->getPage (file).params.typeLinkage != ComponentParams::watchListGroup;
-            });
+            openWebPage ({ .url = link, .title = "活动详情"_s, .sender = "MainComponent" });
         });
-    });
+}
+
+// From now on menus and pages follow the user: who he is, what he may use, and whether he has unread messages.
+void MainContentComponent::followUser()
+{
+    signInCallback = keepSignInCallback ([this] (bool backToHome) { signedIn (backToHome); });
+    userCallback = keepUserChangeCallback (UserChangeStep::endSubscriptions, [this] { stopFollowingFormerUser(); });
     CUserMgr::getInstance()->onMessageCounts = [this]
     {
         const auto* user = CUserMgr::getInstance()->getCurrentUser();
@@ -151,15 +156,38 @@ void MainContentComponent::handleAsyncUpdate()
     };
     rightsCallback = Function_Mgr::getInstance()->keepCallback ([this] { whenNoDialogIsOpen (*this, [this] { closeForbiddenPages(); }); });
     levelCallback = CUserMgr::getInstance()->keepCallback ([this] (int, int) { whenNoDialogIsOpen (*this, [this] { onLevelChanged(); }); });
-    activityCallback = QZEvent_Mgr::getInstance()->keepCallback ([this] (const juce::String&, int)
+    activityCallback = QZEvent_Mgr::getInstance()->keepCallback ([this] (const juce::String&, int) { mainMenu.updateUserState(); });
+}
+
+// Another user is about to take the place of the current one.
+void MainContentComponent::stopFollowingFormerUser()
+{
+    signInFeed = nullptr;
+    pushedNotices.stop();
+    marketingPopup = nullptr;
+    callLater (*this, [this] { closeWatchListCharts(); });                       // the page that opens instead is for the new user, who comes first
+}
+
+// Pages with several charts side by side would go on showing the shares of the former user's watch list.
+void MainContentComponent::closeWatchListCharts()
+{
+    pages.closePagesUnless ([] (const juce::String& file)
     {
-        mainMenu.updateUserState();
+        const bool hasManyCharts = pageTitleOf (file).endsWith ("同列"_s);
+        const bool showsWatchList = CPageMgr::getInstance()->getPage (file).params.typeLinkage == ComponentParams::watchListGroup;
+        return ! (hasManyCharts && showsWatchList);
     });
-    setUnsavedSettingsCallback ([notice = juce::String()] (const juce::String& names) mutable
+}
+
+// A notice tells the user which of his settings can't be saved, and which files can't be read.
+void MainContentComponent::warnOfFileProblems()
+{
+    setUnsavedSettingsCallback ([notice = juce::String()] (const juce::String& unsavedSettings) mutable
     {
-        if (names.isEmpty())
+        const bool isAllSaved = unsavedSettings.isEmpty();
+        if (isAllSaved)
             return MessagePostDialog::getInstance()->takeBack (notice);
-        notice = buildNoticeHtml ("暂时无法保存"_s, names + "还没有保存，退出将会丢失。请检查磁盘空间和写入权限。"_s, {});
+        notice = buildNoticeHtml ("暂时无法保存"_s, unsavedSettings + "还没有保存，退出将会丢失。请检查磁盘空间和写入权限。"_s, {});
         MessagePostDialog::getInstance()->showMessage ("提示"_s, notice);
     });
     setUnreadableFilesCallback ([] (const juce::String& names)
@@ -168,9 +196,6 @@ void MainContentComponent::handleAsyncUpdate()
     });
     if (! CFormulaMgr::getInstance()->hasReadAll())
         MessagePostDialog::getInstance()->showMessage ("提示"_s, buildNoticeHtml ("公式文件无法读取"_s, "部分公式暂时不能使用，相关设置仍会保留。重新安装程序可以恢复系统公式。"_s, {}));
-    pushedNotices.onUnread = [this] { mainMenu.setMessageState (true); };
-    pushedNotices.onNotice = playNotificationSound;
-    premarket.reload();
 }
 
 void MainContentComponent::resized()
@@ -186,14 +211,14 @@ void MainContentComponent::resized()
     premarket.setBounds (getLocalBounds());
 }
 
-// Clicks beside the page and windows that close leave the keyboard here: it belongs to the part of the page that had it last.
+// The main content gets the keyboard after a click beside the page, or when a window closes. The part of the page that had it last gets it back.
 void MainContentComponent::focusGained (FocusChangeType)
 {
     if (auto* part = BaseContent::getKeyboardContainer())
         part->takeKeyboard();
 }
 
-// On a busy machine several keys wait at once: each acts on what the one before has brought, not on the former security.
+// Called before anybody gets a key. The key before it may have chosen another share. The panels hear of that now, so that this key means that share.
 bool MainContentComponent::keyStateChanged (bool isKeyDown)
 {
     if (isKeyDown)
@@ -203,21 +228,23 @@ bool MainContentComponent::keyStateChanged (bool isKeyDown)
 
 void MainContentComponent::paint (juce::Graphics& g) { g.fillAll (findColour (skin::window::gaps)); }
 
-void MainContentComponent::minimisationStateChanged (bool isNowMinimised) 
-{
-    statusBar.pauseRollingNews (isNowMinimised);
-}
+void MainContentComponent::minimisationStateChanged (bool isNowMinimised) { statusBar.pauseRollingNews (isNowMinimised); }
 
 //======================================================================================================================
+// Connects to the market data anew after the computer has slept.
 void MainContentComponent::waitForConnection()
 {
     connectMarketForCurrentUser ([self = SafePointer (this)] (bool connected)
     {
         if (self != nullptr && connected)
-            self->startTimer (reconnectPause);
+            self->refreshDataSoon();
     });
 }
 
+// Several parts of the program may report at the same moment that the connection is back. The pause makes one refresh of that.
+void MainContentComponent::refreshDataSoon() { startTimer (pauseBeforeRefresh); }
+
+// The connection is back, or another day has begun. Requests that had failed are sent again, and the page loads its data anew.
 void MainContentComponent::timerCallback()
 {
     stopTimer();
@@ -225,6 +252,7 @@ void MainContentComponent::timerCallback()
     pages.getContent().reloadData();
 }
 
+// Called once a minute. The numbers begin at 0 again after a week.
 void MainContentComponent::onMinuteTick (int minute)
 {
     auto& users = *CUserMgr::getInstance();
@@ -235,47 +263,54 @@ void MainContentComponent::onMinuteTick (int minute)
     if (minute == 0)
         pushedNotices.checkAgreement();
     if (minute % 5 == 0)
-        users.saveLastExitTime();
+        users.saveLastExitTime();                        // in case the program can't do so at its end
 }
 
 //======================================================================================================================
+// Asks whether to leave. The dialog itself ends the program if the user wants that. He may also go on with another account.
 void MainContentComponent::confirmExit (const juce::String&)
 {
     constexpr int switchAccount = 4;
     const juce::Component::SafePointer<Component> self (this);
-    if (showExitLoginDialog (*this) == switchAccount && self != nullptr)
+    const int answer = showExitLoginDialog (*this);
+    if (answer == switchAccount && self != nullptr)
         showLoginWindow ({ .source = "退出"_s, .asAnother = true });
 }
 
 void MainContentComponent::showLoginWindow (const LoginRequest& request)
 {
     if (isUserLeaving())
-        return;                                          // asked by code that still runs for the former user
-    if (showRunningLogin (loginWindow.get(), request))
-        return;                                          // the open login goes on, with what was typed
-    loginWindow = showLoginDialog (request, *this);
+        return;                                          // the caller is a dialog of the former user, which is closing
+    const bool isLoginOpen = showRunningLogin (loginWindow.get(), request);      // it comes to the front, with what was typed
+    if (! isLoginOpen)
+        loginWindow = showLoginDialog (request, *this);
 }
 
+// The user has closed the login window without signing in. If his account is in use elsewhere, the login opens again, and then he becomes a visitor.
 void MainContentComponent::loginClosed()
 {
     getTopLevelComponent()->setVisible (true);
-    if (loginsBeforeVisitor > 0)
-        callLater (*this, [this]                         // not from inside the login window
-        {
-            if (--loginsBeforeVisitor > 0)
-                showLoginWindow ({ .source = "登录对话框"_s, .backToHome = false });
-            else
-                changeToVisitor();                       // the account's token is void: he goes on as a visitor
-        });
+    const bool mayGoOnAsBefore = loginWindowsLeft == 0;
+    if (mayGoOnAsBefore)
+        return;
+    --loginWindowsLeft;
+    callLater (*this, [this]                             // when the login window is done with the click that closes it
+    {
+        if (loginWindowsLeft > 0)
+            showLoginWindow ({ .source = "登录对话框"_s, .backToHome = false });
+        else
+            changeToVisitor();
+    });
 }
 
+// Somebody has signed in: another user, or the same one again. In the second case dialogs may be open: the pages below them wait until these close.
 void MainContentComponent::signedIn (bool backToHome)
 {
     loginWindow = nullptr;
-    loginsBeforeVisitor = 0;
+    loginWindowsLeft = 0;
     restoreWindow();
-    followSignIns();
-    whenNoDialogIsOpen (*this, [this, backToHome]        // dialogs stay open when the same user signs in again
+    listenToServerForUser();
+    whenNoDialogIsOpen (*this, [this, backToHome]
     {
         updateAccountWindows (backToHome);
         refreshAfterLogin (backToHome);
@@ -283,6 +318,7 @@ void MainContentComponent::signedIn (bool backToHome)
     });
 }
 
+// Brings the main window back from the taskbar if it is minimised.
 void MainContentComponent::restoreWindow()
 {
     if (auto* window = dynamic_cast<juce::ResizableWindow*> (getTopLevelComponent()); window != nullptr && window->isMinimised())
@@ -291,7 +327,7 @@ void MainContentComponent::restoreWindow()
 
 void MainContentComponent::closeForbiddenPages() { pages.closePagesUnless (isPageAllowed); }
 
-// The former user's live room closes. His other windows close with a return to the home page, else they go on for the new user.
+// After a login, the live room closes. So do the other web windows if the program returns to the home page. Otherwise they stay for the new user.
 void MainContentComponent::updateAccountWindows (bool backToHome)
 {
     if (auto* live = CLiveWindow::getInstanceWithoutCreating())
@@ -299,21 +335,25 @@ void MainContentComponent::updateAccountWindows (bool backToHome)
     for (auto* window : { accountWindow.get(), lessonsWindow.get() })
         if (window != nullptr && backToHome)
         {
-            window->onClosed = nullptr;                  // only a visitor who closes it himself is invited to register
+            window->onClosed = nullptr;                  // it would invite a visitor to register, as if he had closed the window himself
             window->closeWindow();
         }
     if (accountWindow != nullptr && accountWindow->isVisible())
-        accountWindow->reload (accountPage ({}));        // a visitor's has other parameters
+        accountWindow->reload (accountPage ({}));        // the address says who the user is
 }
 
+// Lets a visitor register, or sign in if he has an account already.
 void MainContentComponent::showRegisterWindow()
 {
     constexpr int wantsLogin = 2;
+    constexpr bool backToHome = false;                   // the page on show stays
     const SafePointer self (this);
-    if (showRegisterDialog (false) == wantsLogin && self != nullptr)
-        showLoginWindow ({ .source = "注册"_s, .backToHome = false });
+    const int answer = showRegisterDialog (backToHome);
+    if (answer == wantsLogin && self != nullptr)
+        showLoginWindow ({ .source = "注册"_s, .backToHome = backToHome });
 }
 
+// Menus and panels change to what the current user may see.
 void MainContentComponent::refreshAfterLogin (bool closeOtherTabs)
 {
     getTopLevelComponent()->setVisible (true);
@@ -323,16 +363,19 @@ void MainContentComponent::refreshAfterLogin (bool closeOtherTabs)
     if (closeOtherTabs)
         pages.closeOtherPages();
     CComponentMgr::getInstance()->postToComponent (ComponentCommand (HubCommand::userChanged)
-                                                       .to (getComponentName()).from ("MainComponent"));         // the panels follow
+                                                       .to (getComponentName()).from ("MainComponent"));         // onUserChanged tells the panels
 }
 
+// The user's account has got another level, for instance since he has paid: he may use other functions now.
 void MainContentComponent::onLevelChanged()
 {
+    constexpr bool closeOtherTabs = true;
     pushedNotices.follow();                              // each level has its own notices
-    refreshAfterLogin (true);
+    refreshAfterLogin (closeOtherTabs);
 }
 
-void MainContentComponent::followSignIns()
+// Listens to what the server sends to the current user: requests of customer service, notices, and that he has signed in on another device.
+void MainContentComponent::listenToServerForUser()
 {
     signInFeed = nullptr;
     remoteRequests.followUser();
@@ -345,40 +388,42 @@ void MainContentComponent::followSignIns()
     signInFeed->addCallback ([this] (const std::string& json, const std::string&)
     {
         const auto push = parseNode (json);
-        if ((push.kind == NodePush::changed || push.kind == NodePush::set) && push.content.isNotEmpty())
-            callLater (*this, [this, name = nameOfCurrentUser()]                 // not from inside the feed, which a login replaces
-            {
-                onSignedInElsewhere (name);
-            });
+        const bool isSignInElsewhere = (push.kind == NodePush::changed || push.kind == NodePush::set) && push.content.isNotEmpty();
+        if (isSignInElsewhere)
+            callLater (*this, [this, name = nameOfCurrentUser()] { onSignedInElsewhere (name); });           // not now: it deletes this feed
     });
 }
 
+// The user has signed in on another device, which ends his session here. He may sign in again, choose another account, or go on as a visitor.
 void MainContentComponent::onSignedInElsewhere (const juce::String& userName)
 {
     if (nameOfCurrentUser() != userName)
         return;
-    signInFeed = nullptr;                                // said once; the next sign-in subscribes anew
+    signInFeed = nullptr;                                // he is told once; the feed begins anew when somebody signs in
     const SafePointer self (this);
-    const bool again = showSingleLoginNotice ("您的账号已在其他设备登录，如非本人操作请及时修改密码"_s) == dialogOk;
-    if (self == nullptr || isUserLeaving() || nameOfCurrentUser() != userName)
+    const bool wantsToSignInAgain = showSingleLoginNotice ("您的账号已在其他设备登录，如非本人操作请及时修改密码"_s) == dialogOk;
+    const bool hasUserChanged = self == nullptr || isUserLeaving() || nameOfCurrentUser() != userName;           // while he read the notice
+    if (hasUserChanged)
         return;
 
     const auto* current = CUserMgr::getInstance()->getCurrentUser();
-    const auto user = again && current != nullptr ? *current : UserRecord { .loginType = LoginType::visitor };
-    loginsBeforeVisitor = 2;
-    showLoginWindow ({ .source = "异地登录"_s, .backToHome = ! again, .record = &user });
+    const auto user = wantsToSignInAgain && current != nullptr ? *current : UserRecord { .loginType = LoginType::visitor };
+    loginWindowsLeft = 2;                                // this one, and another if he closes it
+    showLoginWindow ({ .source = "异地登录"_s, .backToHome = ! wantsToSignInAgain, .record = &user });
 }
 
 //======================================================================================================================
+// A web page asks to go back. Beside a side bar, Escape leads to the entry that was open there before. If there was none, the former page comes back.
 void MainContentComponent::goBack()
 {
-    // Pages with a side bar first go back entry by entry: the web page that asks may be one of those.
-    if (auto* page = pages.getMainPanel(); page != nullptr && page->keyPressed (juce::KeyPress (juce::KeyPress::escapeKey)))
-        return;
-    pages.goBack();
+    auto* page = pages.getMainPanel();
+    const bool hasSidebarGoneBack = page != nullptr && page->keyPressed (juce::KeyPress (juce::KeyPress::escapeKey));
+    if (! hasSidebarGoneBack)
+        pages.goBack();
 }
 
-WebUserCenter& MainContentComponent::openAccountWindow (std::unique_ptr<WebUserCenter>& window, const juce::String& title, uint32_t browserId)
+// A web window is made when it is needed for the first time. These are the actions that its pages can ask the program for.
+WebUserCenter& MainContentComponent::getOrMakeWindow (std::unique_ptr<WebUserCenter>& window, const juce::String& title, uint32_t browserId)
 {
     if (window == nullptr)
     {
@@ -395,33 +440,35 @@ WebUserCenter& MainContentComponent::openAccountWindow (std::unique_ptr<WebUserC
     return *window;
 }
 
-// "@other.host/" or ".other.host/" after the host's name would lead the token elsewhere.
-static bool isPagePath (const juce::String& path) { return path.startsWithChar ('/') && ! path.startsWith ("//"); }
+// The path follows our web server's name, so ".other.host/" or "@other.host/" would send the user's token elsewhere. An empty one is the first page.
+static bool staysOnWebServer (const juce::String& path) { return path.isEmpty() || (path.startsWithChar ('/') && ! path.startsWith ("//")); }
 
+// Opens a page of 成长课堂, the lessons. An empty path means the first page. Visitors sign in first if the page needs to know the user.
 void MainContentComponent::openUserCenter (const juce::String& path)
 {
-    constexpr uint32_t browserId = 800000;
     constexpr int height = 630;
-    if (path.isNotEmpty() && ! isPagePath (path))
+    if (! staysOnWebServer (path))
         return;
-    const bool trial = CUserMgr::getInstance()->getUserLevel() == trialLevel;
-    const auto page = path.isNotEmpty() ? path : juce::String (GrowthPagePath) + "&pid=" + (trial ? "1" : "0");
-    if (CUserMgr::getInstance()->isVisitor() && page.contains ("#token#"))
+    const bool isTrial = CUserMgr::getInstance()->getUserLevel() == account_levels::trial;
+    const auto page = path.isNotEmpty() ? path : juce::String (GrowthPagePath) + "&pid=" + (isTrial ? "1" : "0");
+    const bool needsUser = page.contains ("#token#");
+    if (CUserMgr::getInstance()->isVisitor() && needsUser)
         return showLoginWindow ({ .source = "成长课堂"_s, .backToHome = false });
-    openAccountWindow (lessonsWindow, "成长课堂"_s, browserId).showUserCenterWindow (WebPageBaseUrl.toString() + page, height);
+    getOrMakeWindow (lessonsWindow, "成长课堂"_s, lessonsBrowser).showUserCenterWindow (WebPageBaseUrl.toString() + page, height);
 }
 
+// Opens a page of 用户中心, the user's account. An empty path means the first page.
 void MainContentComponent::openUrlWithToken (const juce::String& path)
 {
-    constexpr uint32_t browserId = 700000;
     constexpr int height = 654;
-    if (CUserMgr::getInstance()->getCurrentUser() == nullptr || (path.isNotEmpty() && ! isPagePath (path)))
+    if (CUserMgr::getInstance()->getCurrentUser() == nullptr || ! staysOnWebServer (path))
         return;
-    auto& window = openAccountWindow (accountWindow, "用户中心"_s, browserId);
+    auto& window = getOrMakeWindow (accountWindow, "用户中心"_s, accountBrowser);
     window.onClosed = [this] { accountWindowClosed(); };
     window.showUserCenterWindow (accountPage (path), height);
 }
 
+// The window of 用户中心 has closed. A visitor, who has no account yet, is invited to register.
 void MainContentComponent::accountWindowClosed()
 {
     if (! CUserMgr::getInstance()->isVisitor())
@@ -429,16 +476,19 @@ void MainContentComponent::accountWindowClosed()
     callLater (*this, [self = SafePointer (this)]
     {
         self->restoreWindow();
-        if (showRegisterBoot (self->mainMenu.getLoginButtonScreenBounds()) == dialogOk && self != nullptr)
+        const bool wantsToRegister = showRegisterBoot (self->mainMenu.getLoginButtonScreenBounds()) == dialogOk;
+        if (wantsToRegister && self != nullptr)
             self->showRegisterWindow();
     });
 }
 
+// Opens the stock page with this web page in the column for articles. The column's own first page has the path "/home" and needs no address.
 void MainContentComponent::openUrlInStockDetail (const juce::String& path)
 {
     juce::NamedValueSet extend;
     if (path != "/home")
         extend.set ("ex_URL", "#addr#" + path);
-    extend.set ("DetailType", static_cast<int> (pages.getStockView().value_or (StockView::minute)));
+    const auto view = pages.getStockView().value_or (StockView::minute);         // the stock page, if it is on show, keeps its view
+    extend.set ("DetailType", static_cast<int> (view));
     pages.openPage ({ .file = "stock_detail.json", .params = pages.getShownParams(), .extend = makeObject (extend) });
 }

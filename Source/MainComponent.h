@@ -47,6 +47,9 @@ public:
 
 private:
     void handleAsyncUpdate() override;                   // the first turn of the message loop
+    void followUser();
+    void warnOfFileProblems();
+    void refreshDataSoon();                              // once for several calls in a row
     void timerCallback() override;                       // the connection is back, or another day has begun
     void focusGained (FocusChangeType cause) override;
     bool keyStateChanged (bool isKeyDown) override;      // before anybody gets the key
@@ -62,13 +65,17 @@ private:
     void loginClosed() override;
     void signedIn (bool backToHome);                     // in one step with the change of user
     void onLevelChanged();
+    void stopFollowingFormerUser();
+    void closeWatchListCharts();
     void restoreWindow();                                // from the taskbar
     void closeForbiddenPages();
     void onSignedInElsewhere (const juce::String& userName);
     void readTierLinks (const juce::var& answer);
-    void followSignIns();                                // of the current user on other devices
+    void listenToServerForUser();
+    void premarketFinished();
 
-    void onStockChosen();                                // these carry out the hub's commands
+    void onSectorChosen();                               // these carry out the hub's commands
+    void onStockChosen();
     void openPageOfCommand();
     void openWebPageOfCommand();
     void onUserChanged();
@@ -87,7 +94,7 @@ private:
     juce::TooltipWindow tooltips { this };
     FrameActions actions { *this, pages };
 
-    WebUserCenter& openAccountWindow (std::unique_ptr<WebUserCenter>& window, const juce::String& title, uint32_t browserId);
+    WebUserCenter& getOrMakeWindow (std::unique_ptr<WebUserCenter>& window, const juce::String& title, uint32_t browserId);
 
     void updateAccountWindows (bool backToHome);         // after a login
     void accountWindowClosed();                          // a visitor is invited to register
@@ -99,6 +106,6 @@ private:
     std::unique_ptr<JsonFeed> signInFeed;
     std::map<juce::String, juce::String> tierPageLinks;
     LibraryQuestion tierQuestion { [this] (const juce::var& answer) { readTierLinks (answer); } };
-    int loginsBeforeVisitor = 0;                         // logins still offered to a user whose account is in use elsewhere
+    int loginWindowsLeft = 0;                            // for a user whose account is in use elsewhere: then he goes on as a visitor
     CallbackHandle levelCallback, activityCallback, userCallback, signInCallback, rightsCallback, newDayCallback;
 };
