@@ -51,27 +51,32 @@
 
 namespace
 {
+// "1.6.6.166, commit 3f2a9c10", for the log and for crash records.
 juce::String describeBuild()
 {
     const juce::String commit (ProgramCommit);
     return juce::String (ProgramVersion) + (commit.isEmpty() ? juce::String() : ", commit " + commit);
 }
 
+// The settings say from which level on messages are written. Until somebody changes them, there is no log.
 void startLog()
 {
-    constexpr std::array levels { "trace", "debug", "info", "warn", "err", "critical" };
+    constexpr std::array levels { "trace", "debug", "info", "warn", "err", "critical" };         // in the order of their numbers
 
     auto& config = *AppConfig::getInstance();
     const auto name = config.getValue ("log_level").toString();
     if (name.isEmpty())
         config.setValue ("log_level", "off");
 
-    // "off", like any unknown name, gives the number after the last one: createLogger takes it for "off".
+    // "off" isn't among these names, so its number is the one after the last. createLogger knows it as "off".
     const auto level = std::find_if (levels.begin(), levels.end(), [&] (const char* known) { return name == known; }) - levels.begin();
     createLogger ("log_name", platform::fileInRunFolder ("logs/daily.txt"), (int) level);
-    getLogger().log (getLogger().level(), "version {}", describeBuild().toStdString());         // at each level that writes anything
+
+    const auto lowestWrittenLevel = getLogger().level();
+    getLogger().log (lowestWrittenLevel, "version {}", describeBuild().toStdString());
 }
 
+// Records which pages are used, with the computer and the version of the program, and sends that to the collection server, if there is one.
 void startUsageRecords()
 {
     auto& analytics = *Analytics::getInstance();
@@ -100,9 +105,10 @@ void startUsageRecords()
     start.set ("$title", "");
     analytics.track ("$AppStart", start);
 
-    QZBuriedMgr::getInstance()->start();
+    QZBuriedMgr::getInstance()->start();                 // sends how long each page was used
 }
 
+// Reads all formulas from their files. The store needs the lists of the program's own indicators, and of the groups of these, before that.
 void loadFormulas()
 {
     std::vector<FormulaIdRecord> records;
@@ -120,6 +126,7 @@ void loadFormulas()
     store.loadFormulas();
 }
 
+// The search field finds shortcuts, such as "03" for 上证指数走势, by their codes and names.
 void giveFunctionKeysToSearch()
 {
     std::vector<std::string> codes, names;
@@ -130,72 +137,82 @@ void giveFunctionKeysToSearch()
     }
     v1::QZdata_updateFunctionKeyInfo (codes, names, FunctionKeyKind);
 }
+
+// Another copy of the program runs already. If the user wants this one in its place, the other one is ended. False: it goes on running.
+bool replaceRunningCopy()
+{
+    const bool wantsRestart = showMessageComponentDialog ({ .heading = "程序已经运行，确定重新启动吗？"_s, .textHeight = 22.0f }) == dialogOk;
+    if (! wantsRestart)
+        return false;
+    if (platform::terminateOtherInstances())
+        return true;
+    showMessageComponentDialog ({ .heading = "程序由其他用户打开，请先在那里退出"_s, .textHeight = 18.0f });
+    return false;
+}
 }
 
 const juce::String TarnwickApplication::getApplicationName() { return ProductWindowTitle; }
 const juce::String TarnwickApplication::getApplicationVersion() { return ProgramVersion; }
 
-// Always true: the toolkit's own lock knows copies by their name only, and another installation may run beside this one.
+// The toolkit would also refuse to start beside another installation of the program. So we look for other copies here, and always answer true.
 bool TarnwickApplication::moreThanOneInstanceAllowed()
 {
     desktopWindows = std::make_unique<platform::DesktopWindows>();               // before the first window, which may be the question below
-    platform::followTextSize (MainWindow::smallestWidth, MainWindow::smallestHeight);
+    platform::followTextSize (MainWindow::smallestWidth, MainWindow::smallestHeight);        // of the desktop, as far as the window still has room
     if (platform::isAnotherInstanceRunning())
     {
         CLookAndFeelMgr::getInstance();                  // makes the skin that each window needs
-        const bool restart = showMessageComponentDialog ({ .heading = "程序已经运行，确定重新启动吗？"_s, .textHeight = 22.0f }) == dialogOk;
-        isDeclined = ! (restart && platform::terminateOtherInstances());
-        if (restart && isDeclined)
-            showMessageComponentDialog ({ .heading = "程序由其他用户打开，请先在那里退出"_s, .textHeight = 18.0f });
+        isOtherCopyKept = ! replaceRunningCopy();
     }
     return true;
 }
 
+// Starts the program, up to the login window. The main window opens once somebody has signed in.
 void TarnwickApplication::initialise (const juce::String& commandLine)
 {
-    if (isDeclined)
-    {
-        quit();
-        return;
-    }
+    if (isOtherCopyKept)
+        return quit();
 
     // When the desktop session ends, or another copy takes over, the program ends in good order.
     quitRequests = std::make_unique<platform::QuitRequests> (platform::quitProgram);
-
     inputMethod = std::make_unique<platform::InputMethod>();
 
+    // For developers: a window with all buttons, tables and other widgets in place of the program.
     if (commandLine.contains ("--widgets"))
     {
-        CLookAndFeelMgr::getInstance();
+        CLookAndFeelMgr::getInstance();                  // makes the skin
         widgetsDemo = makeWidgetsDemo();
         return;
     }
 
-    isStarted = true;
+    haveServicesStarted = true;
     startServices();
     firstSignIn = keepSignInCallback ([this] (bool) { signedIn(); });
     loginDialog = showLoginDialog ({ .source = "登录对话框"_s }, *this);
     CUpgrade::getInstance()->checkForUpdate();
 }
 
+// Everything that works without a user. The login window comes after that.
 void TarnwickApplication::startServices()
 {
-    platform::installCrashRecord (juce::String (ProgramVersion).fromLastOccurrenceOf (".", false, false).getIntValue(), describeBuild());
+    const int buildNumber = juce::String (ProgramVersion).fromLastOccurrenceOf (".", false, false).getIntValue();
+    platform::installCrashRecord (buildNumber, describeBuild());
     startLog();
-    dvx_init ("");
+    dvx_init ("");                                       // the market data library, with the settings in dvex.ini
     resourceCheck = std::make_unique<CCheckDownload>();
-    CLookAndFeelMgr::getInstance();
+    CLookAndFeelMgr::getInstance();                      // makes the skin
     desktopWindows->setIcon (findPicture (productPicture));
     startUsageRecords();
     loadFormulas();
     registerPanels (*PanelFactory::getInstance());
-    setQuitFunction ([] { postLogout (false); });        // false: the next start may sign in by itself
+    setQuitFunction ([] { postLogout (false); });        // false: the next start may sign the user in by itself
     sleepWatch = std::make_unique<platform::SleepWatch> ([this] { suspended(); }, [this] { resumed(); });
 }
 
+// Called for the first sign-in after the start. The main window opens then, and handles later ones itself.
 void TarnwickApplication::signedIn()
 {
-    firstSignIn.reset();                                 // later sign-ins are the main window's
+    firstSignIn.reset();
     loginDialog = nullptr;
     CUserMgr::getInstance()->saveUserList();
     giveFunctionKeysToSearch();
@@ -209,18 +226,26 @@ void TarnwickApplication::openMainWindow()
         mainWindow->getContent().grabKeyboardFocus();
 }
 
+// The computer has slept, and its connections to the servers are dead. They are dropped here, and resumed() makes new ones.
 void TarnwickApplication::suspended()
 {
-    if (! std::exchange (isSuspended, true))
-        ClearGrpc();                                     // drops the connections: resumed() makes new ones
+    if (isSuspended)
+        return;
+    isSuspended = true;
+    ClearGrpc();
 }
 
+// The computer is awake again: the main window connects anew, then brings its page up to date.
 void TarnwickApplication::resumed()
 {
-    if (std::exchange (isSuspended, false) && mainWindow != nullptr)
+    if (! isSuspended)
+        return;
+    isSuspended = false;
+    if (mainWindow != nullptr)
         mainWindow->getContent().waitForConnection();
 }
 
+// The toolkit calls this at the end. Each object goes before those that it uses.
 void TarnwickApplication::shutdown()
 {
     endRemoteSessions();
@@ -253,7 +278,7 @@ void TarnwickApplication::shutdown()
     MenuPropery::deleteInstance();
     CNavigationData::deleteInstance();
     hideBubble();
-    if (isStarted)
+    if (haveServicesStarted)
         CUserMgr::getInstance()->saveLastExitTime();
     QZBuriedMgr::deleteInstance();
     CustomMgr::deleteInstance();
@@ -268,7 +293,7 @@ void TarnwickApplication::shutdown()
     Image_Mgr::deleteInstance();
     saveUnsavedFiles();
 
-    if (isStarted)
+    if (haveServicesStarted)
         dvx_fini();
     inputMethod = nullptr;
     desktopWindows = nullptr;

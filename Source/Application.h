@@ -32,8 +32,8 @@ private:
     void startServices();
     void openMainWindow();
 
-    bool isDeclined = false;                             // another copy runs and stays
-    bool isStarted = false;
+    bool isOtherCopyKept = false;                        // another copy of the program goes on running, so this one quits
+    bool haveServicesStarted = false;
     bool isSuspended = false;
 
     std::unique_ptr<platform::QuitRequests> quitRequests;

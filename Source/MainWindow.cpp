@@ -13,14 +13,15 @@
 
 namespace
 {
-// The search field finds indicators by their initials.
+// The search field finds indicators by the initials of their names. Of the program's own indicators, it offers only those that users get.
 void giveFormulasToSearch()
 {
     std::vector<std::string> initials, names;
     const auto& store = *CFormulaMgr::getInstance();
     for (const auto& formula : store.getAllFormulas())
     {
-        if (formula->isHouseIndicator() && ! store.isListedFormula (formula->getName()))
+        const bool isInternal = formula->isHouseIndicator() && ! store.isListedFormula (formula->getName());
+        if (isInternal)
             continue;
         initials.push_back (formula->getInitials());
         names.push_back (formula->getName());
@@ -40,9 +41,10 @@ TaskbarComponent::TaskbarComponent (Listener& menuListener) : listener (menuList
 void TaskbarComponent::mouseDown (const juce::MouseEvent& event)
 {
     if (event.mods.isRightButtonDown())
-        startTimer (50);                                 // the menu opens outside the icon's own mouse handling
+        startTimer (50);                                 // then the menu opens
 }
 
+// A right click on the tray icon has started this timer. The toolkit is done with the click by now, so the icon's menu can open.
 void TaskbarComponent::timerCallback()
 {
     stopTimer();
@@ -77,7 +79,7 @@ MainWindow::MainWindow (const juce::String& title) : DocumentWindow (title, juce
     setContentNonOwned (content.get(), false);
     border.setBorderThickness (juce::BorderSize<int> (4));
     border.setAlwaysOnTop (true);
-    Component::addChildComponent (border);
+    Component::addChildComponent (border);               // not the window's own function, which allows only the content
     setFullScreen (true);
     setWantsKeyboardFocus (false);
     setFocusContainerType (FocusContainerType::none);
@@ -108,11 +110,12 @@ void MainWindow::resized()
     content->setBounds (getLocalBounds());
     content->getMenuBar().updateMaximiseButton();
     border.setBounds (getLocalBounds());
-    border.setVisible (! isFullScreen());
+    border.setVisible (! isFullScreen());                // its edges are pulled to resize the window
 }
 
 bool MainWindow::isOnMenuBar (const juce::MouseEvent& event) const { return event.eventComponent == &content->getMenuBar(); }
 
+// The window has no title bar: the user drags it by the menu bar.
 void MainWindow::mouseDown (const juce::MouseEvent& event)
 {
     if (isOnMenuBar (event))
@@ -125,7 +128,7 @@ void MainWindow::mouseDrag (const juce::MouseEvent& event)
         dragger.dragComponent (this, event.getEventRelativeTo (this), &limits);
 }
 
-// Open dialogs go and come with the window, apart from those that are meant to stay in sight.
+// Minimises the program's other windows with the main one, or brings them back. Pinned windows stay. The window manager sees to modal dialogs itself.
 void MainWindow::minimisationStateChanged (bool isNowMinimised)
 {
     if (content != nullptr)
@@ -135,30 +138,43 @@ void MainWindow::minimisationStateChanged (bool isNowMinimised)
     for (int i = desktop.getNumComponents(); --i >= 0;)
     {
         auto* window = dynamic_cast<juce::ResizableWindow*> (desktop.getComponent (i));
-        if (window == nullptr || window == this || ! window->isVisible() || window == getCurrentlyModalComponent())
+        if (window == nullptr || window == this || ! window->isVisible())
             continue;
-        if (window->isAlwaysOnTop() && dynamic_cast<DocumentTopWindow*> (window) != nullptr)
-            continue;
-        window->setMinimised (isNowMinimised);
+        const bool isPinned = window->isAlwaysOnTop() && dynamic_cast<DocumentTopWindow*> (window) != nullptr;
+        const bool isModalDialog = window == getCurrentlyModalComponent();
+        if (! isPinned && ! isModalDialog)
+            window->setMinimised (isNowMinimised);
     }
 }
 
-// The window manager and the tray can close the program while dialogs are open. A dialog with unsaved work then asks about that
-// first. The code that opened the dialog goes on only after the exit question, so the dialog is hidden here.
-void MainWindow::closeButtonPressed()
+// Before the program ends, each open dialog for formulas asks about unsaved changes, and closes. False: the user wants to go on there.
+static bool closeFormulaDialogs()
 {
     auto& dialogs = *juce::ModalComponentManager::getInstance();
     for (int i = dialogs.getNumModalComponents(); --i >= 0;)
-        if (auto* dialog = dynamic_cast<CModifiableTipDlg*> (dialogs.getModalComponent (i)))
+    {
+        auto* dialog = dynamic_cast<CModifiableTipDlg*> (dialogs.getModalComponent (i));
+        if (dialog == nullptr)
+            continue;
+        if (dialog->isCurrentlyBlockedByAnotherModalComponent())
         {
-            if (dialog->isCurrentlyBlockedByAnotherModalComponent())
-                return dialogs.bringModalComponentsToFront();
-            dialog->closeButtonPressed();
-            if (dialog->isCurrentlyModal (false))
-                return;
-            dialog->setVisible (false);
+            dialogs.bringModalComponentsToFront();
+            return false;
         }
-    content->confirmExit ("托盘"_s);
+        dialog->closeButtonPressed();
+        const bool isStillOpen = dialog->isCurrentlyModal (false);
+        if (isStillOpen)
+            return false;
+        dialog->setVisible (false);                      // the code that opened it removes it only later
+    }
+    return true;
+}
+
+// The window manager or the tray's menu asks to close the program.
+void MainWindow::closeButtonPressed()
+{
+    if (closeFormulaDialogs())
+        content->confirmExit ("托盘"_s);
 }
 
 void MainWindow::onTrayMenuItem (int id)

@@ -13,29 +13,49 @@
 #include "platform/display/Display.h"
 #include "platform/paths/Paths.h"
 
-int main (int argc, char* argv[])
+namespace
 {
-    // Times are the market's, and numbers have a decimal point in every country: the toolkit uses the locale in these
-    // variables for a moment at each key press, and the browser host all the time.
+// The program shows the market's time, wherever the computer stands.
+void useMarketTime()
+{
     setenv ("TZ", "Asia/Shanghai", 1);
-    tzset();                                             // a library may have asked for the time before
+    tzset();                                             // the C library may have read the former time zone already
+}
+
+// Numbers have a decimal point, also in countries that write a comma. LC_ALL would override LC_NUMERIC, so other variables take over its value.
+void useDecimalPoint()
+{
     if (const char* locale = std::getenv ("LC_ALL"); locale != nullptr && *locale != 0)
     {
         setenv ("LANG", locale, 1);
         setenv ("LC_CTYPE", locale, 1);
-        unsetenv ("LC_ALL");                             // it would override LC_NUMERIC
+        unsetenv ("LC_ALL");
     }
     setenv ("LC_NUMERIC", "C", 1);
+}
 
-    // What this program tells other programs, and hears from them, is UTF-8: without it no file dialog would take a Chinese title.
-    if (std::setlocale (LC_ALL, "") == nullptr)
-        setenv ("LC_ALL", "C.UTF-8", 1);                 // the locale isn't installed: file dialogs would take no title at all
+// Texts that go to other programs and come from them are UTF-8. In another encoding, file dialogs would refuse Chinese titles.
+void useUtf8()
+{
+    const bool isLocaleInstalled = std::setlocale (LC_ALL, "") != nullptr;       // "": the locale that the environment names
+    if (! isLocaleInstalled)
+        setenv ("LC_ALL", "C.UTF-8", 1);
     else if (std::strcmp (nl_langinfo (CODESET), "UTF-8") != 0)
         setenv ("LC_CTYPE", "C.UTF-8", 1);
-    setenv ("_XKB_CHARSET", "UTF-8", 1);                 // of what keys type: the toolkit would take each sign beyond ASCII for another one, £ for #
-    std::setlocale (LC_ALL, "C");
+    std::setlocale (LC_ALL, "C");                        // the program itself goes on with the locale that it started in
 
-    std::signal (SIGPIPE, SIG_IGN);                      // a server that hangs up is no reason to end
+    setenv ("_XKB_CHARSET", "UTF-8", 1);                 // for typed characters: the toolkit would read £ as #
+}
+}
+
+int main (int argc, char* argv[])
+{
+    // The toolkit reads these settings at each key press, and the browser host, a process of its own, when it starts.
+    useMarketTime();
+    useDecimalPoint();
+    useUtf8();
+
+    std::signal (SIGPIPE, SIG_IGN);                      // otherwise a server that closes its connection would end the program
 
     if (v1::getSizeOfKline() != sizeof (v1::HisQuote))
     {
