@@ -43,11 +43,7 @@ CFundsRevealed::CFundsRevealed (const PanelContext& context)
     lists = { makeList (upperPanel, "Funds", pageTitle, ListKind::fundsRevealed),
               makeList (lowerPanel, "Contested", contestedTitle, ListKind::contested) };
     lists[contestedList]->getHead().setCaption (contestedTitle);
-    lists[contestedList]->onFundsTopChanged = [this] (bool)
-    {
-        showChoice();
-        requestContested();
-    };
+    lists[contestedList]->onFundsTopChanged = [this] (bool) { requestContested(); };
     for (size_t i = 0; i < lists.size(); ++i)
         sendSelectionInNameOf (*this, lists[i]->getView(), [this, i]
         {
@@ -77,6 +73,7 @@ CFundsRevealed::CFundsRevealed (const PanelContext& context)
     callbacks.push_back (contestedPool.updateTimeChanged.keep ([this] { showUpdateTime(); }));
 }
 
+// Ends the usage records of both lists, each with the share that was selected last.
 CFundsRevealed::~CFundsRevealed()
 {
     if (auto* records = QZBuriedMgr::getInstance())
@@ -219,7 +216,6 @@ void CFundsRevealed::requestChosenFunds()
 // Asks for both lists anew. Each begins in its own order, even if the user had sorted the former shares by a column.
 void CFundsRevealed::request()
 {
-    showChoice();
     lists[fundsList]->setFundsType (userChoice.kind);
     lists[fundsList]->refreshList();
     const auto wanted = buildRequest();
@@ -231,6 +227,7 @@ void CFundsRevealed::request()
 // Asks for the lower list: the shares that several kinds of funds are buying. With 资金Top the server sends the largest sums first.
 void CFundsRevealed::requestContested()
 {
+    showChoice();
     const auto& head = lists[contestedList]->getHead();
     const bool isSortedByServer = head.isFundsTopOn() || ! head.isFundsTopShown();
     lists[contestedList]->setServerOrder (isSortedByServer);

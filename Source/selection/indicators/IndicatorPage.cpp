@@ -270,7 +270,6 @@ void CFormulaSelectStock::resized()
     historyButton.setBounds (areaOfHistoryButton.withSizeKeepingCentre (100, 40));
     area.removeFromTop (1);
     listPanel.setBounds (area);
-
     if (activityButton != nullptr)                       // in the bottom right corner, over the list
     {
         const auto picture = findPicture (activityPicture);

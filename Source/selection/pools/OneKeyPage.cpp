@@ -84,6 +84,7 @@ CYIJianSanDiao::CYIJianSanDiao (const PanelContext& context)
     callbacks.push_back (combinations->changed.keep ([this] { showEntries(); }));
 }
 
+// Ends the record of how long the page was used, with the share that was selected last.
 CYIJianSanDiao::~CYIJianSanDiao()
 {
     if (auto* records = QZBuriedMgr::getInstance())
@@ -118,6 +119,7 @@ void CYIJianSanDiao::applyLayoutParams (const juce::var& settings)
     requestShares();
 }
 
+// The selected combination, its conditions and the state of the list, for when the user comes back to the page.
 juce::var CYIJianSanDiao::getPageState() const
 {
     const auto selectedEntry = entryToSelect.isNotEmpty() ? entryToSelect : sidebar.getSelectedId();
@@ -144,6 +146,7 @@ bool CYIJianSanDiao::chooseEntry (const juce::String& id)
     if (! group || ! isUsable (id))
         return false;
 
+    // When the page is opened again, and after a combination was saved, the shares are requested before the entry is selected.
     const bool areSharesRequested = id == entryToSelect;
     entryToSelect.clear();
     if (! areSharesRequested)
@@ -238,6 +241,7 @@ void CYIJianSanDiao::confirm()
     conditions.setSaveButtonVisible (! isSaved);
 }
 
+// The conditions of the selected combination count again, instead of those that the user has chosen since.
 void CYIJianSanDiao::restoreDefault()
 {
     const auto group = combinations->find (sidebar.getSelectedId());
