@@ -15,10 +15,14 @@ enum Column { number = 1, block, limitUps, naturalLimitUps, bursts, leader };
 constexpr int headerHeight = 26, rowHeight = 30, scrollBar = 13, textMargin = 5;
 constexpr double columnParts[] { 0.08, 0.2, 0.13, 0.2, 0.17, 0.22 };           // of the panel's width
 
-juce::Rectangle<int> textArea (int column, int width, int height)
+// Names begin after a margin at the left, and figures end before a margin at the right.
+juce::Rectangle<int> getTextArea (int column, int width, int height)
 {
     const juce::Rectangle<int> cell (width, height);
-    return column == number ? cell : column == block || column == leader ? cell.withTrimmedLeft (textMargin) : cell.withTrimmedRight (textMargin);
+    if (column == number)
+        return cell;
+    const bool isName = column == block || column == leader;
+    return isName ? cell.withTrimmedLeft (textMargin) : cell.withTrimmedRight (textMargin);
 }
 }
 
@@ -34,12 +38,12 @@ struct LimitUp_BlockAnalysis::TableLook final : LookAndFeelBase
                                  : column == number || column == leader ? juce::Justification::centred : juce::Justification::centredRight;
         g.setColour (getSkinColour (skin::limitUp::headerText));
         g.setFont (makeYaHeiFont (17.5f));
-        g.drawFittedText (title, textArea (column, width, height), justification, 1);
+        g.drawFittedText (title, getTextArea (column, width, height), justification, 1);
     }
 };
 
 LimitUp_BlockAnalysis::LimitUp_BlockAnalysis (const PanelContext& context)
-    : BaseComponent (context), leftBlock (getStateToRestore()["Sector"].toString())
+    : BaseComponent (context), sectorOfLastVisit (getStateToRestore()["Sector"].toString())
 {
     table.setHeaderHeight (headerHeight);
     table.setRowHeight (rowHeight);
@@ -73,7 +77,10 @@ void LimitUp_BlockAnalysis::lookAndFeelChanged()
     table.setColour (juce::ListBox::outlineColourId, getSkinColour (skin::list::outline));
 }
 
-juce::var LimitUp_BlockAnalysis::getPageState() const { return makeObject ({ { "Sector", chosenBlock.isNotEmpty() ? chosenBlock : leftBlock } }); }
+juce::var LimitUp_BlockAnalysis::getPageState() const
+{
+    return makeObject ({ { "Sector", chosenSector.isNotEmpty() ? chosenSector : sectorOfLastVisit } });
+}
 
 void LimitUp_BlockAnalysis::resized()
 {
@@ -89,40 +96,64 @@ void LimitUp_BlockAnalysis::paint (juce::Graphics& g)
         drawFailure (g, table.getBounds());
 }
 
-// The first sector is chosen only when there is no other, and none that the page was left with.
+// The list of sectors has changed. The chosen sector stays selected where it stands now.
 void LimitUp_BlockAnalysis::limitUpDataChanged()
 {
     table.updateContent();
-    const auto& blocks = data.getBlocks();
-    const auto chosen = std::ranges::find (blocks, chosenBlock, &LimitUp_BlockRecord::indexCode);
-    juce::SparseSet<int> rows;
-    if (chosen != blocks.end())
-        rows.addRange (juce::Range<int>::withStartAndLength (static_cast<int> (chosen - blocks.begin()), 1));
-    table.setSelectedRows (rows, juce::dontSendNotification);
-    if (chosen == blocks.end() && ! blocks.empty())
-    {
-        const auto left = std::ranges::find (blocks, std::exchange (leftBlock, {}), &LimitUp_BlockRecord::indexCode);
-        const bool isThere = left != blocks.end();       // then the table scrolls to it
-        table.selectRow (isThere ? static_cast<int> (left - blocks.begin()) : 0, ! isThere);
-    }
-    else if (blocks.empty() && ! data.hasFailed())
-    {
-        chosenBlock.clear();
-        leftBlock.clear();                               // a new day begins with the first sector
-        postOpenStockCommand ({ .sender = getComponentName() });                 // the linked panels have nothing to show, either
-    }
+    const int chosenRow = findRowOfSector (chosenSector);
+    juce::SparseSet<int> selectedRows;
+    if (chosenRow >= 0)
+        selectedRows.addRange ({ chosenRow, chosenRow + 1 });
+    table.setSelectedRows (selectedRows, juce::dontSendNotification);
+
+    const bool isListEmpty = getNumRows() == 0;
+    if (isListEmpty && ! data.hasFailed())
+        chooseNoSector();
+    else if (! isListEmpty && chosenRow < 0)
+        chooseSectorOfLastVisit();
     table.repaint();
 }
 
+// -1: the sector has no limit-ups today.
+int LimitUp_BlockAnalysis::findRowOfSector (const juce::String& code) const
+{
+    const auto& sectors = data.getBlocks();
+    const auto found = std::ranges::find (sectors, code, &LimitUp_BlockRecord::indexCode);
+    return found != sectors.end() ? static_cast<int> (found - sectors.begin()) : -1;
+}
+
+// Selects the sector that was chosen when the user left the page, and scrolls to it. If it isn't listed, the first sector is selected.
+void LimitUp_BlockAnalysis::chooseSectorOfLastVisit()
+{
+    const int row = findRowOfSector (sectorOfLastVisit);
+    sectorOfLastVisit.clear();
+    if (row >= 0)
+        table.selectRow (row);
+    else
+        table.selectRow (0, true);                       // true: without scrolling
+}
+
+// A new day has no limit-ups yet. The panels that show the chosen sector become empty, too.
+void LimitUp_BlockAnalysis::chooseNoSector()
+{
+    chosenSector.clear();
+    sectorOfLastVisit.clear();
+    postOpenStockCommand ({ .sender = getComponentName() });
+}
+
+// Tells the linked panels which sector is chosen now.
 void LimitUp_BlockAnalysis::selectedRowsChanged (int row)
 {
     if (! juce::isPositiveAndBelow (row, getNumRows()))
         return;
     const auto& code = data.getBlocks()[static_cast<size_t> (row)].indexCode;
-    if (std::exchange (chosenBlock, code) != code)
-        postOpenStockCommand ({ .sender = getComponentName(), .code = code });
+    if (code == chosenSector)
+        return;
+    chosenSector = code;
+    postOpenStockCommand ({ .sender = getComponentName(), .code = code });
 }
 
+// Remembers what the first click of a double click was made on: the sector, or its leading share. The list may move before the second.
 void LimitUp_BlockAnalysis::cellClicked (int row, int column, const juce::MouseEvent& event)
 {
     takeKeyboard();
@@ -138,7 +169,7 @@ void LimitUp_BlockAnalysis::cellDoubleClicked (int, int, const juce::MouseEvent&
         openStockMinute ({ .sender = "MainComponent", .params = { .code = clickedCode } });
 }
 
-void LimitUp_BlockAnalysis::returnKeyPressed (int) { openStockMinute ({ .sender = "MainComponent", .params = { .code = chosenBlock } }); }
+void LimitUp_BlockAnalysis::returnKeyPressed (int) { openStockMinute ({ .sender = "MainComponent", .params = { .code = chosenSector } }); }
 
 void LimitUp_BlockAnalysis::paintRowBackground (juce::Graphics& g, int row, int width, int height, bool selected)
 {
@@ -165,5 +196,5 @@ void LimitUp_BlockAnalysis::paintCell (juce::Graphics& g, int row, int column, i
                  : description.textColour == 0xffffffff ? getSkinColour (skin::list::text)
                                                         : juce::Colour (description.textColour));
     g.setFont (makeYaHeiFont (20.0f));
-    drawText (g, texts[column - 1], textArea (column, width, height), description.justification, true);
+    drawText (g, texts[column - 1], getTextArea (column, width, height), description.justification, true);
 }

@@ -21,6 +21,9 @@ private:
     struct TableLook;
 
     void limitUpDataChanged() override;
+    int  findRowOfSector (const juce::String& code) const;
+    void chooseSectorOfLastVisit();
+    void chooseNoSector();
 
     int  getNumRows() override { return static_cast<int> (data.getBlocks().size()); }
     void paintRowBackground (juce::Graphics& g, int row, int width, int height, bool selected) override;
@@ -31,8 +34,8 @@ private:
     void selectedRowsChanged (int row) override;
 
     LimitUp_InfoData data;
-    juce::String chosenBlock;                            // stays selected wherever its row moves
-    juce::String leftBlock;                              // the sector chosen when the page was left, until the list is there
+    juce::String chosenSector;                           // stays selected wherever its row moves
+    juce::String sectorOfLastVisit;                      // the sector chosen when the page was left, until the list is there
     std::unique_ptr<TableLook> tableLook;
     juce::TableListBox table { {}, this };
     RowHover hover { table };

@@ -19,6 +19,7 @@ JsonFeed& blockFeed()
     return feed;
 }
 
+// Nothing: the row has no number, by which it could be replaced later.
 std::optional<LimitUp_StockRecord> readStock (const juce::var& row)
 {
     LimitUp_StockRecord stock { .tradeDateTime = readInt64 (row, "tradeDateTime"), .stockCode = readText (row, "stockCode"),
@@ -26,13 +27,14 @@ std::optional<LimitUp_StockRecord> readStock (const juce::var& row)
                                 .incRatio = readDouble (row, "incRatio"), .rowNum = readInt (row, "rowNum", -1) };
     if (stock.rowNum < 0)
         return {};
-    if (const int days = stock.combat.getIntValue(); days > 0)
-        stock.combat = juce::String (days) + "连板"_s;
+    const int daysAtLimit = stock.combat.getIntValue();
+    if (daysAtLimit > 0)
+        stock.combat = juce::String (daysAtLimit) + "连板"_s;
     stock.name = findName (stock.stockCode);
     return stock;
 }
 
-// Incomplete rows are left out.
+// A sector with limit-ups. Nothing: the row is incomplete.
 std::optional<LimitUp_BlockRecord> readBlock (const juce::var& row)
 {
     LimitUp_BlockRecord block { .indexCode = readText (row, "indexCode"),
@@ -57,9 +59,9 @@ void merge (std::vector<Record>& records, const juce::var& rows,
         for (const auto& member : members->getProperties())
             if (auto record = readRow (member.value))
             {
-                const auto known = std::ranges::find (records, (*record).*key, key);
-                if (known != records.end())
-                    *known = std::move (*record);
+                const auto sameKey = std::ranges::find (records, (*record).*key, key);
+                if (sameKey != records.end())
+                    *sameKey = std::move (*record);
                 else
                     records.push_back (std::move (*record));
             }
@@ -76,37 +78,44 @@ LimitUp_InfoData::LimitUp_InfoData()
 {
 }
 
-void LimitUp_InfoData::requestStockList() { follow (stockFeed(), limitUpShares::get); }
+void LimitUp_InfoData::requestStockList() { askAndFollow (stockFeed(), limitUpShares::get); }
 
 void LimitUp_InfoData::requestBlockList()
 {
-    byBlock = true;
-    follow (blockFeed(), limitUpShares::getList);
+    listsSectors = true;
+    askAndFollow (blockFeed(), limitUpShares::getList);
 }
 
-void LimitUp_InfoData::follow (JsonFeed& feed, LibraryQuestion::Call call)
+// Asks for the whole list once, and then takes in the rows that the server sends when something changes.
+void LimitUp_InfoData::askAndFollow (JsonFeed& feed, LibraryQuestion::Call call)
 {
     pushes = feed.keepCallback ([this] (const std::string& json, const std::string&)
     {
-        if (json.find ("\"command\":8") != std::string::npos)                    // nothing for the lists
+        if (json.find ("\"command\":8") != std::string::npos)                    // these messages aren't meant for the lists
             return;
-        if (const auto data = readNested (parseJson (json), "data"); readBool (data, "success"))
-            read (readNested (data, "nodeContent"), false);
+        const auto data = readNested (parseJson (json), "data");
+        if (readBool (data, "success"))
+            mergeRows (readNested (data, "nodeContent"));
     });
     renewals = feed.renewed.keep ([this] { question.askAgain(); });
     question.ask (std::move (call));
 }
 
-void LimitUp_InfoData::read (const juce::var& rows, bool isWhole)
+void LimitUp_InfoData::takeWholeList (const juce::var& rows)
 {
     if (! rows.isObject())
         return;
-    if (isWhole)
-    {
-        stocks.clear();
-        blocks.clear();
-    }
-    if (byBlock)
+    stocks.clear();
+    blocks.clear();
+    mergeRows (rows);
+}
+
+// Takes new and changed rows into the list; the others stay. Sectors are sorted by their limit-ups, shares by the time.
+void LimitUp_InfoData::mergeRows (const juce::var& rows)
+{
+    if (! rows.isObject())
+        return;
+    if (listsSectors)
     {
         merge (blocks, rows, readBlock, &LimitUp_BlockRecord::indexCode);
         std::ranges::sort (blocks, {}, [] (const auto& block) { return std::pair (-block.limitUpCounter, block.indexCode); });

@@ -46,15 +46,16 @@ public:
     CListener* listener = nullptr;
 
 private:
-    void follow (JsonFeed& feed, LibraryQuestion::Call call);
-    void read (const juce::var& rows, bool isWhole);     // whole: an answer, not a push
+    void askAndFollow (JsonFeed& feed, LibraryQuestion::Call call);
+    void takeWholeList (const juce::var& rows);
+    void mergeRows (const juce::var& rows);
     void tellListener();
 
-    bool byBlock = false;
+    bool listsSectors = false;
     std::vector<LimitUp_StockRecord> stocks;
     std::vector<LimitUp_BlockRecord> blocks;
 
-    LibraryQuestion question { [this] (const juce::var& rows) { read (rows, true); }, [this] { tellListener(); } };
+    LibraryQuestion question { [this] (const juce::var& rows) { takeWholeList (rows); }, [this] { tellListener(); } };
     CallbackHandle pushes, renewals, newDay;
 
     JUCE_DECLARE_NON_COPYABLE (LimitUp_InfoData)

@@ -23,11 +23,13 @@ LimitUp_InfoComponent::LimitUp_InfoComponent (const PanelContext& context) : Bas
     list.getViewport()->setScrollBarThickness (scrollBar);
     addAndMakeVisible (list);
     lookAndFeelChanged();
-    if (const auto state = getStateToRestore(); state.hasProperty ("NewestRow"))
+
+    const auto state = getStateToRestore();
+    if (state.hasProperty ("NewestRow"))
     {
         newestRow = state["NewestRow"];
         selectedRow = state["SelectedRow"];
-        leftAt = state["Scrolled"];
+        scrollOfLastVisit = state["Scrolled"];
     }
     data.listener = this;
     data.requestStockList();
@@ -35,8 +37,9 @@ LimitUp_InfoComponent::LimitUp_InfoComponent (const PanelContext& context) : Bas
 
 juce::var LimitUp_InfoComponent::getPageState() const
 {
+    const bool isStillLoading = scrollOfLastVisit > 0;
     return makeObject ({ { "NewestRow", newestRow }, { "SelectedRow", selectedRow },
-                         { "Scrolled", leftAt > 0 ? leftAt : list.getViewport()->getViewPositionY() } });
+                         { "Scrolled", isStillLoading ? scrollOfLastVisit : list.getViewport()->getViewPositionY() } });
 }
 
 void LimitUp_InfoComponent::lookAndFeelChanged() { list.setColour (juce::ListBox::outlineColourId, getSkinColour (skin::list::outline)); }
@@ -52,13 +55,17 @@ void LimitUp_InfoComponent::paint (juce::Graphics& g)
 void LimitUp_InfoComponent::limitUpDataChanged()
 {
     const auto& stocks = data.getStocks();
-    if (stocks.empty() || stocks.front().rowNum < newestRow)
-        newestRow = selectedRow = -1;                    // the rows of a new day are numbered from one again
-    const auto fresh = std::ranges::count_if (stocks, [this] (const auto& stock) { return stock.rowNum > newestRow; });
-    const int top = leftAt > 0 ? std::exchange (leftAt, 0) : list.getViewport()->getViewPositionY();
+    const bool hasNewDayBegun = stocks.empty() || stocks.front().rowNum < newestRow;         // rows are numbered from one each day
+    if (hasNewDayBegun)
+        newestRow = selectedRow = -1;
+
+    const auto numNewRows = std::ranges::count_if (stocks, [this] (const auto& stock) { return stock.rowNum > newestRow; });
+    const int formerScroll = scrollOfLastVisit > 0 ? scrollOfLastVisit : list.getViewport()->getViewPositionY();
+    scrollOfLastVisit = 0;
     list.updateContent();
-    if (newestRow >= 0 && top > 0)
-        list.getViewport()->setViewPosition (0, top + static_cast<int> (fresh) * rowHeight);
+    const bool isReadingFurtherDown = newestRow >= 0 && formerScroll > 0;
+    if (isReadingFurtherDown)
+        list.getViewport()->setViewPosition (0, formerScroll + static_cast<int> (numNewRows) * rowHeight);
     newestRow = stocks.empty() ? -1 : stocks.front().rowNum;
 
     const auto chosen = std::ranges::find (stocks, selectedRow, &LimitUp_StockRecord::rowNum);
@@ -79,18 +86,23 @@ void LimitUp_InfoComponent::paintListBoxItem (int row, juce::Graphics& g, int wi
 
     g.setColour (findColour (stock.status.contains ("涨停"_s) ? skin::window::rise : skin::window::fall));
     g.setFont (makeYaHeiFont (18.0f));
+
+    // Four texts in columns, each a fifth of the row. The division is made anew for each column, so that rounding adds up to no gap.
     juce::Rectangle<int> rest (0, 0, width, height);
-    int parts = 5;
+    int columnsLeft = 5;
     for (const auto& text : { juce::Time (stock.tradeDateTime * 1000).formatted ("%H:%M:%S"), stock.name, stock.status, stock.combat })
-        drawText (g, text, rest.removeFromLeft (rest.getWidth() / parts--), juce::Justification::centred, false);
-    // The ratio's own part may be too narrow.
+    {
+        drawText (g, text, rest.removeFromLeft (rest.getWidth() / columnsLeft), juce::Justification::centred, false);
+        --columnsLeft;
+    }
+    // The change in percent ends at the right edge. It may need more room than the last fifth has.
     drawText (g, formatFixed (stock.incRatio, 2) + "%", 0, 0, width - rightMargin, height, juce::Justification::centredRight, false);
 
     g.setColour (findColour (row == hover.getRow() ? skin::limitUp::lineOver : skin::list::grid));
     g.fillRect (0, height - 1, width, 1);
 }
 
-// A new row may come in between the two halves of a double click, and bring another one under the mouse.
+// Remembers the clicked share for a double click. A new row may come in before the second click, and bring another share under the mouse.
 void LimitUp_InfoComponent::listBoxItemClicked (int row, const juce::MouseEvent& event)
 {
     if (juce::isPositiveAndBelow (row, getNumRows()) && event.getNumberOfClicks() == 1)
@@ -108,6 +120,7 @@ void LimitUp_InfoComponent::listBoxItemDoubleClicked (int, const juce::MouseEven
     reportRowClick();
 }
 
+// Clicks are counted on the home page only, whose panels are in the group 全景图.
 void LimitUp_InfoComponent::reportRowClick() const
 {
     if (getGroupName() != "全景图"_s)

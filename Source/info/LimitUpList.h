@@ -27,7 +27,7 @@ private:
 
     LimitUp_InfoData data;
     int newestRow = -1, selectedRow = -1;                // a record's rowNum: its place changes when others come in above
-    int leftAt = 0;                                      // how far the list was scrolled when the page was left, until its rows are there
+    int scrollOfLastVisit = 0;                           // how far the list was scrolled when the page was left, until its rows are there
     juce::ListBox list { {}, this };
     RowHover hover { list };
 };

@@ -7,26 +7,28 @@
 namespace
 {
 constexpr int refreshInterval = 60000, strengthField = 199, forceField = 205, mostRows = 500;
-constexpr std::pair<int, double CStarsData::stValue::*> liveFields[]
-{
-    { strengthField, &CStarsData::stValue::strength }, { forceField, &CStarsData::stValue::force }
-};
+constexpr int liveFields[] { strengthField, forceField };
 }
 
 void CStarsData::setBlock (const juce::String& newBlock, const juce::String& newDate)
 {
     if (newBlock.isEmpty())
         return;
-    const bool isAnother = newBlock != blockId || newDate != date;
+
+    const bool hasChanged = newBlock != blockId || newDate != date;
     blockId = newBlock;
     date = newDate;
-    if (isAnother)
-        finish ({});
-    request.ignoreAnswers();                             // what is on its way belongs to the former day or list
+    if (hasChanged)
+        setValues ({});
+
+    // Answers that are on their way belong to the former day or list.
+    request.ignoreAnswers();
     pastDay.cancel();
     retry.cancel();
-    retry.resetPause();                                  // pauses begin with the shortest again
-    if (date.isNotEmpty())
+    retry.resetPause();
+
+    const bool isPastDay = date.isNotEmpty();
+    if (isPastDay)
         pastDay.ask ([block = blockId.toStdString(), day = date.toStdString()] (JsonCallback callback)
         {
             pastQuotes::getDynaWithBlockId (block, day, strengthField, std::move (callback));
@@ -36,21 +38,24 @@ void CStarsData::setBlock (const juce::String& newBlock, const juce::String& new
     startTimer (refreshInterval);
 }
 
+// Asks for the present values: a list with the strength of all sectors, and a list with their force. Values of a past day don't change.
 void CStarsData::refresh()
 {
-    if (blockId.isEmpty() || date.isNotEmpty())
+    const bool isPastDay = date.isNotEmpty();
+    if (blockId.isEmpty() || isPastDay)
         return;
 
     retry.cancel();
     const int number = request.startNew();
     lists = {};
     for (size_t part = 0; part < lists.size(); ++part)
-        askForList (part, number);
+        askForLiveList (part, number);
 }
 
-void CStarsData::askForList (size_t part, int number)
+// Asks for one of the two lists. When both are here, their values are joined by the sectors' codes.
+void CStarsData::askForLiveList (size_t part, int number)
 {
-    const LabelExSort label { .blockId = blockId.toStdString(), .fieldId = liveFields[part].first, .count = mostRows };
+    const LabelExSort label { .blockId = blockId.toStdString(), .fieldId = liveFields[part], .count = mostRows };
     IBlockSort::get_once (label, toMessageThread (*this, [part, number]
         (CStarsData& self, const norvek::FullSortResponse& response, dvex::getter_indicator status)
     {
@@ -58,24 +63,28 @@ void CStarsData::askForList (size_t part, int number)
             return;
         if (status == dvex::getter_indicator::failed)
         {
-            self.request.ignoreAnswers();                // one list alone says nothing
+            self.request.ignoreAnswers();                // the other list is of no use alone
             self.retry.schedule();
-            return self.fail();
+            return self.tellFailure();
         }
+
         self.lists[part] = IBlockSort::to_entity (response);
-        if (! self.lists[0] || ! self.lists[1])
+        const auto& [strengths, forces] = self.lists;    // in the order of liveFields
+        if (! strengths || ! forces)
             return;
 
         self.retry.resetPause();
         Values sectors;
-        for (size_t i = 0; i < self.lists.size(); ++i)
-            for (const auto& row : *self.lists[i])
-                sectors[juce::String (row.code)].*(liveFields[i].second) = row.value;
-        self.finish (std::move (sectors));
+        for (const auto& row : *strengths)
+            sectors[juce::String (row.code)].strength = row.value;
+        for (const auto& row : *forces)
+            sectors[juce::String (row.code)].force = row.value;
+        self.setValues (std::move (sectors));
     }));
 }
 
-void CStarsData::showPastDay (const juce::var& answer)
+// The server's answer with all sectors of a past day. Sectors without both values are left out.
+void CStarsData::takePastDay (const juce::var& answer)
 {
     if (! answer["object"].isArray())
         return pastDay.askAgainLater();
@@ -89,11 +98,12 @@ void CStarsData::showPastDay (const juce::var& answer)
         if (code.isNotEmpty() && readText (quote, strengthKey).isNotEmpty() && readText (quote, forceKey).isNotEmpty())
             sectors[code] = { .force = readDouble (quote, forceKey), .strength = readDouble (quote, strengthKey) };
     }
-    finish (std::move (sectors));
+    setValues (std::move (sectors));
 }
 
-// All zero means that there is nothing yet.
-void CStarsData::finish (Values newValues)
+// Takes over the values of all sectors and finds their highest and lowest, between which the axes run. If all values are zero, nothing
+// was traded yet: then there are no values.
+void CStarsData::setValues (Values newValues)
 {
     values = std::move (newValues);
     range = {};
@@ -109,14 +119,18 @@ void CStarsData::finish (Values newValues)
         range.forceMax = std::max (range.forceMax, value.force);
         range.forceMin = std::min (range.forceMin, value.force);
     }
+
     constexpr double nothing = std::numeric_limits<double>::epsilon();
-    if (std::max ({ std::abs (range.strengthMax), std::abs (range.strengthMin), std::abs (range.forceMax), std::abs (range.forceMin) }) < nothing)
+    const double largest = std::max ({ std::abs (range.strengthMax), std::abs (range.strengthMin),
+                                       std::abs (range.forceMax), std::abs (range.forceMin) });
+    const bool areAllZero = largest < nothing;
+    if (areAllZero)
         values.clear();
     if (listener != nullptr)
         listener->onDataReady();
 }
 
-void CStarsData::fail()
+void CStarsData::tellFailure()
 {
     if (listener != nullptr)
         listener->onDataFailed();
@@ -124,6 +138,6 @@ void CStarsData::fail()
 
 void CStarsData::clear()
 {
-    finish ({});
+    setValues ({});
     refresh();
 }

@@ -37,10 +37,10 @@ private:
     using Rows = std::vector<IBlockSort::SortEntity>;
 
     void timerCallback() override { refresh(); }
-    void askForList (size_t part, int number);
-    void showPastDay (const juce::var& answer);
-    void finish (Values newValues);
-    void fail();
+    void askForLiveList (size_t part, int number);
+    void takePastDay (const juce::var& answer);
+    void setValues (Values newValues);
+    void tellFailure();
 
     juce::String blockId, date;
     Values values;
@@ -49,7 +49,7 @@ private:
     RequestNumber request;                               // both live lists share a number
     std::array<std::optional<Rows>, 2> lists;
     Renewal retry { [this] { refresh(); } };             // of the live lists
-    LibraryQuestion pastDay { [this] (const juce::var& answer) { showPastDay (answer); }, [this] { fail(); } };
+    LibraryQuestion pastDay { [this] (const juce::var& answer) { takePastDay (answer); }, [this] { tellFailure(); } };
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (CStarsData)
 };

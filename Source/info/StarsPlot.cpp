@@ -11,8 +11,18 @@ namespace
 {
 constexpr double nothing = std::numeric_limits<double>::epsilon();
 constexpr int tickStart = 6, tickWidth = 42, tickHeight = 18;                    // of the ticks' texts
+constexpr double usualStrength = 10;                     // percent; the strength axis reaches so far while there are no values
 constexpr int forceTitleWidth = 47, strengthTop = 50;    // strengthTop: room for the title
 constexpr float axisFont = 16.0f, nameFont = 20.0f;
+
+// How many figures stand under the force axis. They have two decimals, so a small span has room for few different ones.
+int countForceTicks (double span)
+{
+    for (const auto& [limit, count] : { std::pair (0.0001, 1), std::pair (0.002, 2), std::pair (0.004, 3), std::pair (0.01, 4) })
+        if (span < limit)
+            return count;
+    return 6;
+}
 }
 
 StarsAxis::StarsAxis (const juce::String& title, juce::Justification justification)
@@ -54,26 +64,31 @@ void CStarsXCoord::resized()
     computeTicks();
 }
 
+// Spreads the figures evenly under the axis, from the lowest value to the highest.
 void CStarsXCoord::computeTicks()
 {
     ticks.clear();
-    if (std::abs (maxValue) <= nothing && std::abs (minValue) <= nothing)
-    {
-        ticks.push_back ({ 0, tickStart });
-        return;
-    }
+    const bool isWithoutValues = std::abs (maxValue) <= nothing && std::abs (minValue) <= nothing;
+    if (isWithoutValues)
+        return ticks.push_back ({ 0, tickStart });
     const double span = maxValue - minValue;
-    const int count = span < 0.0001 ? 1 : span < 0.002 ? 2 : span < 0.004 ? 3 : span < 0.01 ? 4 : 6, steps = juce::jmax (1, count - 1);
+    const int count = countForceTicks (span);
+    const int steps = juce::jmax (1, count - 1);
+    const int pixelsPerStep = (axisLine.getWidth() - tickStart - tickWidth) / steps;
     for (int i = 0; i < count; ++i)
-        ticks.push_back ({ minValue + i * (span / steps), i * ((axisLine.getWidth() - tickStart - tickWidth) / steps) + tickStart });
+        ticks.push_back ({ minValue + i * (span / steps), i * pixelsPerStep + tickStart });
     ticks.back() = { maxValue, axisLine.getWidth() - tickWidth };
 }
 
 int CStarsXCoord::valueToX (double value) const
 {
     const double span = maxValue - minValue;
-    const int offset = std::abs (span) > nothing ? static_cast<int> ((axisLine.getWidth() - tickStart - tickWidth) / span * (value - minValue)) : 0;
-    return (ticks.empty() ? tickStart : ticks.front().pixel) + offset;
+    const int start = ticks.empty() ? tickStart : ticks.front().pixel;
+    const bool areAllValuesEqual = std::abs (span) <= nothing;
+    if (areAllValuesEqual)
+        return start;
+    const double pixelsPerUnit = (axisLine.getWidth() - tickStart - tickWidth) / span;
+    return start + static_cast<int> (pixelsPerUnit * (value - minValue));
 }
 
 void CStarsXCoord::drawTick (juce::Graphics& g, const StarsTick& tick) const
@@ -82,9 +97,11 @@ void CStarsXCoord::drawTick (juce::Graphics& g, const StarsTick& tick) const
 }
 
 //======================================================================================================================
+// Zero lies in the middle of the axis. So it reaches as far up as down: to the value that is furthest from zero.
 void CStarsYCoord::setRange (double highest, double lowest)
 {
-    const double furthest = highest - lowest < 0.01 ? 10 : juce::jmax (std::abs (highest), std::abs (lowest));
+    const bool areValuesNearlyEqual = highest - lowest < 0.01;
+    const double furthest = areValuesNearlyEqual ? usualStrength : juce::jmax (std::abs (highest), std::abs (lowest));
     StarsAxis::setRange (furthest, -furthest);
 }
 
@@ -95,26 +112,33 @@ void CStarsYCoord::resized()
     computeTicks();
 }
 
+// Spreads the figures evenly beside the axis, from the lowest value at the bottom to the highest at the top.
 void CStarsYCoord::computeTicks()
 {
     ticks.clear();
-    if (maxValue <= nothing)
+    if (maxValue <= nothing)                             // there are no values yet
     {
-        maxValue = 10;
-        minValue = -10;
+        maxValue = usualStrength;
+        minValue = -usualStrength;
     }
+
+    constexpr int bottomMargin = 7, topMargin = 12;      // so that the figures at both ends aren't cut off
     const double span = maxValue - minValue;
     const int steps = span < 1 ? 2 : 4;
+    const int pixelsPerStep = (axisLine.getHeight() - tickHeight) / steps;
     for (int i = 0; i <= steps; ++i)
-        ticks.push_back ({ minValue + i * (span / steps), axisLine.getBottom() - i * ((axisLine.getHeight() - tickHeight) / steps) - 7 });
-    ticks.back() = { maxValue, axisLine.getY() + 12 };
+        ticks.push_back ({ minValue + i * (span / steps), axisLine.getBottom() - i * pixelsPerStep - bottomMargin });
+    ticks.back() = { maxValue, axisLine.getY() + topMargin };
 }
 
 int CStarsYCoord::valueToY (double value) const
 {
-    return ticks.front().pixel - static_cast<int> ((axisLine.getHeight() - tickHeight) / (maxValue - minValue) * (value - minValue));
+    const int lowestY = ticks.front().pixel;
+    const double pixelsPerPercent = (axisLine.getHeight() - tickHeight) / (maxValue - minValue);
+    return lowestY - static_cast<int> (pixelsPerPercent * (value - minValue));
 }
 
+// Where the line for a strength of zero lies; -1: the axis has no figure there.
 int CStarsYCoord::getZeroY() const
 {
     const auto zero = std::ranges::find_if (ticks, [] (const auto& tick) { return std::abs (tick.value) < nothing; });
@@ -132,19 +156,20 @@ void CStarsYCoord::drawTick (juce::Graphics& g, const StarsTick& tick) const
 }
 
 //======================================================================================================================
+// Makes a bubble for each sector. Names that the former bubbles had aren't looked up again.
 void CStarsMainBlock::setData (const juce::String& code, const CStarsData::Values& values)
 {
-    std::map<juce::String, juce::String> names;          // kept, so that only new sectors are looked up
+    std::map<juce::String, juce::String> names;
     for (auto& bubble : bubbles)
         names.emplace (bubble.code, bubble.name);
     bubbles.clear();
     hasFailed = false;
     for (const auto& [sector, value] : values)
     {
-        const auto [known, isNew] = names.try_emplace (sector);
+        const auto [codeAndName, isNew] = names.try_emplace (sector);
         if (isNew)
-            known->second = findName (sector);
-        bubbles.push_back ({ .code = sector, .name = known->second, .value = value });
+            codeAndName->second = findName (sector);
+        bubbles.push_back ({ .code = sector, .name = codeAndName->second, .value = value });
     }
     selectedCode = code;
     layout();
@@ -160,11 +185,13 @@ void CStarsMainBlock::layout()
 {
     for (auto& bubble : bubbles)
         bubble.centre = { xAxis.valueToX (bubble.value.force), yAxis.valueToY (bubble.value.strength) };
-    hover (isMouseOver() ? bubbleAt (getMouseXYRelative()) : nullptr);           // another one may have come under the mouse
+
+    // Another bubble may lie under the mouse now.
+    setHoveredBubble (isMouseOver() ? bubbleAt (getMouseXYRelative()) : nullptr);
     repaint();
 }
 
-int CStarsMainBlock::radiusOf (const Bubble& bubble) const { return bubble.code == selectedCode ? 9 : 6; }
+int CStarsMainBlock::getRadius (const Bubble& bubble) const { return bubble.code == selectedCode ? 9 : 6; }
 
 const CStarsMainBlock::Bubble* CStarsMainBlock::findBubble (const juce::String& code) const
 {
@@ -174,28 +201,34 @@ const CStarsMainBlock::Bubble* CStarsMainBlock::findBubble (const juce::String& 
 
 const CStarsMainBlock::Bubble* CStarsMainBlock::bubbleAt (juce::Point<int> position) const
 {
-    const auto isThere = [&] (const Bubble& bubble)
+    const auto coversPosition = [&] (const Bubble& bubble)
     {
-        return bubble.centre.getDistanceSquaredFrom (position) <= radiusOf (bubble) * radiusOf (bubble);
+        return bubble.centre.getDistanceSquaredFrom (position) <= getRadius (bubble) * getRadius (bubble);
     };
-    if (const auto* selected = findBubble (selectedCode); selected != nullptr && isThere (*selected))
+
+    // The selected bubble lies in front of all others, and later bubbles in front of earlier ones.
+    const auto* selected = findBubble (selectedCode);
+    if (selected != nullptr && coversPosition (*selected))
         return selected;
-    const auto found = std::find_if (bubbles.rbegin(), bubbles.rend(), isThere);
+    const auto found = std::find_if (bubbles.rbegin(), bubbles.rend(), coversPosition);
     return found != bubbles.rend() ? &*found : nullptr;
 }
 
-void CStarsMainBlock::hover (const Bubble* bubble)
+// The name of the sector under the mouse is shown; a null pointer: the mouse is over none.
+void CStarsMainBlock::setHoveredBubble (const Bubble* bubble)
 {
     const auto code = bubble != nullptr ? bubble->code : juce::String();
-    if (std::exchange (hoveredCode, code) == code)
+    if (code == hoveredCode)
         return;
+    hoveredCode = code;
     setMouseCursor (bubble != nullptr ? juce::MouseCursor::PointingHandCursor : juce::MouseCursor::NormalCursor);
     repaint();
 }
 
 void CStarsMainBlock::mouseUp (const juce::MouseEvent& event)
 {
-    const bool isClick = event.mouseWasClicked() || hoveredCode == pressedCode;   // a hand slips off a small bubble, or new data move it
+    // Bubbles are small: the mouse may slip off, or new values may move the bubble away. The click still counts.
+    const bool isClick = event.mouseWasClicked() || hoveredCode == pressedCode;
     if (isClick && findBubble (pressedCode) != nullptr && event.mods.isLeftButtonDown() && onBlockClicked)
         onBlockClicked (juce::String (pressedCode));
 }
@@ -210,12 +243,7 @@ void CStarsMainBlock::paint (juce::Graphics& g)
 {
     if (bubbles.empty() && hasFailed)
         drawFailure (g, getLocalBounds());
-    if (const int zero = yAxis.getZeroY(); zero >= 0)
-    {
-        g.setColour (getSkinColour (skin::hotSpot::axis));
-        for (int x = 0; x < xAxis.getAxisWidth(); x += 8)
-            g.fillRect (x, zero, juce::jmin (4, xAxis.getAxisWidth() - x), 1);
-    }
+    drawZeroLine (g);
 
     const auto* selected = findBubble (selectedCode);
     for (const auto& bubble : bubbles)
@@ -227,13 +255,25 @@ void CStarsMainBlock::paint (juce::Graphics& g)
         drawName (g, *hovered);
 }
 
+// A dashed line parts the rising sectors from the falling ones.
+void CStarsMainBlock::drawZeroLine (juce::Graphics& g) const
+{
+    constexpr int dash = 4, distance = 2 * dash;
+    const int y = yAxis.getZeroY(), width = xAxis.getAxisWidth();
+    if (y < 0)
+        return;
+    g.setColour (getSkinColour (skin::hotSpot::axis));
+    for (int x = 0; x < width; x += distance)
+        g.fillRect (x, y, juce::jmin (dash, width - x), 1);
+}
+
 void CStarsMainBlock::drawBubble (juce::Graphics& g, const Bubble& bubble) const
 {
     g.setColour (getSkinColour (bubble.value.strength > 0 ? skin::hotSpot::risingBubble : skin::hotSpot::fallingBubble));
-    g.fillEllipse (juce::Rectangle<int> (2 * radiusOf (bubble), 2 * radiusOf (bubble)).withCentre (bubble.centre).toFloat());
+    g.fillEllipse (juce::Rectangle<int> (2 * getRadius (bubble), 2 * getRadius (bubble)).withCentre (bubble.centre).toFloat());
 }
 
-// Above the bubble, below it where there is no room.
+// Draws the name of a sector above its bubble, or below it where there is no room above.
 void CStarsMainBlock::drawName (juce::Graphics& g, const Bubble& bubble) const
 {
     constexpr int height = 35, distance = 46;

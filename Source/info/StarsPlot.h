@@ -80,15 +80,16 @@ public:
 
     void paint (juce::Graphics& g) override;
     void resized() override { layout(); }
-    void mouseMove (const juce::MouseEvent& event) override { hover (bubbleAt (event.getPosition())); }
+    void mouseMove (const juce::MouseEvent& event) override { setHoveredBubble (bubbleAt (event.getPosition())); }
     void mouseDown (const juce::MouseEvent& event) override { mouseMove (event); pressedCode = hoveredCode; }
     void mouseDrag (const juce::MouseEvent& event) override { mouseMove (event); }
-    void mouseExit (const juce::MouseEvent&) override { hover (nullptr); }
+    void mouseExit (const juce::MouseEvent&) override { setHoveredBubble (nullptr); }
     void mouseUp (const juce::MouseEvent& event) override;
 
 private:
-    int  radiusOf (const Bubble& bubble) const;
-    void hover (const Bubble* bubble);
+    int  getRadius (const Bubble& bubble) const;
+    void setHoveredBubble (const Bubble* bubble);
+    void drawZeroLine (juce::Graphics& g) const;
     void drawBubble (juce::Graphics& g, const Bubble& bubble) const;
     void drawName (juce::Graphics& g, const Bubble& bubble) const;
 

@@ -34,7 +34,7 @@ void CStarsTitle::lookAndFeelChanged()
 void CStarsTitle::setBlocks (const juce::String& block, const juce::String& selected)
 {
     blockName = juce::String (findBlock (block).name);
-    selectedName = juce::String (findBlock (selected).name);                     // empty for a share, with which the page comes back
+    selectedName = juce::String (findBlock (selected).name);                     // empty if a share is selected, not a sector
     selectedCode = selected;
     repaint();
 }
@@ -44,7 +44,7 @@ void CStarsTitle::resized() { dateBar.setBounds (getWidth() - 145, getHeight() -
 void CStarsTitle::paint (juce::Graphics& g)
 {
     auto area = getLocalBounds().withTrimmedLeft (20).withRight (dateBar.getX());
-    const auto write = [&] (const juce::String& text, int colour, int gap)
+    const auto drawFromLeft = [&] (const juce::String& text, int colour, int gap)
     {
         g.setColour (getSkinColour (colour));
         drawText (g, text, area, juce::Justification::bottomLeft, true);
@@ -52,15 +52,15 @@ void CStarsTitle::paint (juce::Graphics& g)
     };
 
     g.setFont (makeYaHeiFont (21.0f));
-    write (blockName, skin::hotSpot::parentBlock, 10);
-    write (selectedName, skin::hotSpot::selectedBlock, 15);
+    drawFromLeft (blockName, skin::hotSpot::parentBlock, 10);
+    drawFromLeft (selectedName, skin::hotSpot::selectedBlock, 15);
     g.setFont (makeYaHeiFont (16.0f));
     area.removeFromBottom (2);                           // on one line with the larger text
-    write ("强度:"_s, skin::hotSpot::selectedBlock, 0);
-    write (value ? formatFixed (value->strength, 2) : juce::String ("    "),
-           value && value->strength < 0 ? skin::hotSpot::weak : skin::hotSpot::strong, 10);
-    write ("  力度:"_s, skin::hotSpot::selectedBlock, 0);
-    write (value ? formatFixed (value->force, 2) : juce::String(), skin::hotSpot::selectedBlock, 0);
+    drawFromLeft ("强度:"_s, skin::hotSpot::selectedBlock, 0);
+    const bool isWeak = value && value->strength < 0;
+    drawFromLeft (value ? formatFixed (value->strength, 2) : juce::String ("    "), isWeak ? skin::hotSpot::weak : skin::hotSpot::strong, 10);
+    drawFromLeft ("  力度:"_s, skin::hotSpot::selectedBlock, 0);
+    drawFromLeft (value ? formatFixed (value->force, 2) : juce::String(), skin::hotSpot::selectedBlock, 0);
 }
 
 //======================================================================================================================
@@ -74,36 +74,43 @@ CStarsView::CStarsView (const PanelContext& context) : BaseComponent (context)
     {
         CComponentMgr::getInstance()->postToComponent (toMainContent (HubCommand::selectSector).from (getComponentName())
                                                            .set ("Code", juce::String()).set ("BlockPath", code)
-                                                           .set ("TypeLinkage", 0).set ("SourceLinkage", juce::String()));
+                                                           .set ("TypeLinkage", ComponentParams::marketList).set ("SourceLinkage", juce::String()));
     };
     data.listener = this;
     indexQuote.listener = this;
-    indexQuote.setCode (allSectorsIndex, false);
+    constexpr bool withFinancialData = false;
+    indexQuote.setCode (allSectorsIndex, withFinancialData);
 }
 
+// The user has chosen a sector, another kind of sectors or another day in the page's list: the chart follows.
 void CStarsView::commandArrived (const ComponentCommand& command)
 {
     if (command.getFunctionNo() != HubCommand::stockChosen)
         return;
+
     const auto time = command.getInt64 ("Time");
-    const auto date = time == 0 || toDay (time) == currentDay ? juce::String() : toText (toDay (time));
-    const auto path = command.getText ("BlockPath"), block = path.isNotEmpty() ? path : data.getBlock();
+    const bool isToday = time == 0 || toDay (time) == currentDay;
+    const auto date = isToday ? juce::String() : toText (toDay (time));
+    const auto newBlock = command.getText ("BlockPath");
+    const auto block = newBlock.isNotEmpty() ? newBlock : data.getBlock();
     const auto selected = command.getText ("Code");
 
     title.setBlocks (block, selected);
     plot.select (selected);
     if (block != data.getBlock() || date != data.getDate())
         data.setBlock (block, date);
-    showDay();
+    showDayInDateField();
     const auto value = data.getValues().find (selected);
     title.setValue (value != data.getValues().end() ? std::optional (value->second) : std::nullopt);
 }
 
-void CStarsView::showDay()
+void CStarsView::showDayInDateField()
 {
-    title.dateBar.setDay (data.getDate().isEmpty() ? currentDay : toDay (data.getDate()));
+    const bool isToday = data.getDate().isEmpty();
+    title.dateBar.setDay (isToday ? currentDay : toDay (data.getDate()));
 }
 
+// The values of all sectors have come, or the former ones are void.
 void CStarsView::onDataReady()
 {
     const auto& range = data.getRange();
@@ -115,26 +122,35 @@ void CStarsView::onDataReady()
     title.setValue (value != values.end() ? std::optional (value->second) : std::nullopt);
 }
 
+// The index over all sectors tells which day it is at the exchange, and when the first trade of the day was made. Then the chart of
+// the present day begins anew.
 void CStarsView::quoteChanged()
 {
     const auto time = indexQuote.getDyna().time;
     if (time == 0)
         return;
-    const bool isNewDay = std::exchange (currentDay, toDay (time)) != toDay (time);
+
+    const bool isNewDay = toDay (time) != currentDay;
+    currentDay = toDay (time);
     if (isNewDay || ! isCalendarComplete)
         updateCalendar();
-    const bool tradingBegan = std::exchange (waitsForTrade, indexQuote.isTimeToClear()) && ! waitsForTrade;
-    if (data.getDate().isNotEmpty())
+
+    const bool wasBeforeFirstTrade = isBeforeFirstTrade;
+    isBeforeFirstTrade = indexQuote.isTimeToClear();
+    const bool tradingBegan = wasBeforeFirstTrade && ! isBeforeFirstTrade;
+
+    const bool showsPastDay = data.getDate().isNotEmpty();
+    if (showsPastDay)
         return;
     if (isNewDay && ! data.getValues().empty())
         data.clear();
     else if (tradingBegan)
         data.refresh();
     if (isNewDay)
-        showDay();
+        showDayInDateField();
 }
 
-// The past month's trading days. Every day until the calendar is there.
+// The user can pick a trading day of the past month. Until the exchange's calendar is there, he can pick any day.
 void CStarsView::updateCalendar()
 {
     const auto earliest = currentDay - boost::gregorian::months (1);
@@ -146,15 +162,16 @@ void CStarsView::updateCalendar()
     title.dateBar.setAllowedDays (days);
 }
 
-// The sector list goes to that day and brings the chart along.
+// The user has picked a day. The page's sector list is told to show it, and then tells this chart.
 void CStarsView::pickDay()
 {
     const auto day = title.dateBar.getDay();
     if (! isSet (day))
         return;
-    CComponentMgr::getInstance()->postToComponent (toMainContent (HubCommand::changeDay).from (getComponentName())
-                                                       .set ("Time", static_cast<juce::int64> (day == currentDay ? 0 : midnightOf (day)))
-                                                       .set ("TypeLinkage", 0).set ("SourceLinkage", juce::String()));
+    constexpr int64_t now = 0;
+    const auto time = static_cast<juce::int64> (day == currentDay ? now : midnightOf (day));
+    CComponentMgr::getInstance()->postToComponent (toMainContent (HubCommand::changeDay).from (getComponentName()).set ("Time", time)
+                                                       .set ("TypeLinkage", ComponentParams::marketList).set ("SourceLinkage", juce::String()));
 }
 
 void CStarsView::resized()

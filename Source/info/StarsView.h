@@ -40,7 +40,7 @@ private:
     void onDataReady() override;
     void onDataFailed() override { plot.showFailure(); }
     void quoteChanged() override;
-    void showDay();                                      // in the date field
+    void showDayInDateField();
     void pickDay();
     void updateCalendar();
 
@@ -51,5 +51,5 @@ private:
     CStarsData data;
     CStockInfoData indexQuote;                           // its day is the present one
     Day currentDay;
-    bool isCalendarComplete = false, waitsForTrade = false;
+    bool isCalendarComplete = false, isBeforeFirstTrade = false;
 };
