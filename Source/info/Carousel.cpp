@@ -63,10 +63,14 @@ public:
 CSellComponent::CSellComponent() : cache (userFolder().getChildFile ("carousel"))
 {
     setMouseClickGrabsKeyboardFocus (false);
-    if (const auto kept = readElements (CustomMgr::getInstance()->getValue (archiveKey)); ! kept.isEmpty())
+
+    // Until the new pictures are here, the first advert that the user saw last time is shown.
+    const auto advertsOfLastTime = readElements (CustomMgr::getInstance()->getValue (archiveKey));
+    if (! advertsOfLastTime.isEmpty())
     {
-        const auto address = readText (kept[0], nameKey);
-        firstOfLastTime = { .address = address, .link = readText (kept[0], linkKey), .image = cache.find (address) };
+        const auto& first = advertsOfLastTime[0];
+        const auto address = readText (first, nameKey);
+        substitute = { .address = address, .link = readText (first, linkKey), .image = cache.find (address) };
     }
     setSize (200, 300);
     data.listener = this;
@@ -90,9 +94,9 @@ void CSellComponent::dataArrived()
             adverts.push_back (advert);
         else
             fetchPicture (advert);
-    rebuild();
+    showAdverts();
     if (picturesOnTheirWay == 0)
-        keepForNextTime();
+        rememberAdverts();
 }
 
 std::vector<CSellComponent::Advert> CSellComponent::readAdverts (const juce::NamedValueSet& entries) const
@@ -104,37 +108,40 @@ std::vector<CSellComponent::Advert> CSellComponent::readAdverts (const juce::Nam
     return result;
 }
 
-// Until the picture is here, the first one of last time stands in for it.
+// Fetches the picture of an advert. Until it is here, the first advert of last time is shown in its place.
 void CSellComponent::fetchPicture (const Advert& advert)
 {
-    if (firstOfLastTime.image.isValid())
+    if (substitute.image.isValid())
     {
-        adverts.push_back (firstOfLastTime);
+        adverts.push_back (substitute);
         adverts.back().standsInFor = advert.address;
     }
     ++picturesOnTheirWay;
     cache.fetch (advert.address, [self = SafePointer (this), advert] (const juce::Image& image)
     {
         if (self != nullptr)
-            self->fetched ({ .address = advert.address, .link = advert.link, .image = image });
+            self->pictureArrived ({ .address = advert.address, .link = advert.link, .image = image });
     });
 }
 
-void CSellComponent::fetched (const Advert& advert)
+// The picture of an advert has arrived, or can't be had: then it isn't valid.
+void CSellComponent::pictureArrived (const Advert& advert)
 {
     --picturesOnTheirWay;
     if (advert.image.isValid())
     {
-        if (const auto standIn = std::ranges::find (adverts, advert.address, &Advert::standsInFor); standIn != adverts.end())
+        const auto standIn = std::ranges::find (adverts, advert.address, &Advert::standsInFor);
+        if (standIn != adverts.end())
             adverts.erase (standIn);
         adverts.push_back (advert);
-        rebuild();
+        showAdverts();
     }
     if (picturesOnTheirWay == 0)
-        keepForNextTime();
+        rememberAdverts();
 }
 
-void CSellComponent::keepForNextTime() const
+// Keeps the adverts on show for the next start, and deletes the pictures of all others.
+void CSellComponent::rememberAdverts() const
 {
     juce::Array<juce::var> list;
     juce::StringArray addresses;
@@ -149,14 +156,16 @@ void CSellComponent::keepForNextTime() const
     CustomMgr::getInstance()->setValue (archiveKey, list);
 }
 
-void CSellComponent::rebuild()
+// Makes a picture for each advert. If there are several, each has a dot below with which the user can go to it.
+void CSellComponent::showAdverts()
 {
     animator.cancelAllAnimations (false);
     pictures.clear();
     dots.clear();
     for (const auto& advert : adverts)
         addAndMakeVisible (*pictures.emplace_back (std::make_unique<Picture> (*this, advert)));
-    for (int i = 0; pictures.size() > 1 && i < getNumPictures(); ++i)
+    const int numDots = getNumPictures() > 1 ? getNumPictures() : 0;
+    for (int i = 0; i < numDots; ++i)
     {
         auto& dot = *dots.emplace_back (std::make_unique<Dot>());
         dot.onClick = [this, i] { showPicture (i); };
@@ -167,18 +176,19 @@ void CSellComponent::rebuild()
         onPictures();
 }
 
+// Puts the pictures side by side, with the first in sight, and the dots in the middle below.
 void CSellComponent::resized()
 {
     animator.cancelAllAnimations (false);
-    current = 0;
+    shownPicture = 0;
     for (int i = 0; i < getNumPictures(); ++i)
         pictures[static_cast<size_t> (i)]->setBounds (i * getWidth(), 0, getWidth(), getHeight());
 
     const int numDots = static_cast<int> (dots.size());
-    const int left = (getWidth() - numDots * dotSize) / 2;
+    const int firstDotX = (getWidth() - numDots * dotSize) / 2;
     for (int i = 0; i < numDots; ++i)
     {
-        dots[static_cast<size_t> (i)]->setBounds (left + i * dotSize, getHeight() - dotSize, dotSize, dotSize);
+        dots[static_cast<size_t> (i)]->setBounds (firstDotX + i * dotSize, getHeight() - dotSize, dotSize, dotSize);
         dots[static_cast<size_t> (i)]->setToggleState (i == 0, juce::dontSendNotification);
     }
     if (numDots > 0)
@@ -187,29 +197,31 @@ void CSellComponent::resized()
         stopTimer();
 }
 
+// The new picture comes in from the right and pushes the former one out to the left.
 void CSellComponent::showPicture (int index)
 {
     if (! juce::isPositiveAndBelow (index, getNumPictures()))
         return;
     startTimer (slideInterval);
-    if (index == current)
+    if (index == shownPicture)
         return;
 
     animator.cancelAllAnimations (true);
-    auto& former = *pictures[static_cast<size_t> (current)];
+    auto& former = *pictures[static_cast<size_t> (shownPicture)];
     auto& next = *pictures[static_cast<size_t> (index)];
     next.setTopLeftPosition (getWidth(), 0);
     animator.animateComponent (&former, getLocalBounds().translated (-getWidth(), 0), 1.0f, slideDuration, false, 1.0, 1.0);
     animator.animateComponent (&next, getLocalBounds(), 1.0f, slideDuration, false, 1.0, 1.0);
-    current = index;
+    shownPicture = index;
     for (int i = 0; i < static_cast<int> (dots.size()); ++i)
         dots[static_cast<size_t> (i)]->setToggleState (i == index, juce::dontSendNotification);
 }
 
+// Goes on to the next picture, unless the mouse is over this one: then the user is looking at it.
 void CSellComponent::timerCallback()
 {
-    if (! isMouseOver (true))                            // else somebody is looking at the picture
-        showPicture ((current + 1) % juce::jmax (1, getNumPictures()));
+    if (! isMouseOver (true))
+        showPicture ((shownPicture + 1) % juce::jmax (1, getNumPictures()));
 }
 
 void CSellComponent::open (const juce::String& link)

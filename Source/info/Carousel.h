@@ -15,7 +15,7 @@ public:
     std::function<void (const juce::String& link)> onLink;
 
     int getNumPictures() const { return static_cast<int> (pictures.size()); }
-    int getCurrentPicture() const { return current; }
+    int getCurrentPicture() const { return shownPicture; }
     void showPicture (int index);                        // slides in from the right
 
     void paint (juce::Graphics& g) override;
@@ -34,20 +34,20 @@ private:
     void dataArrived() override;
     std::vector<Advert> readAdverts (const juce::NamedValueSet& entries) const;
     void fetchPicture (const Advert& advert);
-    void fetched (const Advert& advert);
-    void keepForNextTime() const;
-    void rebuild();
+    void pictureArrived (const Advert& advert);
+    void rememberAdverts() const;
+    void showAdverts();
     void open (const juce::String& link);
     void timerCallback() override;
 
     CSellPageData data;
     const WebImageCache cache;
-    Advert firstOfLastTime;
+    Advert substitute;                                   // the first advert of last time, shown while the new pictures are on their way
     std::vector<Advert> adverts;
     int picturesOnTheirWay = 0;
 
     std::vector<std::unique_ptr<Picture>> pictures;
     std::vector<std::unique_ptr<Dot>> dots;
     juce::ComponentAnimator animator;
-    int current = 0;
+    int shownPicture = 0;
 };

@@ -19,27 +19,29 @@ Quote_Label::Quote_Label (const juce::String& indexCode) : code (indexCode)
     });
 }
 
+// The name of the index, its last value, and the change since yesterday in points and in percent.
 void Quote_Label::paint (juce::Graphics& g)
 {
     auto area = getLocalBounds();
-    const auto draw = [&] (const juce::String& text, int gap)
+    const auto drawFromLeft = [&] (const juce::String& text, int gap)
     {
         const int width = getTextWidth (g.getCurrentFont(), text);
-        if (width > area.getWidth())                     // a figure that is cut off would read as another one
+        const bool isCutOff = width > area.getWidth();
+        if (isCutOff)                                    // the rest of a figure would be read as another figure
             area = {};
         drawText (g, text, area.removeFromLeft (width + gap), juce::Justification::centredLeft);
     };
     g.setFont (makeYaHeiFont (16.0f));
     g.setColour (findColour (skin::statusBar::indexName));
-    draw (findName (code), 30);
+    drawFromLeft (findName (code), 30);
 
     const double change = quote.last > 0 ? quote.last - quote.previousClose : 0;
     const double percent = quote.previousClose > 0 ? roundQuoteValue (change / quote.previousClose * 100) : 0;
     g.setFont (makeYaHeiFont (15.0f, juce::Font::bold));
     g.setColour (findColour (change > 0 ? skin::window::rise : change < 0 ? skin::window::fall : skin::window::flat));
-    draw (quote.last > 0 ? formatFixed (quote.last, 2) : juce::String ("-"), 40);
-    draw (formatFixed (change, 2), 40);
-    draw (formatFixed (percent, 2) + "%", 40);
+    drawFromLeft (quote.last > 0 ? formatFixed (quote.last, 2) : juce::String ("-"), 40);
+    drawFromLeft (formatFixed (change, 2), 40);
+    drawFromLeft (formatFixed (percent, 2) + "%", 40);
 }
 
 void Quote_Label::mouseDoubleClick (const juce::MouseEvent&) { openStockMinute ({ .sender = "Status", .params = { .code = code } }); }

@@ -9,19 +9,22 @@
 
 namespace
 {
-std::string roomOfUser()
+// The server's name of the live room for the user's level. The higher levels have rooms of their own; all others share one.
+std::string getRoomOfUser()
 {
+    using namespace account_levels;
     switch (CUserMgr::getInstance()->getUserLevel())
     {
-        case 128: return "TwkZbjSixService";
-        case 64:
-        case 32:  return "TwkZbjSixMarketing";
-        case 16:  return "TwkZbjFourMarketing";
-        default:  return "twkzbj";
+        case paid128: return "TwkZbjSixService";
+        case paid64:
+        case paid32:  return "TwkZbjSixMarketing";
+        case paid16:  return "TwkZbjFourMarketing";
+        default:      return "twkzbj";
     }
 }
 
-JsonFeed& feedOfRoom (const std::string& room)
+// The server's news about the lessons of a room. All panels share a subscription.
+JsonFeed& getFeedOfRoom (const std::string& room)
 {
     static std::map<std::string, std::unique_ptr<JsonFeed>> feeds;
     auto& feed = feeds[room];
@@ -45,22 +48,26 @@ juce::var firstElement (const juce::var& list)
 }
 
 LiveData::LiveData()
-    : lesson ([this] (const juce::var& answer) { read (firstMember (answer)); }),
-      cover ([this] (const juce::var& answer) { readCover (answer); }),
-      recording ([this] (const juce::var& answer) { readRecording (answer); })
+    : lesson ([this] (const juce::var& answer) { takeLesson (firstMember (answer)); }),
+      cover ([this] (const juce::var& answer) { takeCover (answer); }),
+      recording ([this] (const juce::var& answer) { takeRecording (answer); })
 {
 }
 
 void LiveData::request()
 {
-    if (const auto present = roomOfUser(); std::exchange (room, present) != present)
+    const auto roomOfUser = getRoomOfUser();
+    const bool isOtherRoom = roomOfUser != room;
+    room = roomOfUser;
+    if (isOtherRoom)                                     // the lesson of the former room goes, even if the new one has none
     {
-        info = {};                                       // an empty answer would leave the former room's lesson
+        info = {};
         if (listener != nullptr)
             listener->onLiveInfo();
     }
-    auto& feed = feedOfRoom (room);
-    pushes = feed.keepCallback ([this] (const std::string& json, const std::string&) { read (firstElement (parseNode (json).value)); });
+
+    auto& feed = getFeedOfRoom (room);
+    pushes = feed.keepCallback ([this] (const std::string& json, const std::string&) { takeLesson (firstElement (parseNode (json).value)); });
     renewals = feed.renewed.keep ([this]
     {
         lesson.askAgain();
@@ -71,7 +78,8 @@ void LiveData::request()
     cover.ask (liveLessons::getCover);
 }
 
-void LiveData::read (const juce::var& entry)
+// The server has described the lesson in the user's room. If it is over and was recorded, the address of the recording is asked for.
+void LiveData::takeLesson (const juce::var& entry)
 {
     if (! entry.isVoid())
     {
@@ -80,7 +88,8 @@ void LiveData::read (const juce::var& entry)
                  .status = readInt (entry, "status", LiveInfo::none),
                  .hasvod = readInt (entry, "hasvod"), .rid = readInt (entry, "rid", -1) };
         recording.cancel();
-        if (info.status == LiveInfo::over && info.hasvod == 1)
+        const bool isRecorded = info.hasvod == 1;
+        if (info.status == LiveInfo::over && isRecorded)
             recording.ask ([path = "/api/getVideo?rid=" + std::to_string (info.rid)] (JsonCallback callback)
             {
                 constexpr unsigned port = 443;
@@ -91,13 +100,13 @@ void LiveData::read (const juce::var& entry)
         listener->onLiveInfo();
 }
 
-void LiveData::readCover (const juce::var& answer)
+void LiveData::takeCover (const juce::var& answer)
 {
     if (listener != nullptr)
         listener->onCover (readText (firstElement (answer["data"]), "cover"));
 }
 
-void LiveData::readRecording (const juce::var& answer)
+void LiveData::takeRecording (const juce::var& answer)
 {
     if (listener != nullptr && readText (firstElement (answer["data"]), "url").isNotEmpty())
         listener->onVideoUrl();

@@ -33,9 +33,9 @@ public:
     CListener* listener = nullptr;
 
 private:
-    void read (const juce::var& lesson);                 // a void lesson: nothing new
-    void readCover (const juce::var& answer);
-    void readRecording (const juce::var& answer);
+    void takeLesson (const juce::var& lesson);           // a void lesson: nothing new
+    void takeCover (const juce::var& answer);
+    void takeRecording (const juce::var& answer);
 
     LiveInfo info;
     std::string room;                                    // the room that the lesson belongs to

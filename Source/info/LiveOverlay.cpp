@@ -23,18 +23,22 @@ void LiveStateButton::setState (State newState)
     repaint();
 }
 
-// Its characters stand a little apart.
+// The caption is drawn character by character, as they stand a little apart.
 void LiveStateButton::paintButton (juce::Graphics& g, bool, bool)
 {
-    constexpr int fontHeight = 20, pitch = fontHeight + 2;
+    constexpr int fontHeight = 20, space = 2, pitch = fontHeight + space;
     g.setColour (juce::Colour (lookOf (state).colour));
     g.fillRoundedRectangle (getLocalBounds().toFloat(), 6.0f);
     g.setColour (juce::Colours::white);
     g.setFont (makeYaHeiFont (fontHeight));
     const auto caption = getButtonText();
-    int x = (getWidth() - pitch * caption.length() + 2) / 2;
-    for (auto c = caption.getCharPointer(); ! c.isEmpty(); ++c, x += pitch)
-        drawText (g, juce::String::charToString (*c), x, 0, fontHeight, getHeight(), juce::Justification::centred, false);
+    const int captionWidth = pitch * caption.length() - space;
+    int x = (getWidth() - captionWidth) / 2;
+    for (const auto character : caption)
+    {
+        drawText (g, juce::String::charToString (character), x, 0, fontHeight, getHeight(), juce::Justification::centred, false);
+        x += pitch;
+    }
 }
 
 //======================================================================================================================
@@ -55,16 +59,20 @@ MengcengComponent::MengcengComponent()
     };
 }
 
+// The button tells whether the lesson is on, hasn't begun or can be watched as a recording.
 void MengcengComponent::setLiveInfo (const LiveInfo& newInfo)
 {
     using State = LiveStateButton::State;
     info = newInfo;
+    const bool isRecorded = info.hasvod == 1, isBeingUploaded = info.hasvod == 0;
     if (info.status == LiveInfo::live)
         stateButton.setState (State::live);
     else if (info.status == LiveInfo::notBegun)
         stateButton.setState (State::notBegun);
-    else if (info.status == LiveInfo::over && (info.hasvod == 0 || info.hasvod == 1))
-        stateButton.setState (info.hasvod == 1 ? State::recorded : State::uploading);
+    else if (info.status == LiveInfo::over && isRecorded)
+        stateButton.setState (State::recorded);
+    else if (info.status == LiveInfo::over && isBeingUploaded)
+        stateButton.setState (State::uploading);
     repaint();
 }
 

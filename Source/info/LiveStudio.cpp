@@ -54,11 +54,13 @@ void LiveComponent::lookAndFeelChanged()
         historyButton->setColour (skin::button::text, getSkinColour (skin::tabBar::text));
 }
 
-// The former user's lesson and cover go.
+// Asks for the lesson of the present user. The lesson and the cover of a former user go.
 void LiveComponent::request()
 {
     const auto folder = userFolder().getChildFile ("zhibokecheng");
-    if (std::exchange (coverFolder, folder) != folder)
+    const bool isOtherUser = folder != coverFolder;
+    coverFolder = folder;
+    if (isOtherUser)
     {
         coverRequest.ignoreAnswers();
         cover = {};
@@ -75,7 +77,8 @@ void LiveComponent::resized()
     if (historyButton == nullptr)
         return;
     const auto strip = tabBar != nullptr ? tabBar->getBounds() : juce::Rectangle<int>();
-    historyButton->setBounds (strip.withLeft (strip.getRight() - getTextWidth (historyButton->getFont(), historyButton->getButtonText()) - 10));
+    const int buttonWidth = getTextWidth (historyButton->getFont(), historyButton->getButtonText()) + 10;
+    historyButton->setBounds (strip.withLeft (strip.getRight() - buttonWidth));
     historyButton->setVisible (tabBar != nullptr);
 }
 
@@ -94,19 +97,21 @@ void LiveComponent::onLiveInfo()
         overlay.setLiveInfo (info);
 }
 
+// The recording of the lesson can be watched now.
 void LiveComponent::onVideoUrl()
 {
     if (overlay.stateButton.getState() == LiveStateButton::State::uploading)
         overlay.stateButton.setState (LiveStateButton::State::recorded);
 }
 
-// The former cover stays until the new one is here.
+// The server has named the cover picture. Until it is here, the former cover stays, or the latest one that was kept is shown.
 void LiveComponent::onCover (const juce::String& address)
 {
     const int number = coverRequest.startNew();
     const WebImageCache cache (coverFolder);
-    if (const auto kept = cache.find (address); kept.isValid())
-        return showCover (kept);
+    const auto keptPicture = cache.find (address);
+    if (keptPicture.isValid())
+        return showCover (keptPicture);
     if (cover.isNull())
         showCover (cache.findLatest());
     if (address.isNotEmpty())
@@ -125,6 +130,7 @@ void LiveComponent::showCover (const juce::Image& picture)
     repaint();
 }
 
+// Clicks are counted on the home page only, whose panels are in the group 全景图.
 void LiveComponent::reportUse (const juce::String& what) const
 {
     if (getGroupName() != "全景图"_s)

@@ -17,12 +17,13 @@ public:
         window->dialog.onClose = [this] { destroyLater (std::move (window)); };
         window->carousel.onLink = std::move (onLink);
 
-        // Part of the main window, so it goes where that one goes and never has the keyboard. It is made visible before it is
-        // put in there: the other way round it would take the focus.
+        // The small window is a part of the main window. So it moves with the main window and never has the keyboard. It is made
+        // visible before it becomes a part: in the other order it would take the keyboard.
         window->carousel.onPictures = [this, place = juce::Component::SafePointer (&owner)]
         {
             auto& dialog = window->dialog;
-            if (place == nullptr || dialog.getParentComponent() != nullptr)
+            const bool isShown = dialog.getParentComponent() != nullptr;
+            if (place == nullptr || isShown)
                 return;
             dialog.showNonModal();
             // The owner may have got its size only now.

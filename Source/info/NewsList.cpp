@@ -13,6 +13,7 @@ namespace
 constexpr int rowHeight = 26, scrollBar = 13, refreshInterval = 300000, dateWidth = 100, dateMargin = 15;
 }
 
+// The web page that shows an article. A research paper is shown by a page that gets its address, title and date.
 juce::String addressOf (const NewsListRecord& article, CGongGaoData::Kind kind)
 {
     if (kind == CGongGaoData::Kind::announcements)
@@ -28,10 +29,13 @@ CNewsListView::CNewsListView (const PanelContext& context, CGongGaoData::Kind it
     list.setColour (juce::ListBox::backgroundColourId, juce::Colours::transparentBlack);
     list.getViewport()->setScrollBarThickness (scrollBar);
     addAndMakeVisible (list);
-    if (const auto state = getStateToRestore()["List"]; state.hasProperty ("Article"))
+
+    // The list goes back to where the user has left it, once its rows are there.
+    const auto state = getStateToRestore()["List"];
+    if (state.hasProperty ("Article"))
     {
-        leftAt = state["Scrolled"];
-        readersPlace = { state["Article"], leftAt / rowHeight };
+        scrollOfLastVisit = state["Scrolled"];
+        readersPlace = { state["Article"], scrollOfLastVisit / rowHeight };
     }
     data.listener = this;
     data.request (0);
@@ -40,15 +44,17 @@ CNewsListView::CNewsListView (const PanelContext& context, CGongGaoData::Kind it
 
 juce::var CNewsListView::getPageState() const
 {
-    const auto* record = data.getRecord (getTopRow());
-    return getTopRow() > 0 && record != nullptr
-         ? makeObject ({ { "List", makeObject ({ { "Article", record->id },
-                                                 { "Scrolled", list.getViewport()->getViewPositionY() } }) } })
-         : juce::var();
+    const bool isScrolled = getTopRow() > 0;
+    const auto* topArticle = data.getRecord (getTopRow());
+    if (! isScrolled || topArticle == nullptr)
+        return {};
+    return makeObject ({ { "List", makeObject ({ { "Article", topArticle->id },
+                                                 { "Scrolled", list.getViewport()->getViewPositionY() } }) } });
 }
 
 int CNewsListView::getTopRow() const { return list.getViewport()->getViewPositionY() / rowHeight; }
 
+// Asks for the newest articles.
 void CNewsListView::refresh()
 {
     data.refresh();
@@ -56,39 +62,55 @@ void CNewsListView::refresh()
     requestRowsInSight();
 }
 
+// Asks for the articles that the user sees. The top one is remembered, to find it again when new articles have moved it down.
 void CNewsListView::requestRowsInSight()
 {
-    const int top = getTopRow();
-    if (const auto* record = data.getRecord (top); readersPlace.article.isEmpty() && top > 0 && record != nullptr)
-        readersPlace = { record->id, top };
-    data.request (top);
+    const int topRow = getTopRow();
+    const auto* topArticle = data.getRecord (topRow);
+    const bool isScrolled = topRow > 0;
+    if (readersPlace.article.isEmpty() && isScrolled && topArticle != nullptr)
+        readersPlace = { topArticle->id, topRow };
+    data.request (topRow);
 }
 
-// Whoever reads further down goes on reading where he was, although new rows came in above.
+// Articles have come. The first time, the list goes back to where the user has left it. Later, he goes on reading where he was.
 void CNewsListView::listArrived()
 {
     hasFailed = false;
     list.updateContent();
-    if (leftAt > 0)
+    if (scrollOfLastVisit > 0)
     {
-        list.getViewport()->setViewPosition (0, leftAt);
-        leftAt = 0;
+        list.getViewport()->setViewPosition (0, scrollOfLastVisit);
+        scrollOfLastVisit = 0;
     }
-    for (int row = readersPlace.row; readersPlace.article.isNotEmpty() && row < data.getNumRows(); ++row)
-        if (const auto* record = data.getRecord (row); record != nullptr && record->id == readersPlace.article)
-        {
-            auto& view = *list.getViewport();
-            view.setViewPosition (view.getViewPosition().translated (0, (row - readersPlace.row) * rowHeight));
-            break;
-        }
-    requestRowsInSight();                                // again, if the new rows show that they have moved
+    if (readersPlace.article.isNotEmpty())
+        followReadersArticle();
+    requestRowsInSight();                                // the list may have moved to rows that aren't there yet
     list.repaint();
     repaint();
 }
 
+// New articles come in at the top. The list moves down by as many rows, so that the user still sees the article that he was reading.
+void CNewsListView::followReadersArticle()
+{
+    for (int row = readersPlace.row; row < data.getNumRows(); ++row)
+    {
+        const auto* article = data.getRecord (row);
+        if (article == nullptr || article->id != readersPlace.article)
+            continue;
+        const int numNewRows = row - readersPlace.row;
+        auto& view = *list.getViewport();
+        view.setViewPosition (view.getViewPosition().translated (0, numNewRows * rowHeight));
+        return;
+    }
+}
+
+// When the user scrolls, another article is at the top. While the list itself goes back to the place of the last visit, the article
+// of that visit still counts.
 void CNewsListView::listWasScrolled()
 {
-    if (leftAt == 0)                                     // else the list is only going back to where it was left
+    const bool isGoingBackToLastVisit = scrollOfLastVisit > 0;
+    if (! isGoingBackToLastVisit)
         readersPlace.article.clear();
     requestRowsInSight();
 }
@@ -123,15 +145,15 @@ void CNewsListView::paintListBoxItem (int row, juce::Graphics& g, int width, int
         return;
     g.setFont (makeYaHeiFont (18.0f));
     juce::Rectangle<int> area (5, 0, width - 10, height);
-    const auto write = [&] (const juce::String& text)
+    const auto drawFromLeft = [&] (const juce::String& text)
     {
         drawText (g, text, area.removeFromLeft (getTextWidth (g.getCurrentFont(), text)), juce::Justification::centredLeft, false);
     };
     g.setColour (findColour (skin::list::newsTag));
-    write ("[" + data.getKindName() + "]");
+    drawFromLeft ("[" + data.getKindName() + "]");
     g.setColour (findColour (skin::list::text));
     if (kind == CGongGaoData::Kind::papers && record->secName.isNotEmpty())
-        write (record->secName + ":  ");
+        drawFromLeft (record->secName + ":  ");
     const auto date = area.removeFromRight (dateWidth).withTrimmedRight (dateMargin);
     drawText (g, record->title, area, juce::Justification::centredLeft, true);
     drawText (g, record->date.upToFirstOccurrenceOf (" ", false, false), date, juce::Justification::centredRight, false);

@@ -28,13 +28,14 @@ private:
     int  getTopRow() const;
     void refresh();
     void requestRowsInSight();
+    void followReadersArticle();
 
     const CGongGaoData::Kind kind;
     CGongGaoData data { kind };
     bool hasFailed = false;
     // The top row, to find it again among new ones; no article: at the top, or not there yet
     struct { juce::String article {}; int row = 0; } readersPlace;
-    int leftAt = 0;                                      // how far the list was scrolled when the page was left, until its rows are there
+    int scrollOfLastVisit = 0;                           // how far the list was scrolled when the page was left, until its rows are there
     juce::ListBox list { {}, this };
     RowHover hover { list };
 };

@@ -32,10 +32,11 @@ public:
     Listener* listener = nullptr;
 
 private:
+    static constexpr int neverAsked = 0;                 // as a page's version
     struct Page
     {
         std::vector<NewsListRecord> records;
-        int version = 0, total = 0;                      // total: articles in all when the page was read
+        int version = neverAsked, total = 0;            // total: articles in all when the page was read
         std::unique_ptr<LibraryQuestion> question;       // repeats itself after a failure
     };
 

@@ -11,7 +11,8 @@ void registerInfoPanels (PanelFactory& factory)
 {
     factory.add<LimitUp_InfoComponent> ("Limitup");
     factory.add<LimitUp_BlockAnalysis> ("LimitUpBlockAnalysis");
-    factory.add<CStarsView> ("StarsGraph", true);
+    constexpr bool wholeNameOnly = true;                 // the names of the other kinds may have a suffix
+    factory.add<CStarsView> ("StarsGraph", wholeNameOnly);
     factory.add<LiveComponent> ("LiveStudio");
     factory.add ("GongGaoList", [] (const PanelContext& context)
     {

@@ -22,6 +22,7 @@ public:
         setMouseCursor (juce::MouseCursor::PointingHandCursor);
     }
 
+    // Lays the headlines out side by side; `ends` has the right edge of each.
     void setItems (std::vector<Item> newItems)
     {
         items = std::move (newItems);
@@ -75,17 +76,22 @@ public:
         if (event.mouseWasDraggedSinceMouseDown())
             pressed = -1;                                // the user moves the row, and wants no article
         const int x = event.getScreenPosition().x;
-        owner.rowDragged (static_cast<float> (x - std::exchange (lastDragX, x)));
+        const int distance = x - lastDragX;
+        lastDragX = x;
+        owner.rowDragged (static_cast<float> (distance));
     }
     void mouseUp (const juce::MouseEvent& event) override
     {
         setMouseCursor (juce::MouseCursor::PointingHandCursor);
         const int released = itemAt (event.x);
-        if (released >= 0 && released == std::exchange (pressed, -1) && owner.onArticle)
+        const bool isClick = released >= 0 && released == pressed;
+        pressed = -1;
+        if (isClick && owner.onArticle)
             owner.onArticle (items[static_cast<size_t> (released)].url);
     }
 
 private:
+    // The headline at this place; -1: the gap between two.
     int itemAt (int x) const
     {
         int start = 0;
@@ -100,8 +106,9 @@ private:
 
     void setHovered (int index)
     {
-        if (std::exchange (hovered, index) != index)
+        if (hovered != index)
             repaint();
+        hovered = index;
     }
 
     RollingNewsComponent& owner;
@@ -113,13 +120,13 @@ private:
 
 RollingNewsComponent::RollingNewsComponent()
     : row (std::make_unique<Row> (*this)), feed (companyNews::subscribe, companyNews::unsubscribe),
-      question ([this] (const juce::var& answer) { readNews (readNested (answer["data"], "nodeContent")); })
+      question ([this] (const juce::var& answer) { takeNews (readNested (answer["data"], "nodeContent")); })
 {
     addAndMakeVisible (*row);
     feed.addCallback ([this] (const std::string& json, const std::string&)
     {
         question.cancel();                               // this news is newer than an answer on its way
-        readNews (parseJson (json)["ShangShiGongSiXinWen"]);
+        takeNews (parseJson (json)["ShangShiGongSiXinWen"]);
     });
     renewed = feed.renewed.keep ([this] { question.ask (companyNews::get); });
     question.ask (companyNews::get);
@@ -127,43 +134,52 @@ RollingNewsComponent::RollingNewsComponent()
 
 RollingNewsComponent::~RollingNewsComponent() = default;
 
-void RollingNewsComponent::readNews (const juce::var& news)
+// The server has sent the newest headlines. They come in when those on show have passed.
+void RollingNewsComponent::takeNews (const juce::var& news)
 {
     auto* object = news.getDynamicObject();
     if (object == nullptr || object->getProperties().isEmpty())
         return;
-    waiting.clear();
+    nextItems.clear();
     for (const auto& entry : object->getProperties())
-        if (waiting.size() < mostItems)
-            waiting.push_back ({ "【快讯】"_s + readText (entry.value, "xwbt"), readText (entry.value, "url") });
+        if (nextItems.size() < mostItems)
+            nextItems.push_back ({ "【快讯】"_s + readText (entry.value, "xwbt"), readText (entry.value, "url") });
     if (row->isEmpty())
-        showNext();
+        showNextItems();
 }
 
-void RollingNewsComponent::showNext()
+// The newest headlines come in from the right. Without new ones, those that have passed come in again.
+void RollingNewsComponent::showNextItems()
 {
-    if (! waiting.empty())
-        row->setItems (std::exchange (waiting, {}));
+    if (! nextItems.empty())
+        row->setItems (nextItems);
+    nextItems.clear();
     moveTo (getWidth());
-    runOrRest();
+    startOrStopMoving();
 }
 
-void RollingNewsComponent::runOrRest()
+// The headlines stand still while the window is minimised or the mouse is over them.
+void RollingNewsComponent::startOrStopMoving()
 {
     lastStep = juce::Time::getMillisecondCounter();
-    if (! paused && ! underMouse && ! row->isEmpty())
+    if (! paused && ! isMouseOverRow && ! row->isEmpty())
         startTimer (stepTime);
     else
         stopTimer();
 }
 
+// Moves the headlines to the left: a pixel for each `stepTime`. After the computer has slept they go on where they were.
 void RollingNewsComponent::timerCallback()
 {
+    constexpr juce::uint32 longestStep = 10u * stepTime;
     const auto now = juce::Time::getMillisecondCounter();
-    const auto elapsed = juce::jmin (now - std::exchange (lastStep, now), 10u * stepTime);       // no leap after the computer slept
+    const auto elapsed = juce::jmin (now - lastStep, longestStep);
+    lastStep = now;
     position -= static_cast<double> (elapsed) / stepTime;
-    if (position + row->getWidth() <= 0)
-        showNext();
+
+    const bool hasPassed = position + row->getWidth() <= 0;
+    if (hasPassed)
+        showNextItems();
     else
         moveTo (position);
 }
@@ -176,21 +192,26 @@ void RollingNewsComponent::moveTo (double x)
 
 void RollingNewsComponent::mouseOverRow (bool isOver)
 {
-    underMouse = isOver;
-    runOrRest();
+    isMouseOverRow = isOver;
+    startOrStopMoving();
 }
 
-// Past one edge it comes back from the other.
-void RollingNewsComponent::rowDragged (float by)
+// The user drags the headlines along. When they have left the strip at one side, they come back from the other.
+void RollingNewsComponent::rowDragged (float distance)
 {
-    const double next = position + by;
-    moveTo (next > getWidth() ? -row->getWidth() : next < -row->getWidth() ? getWidth() : next);
+    const double newPosition = position + distance;
+    if (newPosition > getWidth())
+        moveTo (-row->getWidth());
+    else if (newPosition < -row->getWidth())
+        moveTo (getWidth());
+    else
+        moveTo (newPosition);
 }
 
 void RollingNewsComponent::setPaused (bool shouldBePaused)
 {
     paused = shouldBePaused;
-    runOrRest();
+    startOrStopMoving();
 }
 
 void RollingNewsComponent::resized() { row->setSize (row->getWidth(), getHeight()); }

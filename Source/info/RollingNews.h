@@ -20,21 +20,21 @@ public:
 private:
     class Row;
 
-    void readNews (const juce::var& items);
-    void showNext();                                     // the newest list, from the right edge
+    void takeNews (const juce::var& items);
+    void showNextItems();                                // the newest list, from the right edge
     void moveTo (double x);
-    void runOrRest();
+    void startOrStopMoving();
     void timerCallback() override;
 
     // Called by the row, which gets the mouse events.
     void mouseOverRow (bool isOver);
-    void rowDragged (float by);
+    void rowDragged (float distance);
 
     std::unique_ptr<Row> row;
-    std::vector<Item> waiting;                           // comes in when the row has passed
+    std::vector<Item> nextItems;                         // comes in when the row has passed
     double position = 0;
     juce::uint32 lastStep = 0;
-    bool paused = false, underMouse = false;
+    bool paused = false, isMouseOverRow = false;
 
     JsonFeed feed;
     LibraryQuestion question;

@@ -12,19 +12,19 @@
 
 namespace
 {
-constexpr int editorWidth = 175, editorHeight = 20, clockWidth = 110, upperHeight = 20, margin = 12, lastMinute = 10080;
+constexpr int editorWidth = 175, editorHeight = 20, clockWidth = 110, upperHeight = 20, margin = 12, minutesOfWeek = 10080;
 constexpr const char* shownIndices[] { "SH000001", "SZ399001", "SZ399006", "SH000300" };
 
 juce::Font getSearchFont() { return makeYaHeiFont (16.0f).withHorizontalScale (0.9f); }
 
 juce::String getMarketTime() { return juce::Time (dvex::marketTime() * 1000).formatted ("%Y-%m-%d %H:%M"); }
 
-// The notice has other texts for users whose level has the mark 0x400, but neither 0x200 nor 0x800.
+// Some accounts have a mark beside their level, for which the notice has other texts. The page calls it isYiYuan.
 void openRiskNotice()
 {
-    constexpr int upperMarks = 0xe00, yiYuanMark = 0x400;
+    constexpr int allMarks = 0xe00, yiYuanMark = 0x400;
     const auto* user = CUserMgr::getInstance()->getCurrentUser();
-    const bool isYiYuan = user != nullptr && (user->level & upperMarks) == yiYuanMark;
+    const bool isYiYuan = user != nullptr && (user->level & allMarks) == yiYuanMark;
     WebDialog::getInstance()->showUrl ("#localfile#/Risk_Warning.html?isYiYuan=" + juce::String (isYiYuan ? "true" : "false")
                                            + "&style=#style#", BaseAddress::none, "风险提示"_s);
 }
@@ -64,6 +64,7 @@ void StatusComponent::lookAndFeelChanged()
     editor.applyFontToAllText (getSearchFont());
 }
 
+// A key was typed somewhere in the window. If it can begin the name or code of a share, it goes into the search field. True: it did.
 bool StatusComponent::offerKey (const juce::KeyPress& key)
 {
     if (editor.hasKeyboardFocus (true) || ! editor.grabFocusOnKey || ! MyEditor::beginsSearch (key))
@@ -71,7 +72,10 @@ bool StatusComponent::offerKey (const juce::KeyPress& key)
     editor.focusBeforeSearch = getCurrentlyFocusedComponent();
     editor.grabKeyboardFocus();
     editor.selectAll();
-    if (! platform::InputMethod::repeatKey())
+
+    // An input method gets the key once more, to turn it into Chinese characters. Without an input method the field gets the key itself.
+    const bool isKeyRepeated = platform::InputMethod::repeatKey();
+    if (! isKeyRepeated)
         editor.insertTextAtCaret (juce::String::charToString (key.getTextCharacter()));
     return true;
 }
@@ -84,13 +88,14 @@ bool StatusComponent::editorKeyPressed (const juce::KeyPress& key, const juce::S
     return searchList.handleKey (key, text);
 }
 
+// A click into the empty field shows what the user has searched for before.
 void StatusComponent::editorClicked()
 {
-    constexpr int allButFunctions = 15;
     placePopup();
-    searchList.loadHistory (allButFunctions);
+    searchList.loadHistory (pickedShares | pickedSectors | pickedIndicators | pickedIndices);
 }
 
+// The user has chosen what he searched for: a function of the program, an indicator, or a share, which the page then shows.
 void StatusComponent::onItemChosen (const v1::ObjInfo& found, const juce::String&)
 {
     editor.showText ({});
@@ -113,17 +118,22 @@ void StatusComponent::setConnected (bool isConnected)
 
 void StatusComponent::refreshClock()
 {
-    if (const auto text = connected ? getMarketTime() : "行情已断开"_s; std::exchange (clockText, text) != text)
+    const auto text = connected ? getMarketTime() : "行情已断开"_s;
+    if (text != clockText)
         repaint (clockArea);
+    clockText = text;
 }
 
+// Runs each second. Whole minutes are reported, and numbered from 0. After a week the numbers begin anew.
 void StatusComponent::timerCallback()
 {
     refreshClock();
-    if (++seconds % 60 != 0 || ! onMinuteTick)
+    ++seconds;
+    const bool isMinuteOver = seconds % 60 == 0;
+    if (! isMinuteOver || ! onMinuteTick)
         return;
-    const int minute = seconds / 60 - 1;                 // the first one is 0
-    onMinuteTick (minute % (lastMinute + 1));
+    const int minute = seconds / 60 - 1;
+    onMinuteTick (minute % (minutesOfWeek + 1));
 }
 
 void StatusComponent::resized()
@@ -139,8 +149,9 @@ void StatusComponent::resized()
     area.removeFromRight (5);
     editor.setBounds (area.removeFromRight (editorWidth).withSizeKeepingCentre (editorWidth, editorHeight));
     area.removeFromRight (20);
-    // The margins at both sides belong to the link, whose text stands in the middle.
-    riskLink.setBounds (area.removeFromLeft (getTextWidth (riskLink.getFont(), riskLink.getButtonText()) + margin).withLeft (0));
+    // The link has a margin at both sides of its text, and the left one reaches to the edge of the strip.
+    const int riskTextWidth = getTextWidth (riskLink.getFont(), riskLink.getButtonText());
+    riskLink.setBounds (area.removeFromLeft (riskTextWidth + margin).withLeft (0));
     news.setBounds (area);
 }
 
