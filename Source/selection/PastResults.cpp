@@ -30,45 +30,92 @@ constexpr int calendarPicture = 59;
 const juce::Colour textColour { 0xff333333 }, quietColour { 0xff999999 }, ground { 0xfff0f0f0 },
                    headerGround { 0xffededed }, accent { 0xff169dff }, action { 0xffff6600 };
 
-// What the server calls the conditions of a kind of funds: the first alone, the second alone, both.
-struct FundsPools { StrategyPool type; ConstantText name, firstCondition, first, second, both; };
+// Pools of shares that one kind of funds buys. Each has two conditions, and the server has names for the pool narrowed by one or both of them.
+struct FundsPools { StrategyPool type; ConstantText name, firstCondition, narrowedByFirst, narrowedBySecond, narrowedByBoth; };
 constexpr FundsPools fundsPools[] { { StrategyPool::executives, "高管资金", "高管连续增持", "连续增持", "集中增持", "连续+集中" },
                                     { StrategyPool::seats, "龙虎资金", "短期高胜率席位最新买入", "短期", "中期", "短期+中期" },
                                     { StrategyPool::mainForce, "主力资金", "主力火速增持", "火速增持", "主导增持", "火速+主导" } };
 constexpr ConstantText otherPools[] { "基本面-研报", "基本面-白马", "基本面-预期", "基本面-基础", "基本面-综合", "技术", "资金", "精选", "抢筹股票" };   // from research on
 
+// The name of a pool as users read it. The table of pools of funds and that of other pools together have the order of StrategyPool.
 juce::String nameOfPool (StrategyPool fundType)
 {
     const auto place = static_cast<size_t> (fundType);
-    return place < std::size (fundsPools)                          ? juce::String (fundsPools[place].name)
-         : place < std::size (fundsPools) + std::size (otherPools) ? juce::String (otherPools[place - std::size (fundsPools)])
-                                                                   : juce::String();
+    if (place < std::size (fundsPools))
+        return fundsPools[place].name;
+    const auto otherPlace = place - std::size (fundsPools);
+    return otherPlace < std::size (otherPools) ? juce::String (otherPools[otherPlace]) : juce::String();
 }
 
+// The conditions of a pool as the server wants them: as a list, or for pools of funds as the name that their combination has there.
 juce::String nameOfConditions (StrategyPool fundType, const juce::StringArray& conditions)
 {
-    if (const auto place = static_cast<size_t> (fundType); place < std::size (fundsPools))
-    {
-        const auto& pool = fundsPools[place];
-        if (conditions.isEmpty())
-            return "基础"_s;
-        if (conditions.size() > 1)
-            return pool.both;
-        if (conditions[0] == "综合优选"_s)
-            return conditions[0];
-        return conditions[0] == juce::String (pool.firstCondition) ? pool.first : pool.second;
-    }
-    return conditions.joinIntoString (",");
+    const auto place = static_cast<size_t> (fundType);
+    const bool isPoolOfFunds = place < std::size (fundsPools);
+    if (! isPoolOfFunds)
+        return conditions.joinIntoString (",");
+
+    const auto& pool = fundsPools[place];
+    if (conditions.isEmpty())
+        return "基础"_s;
+    if (conditions.size() > 1)
+        return pool.narrowedByBoth;
+    const auto& condition = conditions[0];
+    if (condition == "综合优选"_s)                       // the server's own choice of conditions
+        return condition;
+    return condition == juce::String (pool.firstCondition) ? pool.narrowedByFirst : pool.narrowedBySecond;
 }
 
-// Which answer holds a page; both count from 1.
-constexpr int answerWith (int page) { return (page - 1) / pagesPerAnswer + 1; }
+// The server sends the rows of several pages in one answer. This is the number of the answer that holds a page; both count from 1.
+constexpr int answerWithPage (int page) { return (page - 1) / pagesPerAnswer + 1; }
 
-PastResultOrder sortFieldFor (int columnId, int period)
+// The place of a page's first row among the rows of its answer.
+constexpr int firstRowInAnswer (int page) { return (page - 1) % pagesPerAnswer * rowsPerPage; }
+
+// The days after a pick, in the order of the list 涨幅统计; and what the server calls the highest gain and the amplitude within them.
+struct Period { ConstantText name, gainKey, amplitudeKey; PastResultOrder gainOrder, amplitudeOrder; };
+constexpr Period periods[] { { "20日", "zhangfu", "zhenfu", PastResultOrder::gain20, PastResultOrder::amplitude20 },
+                             { "10日", "zhangfu10", "zhenfu10", PastResultOrder::gain10, PastResultOrder::amplitude10 },
+                             { "3日", "zhangfu3", "zhenfu3", PastResultOrder::gain3, PastResultOrder::amplitude3 } };
+
+// The order that the server is asked for when the table is sorted by a column.
+PastResultOrder getOrderFor (int columnId, const Period& period)
 {
-    constexpr PastResultOrder gains[] { PastResultOrder::gain20, PastResultOrder::gain10, PastResultOrder::gain3 },
-                              amplitudes[] { PastResultOrder::amplitude20, PastResultOrder::amplitude10, PastResultOrder::amplitude3 };
-    return columnId == gainColumn ? gains[period - 1] : columnId == amplitudeColumn ? amplitudes[period - 1] : PastResultOrder::pickTime;
+    if (columnId == gainColumn)
+        return period.gainOrder;
+    return columnId == amplitudeColumn ? period.amplitudeOrder : PastResultOrder::pickTime;
+}
+
+// The server tells the minute of a pick for the pools `seats` and `contested`, and only the day for all others.
+bool isMinuteOfPickKnown (const PastResultsSource& source)
+{
+    const bool isStrategyPool = source.indicator.isEmpty() && source.kind != ListKind::oneKey
+                                && source.kind != ListKind::northbound && source.kind != ListKind::marginTrading;
+    return isStrategyPool && (source.fundType == StrategyPool::seats || source.fundType == StrategyPool::contested);
+}
+
+struct PastResultsQuestion { std::string firstDay, lastDay; PastResultOrder order; bool largestFirst; int answerNumber; };
+
+// Asks the server for past results. Each source of picks has a function of its own there.
+void askServer (const PastResultsSource& source, const PastResultsQuestion& asked, JsonCallback callback)
+{
+    const auto encode = [] (const juce::String& text) { return urlEncode (text).toStdString(); };
+    const auto& [firstDay, lastDay, order, largestFirst, answerNumber] = asked;
+    if (source.indicator.isNotEmpty())
+        sharePools::getPastResultsOfIndicator (encode (source.indicator), firstDay, lastDay, order, largestFirst,
+                                               std::move (callback), answerNumber, rowsPerAnswer);
+    else if (source.kind == ListKind::oneKey)
+        oneKeyCombinations::getHistoryResult (static_cast<oneKeyCombinations::BuiltInCombination> (source.group), firstDay, lastDay, order,
+                                              largestFirst, std::move (callback), answerNumber, rowsPerAnswer);
+    else if (source.kind == ListKind::northbound)
+        northboundFunds::getHistoryResult (firstDay, lastDay, order, largestFirst, std::move (callback), answerNumber, rowsPerAnswer);
+    else if (source.kind == ListKind::marginTrading)
+        marginTradingPool::getHistoryResult (firstDay, lastDay, order, largestFirst, std::move (callback), answerNumber, rowsPerAnswer);
+    else if (source.fundType == StrategyPool::contested)
+        sharePools::getPastResultsOfContestedShares (firstDay, lastDay, order, largestFirst, std::move (callback), answerNumber, rowsPerAnswer);
+    else
+        sharePools::getPastResultsOfStrategy (source.fundType, encode (nameOfConditions (source.fundType, source.pools)), firstDay, lastDay, order,
+                                              largestFirst, std::move (callback), answerNumber, rowsPerAnswer);
 }
 
 class RecordLook : public LookAndFeel_S2
@@ -83,13 +130,16 @@ public:
         auto area = juce::Rectangle<int> (width, height).reduced (4, 0);
         if ((flags & Header::sortable) != 0)
         {
-            constexpr int downwards = 50, upwards = 51, unsorted = 53;
-            const auto picture = findPicture ((flags & Header::sortedForwards) != 0    ? downwards
-                                              : (flags & Header::sortedBackwards) != 0 ? upwards
-                                                                                       : unsorted);
-            const auto place = area.removeFromRight (13);
+            constexpr int downwardsArrow = 50, upwardsArrow = 51, unsortedArrows = 53;
+            int arrow = unsortedArrows;
+            if ((flags & Header::sortedForwards) != 0)
+                arrow = downwardsArrow;
+            else if ((flags & Header::sortedBackwards) != 0)
+                arrow = upwardsArrow;
+            const auto picture = findPicture (arrow);
+            const auto arrowArea = area.removeFromRight (13);
             g.setOpacity (1.0f);
-            g.drawImageAt (picture, place.getX() + 3, (height - picture.getHeight()) / 2);
+            g.drawImageAt (picture, arrowArea.getX() + 3, (height - picture.getHeight()) / 2);
         }
         g.setColour (quietColour);
         g.setFont (font);
@@ -101,23 +151,24 @@ private:
 };
 }
 
+// The window 历史表现: which shares were picked on which day, and how far each rose afterwards.
 CFormulaHistoryRecord::CFormulaHistoryRecord (const PastResultsSource& itsSource)
     : source (itsSource), look (std::make_unique<RecordLook>()), font (makeYaHeiFont (18.0f)),
       startBar ("yyyy-mm-dd"), endBar ("yyyy-mm-dd"), calculateButton ("计算"_s),
-      question ([this] (const juce::var& answer) { take (answer); }, [this] { sayThatItFailed(); })
+      question ([this] (const juce::var& answer) { take (answer); }, [this] { showFailure(); })
 {
     setLookAndFeel (look.get());
 
-    struct Column { ConstantText title; int width; bool sortable; };
+    struct Column { int id; ConstantText title; int width; bool isSortable; };
     constexpr Column columns[]
     {
-        { "序号", 60, false }, { "代码", 80, false }, { "名称", 100, false },
-        { "20日最高涨幅", 118, true }, { "20日最大振幅", 118, true }, { "入选时间", 138, true }
+        { numberColumn, "序号", 60, false }, { codeColumn, "代码", 80, false }, { nameColumn, "名称", 100, false },
+        { gainColumn, "20日最高涨幅", 118, true }, { amplitudeColumn, "20日最大振幅", 118, true }, { timeColumn, "入选时间", 138, true }
     };
     auto& header = table.getHeader();
-    for (int id = 1; const auto& [title, width, sortable] : columns)
-        header.addColumn (title, id++, width, width, width,
-                          juce::TableHeaderComponent::visible | (sortable ? juce::TableHeaderComponent::sortable : 0));
+    for (const auto& [id, title, width, isSortable] : columns)
+        header.addColumn (title, id, width, width, width,
+                          juce::TableHeaderComponent::visible | (isSortable ? juce::TableHeaderComponent::sortable : 0));
     header.setPopupMenuActive (false);
     header.setMouseCursor (juce::MouseCursor::PointingHandCursor);
     table.setHeaderHeight (28);
@@ -145,22 +196,15 @@ CFormulaHistoryRecord::CFormulaHistoryRecord (const PastResultsSource& itsSource
     calculateButton.onClick = [this] { calculate(); };
     addAndMakeVisible (calculateButton);
 
-    periodBox.addItemList ({ "20日"_s, "10日"_s, "3日"_s }, 1);
-    periodBox.setSelectedId (1, juce::dontSendNotification);
-    periodBox.onChange = [this] { request(); };
+    for (const auto& period : periods)
+        periodBox.addItem (period.name, periodBox.getNumItems() + 1);
+    periodBox.setSelectedItemIndex (0, juce::dontSendNotification);
+    periodBox.onChange = [this] { requestAnew(); };
     addAndMakeVisible (periodBox);
 
-    pages.onPage = [this] (int page)
-    {
-        if (answerWith (page) == answerOnShow && ! wantsOthers)
-        {
-            question.cancel();                           // a page asked for before would turn up later
-            return showPage (page);
-        }
-        turnTo (page);
-    };
+    pages.onPage = [this] (int page) { turnTo (page); };
     addChildComponent (pages);
-    addChildComponent (nothing);
+    addChildComponent (emptyNotice);
     tip.setMouseCursor (juce::MouseCursor::PointingHandCursor);
     addAndMakeVisible (tip);
     setSize (670, 610);
@@ -185,20 +229,22 @@ void CFormulaHistoryRecord::resized()
 {
     const int y = 53;
     auto row = juce::Rectangle<int> (20, y, getWidth() - 40, 30);
-    constexpr std::pair<int, int> widths[] { { 65, 3 }, { 143, 6 }, { 65, 3 }, { 143, 6 }, { 48, 6 }, { 65, 3 } };      // with the gap behind
-    for (size_t i = 0; auto* part : std::initializer_list<juce::Component*> { &startLabel, &startBar, &endLabel, &endBar,
-                                                                              &calculateButton, &periodLabel })
+    struct Field { juce::Component& component; int width, gapBehind; };
+    const Field fields[] { { startLabel, 65, 3 }, { startBar, 143, 6 }, { endLabel, 65, 3 }, { endBar, 143, 6 },
+                           { calculateButton, 48, 6 }, { periodLabel, 65, 3 } };
+    for (const auto& [component, width, gapBehind] : fields)
     {
-        part->setBounds (row.removeFromLeft (widths[i].first));
-        row.removeFromLeft (widths[i++].second);
+        component.setBounds (row.removeFromLeft (width));
+        row.removeFromLeft (gapBehind);
     }
     periodBox.setBounds (row);
     table.setBounds (20, y + 50, getWidth() - 40, 449);
-    nothing.setBounds (table.getBounds().withTrimmedTop (table.getHeaderHeight()));
+    emptyNotice.setBounds (table.getBounds().withTrimmedTop (table.getHeaderHeight()));
     pages.setBounds (20, table.getBottom() + 15, getWidth() - 40, 30);
     tip.setBounds (92, 11, 18, 18);
 }
 
+// Above the table stands what the shares were picked by: "由资金池叠加「…」形成".
 void CFormulaHistoryRecord::paint (juce::Graphics& g)
 {
     g.fillAll (juce::Colours::white);
@@ -228,18 +274,23 @@ void CFormulaHistoryRecord::paint (juce::Graphics& g)
 //======================================================================================================================
 void CFormulaHistoryRecord::paintRowBackground (juce::Graphics& g, int row, int width, int height, bool selected)
 {
-    g.fillAll (selected ? juce::Colours::white.overlaidWith (accent.withAlpha (0.2f)) : row % 2 != 0 ? headerGround : juce::Colours::white);
-    if (row == hover.getRow())
+    const auto usualGround = row % 2 != 0 ? headerGround : juce::Colours::white;
+    g.fillAll (selected ? juce::Colours::white.overlaidWith (accent.withAlpha (0.2f)) : usualGround);
+    const bool isUnderMouse = row == hover.getRow();
+    if (isUnderMouse)
     {
         g.setColour (accent);
         g.fillRect (0, height - 1, width, 1);
     }
 }
 
+// A row of the page on show; null: the page has fewer rows.
 const CFormulaHistoryRecord::Row* CFormulaHistoryRecord::findRow (int row) const
 {
-    const auto place = static_cast<size_t> ((shownPage - 1) % pagesPerAnswer * rowsPerPage + row);
-    return row >= 0 && row < shownRows && place < rows.size() ? &rows[place] : nullptr;
+    if (row < 0 || row >= shownRows)
+        return nullptr;
+    const auto place = static_cast<size_t> (firstRowInAnswer (shownPage) + row);
+    return place < rows.size() ? &rows[place] : nullptr;
 }
 
 void CFormulaHistoryRecord::paintCell (juce::Graphics& g, int row, int columnId, int width, int height, bool)
@@ -264,6 +315,7 @@ void CFormulaHistoryRecord::paintCell (juce::Graphics& g, int row, int columnId,
     drawText (g, record->texts[columnId - 1], area, justification, true);
 }
 
+// Return or a double click opens the page of the share, and closes this window.
 void CFormulaHistoryRecord::returnKeyPressed (int row)
 {
     if (const auto* record = findRow (row))
@@ -273,18 +325,21 @@ void CFormulaHistoryRecord::returnKeyPressed (int row)
     }
 }
 
-void CFormulaHistoryRecord::sortOrderChanged (int, bool) { request(); }
-
-//======================================================================================================================
+// A calendar is about to open: says which days can be chosen there. Results go back a year. Those of today are known from the close on.
 void CFormulaHistoryRecord::limitDays()
 {
-    constexpr int closingHour = 15;                      // from then on the day has results, too
+    constexpr int closingHour = 15;
     const auto now = dvex::marketTime();
-    const auto today = toDay (now), start = startBar.getDay(), lastDay = juce::Time (now * 1000).getHours() >= closingHour ? today : today - days (1);
-    startBar.setDayLimits ({ today - days (1) - months (12), today });
-    endBar.setDayLimits ({ isSet (start) ? start + days (1) : today - months (12), lastDay });
+    const auto today = toDay (now), yesterday = today - days (1);
+    startBar.setDayLimits ({ yesterday - months (12), today });
+
+    const auto start = startBar.getDay();
+    const auto earliestEnd = isSet (start) ? start + days (1) : today - months (12);
+    const bool hasMarketClosed = juce::Time (now * 1000).getHours() >= closingHour;
+    endBar.setDayLimits ({ earliestEnd, hasMarketClosed ? today : yesterday });
 }
 
+// 计算 was clicked: asks for the results of the days in the fields, or tells the user what is wrong with these days.
 void CFormulaHistoryRecord::calculate()
 {
     const Range range { startBar.getDay(), endBar.getDay() };
@@ -295,117 +350,121 @@ void CFormulaHistoryRecord::calculate()
         return refuse ("起始日期不能大于结束日期"_s);
     if (range.start < range.end - months (1))
         return refuse ("区间范围最长可选1个月数据"_s);
-    confirmed = range;
-    request();
+    confirmedDays = range;
+    requestAnew();
 }
 
-void CFormulaHistoryRecord::request()
+// The user has chosen other days, another order or another period: all rows of the table are replaced.
+void CFormulaHistoryRecord::requestAnew()
 {
-    wantsOthers = true;
-    turnTo (1);
+    areRowsOutdated = true;
+    requestPage (1);
 }
 
+// The user has chosen another page. Its rows may be here already, as the server sends those of several pages at once.
 void CFormulaHistoryRecord::turnTo (int page)
 {
-    wantedPage = page;
-    pages.showCurrentPage (page);                        // at once, so that a click on the page still on show counts, too
-    isFailureTold = false;
-    askedPeriod = getPeriod();
-    const auto& header = table.getHeader();
-    question.ask ([itsSource = source,
-                   start = toText (confirmed.start).toStdString(), end = toText (confirmed.end).toStdString(),
-                   sort = sortFieldFor (header.getSortColumnId(), static_cast<int> (askedPeriod)),
-                   forwards = header.isSortedForwards(), part = answerWith (page)] (JsonCallback callback)
-    {
-        const auto encode = [] (const juce::String& text) { return urlEncode (text).toStdString(); };
-        const auto& [indicator, kind, fundType, group, pools] = itsSource;
-        if (indicator.isNotEmpty())
-            sharePools::getPastResultsOfIndicator (encode (indicator), start, end, sort, forwards, std::move (callback), part, rowsPerAnswer);
-        else if (kind == ListKind::oneKey)
-            oneKeyCombinations::getHistoryResult (static_cast<oneKeyCombinations::BuiltInCombination> (group), start, end, sort, forwards,
-                                                  std::move (callback), part, rowsPerAnswer);
-        else if (kind == ListKind::northbound)
-            northboundFunds::getHistoryResult (start, end, sort, forwards, std::move (callback), part, rowsPerAnswer);
-        else if (kind == ListKind::marginTrading)
-            marginTradingPool::getHistoryResult (start, end, sort, forwards, std::move (callback), part, rowsPerAnswer);
-        else if (fundType == StrategyPool::contested)
-            sharePools::getPastResultsOfContestedShares (start, end, sort, forwards, std::move (callback), part, rowsPerAnswer);
-        else
-            sharePools::getPastResultsOfStrategy (fundType, encode (nameOfConditions (fundType, pools)), start, end, sort, forwards,
-                                                  std::move (callback), part, rowsPerAnswer);
-    });
+    const bool hasRowsOfPage = answerWithPage (page) == shownAnswer && ! areRowsOutdated;
+    if (! hasRowsOfPage)
+        return requestPage (page);
+    question.cancel();                                   // its answer would bring up the page that the user wanted before
+    showPage (page);
 }
 
+// Asks the server for the rows of a page.
+void CFormulaHistoryRecord::requestPage (int page)
+{
+    wantedPage = page;
+    pages.showCurrentPage (page);                        // at once: then the user can still click the number of the former page to go back
+    isFailureTold = false;
+    askedPeriod = static_cast<size_t> (periodBox.getSelectedItemIndex());
+    const auto& header = table.getHeader();
+    const bool largestFirst = header.isSortedForwards();
+    const PastResultsQuestion asked { toText (confirmedDays.start).toStdString(), toText (confirmedDays.end).toStdString(),
+                                      getOrderFor (header.getSortColumnId(), periods[askedPeriod]), largestFirst, answerWithPage (page) };
+    question.ask ([itsSource = source, asked] (JsonCallback callback) { askServer (itsSource, asked, std::move (callback)); });
+}
+
+// The server has sent past results: the page that the user wants is shown.
 void CFormulaHistoryRecord::take (const juce::var& answer)
 {
     const auto data = answer["data"];
     if (! data.isObject())
         return question.askAgainLater();
 
-    // The title names the period that the figures belong to.
-    struct Keys { ConstantText days, gain, amplitude; };
-    constexpr Keys periods[] { { "20日", "zhangfu", "zhenfu" }, { "10日", "zhangfu10", "zhenfu10" }, { "3日", "zhangfu3", "zhenfu3" } };
-    const auto& period = periods[static_cast<int> (askedPeriod) - 1];
-    table.getHeader().setColumnName (gainColumn, juce::String (period.days) + "最高涨幅"_s);
-    table.getHeader().setColumnName (amplitudeColumn, juce::String (period.days) + "最大振幅"_s);
+    const juce::String periodName = periods[askedPeriod].name;
+    table.getHeader().setColumnName (gainColumn, periodName + "最高涨幅"_s);
+    table.getHeader().setColumnName (amplitudeColumn, periodName + "最大振幅"_s);
+    areRowsOutdated = false;
+    shownAnswer = answerWithPage (wantedPage);
+    readRows (data);
 
-    const bool ofFunds = source.indicator.isEmpty() && source.kind != ListKind::oneKey
-                         && source.kind != ListKind::northbound && source.kind != ListKind::marginTrading;
-    const bool withMinutes = ofFunds && (source.fundType == StrategyPool::seats || source.fundType == StrategyPool::contested);
-    wantsOthers = false;
-    answerOnShow = answerWith (wantedPage);
-    rows.clear();
-    for (int number = (answerOnShow - 1) * rowsPerAnswer; const auto& entry : readElements (data, "list"))
-    {
-        ++number;
-        const auto time = readText (entry, "currentDates");
-        if (time.length() <= 3)                          // no date
-            continue;
-        auto code = readText (entry, "marketCode");
-        if (code.isEmpty())
-            code = readText (entry, "secCode");
-        const auto percent = [&] (const ConstantText& key) { return formatFixed (readDouble (entry, juce::String (key)), 2) + "%"; };
-        rows.push_back ({ { juce::String (number), code.replace ("SH", "").replace ("SZ", ""), findName (code),
-                            percent (period.gain), percent (period.amplitude),
-                            time.substring (0, withMinutes ? 16 : 10) }, code });
-    }
-
-    if (! isSet (startBar.getDay()) && ! isSet (endBar.getDay()))
+    // Until the user chooses days, the server does, and the fields show them.
+    const bool hasUserChosenDays = isSet (startBar.getDay()) || isSet (endBar.getDay());
+    if (! hasUserChosenDays)
     {
         startBar.setDay (toDay (readText (data, "startTime")));
         endBar.setDay (toDay (readText (data, "endTime")));
-        confirmed = { startBar.getDay(), endBar.getDay() };
+        confirmedDays = { startBar.getDay(), endBar.getDay() };
     }
 
-    nothing.text = "暂无历史表现"_s;
-    nothing.setVisible (rows.empty());
+    emptyNotice.text = "暂无历史表现"_s;
+    emptyNotice.setVisible (rows.empty());
     pages.setVisible (! rows.empty());
     pages.setPageCount ((readInt (data, "total") + rowsPerPage - 1) / rowsPerPage);
     showPage (wantedPage);
 }
 
+// Makes the texts of the table from the picks in the server's answer. Picks without a date are left out.
+void CFormulaHistoryRecord::readRows (const juce::var& data)
+{
+    const auto& period = periods[askedPeriod];
+    constexpr int dayLength = 10, minuteLength = 16, longestPlaceholder = 3;     // "2024-05-10 10:30"
+    const int timeLength = isMinuteOfPickKnown (source) ? minuteLength : dayLength;
+    rows.clear();
+    int number = (shownAnswer - 1) * rowsPerAnswer;
+    for (const auto& pick : readElements (data, "list"))
+    {
+        ++number;
+        const auto time = readText (pick, "currentDates");
+        const bool hasDate = time.length() > longestPlaceholder;
+        if (! hasDate)
+            continue;
+        auto code = readText (pick, "marketCode");
+        if (code.isEmpty())
+            code = readText (pick, "secCode");
+        const auto percent = [&] (const ConstantText& key) { return formatFixed (readDouble (pick, juce::String (key)), 2) + "%"; };
+        rows.push_back ({ { juce::String (number), code.replace ("SH", "").replace ("SZ", ""), findName (code),
+                            percent (period.gainKey), percent (period.amplitudeKey), time.substring (0, timeLength) }, code });
+    }
+}
+
+// Shows a page whose rows are here.
 void CFormulaHistoryRecord::showPage (int page)
 {
     shownPage = page;
     pages.showCurrentPage (page);
-    const int offset = (page - 1) % pagesPerAnswer * rowsPerPage;
-    shownRows = juce::jlimit (0, rowsPerPage, static_cast<int> (rows.size()) - offset);
+    const int rowsFromHere = static_cast<int> (rows.size()) - firstRowInAnswer (page);
+    shownRows = juce::jlimit (0, rowsPerPage, rowsFromHere);
     table.deselectAllRows();
     table.updateContent();
     table.repaint();
 }
 
-void CFormulaHistoryRecord::sayThatItFailed()
+// The question is repeated until the server answers, but the user is told of the failure only once. Former rows stay below the message.
+void CFormulaHistoryRecord::showFailure()
 {
-    if (std::exchange (isFailureTold, true))
+    if (isFailureTold)
         return;
+    isFailureTold = true;
     if (! rows.empty())
         return showBubbleOver (*this, getFailureText(), BubbleIcon::warning);
-    nothing.text = getFailureText();
-    nothing.setVisible (true);
-    nothing.repaint();
+    emptyNotice.text = getFailureText();
+    emptyNotice.setVisible (true);
+    emptyNotice.repaint();
 }
 
+// Opens the window of past results, and waits until the user closes it. The tip is what its "?" explains.
 void showPastResults (const PastResultsSource& source, const juce::String& title, const juce::String& tip)
 {
     CFormulaHistoryRecord record (source);

@@ -39,24 +39,24 @@ public:
 private:
     struct Range { Day start {}, end {}; };
     struct Row { juce::String texts[6], code; };
-    enum class Period { days20 = 1, days10, days3 };                             // ids of the box
 
     int  getNumRows() override { return shownRows; }
     void paintRowBackground (juce::Graphics& g, int row, int width, int height, bool selected) override;
     void paintCell (juce::Graphics& g, int row, int columnId, int width, int height, bool selected) override;
     void cellDoubleClicked (int row, int, const juce::MouseEvent&) override { returnKeyPressed (row); }
     void returnKeyPressed (int row) override;                                    // opens the share
-    void sortOrderChanged (int columnId, bool forwards) override;
+    void sortOrderChanged (int, bool) override { requestAnew(); }
 
-    Period getPeriod() const { return static_cast<Period> (periodBox.getSelectedId()); }
     const Row* findRow (int row) const;                                          // on the page on show
     void addLabel (juce::Label& label);
-    void calculate();                                                            // confirms the range of the fields
-    void request();                                                              // for another range, order or period
+    void calculate();
+    void requestAnew();                                                          // for other days, another order or period
+    void requestPage (int page);
     void turnTo (int page);
     void showPage (int page);
     void take (const juce::var& answer);
-    void sayThatItFailed();
+    void readRows (const juce::var& data);
+    void showFailure();
     void limitDays();
 
     const PastResultsSource source;
@@ -69,15 +69,15 @@ private:
     CHvButton calculateButton;
     juce::ComboBox periodBox;
     CPageNumberBar pages;
-    emptyData_ComponentEx nothing { emptyData_ComponentEx::nothingFound };
+    emptyData_ComponentEx emptyNotice { emptyData_ComponentEx::nothingFound };
     QuestionComponent tip { {} };
 
-    Range confirmed;                                                             // no days: the latest month
+    Range confirmedDays;                                                         // no days: the latest month
     std::vector<Row> rows;                                                       // of one answer, which covers several pages
-    int answerOnShow = 1, shownPage = 1, wantedPage = 1, shownRows = 0;
-    bool wantsOthers = false;                                                    // rows of another range, order or period are on their way
+    int shownAnswer = 1, shownPage = 1, wantedPage = 1, shownRows = 0;
+    bool areRowsOutdated = false;                                                // rows of other days, another order or period are on their way
     bool isFailureTold = false;                                                  // the question is repeated, the message isn't
-    Period askedPeriod = Period::days20;
+    size_t askedPeriod = 0;                                                      // place in the list 涨幅统计
     LibraryQuestion question;
 
     JUCE_DECLARE_NON_COPYABLE (CFormulaHistoryRecord)

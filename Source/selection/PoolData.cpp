@@ -34,25 +34,29 @@ void askContested (const PoolRequest& request, JsonCallback callback)
     sharePools::getContestedShares (makeFundsRequest (request), std::move (callback), request.byFunds);
 }
 
+// Asks for the shares that show the signal today. With a number of days: only if they hadn't shown it for so many days before.
 void askFeatureIndicator (const PoolRequest& request, JsonCallback callback)
 {
-    constexpr int variant = 3;                           // the only one there is
-    if (request.days < 0)
-        sharePools::getSharesWithSignal (encode (request.signal), request.blocks, ! request.withST, std::move (callback));
+    constexpr int onlyVariant = 3;                       // the server knows no other
+    const auto signal = encode (request.signal);
+    const bool excludesST = ! request.withST;
+    if (request.daysWithoutSignal.has_value())
+        sharePools::getSharesWithNewSignal (signal, request.blocks, excludesST, *request.daysWithoutSignal, std::move (callback), onlyVariant);
     else
-        sharePools::getSharesWithNewSignal (encode (request.signal), request.blocks, ! request.withST, request.days, std::move (callback), variant);
+        sharePools::getSharesWithSignal (signal, request.blocks, excludesST, std::move (callback));
 }
 
+// Asks for the shares of the chosen blocks that show all chosen signals.
 void askOneKey (const PoolRequest& request, JsonCallback callback)
 {
-    constexpr unsigned first = 1, count = 4000;
+    constexpr unsigned firstShare = 1, mostShares = 4000;
     juce::StringArray ranges, signals;
     for (const auto& block : request.blocks)
         ranges.add (juce::String (block));
     for (const auto& signal : request.conditions)
         signals.add (urlEncode (signal));
     oneKeyCombinations::getResult (ranges.joinIntoString (",").toStdString(), signals.joinIntoString (",").toStdString(), ! request.withST,
-                                   std::move (callback), first, count);
+                                   std::move (callback), firstShare, mostShares);
 }
 
 struct PoolRow
@@ -98,29 +102,33 @@ constexpr PoolRow table[]
 
 const PoolRow& rowOf (Pool pool) { return *findRow (table, &PoolRow::pool, pool); }
 
-int64_t timeOfPaper (const juce::var& item)              // 0: the item isn't a research paper
+// When a research paper on a share came out. Entries of a pool that are no research papers all have the time 0.
+int64_t getPaperTime (const juce::var& poolEntry)
 {
     static const juce::Identifier key ("research_create_timestamp");
-    return readInt64 (item, key);
+    return readInt64 (poolEntry, key);
 }
 
-// The northbound pool tells day and minute in place of milliseconds.
+// The time at which the northbound pool was updated, in milliseconds. Its "date" is like "2024-05-10" and its "time" like "10:30".
 int64_t readDayAndMinute (const juce::var& answer)
 {
     const auto parts = juce::StringArray::fromTokens (readText (answer, "date") + "-" + readText (answer, "time"), "-:", {});
-    if (parts.size() < 5)
+    const bool isComplete = parts.size() >= 5;
+    if (! isComplete)
         return 0;
-    return juce::Time (parts[0].getIntValue(), parts[1].getIntValue() - 1, parts[2].getIntValue(),
-                       parts[3].getIntValue(), parts[4].getIntValue()).toMilliseconds();
+    const int year = parts[0].getIntValue(), month = parts[1].getIntValue(), day = parts[2].getIntValue();
+    const int hour = parts[3].getIntValue(), minute = parts[4].getIntValue();
+    return juce::Time (year, month - 1, day, hour, minute).toMilliseconds();     // the toolkit counts months from 0
 }
 
-// The server has a service of its own for the northbound pool.
+// Where the server tells that a pool has been updated. The northbound pool has a service of its own.
 JsonFeed& getNoticeFeed (Pool pool) { return pool == Pool::northbound ? northboundStampFeed() : poolStampFeed(); }
+
+// The question when a pool was updated last. The northbound pool has a service of its own.
 auto getUpdateTimeRequest (Pool pool) { return pool == Pool::northbound ? northboundFunds::getUpdate : sharePools::getUpdateTimes; }
 }
 
-// The server picks the shares of a pool anew on each trading day. When it did so last is asked for here and after each loss of the connection;
-// in between, notices tell it.
+// The server sends a notice when it has updated a pool. Notices may be missed, so we also ask for the last update: now, and after a reconnection.
 PoolData::PoolData (Pool whichPool)
     : pool (whichPool),
       listQuestion ([this] (const juce::var& answer) { takeList (answer); }, [this] { failed.call(); }),
@@ -132,84 +140,104 @@ PoolData::PoolData (Pool whichPool)
     updateTimeQuestion.ask (getUpdateTimeRequest (pool));
 }
 
+// Asks the server for the shares of the pool that fulfil the request.
 void PoolData::request (PoolRequest newRequest)
 {
     current = std::move (newRequest);
     listQuestion.ask ([this] (JsonCallback callback) { rowOf (pool).ask (current, std::move (callback)); });
 }
 
+// The connection is back: notices of the server may have been missed.
 void PoolData::reload()
 {
     updateTimeQuestion.askAgain();
     listQuestion.askAgain();
 }
 
+// Takes the shares of the pool from the server's answer. A pool of research papers has an entry for each paper, so a share can have several.
 void PoolData::takeList (const juce::var& answer)
 {
+    constexpr int success = 200;
     const auto data = readNested (answer, "data");
-    if (readInt (answer, "code", 200) != 200 || data.isVoid())
+    if (readInt (answer, "code", success) != success || data.isVoid())
         return listQuestion.askAgainLater();
 
     codes.clear();
-    items.clear();
-    all.clear();
-    for (const auto& item : data.isArray() ? readElements (data) : readElements (data, "list"))
+    newestEntries.clear();
+    allEntries.clear();
+    for (const auto& entry : data.isArray() ? readElements (data) : readElements (data, "list"))
     {
-        const auto code = item.hasProperty ("market_code") ? readText (item, "market_code") : readText (item, "marketCode");
+        const auto code = entry.hasProperty ("market_code") ? readText (entry, "market_code") : readText (entry, "marketCode");
         if (code.isEmpty())
             continue;
-        all.push_back (item);
-        auto& newest = items[code.toStdString()];
-        if (newest.isVoid())
+        allEntries.push_back (entry);
+
+        auto& newestOfShare = newestEntries[code.toStdString()];
+        const bool isFirstOfShare = newestOfShare.isVoid();
+        if (isFirstOfShare)
             codes.push_back (code.toStdString());
-        if (newest.isVoid() || timeOfPaper (item) > timeOfPaper (newest))
-            newest = item;
+        if (isFirstOfShare || getPaperTime (entry) > getPaperTime (newestOfShare))
+            newestOfShare = entry;
     }
-    std::ranges::stable_sort (all, std::greater(), timeOfPaper);
-    listTime = latestUpdate;
-    isListed = true;
+    std::ranges::stable_sort (allEntries, std::greater(), getPaperTime);
+    listTime = lastPoolUpdate;
+    hasList = true;
     changed.call();
 }
 
+// The server tells when it updated the pool last. If that was after the update that we know of, a notice was missed, and the list is old.
 void PoolData::takeUpdateTime (const juce::var& answer)
 {
     const juce::Identifier node (juce::String (rowOf (pool).node));
-    const auto newest = pool == Pool::northbound ? readDayAndMinute (answer) : readInt64 (answer, node);
-    const bool isMissed = latestUpdate > 0 && newest > latestUpdate;             // the pool changed while no notices came
-    if (isMissed)
+    const auto updateTime = pool == Pool::northbound ? readDayAndMinute (answer) : readInt64 (answer, node);
+    const bool wasNoticeMissed = lastPoolUpdate > 0 && updateTime > lastPoolUpdate;
+    if (wasNoticeMissed)
         listQuestion.askAgain();
-    setLatestUpdate (newest);
+    setLastPoolUpdate (updateTime);
 }
 
-void PoolData::takeNotice (const NodePush& push)
+// The server has updated a pool, perhaps this one: then its list is asked for again.
+void PoolData::takeNotice (const NodePush& notice)
 {
-    if (! push.path.contains (juce::String (rowOf (pool).node)))
+    const bool isOfThisPool = notice.path.contains (juce::String (rowOf (pool).node));
+    if (! isOfThisPool)
         return;
+
+    // The northbound pool tells only the minute of its update, and may be updated twice within a minute.
     const bool isNorthbound = pool == Pool::northbound;
-    const auto newest = isNorthbound ? readDayAndMinute (push.value) : push.content.getLargeIntValue();
-    if (newest <= latestUpdate && ! isNorthbound)                                // the northbound list can be newer within the same minute
+    const auto updateTime = isNorthbound ? readDayAndMinute (notice.value) : notice.content.getLargeIntValue();
+    const bool isKnown = updateTime <= lastPoolUpdate && ! isNorthbound;
+    if (isKnown)
         return;
     listQuestion.askAgain();
-    setLatestUpdate (newest);
+    setLastPoolUpdate (updateTime);
 }
 
-void PoolData::setLatestUpdate (int64_t newTime)
+// The server has updated the pool. The list that is here keeps its own time until the newer list comes, unless it has no time yet.
+void PoolData::setLastPoolUpdate (int64_t updateTime)
 {
-    const bool isNew = newTime > 0 && std::exchange (latestUpdate, newTime) != newTime;
-    const bool hasOwnTime = isListed && listTime > 0;    // the list on show keeps it until the newer one comes
-    if (! isNew || hasOwnTime)
+    const bool isNew = updateTime > 0 && updateTime != lastPoolUpdate;
+    if (! isNew)
         return;
-    listTime = latestUpdate;
+    lastPoolUpdate = updateTime;
+
+    const bool hasListItsTime = hasList && listTime > 0;
+    if (hasListItsTime)
+        return;
+    listTime = updateTime;
     updateTimeChanged.call();                            // may destroy this object
 }
 
+// What the server says of a share of the pool; of several research papers, the newest.
 juce::var PoolData::getItem (const std::string& code) const
 {
-    const auto item = items.find (code);
-    return item != items.end() ? item->second : juce::var();
+    const auto entry = newestEntries.find (code);
+    return entry != newestEntries.end() ? entry->second : juce::var();
 }
 
+// When the server picked the shares of this list; empty until that is known.
 juce::String PoolData::getUpdateTime() const
 {
-    return listTime > 0 ? juce::Time (listTime).formatted (juce::String (rowOf (pool).timeFormat)) : juce::String();
+    const bool isTimeKnown = listTime > 0;
+    return isTimeKnown ? juce::Time (listTime).formatted (juce::String (rowOf (pool).timeFormat)) : juce::String();
 }

@@ -8,6 +8,7 @@
 #pragma once
 
 #include <map>
+#include <optional>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -35,7 +36,7 @@ struct PoolRequest
     juce::StringArray conditions {};                                             // strategies: overlays. One-key: signals
     std::vector<std::string> blocks {};                                          // ids of the range, where the pool has one
     bool withST = false;
-    int days = -1;                                                               // first signal in so many days; -1: any
+    std::optional<int> daysWithoutSignal {};                                     // only the first signal after so many days; not set: any
     std::map<int, std::vector<int>> fundConditions { { 0, {} }, { 1, {} }, { 2, {} } };      // kind of funds -> conditions that are on
     bool byFunds = false;                                                        // contested shares: the largest sum first
 };
@@ -51,7 +52,7 @@ public:
 
     const std::vector<std::string>& getCodes() const { return codes; }           // in the server's order
     juce::var getItem (const std::string& code) const;                           // void: not in the pool
-    const std::vector<juce::var>& getItems() const { return all; }               // as sent: a share may have several, the newest first
+    const std::vector<juce::var>& getItems() const { return allEntries; }        // as sent: a share may have several, the newest first
     juce::String getUpdateTime() const;                                          // "2024-05-10 10:30", of this list; empty until it is known
 
     CallbackList<> changed, failed, updateTimeChanged;                           // failed: the former list stays
@@ -59,16 +60,17 @@ public:
 private:
     void takeList (const juce::var& answer);
     void takeUpdateTime (const juce::var& answer);
-    void takeNotice (const NodePush& push);
-    void setLatestUpdate (int64_t newTime);
+    void takeNotice (const NodePush& notice);
+    void setLastPoolUpdate (int64_t updateTime);
 
     const Pool pool;
     PoolRequest current;
     std::vector<std::string> codes;
-    std::vector<juce::var> all;
-    std::unordered_map<std::string, juce::var> items;
-    bool isListed = false;                                                       // since the first answer
-    int64_t latestUpdate = 0, listTime = 0;                                      // milliseconds; when the server renewed the pool, and of this list
+    std::vector<juce::var> allEntries;                                           // the newest research paper first
+    std::unordered_map<std::string, juce::var> newestEntries;                    // by code
+    bool hasList = false;                                                        // since the first answer
+    int64_t lastPoolUpdate = 0;                                                  // milliseconds; when the server updated the pool
+    int64_t listTime = 0;                                                        // the same of the list that is here, which may be older
 
     LibraryQuestion listQuestion, updateTimeQuestion;
     CallbackHandle notices, reconnections;

@@ -225,7 +225,7 @@ void CFormulaSelectStock::requestShares()
     list->setServerOrder (true);                         // the server sends first what the main force buys most
     list->refreshList();
     shares.request ({ .signal = shownIndicator, .blocks = toStdStrings (choices.ranges), .withST = choices.includeST,
-                      .days = daysWithoutSignal });
+                      .daysWithoutSignal = daysWithoutSignal });
 }
 
 void CFormulaSelectStock::restoreDefault()
