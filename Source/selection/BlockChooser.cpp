@@ -27,16 +27,18 @@ public:
 class pageSignComponent : public juce::Component
 {
 public:
-    explicit pageSignComponent (std::function<void (int family)> onPage)
+    // The list at the left of the block chooser: one button for each family of blocks, of which one is on.
+    explicit pageSignComponent (std::function<void (int family)> onFamilyChosen)
     {
-        const auto texts = { "常用"_s, "地区板块"_s, "概念板块"_s, "行业板块"_s, "自定义板块"_s };       // in the order of Family
-        for (const auto& text : texts)
+        const std::pair<Family, juce::String> pages[] { { common, "常用"_s }, { regions, "地区板块"_s }, { concepts, "概念板块"_s },
+                                                        { industries, "行业板块"_s }, { groups, "自定义板块"_s } };
+        for (const auto& [family, title] : pages)
         {
-            auto& button = buttons.emplace_back (std::make_unique<PageButton> (text));
+            auto& button = buttons.emplace_back (std::make_unique<PageButton> (title));
             button->setRadioGroupId (1, juce::dontSendNotification);
             button->setClickingTogglesState (true);
-            button->setToggleState (buttons.size() == 1, juce::dontSendNotification);
-            button->onClick = [onPage, family = static_cast<int> (buttons.size()) - 1] { onPage (family); };
+            button->setToggleState (family == common, juce::dontSendNotification);
+            button->onClick = [onFamilyChosen, chosenFamily = family] { onFamilyChosen (chosenFamily); };
             addAndMakeVisible (*button);
         }
     }
@@ -77,7 +79,7 @@ blockChooseComponent::blockChooseComponent (const std::vector<v1::stBlock>& pres
 
     selectAll.setFont (makeYaHeiFont (19.0f));
     selectAll.setColour (juce::ToggleButton::textColourId, juce::Colour (0xff333333));
-    selectAll.onClick = [this]                           // switching it off removes nothing
+    selectAll.onClick = [this]                           // when it is switched off, the blocks stay chosen
     {
         if (selectAll.getToggleState())
             page->selectAll();
@@ -94,18 +96,22 @@ blockChooseComponent::~blockChooseComponent() = default;
 
 const std::vector<v1::stBlock>& blockChooseComponent::getChosenBlocks() const { return data->getSelection(); }
 
+// Shows the blocks of a family, each as a button.
 void blockChooseComponent::showPage (int family)
 {
-    if (std::exchange (shownFamily, family) == family)
+    if (family == shownFamily)
         return;
+    shownFamily = family;
     pageView.setViewedComponent (nullptr, false);
     if (family == common)
-        page = std::make_unique<BX1> (data);
+        page = std::make_unique<BX1> (data);             // common blocks, and those used last
     else if (family == groups)
-        page = std::make_unique<BX3> (data);
+        page = std::make_unique<BX3> (data);             // the user's watch lists
     else
-        page = std::make_unique<Detail> (data, family);
-    changes = data->changed.keep ([this] { updateSelectAll(); });                // runs after the page's own callback, which updates its buttons
+        page = std::make_unique<Detail> (data, family);  // blocks of the exchange, by their initial
+
+    // The page was made first, so it hears of a change first. When 全选 is updated, the buttons of the page are up to date.
+    blockChoiceChanges = data->changed.keep ([this] { updateSelectAll(); });
     selectAll.setVisible (family != common);
     updateSelectAll();
     resized();
@@ -113,6 +119,7 @@ void blockChooseComponent::showPage (int family)
     pageView.setViewPosition (0, 0);
 }
 
+// 全选 is on while all blocks of the page are chosen.
 void blockChooseComponent::updateSelectAll() { selectAll.setToggleState (page->isAllChosen(), juce::dontSendNotification); }
 
 void blockChooseComponent::paint (juce::Graphics& g)
@@ -134,6 +141,7 @@ void blockChooseComponent::resized()
         page->place (pageView.getWidth() - pageView.getScrollBarThickness(), pageView.getHeight());
 }
 
+// Opens the dialog 选股范围, and returns the blocks that are chosen when it closes. While this dialog is open, a second one isn't opened.
 std::vector<v1::stBlock> chooseBlocks (const std::vector<v1::stBlock>& preselected)
 {
     static bool isOpen = false;

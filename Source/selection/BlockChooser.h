@@ -42,7 +42,7 @@ private:
     std::unique_ptr<block_chooser::AlterNativeAreaComponent> chosenArea;
     std::unique_ptr<block_chooser::CBlockLookComponent> lookup;
     CToggleButton selectAll;
-    CallbackHandle changes;
+    CallbackHandle blockChoiceChanges;
 };
 
 // Opens the dialog and returns what was chosen, or `preselected` at once while it is open already.

@@ -13,6 +13,7 @@
 #include "selection/LastResult.h"
 #include "shell/framework/PageCommands.h"
 #include "shell/framework/WatchListActions.h"
+#include "widgets/Callback.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
@@ -51,6 +52,7 @@ constexpr ResultKind resultKinds[] =
     { ListKind::marginTrading, "2MTStrategy", 34, netMarginBuying },
 };
 
+// 查看上次结果: shows the shares of the user's last selection in a dialog.
 void showLastResult()
 {
     const auto rows = readLastSelection();
@@ -60,35 +62,62 @@ void showLastResult()
     runComponentInDialog (table, "基本面选股结果"_s, { 360, 400 });
 }
 
-// The titles of these columns are longer than those of other lists. The column of research papers takes the room that is left.
+enum CellTag { shownAsText = 0, shownAsTick = 1 };       // of quote_data::stUserDefineItem; the tick is missing if the text is "0"
+
+// Fills a cell in the list of shares that several kinds of funds buy. Each kind has a column, with a tick if it is among the buyers.
+void fillBuyerCell (const FundsRecord& record, const std::string& columnKey, quote_data::stUserDefineItem& cell)
+{
+    int buyerOfColumn = FundsRecord::seats;
+    if (columnKey == "GaoGuanZijin")
+        buyerOfColumn = FundsRecord::executives;
+    else if (columnKey == "ZhuLiZiJin")
+        buyerOfColumn = FundsRecord::mainForce;
+    cell.tag = shownAsTick;
+    cell.texts = { juce::String (record.buyers & buyerOfColumn) };
+}
+
+// The titles of these columns are longer than those of other lists.
 template <typename Base> struct WithWholeTitles : Base
 {
     using Base::Base;
 
+    // Makes each column wide enough for its whole title, and for the arrow that tells the order.
     void prepareTitles (std::vector<stTableColumn>& columns) override
     {
+        constexpr int arrowRoom = 24;
         Base::prepareTitles (columns);
         const auto font = makeYaHeiFont (16.0f);
-        for (auto& column : columns)                     // 24: room for the arrow that tells the order
-            column.width = column.key == paperColumn ? paperWidth : juce::jmax (column.width, getTextWidth (font, column.title) + 24);
+        for (auto& column : columns)
+            column.width = juce::jmax (column.width, getTextWidth (font, column.title) + arrowRoom);
+
+        const auto paperColumn = std::ranges::find (columns, researchPaperColumn, &stTableColumn::key);
+        if (paperColumn != columns.end())
+            paperColumn->width = researchPaperWidth;     // it takes the room that the other columns leave
     }
 
+    // The column that names research papers takes the room that the other columns leave, until the user chooses its width himself.
     void resized() override
     {
+        constexpr int tableFrame = 2, leastWidth = 270, largestWidth = 450;
         Base::resized();
         auto& shownTable = this->getTable().getView();
-        const auto& columns = shownTable.getColumnLayout();
-        const auto paper = std::ranges::find (columns.getAll(), juce::String (paperColumn), [] (const auto& column) { return column.record.key; });
-        if (paper == columns.getAll().end() || paper->width != paperWidth)       // the user has chosen another width
+        const auto& layout = shownTable.getColumnLayout();
+        const auto& columns = layout.getAll();
+        const auto paperColumn = std::ranges::find (columns, juce::String (researchPaperColumn),
+                                                    [] (const auto& column) { return column.record.key; });
+        if (paperColumn == columns.end())
             return;
-        const int room = shownTable.getWidth() - 2 - CTableView::scrollBarThickness - columns.getTotalWidth();
-        paperWidth = juce::jlimit (270, 450, paperWidth + room);
-        shownTable.setDefaultColumnWidth (paper->id, paperWidth);
+        const bool hasUserChosenWidth = paperColumn->width != researchPaperWidth;
+        if (hasUserChosenWidth)
+            return;
+        const int freeRoom = shownTable.getWidth() - tableFrame - CTableView::scrollBarThickness - layout.getTotalWidth();
+        researchPaperWidth = juce::jlimit (leastWidth, largestWidth, researchPaperWidth + freeRoom);
+        shownTable.setDefaultColumnWidth (paperColumn->id, researchPaperWidth);
     }
 
 private:
-    static constexpr const char* paperColumn = "YanBaoBiaoTi";
-    int paperWidth = 270;
+    static constexpr const char* researchPaperColumn = "YanBaoBiaoTi";
+    int researchPaperWidth = 270;
 };
 }
 
@@ -100,34 +129,23 @@ struct CSelectStockResult::View : WithWholeTitles<CQuotationViewComponent>
     void rowsRemoved() override
     {
         CQuotationViewComponent::rowsRemoved();
-        if (onRowsRemoved != nullptr)
-            onRowsRemoved();
+        runCallback (onRowsRemoved);
     }
 
     std::function<void()> onRowsRemoved;
 };
 
+// A list of picked shares: a strip that tells their number, and their table. The kind of the list says which columns it has.
 CSelectStockResult::CSelectStockResult (const PanelContext& context, ListKind itsKind) : BaseComponent (context), kind (itsKind), head (itsKind)
 {
-    const auto& row = *findRow (resultKinds, &ResultKind::kind, kind);
-    const auto settings = makeObject ({ { "QuotationViewType", row.tableType }, { "sortTitleId", row.sortField } });
-    panel.show ({ .componentName = row.name, .groupName = getGroupName() }, settings,
-                [&] (const PanelContext& inner) -> std::unique_ptr<BaseComponent>
-    {
-        if (kind != ListKind::conditions)
-            return std::make_unique<WithWholeTitles<CQuotationViewWithResult>> (inner);
-        auto own = std::make_unique<View> (inner);
-        own->onRowsRemoved = [this] { countRows(); };
-        return own;
-    });
+    const auto& look = *findRow (resultKinds, &ResultKind::kind, kind);
+    const auto settings = makeObject ({ { "QuotationViewType", look.tableType }, { "sortTitleId", look.sortField } });
+    panel.show ({ .componentName = look.name, .groupName = getGroupName() }, settings,
+                [this] (const PanelContext& tableContext) { return makeTable (tableContext); });
     view = static_cast<CQuotationViewWithResult*> (panel.get());
     sendSelectionInNameOf (*this, *view);
 
-    head.onFundsTopChanged = [this] (bool on)
-    {
-        if (onFundsTopChanged)
-            onFundsTopChanged (on);
-    };
+    head.onFundsTopChanged = [this] (bool on) { runCallback (onFundsTopChanged, on); };
     if (kind == ListKind::conditions)
     {
         head.addLink ("保存"_s, [this] { saveToGroup(); });
@@ -140,20 +158,32 @@ CSelectStockResult::CSelectStockResult (const PanelContext& context, ListKind it
 
 CSelectStockResult::~CSelectStockResult() { writeLastResult(); }
 
-//======================================================================================================================
+// The table of the shares. Only from the result of his own conditions can the user remove shares.
+std::unique_ptr<BaseComponent> CSelectStockResult::makeTable (const PanelContext& context)
+{
+    if (kind != ListKind::conditions)
+        return std::make_unique<WithWholeTitles<CQuotationViewWithResult>> (context);
+    auto table = std::make_unique<View> (context);
+    table->onRowsRemoved = [this] { updateCount(); };
+    return table;
+}
+
+// A selection of shares has started: a spinner covers the list until it ends.
 void CSelectStockResult::refreshList()
 {
     writeLastResult();
-    // The user's own selection isn't repeated by itself if it fails, and its shares may be unsaved.
+    // The shares of the user's own conditions stay below the spinner. They are shown again if the new selection fails.
     if (kind != ListKind::conditions)
         clearResults();
-    isRunning = startsFromTop = true;
+    isRunning = true;
+    showsNextFromTop = true;
     head.setNotice ({});
-    countRows();
+    updateCount();
     cover.setVisible (true);
     spinner.startLoading();
 }
 
+// The selection has ended: the spinner and its cover go.
 void CSelectStockResult::endRun()
 {
     isRunning = false;
@@ -161,9 +191,11 @@ void CSelectStockResult::endRun()
     cover.setVisible (false);
 }
 
+// Shows the shares that a selection has found. `fromTop` scrolls the list to its first share.
 void CSelectStockResult::showStocks (const std::vector<std::string>& codes, bool fromTop)
 {
-    startsFromTop |= fromTop;
+    if (fromTop)
+        showsNextFromTop = true;
     endRun();
     head.setNotice ({});
     view->setEmptyNotice (nothingFoundText);
@@ -171,86 +203,107 @@ void CSelectStockResult::showStocks (const std::vector<std::string>& codes, bool
     isUnsaved = kind == ListKind::conditions;
 }
 
+// The selection has failed. If there are former shares, they are shown again, and the head says that they aren't the newest.
 void CSelectStockResult::showFailure()
 {
     endRun();
-    countRows();
+    updateCount();
     view->setEmptyNotice (getFailureText());
-    head.setNotice (view->getModel().getNumRows() == 0 ? juce::String() : getFailureText());
+    const bool hasFormerShares = view->getModel().getNumRows() > 0;
+    head.setNotice (hasFormerShares ? getFailureText() : juce::String());
 }
 
+// Empties the list, without a word on why it is empty.
 void CSelectStockResult::clearResults()
 {
     endRun();
     view->setEmptyNotice ({});
     head.setNotice ({});
     showRows ({});
-    startsFromTop = true;
+    showsNextFromTop = true;
 }
 
+// Puts shares into the table. After a new selection they are shown from the top. Otherwise the list is only newer, and the user keeps his place.
 void CSelectStockResult::showRows (const std::vector<std::string>& codes)
 {
-    if (std::exchange (startsFromTop, false))
+    const bool fromTop = showsNextFromTop;
+    showsNextFromTop = false;
+    if (fromTop)
         view->setResultStocks (codes);
     else
         view->refreshResultStocks (codes);
-    countRows();
+    updateCount();
 }
 
+// Shows the shares in the order in which the server sends them, or else those first that rise most.
 void CSelectStockResult::setServerOrder (bool keep) { view->setSortField (keep ? unsorted : changePercent); }
 
-void CSelectStockResult::countRows() { head.setCount (isRunning ? 0 : view->getModel().getNumRows()); }
+// The head tells how many shares are in the list. While a selection runs, there are none to be seen.
+void CSelectStockResult::updateCount() { head.setCount (isRunning ? 0 : view->getModel().getNumRows()); }
 
+// The panel with the user's conditions tells that a selection has started or ended. Lists of other kinds hear from their page.
 void CSelectStockResult::commandArrived (const ComponentCommand& command)
 {
     if (kind != ListKind::conditions)
         return;
     if (command.getFunctionNo() == HubCommand::selectionStarted)
-    {
-        const bool comesBack = command.get ("comesBack");
-        if (! comesBack)
-            takeKeyboard();                              // the next keys are for the shares found
-        refreshList();
-        leftState = comesBack ? getStateToRestore()["List"] : juce::var();
-    }
+        selectionStarted (command.get ("isPageReopened"));
     else if (command.getFunctionNo() == HubCommand::selectionEnded)
-    {
-        if (command.get ("failed"))
-            return showFailure();
-        if (! command.get ("codes").isArray())
-            return;
-        auto codes = foundCodes = toStdStrings (command.getTexts ("codes"));
-        if (! leftState.isObject())
-            setServerOrder (command.get ("FoundsTop"));
-        else if (! codes.empty())
-        {
-            std::erase_if (codes, [removed = readTexts (getStateToRestore()["Removed"])] (const auto& code)
-            {
-                return removed.contains (juce::String (code));
-            });
-            view->restoreListState (std::exchange (leftState, {}));
-        }
-        showStocks (codes);
-    }
+        selectionEnded (command);
 }
 
+// The user has started a selection. Or he has come back to the page, which repeats his last selection to show its result as he left it.
+void CSelectStockResult::selectionStarted (bool isPageReopened)
+{
+    if (! isPageReopened)
+        takeKeyboard();                                  // the next keys are for the shares found
+    refreshList();
+    listStateToRestore = isPageReopened ? getStateToRestore()["List"] : juce::var();
+}
+
+// Shows the shares that fulfil the user's conditions. If he has just come back to the page, the list looks as he left it.
+void CSelectStockResult::selectionEnded (const ComponentCommand& command)
+{
+    if (command.get ("failed"))
+        return showFailure();
+    if (! command.get ("codes").isArray())
+        return;
+
+    foundCodes = toStdStrings (command.getTexts ("codes"));
+    auto shownCodes = foundCodes;
+    const bool isPageReopened = listStateToRestore.isObject();
+    if (! isPageReopened)
+        setServerOrder (command.get ("FoundsTop"));
+    else if (! foundCodes.empty())
+    {
+        const auto removedCodes = readTexts (getStateToRestore()["Removed"]);    // by the user
+        std::erase_if (shownCodes, [&] (const auto& code) { return removedCodes.contains (juce::String (code)); });
+        const auto listState = std::exchange (listStateToRestore, {});
+        view->restoreListState (listState);
+    }
+    showStocks (shownCodes);
+}
+
+// What is kept for when the user comes back to the page: order and place of the list, and which shares he has removed from it.
 juce::var CSelectStockResult::getPageState() const
 {
-    if (leftState.isObject())                            // the page is left again before its result is there
-        return makeObject ({ { "List", leftState }, { "Removed", getStateToRestore()["Removed"] } });
+    const bool isStillToBeRestored = listStateToRestore.isObject();              // the user leaves before the result is there again
+    if (isStillToBeRestored)
+        return makeObject ({ { "List", listStateToRestore }, { "Removed", getStateToRestore()["Removed"] } });
     if (kind != ListKind::conditions || isRunning || view->getModel().getNumRows() == 0)
         return {};
 
-    std::set<std::string> shown;
+    std::set<std::string> shownCodes;
     for (const auto& row : view->getModel().getAllRows())
-        shown.insert (row.code);
-    juce::Array<juce::var> removed;                      // by the user
+        shownCodes.insert (row.code);
+    juce::Array<juce::var> removedCodes;
     for (const auto& code : foundCodes)
-        if (! shown.contains (code))
-            removed.add (juce::String (code));
-    return makeObject ({ { "List", view->getListState() }, { "Removed", removed } });
+        if (! shownCodes.contains (code))
+            removedCodes.add (juce::String (code));
+    return makeObject ({ { "List", view->getListState() }, { "Removed", removedCodes } });
 }
 
+// Shows the shares of a pool whenever they change, as long as the caller keeps the handles.
 std::vector<CallbackHandle> CSelectStockResult::follow (PoolData& pool)
 {
     const auto showTime = [this, &pool] { setUpdateTime (pool.getUpdateTime()); };
@@ -265,13 +318,15 @@ std::vector<CallbackHandle> CSelectStockResult::follow (PoolData& pool)
     return handles;
 }
 
-//======================================================================================================================
+// 保存: adds the shares of the list to a watch list that the user chooses.
 void CSelectStockResult::saveToGroup()
 {
+    if (isRunning)                                       // below the spinner, the list still has the shares of the former selection
+        return;
     juce::StringArray codes;
     for (const auto& row : view->getModel().getAllRows())
         codes.add (juce::String (row.code));
-    if (codes.isEmpty() || isRunning)                    // the former shares, out of sight
+    if (codes.isEmpty())
         return;
     if (CUserMgr::getInstance()->isVisitor())
         return requestLoginDialog ("自选股"_s);
@@ -289,11 +344,12 @@ void CSelectStockResult::saveToGroup()
     changeGroupOf (*this, codes, group, GroupChange::add);
 }
 
-// The file holds the selection before the one on show, in the form that other programs of the user know.
+// Writes the shares of the list to the file that 查看上次结果 shows. Other programs read it, too, and expect the doubled "\r" in its lines.
 void CSelectStockResult::writeLastResult()
 {
-    if (! std::exchange (isUnsaved, false))
+    if (! isUnsaved)
         return;
+    isUnsaved = false;
     const auto today = juce::Time (dvex::marketTime() * 1000).formatted ("%Y/%m/%d");
     juce::String text;
     for (const auto& row : view->getModel().getAllRows())
@@ -301,11 +357,12 @@ void CSelectStockResult::writeLastResult()
     writeOwnFile (platform::fileInRunFolder ("UserCustom/SelectStockCode"), text.toStdString());
 }
 
-// While a selection runs, or when it has found nothing, there is no share to open, and the frame would open any.
+// Return and F5 open the marked share. Without shares, they are ignored here: the window around this panel would open some other share.
 bool CSelectStockResult::keyPressed (const juce::KeyPress& key)
 {
     const bool opensShare = key == juce::KeyPress (juce::KeyPress::returnKey) || key == juce::KeyPress (juce::KeyPress::F5Key);
-    return (opensShare && (isRunning || view->getModel().getNumRows() == 0)) || BaseComponent::keyPressed (key);
+    const bool showsShares = ! isRunning && view->getModel().getNumRows() > 0;
+    return (opensShare && ! showsShares) || BaseComponent::keyPressed (key);
 }
 
 void CSelectStockResult::resized()
@@ -321,12 +378,15 @@ void CSelectStockResult::resized()
 //======================================================================================================================
 CExtendSelectStockResult::CExtendSelectStockResult (const PanelContext& context, ListKind itsKind) : CSelectStockResult (context, itsKind) {}
 
+// Says whose purchases the list shows: 0 those of executives, 1 of seats at the exchange, 2 of the main force. The largest amounts come first.
 void CExtendSelectStockResult::setFundsType (int type)
 {
     struct FundsList { int tableType; SortField sortField; };
     static constexpr FundsList fundsLists[] = { { 19, executiveFunds }, { 17, seatFunds }, { 18, mainForceFunds } };
 
-    if (std::exchange (fundsType, type) != type)
+    const bool isOtherType = type != fundsType;
+    fundsType = type;
+    if (isOtherType)
     {
         showHistoryButton();
         getView().setTableType (fundsLists[type].tableType);
@@ -334,52 +394,64 @@ void CExtendSelectStockResult::setFundsType (int type)
     getView().setSortField (fundsLists[type].sortField);
 }
 
+// Adds the button 历史表现. When the user clicks it, `getSource` says whose picks the window of past results shows.
 void CExtendSelectStockResult::offerPastResults (std::function<PastResultsSource()> getSource)
 {
     getPastSource = std::move (getSource);
     showHistoryButton();
 }
 
+// The button that opens past results. Its text names the kind of funds, if the list shows only one.
 void CExtendSelectStockResult::showHistoryButton()
 {
-    static const juce::String names[] = { "高管资金历史表现"_s, "龙虎资金历史表现"_s, "主力资金历史表现"_s };
-    if (getPastSource != nullptr)
-        getHead().setHistoryButton (fundsType >= 0 ? names[fundsType] : "历史表现"_s, [this]
-        {
-            openPastResults (getPastSource(),
-                             kind == ListKind::fundsRevealed || kind == ListKind::contested ? "资金揭秘"_s : "策略精选"_s);
-        });
+    if (getPastSource == nullptr)
+        return;
+    static const juce::String textsByFundsType[] = { "高管资金历史表现"_s, "龙虎资金历史表现"_s, "主力资金历史表现"_s };
+    const bool isOfOneKindOfFunds = fundsType >= 0;
+    getHead().setHistoryButton (isOfOneKindOfFunds ? textsByFundsType[fundsType] : "历史表现"_s, [this]
+    {
+        const bool isFundsPage = kind == ListKind::fundsRevealed || kind == ListKind::contested;
+        openPastResults (getPastSource(), isFundsPage ? "资金揭秘"_s : "策略精选"_s);
+    });
 }
 
+// Opens the window of past results of a pool, with a tip on which shares they contain.
 void openPastResults (const PastResultsSource& source, const juce::String& title)
 {
     showPastResults (source, title, "1、盘中展示昨日收盘股票，昨日收盘股票的区间涨幅和振幅信息会在当日收盘后更新；\n"
                                     "2、进入历史表现的股票均为当前股池收盘的股票，盘中更新股票不展示在历史表现。"_s);
 }
 
+// Shows the shares that funds buy: with the amount, or with a tick for each kind of funds. A share that a strategy picks, too, is orange.
 void CExtendSelectStockResult::showFundsStocks (const FundsTable& newTable, const std::vector<std::string>& codes)
 {
     table = newTable;
-    const auto find = [this] (const juce::String& code) -> const FundsRecord*
+    const auto findRecord = [this] (const juce::String& code) -> const FundsRecord*
     {
         const auto found = table.find (code);
         return found != table.end() ? &found->second : nullptr;
     };
-    const bool showsFlags = kind == ListKind::contested;
+    const bool showsBuyers = kind == ListKind::contested;
     auto& list = getView();
-    list.getModel().valueProvider = [find, showsFlags] (const std::string& code, const std::string& key, quote_data::stUserDefineItem& item)
+    list.getModel().valueProvider = [findRecord, showsBuyers] (const std::string& code, const std::string& columnKey,
+                                                               quote_data::stUserDefineItem& cell)
     {
-        const auto* record = find (juce::String (code));
+        const auto* record = findRecord (juce::String (code));
         if (record == nullptr)
             return false;
-        const int buyer = key == "GaoGuanZijin" ? FundsRecord::executives : key == "ZhuLiZiJin" ? FundsRecord::mainForce : FundsRecord::seats;
-        item.tag = showsFlags ? 1 : 0;
-        item.texts = { showsFlags ? juce::String (record->buyers & buyer) : juce::String (record->amount, 2) };
+        if (showsBuyers)
+            fillBuyerCell (*record, columnKey, cell);
+        else
+        {
+            cell.tag = shownAsText;
+            cell.texts = { juce::String (record->amount, 2) };
+        }
         return true;
     };
-    list.codeColourHook = [find] (const juce::String& code, juce::Colour& colour)
+    list.codeColourHook = [findRecord] (const juce::String& code, juce::Colour& colour)
     {
-        if (const auto* record = find (code); record != nullptr && record->isInStrategy)
+        const auto* record = findRecord (code);
+        if (record != nullptr && record->isInStrategy)
             colour = juce::Colour (0xffff802b);
     };
     showStocks (codes);

@@ -49,9 +49,12 @@ private:
     struct View;
 
     BaseComponent* getMainInnerPanel() const override { return isRunning ? nullptr : view; }
+    std::unique_ptr<BaseComponent> makeTable (const PanelContext& context);
+    void selectionStarted (bool isPageReopened);
+    void selectionEnded (const ComponentCommand& command);
     void endRun();
     void showRows (const std::vector<std::string>& codes);
-    void countRows();
+    void updateCount();
     void saveToGroup();
     void writeLastResult();
 
@@ -65,8 +68,8 @@ private:
     Cover cover;                                         // over the rows while a selection runs
     Loading_Component spinner;
 
-    bool isRunning = false, startsFromTop = true;
-    juce::var leftState;                                 // order and place that the result had when the page was left, until it is there again
+    bool isRunning = false, showsNextFromTop = true;
+    juce::var listStateToRestore;                        // order and place that the result had when the page was left, until it is there again
     std::vector<std::string> foundCodes;                 // by the user's conditions; the list lacks those that he removed
     bool isUnsaved = false;                              // there is a finished result that writeLastResult hasn't written yet
 };

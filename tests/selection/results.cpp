@@ -60,7 +60,7 @@ TEST_F (Results, AResultComesBackInItsOrderWithItsShare)
             .componentName = "SelectStockResult", .pageParams = [state = list.getPageState()] { return state; } });
         again->setVisible (true);
         again->setSize (1280, 800);
-        tell (*again, ComponentCommand (213).set ("comesBack", true));
+        tell (*again, ComponentCommand (213).set ("isPageReopened", true));
         return again;
     };
     const auto expectAsAnew = [&] (CSelectStockResult& list)

@@ -1,5 +1,7 @@
 #include "selection/conditions/BasicSelectStock.h"
 
+#include <ranges>
+
 #include "QZ_Common/Json.h"
 #include "selection/InfoTip.h"
 #include "selection/conditions/ChooserData.h"
@@ -10,12 +12,12 @@
 
 namespace
 {
-const auto resultPanel = "SelectStockResult"_s;
 constexpr int footerHeight = 96;
 }
 
 CBasicSelectStock::CBasicSelectStock (const PanelContext& context) : CBasicSelectStock (context, combine_condition_mgr::getInstance()) {}
 
+// The panel 基本面选股: the user chooses a range of shares and conditions, and runs the selection. A list beside this panel shows the shares found.
 CBasicSelectStock::CBasicSelectStock (const PanelContext& context, combine_condition_mgr& conditionStore)
     : BaseComponent (context), store (conditionStore), tree (conditionStore)
 {
@@ -30,9 +32,9 @@ CBasicSelectStock::CBasicSelectStock (const PanelContext& context, combine_condi
     executeButton.styleAsAction();
     CBasicSelectStock::lookAndFeelChanged();
 
-    data.onSelectResult = [this] { sendResult (false); };
-    data.onFailure = [this] { sendResult (true); };
-    restorePageState (getStateToRestore()["Panels"][juce::Identifier (getComponentName())]);
+    data.onSelectResult = [this] { sendResult(); };
+    data.onFailure = [this] { sendToResultList (ComponentCommand (HubCommand::selectionEnded).set ("failed", true)); };
+    restorePageState (getStateToRestore()["Panels"][juce::Identifier (getComponentName())]);     // the page keeps the states of all its panels
 }
 
 CBasicSelectStock::~CBasicSelectStock() { closeNameBox(); }
@@ -40,6 +42,7 @@ CBasicSelectStock::~CBasicSelectStock() { closeNameBox(); }
 //======================================================================================================================
 // The page is found as it was left
 
+// Range, conditions and options, and the entry that is marked in the tree: kept for when the user comes back to the page.
 juce::var CBasicSelectStock::getPageState() const
 {
     juce::Array<juce::var> ranges, conditions;
@@ -55,9 +58,11 @@ juce::var CBasicSelectStock::getPageState() const
                          { "isIncludeST", selected.isIncludeST() }, { "conditionSel", conditions } });
 }
 
+// Shows range and conditions as the user left them, and repeats the selection.
 void CBasicSelectStock::restorePageState (const juce::var& state)
 {
-    if (! state["condition"].isObject())                 // opened anew
+    const bool wasHereBefore = state["condition"].isObject();
+    if (! wasHereBefore)
         return;
 
     std::vector<v1::stBlock> ranges;
@@ -73,13 +78,14 @@ void CBasicSelectStock::restorePageState (const juce::var& state)
     for (const auto& item : readElements (state, "conditionSel"))
         selected.addOrReplace (conditionFromJson (item));
     if (! selected.getConditions().empty())
-        postToSelf (ComponentCommand (HubCommand::runSelection));                // once the result list is there, too
+        postToSelf (ComponentCommand (HubCommand::runSelection));                // later: the list that shows the result isn't there yet
 }
 
-// Watch lists, and with them the result, are those of the new user.
+// Another user has logged in. If the selection looks through watch lists of the former user, they go, and it is repeated.
 void CBasicSelectStock::onLoginChanged()
 {
-    if (std::ranges::all_of (range.getRanges(), isLibraryBlock))
+    const bool containsWatchLists = ! std::ranges::all_of (range.getRanges(), isLibraryBlock);
+    if (! containsWatchLists)
         return;
     range.dropUnknown();
     if (range.getRanges().empty())
@@ -91,12 +97,15 @@ void CBasicSelectStock::onLoginChanged()
 //======================================================================================================================
 // The run
 
+// When the user comes back to this page, it sends this command to itself, and repeats its last selection.
 void CBasicSelectStock::commandArrived (const ComponentCommand& command)
 {
+    constexpr bool isPageReopened = true;
     if (command.getFunctionNo() == HubCommand::runSelection)
-        executeSelection (true);
+        executeSelection (isPageReopened);
 }
 
+// 执行选股 was clicked.
 void CBasicSelectStock::onExecuteClicked()
 {
     range.dropUnknown();
@@ -108,25 +117,26 @@ void CBasicSelectStock::onExecuteClicked()
         executeSelection();
 }
 
-void CBasicSelectStock::executeSelection (bool comesBack)
+// Asks the exchange for the shares that fulfil the conditions. When the user comes back to the page, their list looks as he left it.
+void CBasicSelectStock::executeSelection (bool isPageReopened)
 {
-    CComponentMgr::getInstance()->postToComponent (ComponentCommand (HubCommand::selectionStarted).from (getComponentName())
-                                                       .to (resultPanel).set ("comesBack", comesBack));
+    sendToResultList (ComponentCommand (HubCommand::selectionStarted).set ("isPageReopened", isPageReopened));
     data.runFilter (resolveRange (range.getRanges()), makeFilterText (selected.getConditions(), selected.isAllSatisfy()), selected.isIncludeST());
 }
 
-void CBasicSelectStock::sendResult (bool failed)
+// The exchange has found the shares: the list beside this panel gets their codes.
+void CBasicSelectStock::sendResult()
 {
-    auto command = ComponentCommand (HubCommand::selectionEnded).from (getComponentName()).to (resultPanel);
-    if (failed)
-    {
-        CComponentMgr::getInstance()->postToComponent (command.set ("failed", true));
-        return;
-    }
     juce::Array<juce::var> codes;
     for (const auto& code : data.getResult())
         codes.add (juce::String (code));
-    CComponentMgr::getInstance()->postToComponent (command.set ("codes", codes));
+    sendToResultList (ComponentCommand (HubCommand::selectionEnded).set ("codes", codes));
+}
+
+// The list of the shares found is a panel of its own beside this one.
+void CBasicSelectStock::sendToResultList (ComponentCommand command)
+{
+    CComponentMgr::getInstance()->postToComponent (command.from (getComponentName()).to ("SelectStockResult"));
 }
 
 void CBasicSelectStock::onClearSelectedClicked()
@@ -136,15 +146,18 @@ void CBasicSelectStock::onClearSelectedClicked()
         selected.clear();
 }
 
+// The notice stands in the middle of the whole page, which has this panel in a frame.
 void CBasicSelectStock::showNotice (const juce::String& text)
 {
-    const auto* page = getParentComponent() != nullptr ? getParentComponent()->getParentComponent() : nullptr;
+    const auto* frame = getParentComponent();
+    const auto* page = frame != nullptr ? frame->getParentComponent() : nullptr;
     showBubbleOver (page != nullptr ? *page : *this, text);
 }
 
 //======================================================================================================================
 // Saving the chosen conditions under a name
 
+// 保存组合: asks for a name in a small box beside the link.
 void CBasicSelectStock::onSaveCombinationClicked()
 {
     if (selected.getConditions().empty())
@@ -171,13 +184,19 @@ void CBasicSelectStock::closeNameBox()
         nameBox->dismiss();
 }
 
+// The groups and conditions that come with the program: the user can't give their names to his combinations.
 bool CBasicSelectStock::isSystemName (const juce::String& name) const
 {
-    const auto isNamed = [&] (const auto& entry) { return getKeyText (entry.first) == name; };
-    return name == combinationGroup || std::ranges::any_of (tree.getGroups(), [&] (const auto& group)
+    if (name == combinationGroup)
+        return true;
+    const auto hasThisName = [&] (const juce::String& key) { return getKeyText (key) == name; };
+    for (const auto& [groupKey, entries] : tree.getGroups())
     {
-        return ! CConditionStock::isCombinationGroup (group.first) && (isNamed (group) || std::ranges::any_of (group.second, isNamed));
-    });
+        const bool isOfUser = CConditionStock::isCombinationGroup (groupKey);
+        if (! isOfUser && (hasThisName (groupKey) || std::ranges::any_of (std::views::keys (entries), hasThisName)))
+            return true;
+    }
+    return false;
 }
 
 // The user's own combinations, without those of the program.
@@ -196,6 +215,7 @@ bool CBasicSelectStock::isNameInUse (const juce::String& name) const
     return std::ranges::any_of (getOwnCombinations(), [&] (const auto& own) { return getKeyText (own.name) == name; });
 }
 
+// Is there a combination of the user with the same conditions, perhaps under another name?
 bool CBasicSelectStock::isStored (const select_stock_combine_condition& combination) const
 {
     return std::ranges::any_of (getOwnCombinations(), [&] (const auto& own) { return own.hasSameConditions (combination); });
@@ -232,7 +252,7 @@ void CBasicSelectStock::onCombinationNameEntered (const juce::String& name)
         showInfoTip ("保存失败"_s);
 }
 
-// The key of the combination with this name, which is replaced, or a new one after the last.
+// The key under which a combination is stored, such as "3#高增长". A new combination gets the next number, and one that is replaced keeps its key.
 juce::String CBasicSelectStock::getKeyFor (const juce::String& name) const
 {
     int lastNumber = -1;
@@ -245,6 +265,7 @@ juce::String CBasicSelectStock::getKeyFor (const juce::String& name) const
     return juce::String (lastNumber + 1) + "#" + name;
 }
 
+// Stores a combination of the user, and marks it in the tree. All of his combinations are in one group, which is made for the first of them.
 bool CBasicSelectStock::storeCombination (select_stock_combine_condition combination, const juce::String& name)
 {
     int lastGroup = -1;
@@ -257,10 +278,10 @@ bool CBasicSelectStock::storeCombination (select_stock_combine_condition combina
     if (combination.parentName.isEmpty())
         combination.parentName = juce::String (lastGroup + 1) + "#" + combinationGroup;
     combination.name = getKeyFor (name);
-    if (! store.save (combination))
-        return false;
-    tree.showStored (combination.name);
-    return true;
+    const bool isSaved = store.save (combination);
+    if (isSaved)
+        tree.showStored (combination.name);
+    return isSaved;
 }
 
 //======================================================================================================================

@@ -24,8 +24,9 @@ public:
 private:
     void restorePageState (const juce::var& state);
     void onExecuteClicked();
-    void executeSelection (bool comesBack = false);      // comesBack: the page is opened again, and its result is shown as it was left
-    void sendResult (bool failed);
+    void executeSelection (bool isPageReopened = false);
+    void sendResult();
+    void sendToResultList (ComponentCommand command);
     void onClearSelectedClicked();
     void onSaveCombinationClicked();
     void onCombinationNameEntered (const juce::String& name);

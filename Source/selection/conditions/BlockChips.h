@@ -22,18 +22,18 @@ public:
 
     void setBlocks (const std::vector<v1::stBlock>& blocks, juce::Colour textColour);
     void setScrollColour (juce::Colour colour) { viewport.getVerticalScrollBar().setColour (juce::ScrollBar::thumbColourId, colour); }
-    void setLast (juce::Component* component, int width);                        // shown behind the captions, and only if there are any
+    void setLinkBehind (juce::Component* newLink, int width);                    // hidden while there are no captions
     std::function<void (const std::string& id)> onRemove;
 
     void resized() override;
 
 private:
-    int place (int width);                               // returns the height that it takes
+    int placeInRows (int width);                         // returns the height that it takes
 
     const Layout layout;
     juce::Viewport viewport;
     juce::Component layer;
     std::vector<std::unique_ptr<COffButton>> chips;
-    juce::Component* last = nullptr;
-    int lastWidth = 0;
+    juce::Component* link = nullptr;                     // behind the last caption
+    int linkWidth = 0;
 };

@@ -12,7 +12,7 @@ namespace block_chooser
 {
 namespace
 {
-constexpr int maxMatches = 50, blocksOnly = 8, listHeight = 170, noteHeight = 30, rowHeight = 24;
+constexpr int maxMatches = 50, listHeight = 170, noteHeight = 30, rowHeight = 24;
 const juce::Colour frameColour (0xffe1e1e1), textColour (0xff333333);
 }
 
@@ -43,7 +43,8 @@ CBlockLookComponent::CBlockLookComponent()
     editor.listener = this;
     editor.onTextChange = [this]
     {
-        if (editor.getText() != searchedText || ! list.isVisible())              // the same text may be typed once more
+        const bool wasListClosed = ! list.isVisible();   // since this text was searched for
+        if (editor.getText() != searchedText || wasListClosed)
             search();
     };
     addAndMakeVisible (editor);
@@ -53,7 +54,7 @@ CBlockLookComponent::CBlockLookComponent()
     note.setColour (juce::Label::textColourId, textColour);
 
     list.setModel (this);
-    list.setWantsKeyboardFocus (false);                  // the editor keeps it, and hands on the keys for the list
+    list.setWantsKeyboardFocus (false);                  // the editor keeps the keyboard, and passes on the keys for the list
     list.setRowHeight (rowHeight);
     list.setOutlineThickness (1);
     list.setColour (juce::ListBox::backgroundColourId, juce::Colours::white);
@@ -62,6 +63,7 @@ CBlockLookComponent::CBlockLookComponent()
     list.getVerticalScrollBar().setColour (juce::ScrollBar::thumbColourId, juce::Colour (0xffcacaca));
 }
 
+// The matches hang below the search field, over other parts of the chooser. So their list belongs to the chooser, not to the field.
 void CBlockLookComponent::attachTo (juce::Component& chooser)
 {
     chooser.addAndMakeVisible (*this);
@@ -71,15 +73,20 @@ void CBlockLookComponent::attachTo (juce::Component& chooser)
 
 void CBlockLookComponent::resized() { editor.setBounds (getLocalBounds()); }
 
+// Looks for blocks whose name, code or initials match the typed text.
 void CBlockLookComponent::search()
 {
+    constexpr int onlyBlocks = 8;
     searchedText = editor.getText();
     matches.clear();
-    if (const auto text = toSearchText (searchedText); text.isNotEmpty())
-        v1::QZdata_SpiritChange (text.toStdString(), maxMatches, [this] (const std::vector<v1::ObjInfo>& found) { matches = found; }, blocksOnly);
+    const auto text = toSearchText (searchedText);
+    const auto takeMatches = [this] (const std::vector<v1::ObjInfo>& found) { matches = found; };
+    if (text.isNotEmpty())
+        v1::QZdata_SpiritChange (text.toStdString(), maxMatches, takeMatches, onlyBlocks);   // calls takeMatches before it returns
     showMatches();
 }
 
+// Opens the list of matches below the search field, or a note that there are none.
 void CBlockLookComponent::showMatches()
 {
     const auto below = getBounds().translated (0, getHeight());
@@ -97,20 +104,22 @@ void CBlockLookComponent::showMatches()
     }
     else if (text.isNotEmpty())
     {
-        constexpr int longestLine = 8;
-        const bool isLong = text.length() > longestLine;
-        note.setText ("\"" + text + "\"" + (isLong ? "\n" : "") + " 未找到匹配项"_s, juce::dontSendNotification);
-        note.setBounds (below.withHeight (isLong ? noteHeight * 3 / 2 : noteHeight));
+        constexpr int longestInOneLine = 8;
+        const bool needsTwoLines = text.length() > longestInOneLine;
+        note.setText ("\"" + text + "\"" + (needsTwoLines ? "\n" : "") + " 未找到匹配项"_s, juce::dontSendNotification);
+        note.setBounds (below.withHeight (needsTwoLines ? noteHeight * 3 / 2 : noteHeight));
         note.toFront (false);
     }
 }
 
+// The user has chosen a match: its block is reported, and the field is empty for the next search.
 void CBlockLookComponent::choose (int row)
 {
     if (! juce::isPositiveAndBelow (row, getNumRows()))
         return;
     const auto& match = matches[static_cast<size_t> (row)];
-    const auto chosen = findRange (juce::String (findBlock (match.code).id), juce::String (match.name));
+    const auto blockId = juce::String (findBlock (match.code).id);               // the search tells its code, not its id
+    const auto chosen = findRange (blockId, juce::String (match.name));
     editor.clear();
     search();
     if (onChosen && ! chosen.id.empty())
@@ -123,14 +132,17 @@ void CBlockLookComponent::editorFocusLost()
     note.setVisible (false);
 }
 
+// The keyboard stays in the search field. Its arrow keys, Return and Escape are for the list of matches.
 void CBlockLookComponent::editorKeyPressed (const juce::KeyPress& key)
 {
-    if (editor.getText() != searchedText)
-        search();                                        // the toolkit tells new text a moment later: the key means its matches
+    // The toolkit reports typed text a moment later. The user may press Return before that.
+    const bool isTextUnsearched = editor.getText() != searchedText;
+    if (isTextUnsearched)
+        search();
     if (matches.empty() && key.isKeyCode (juce::KeyPress::returnKey))
-        editor.selectAll();                              // the next name is typed over this one
+        editor.selectAll();                              // so the user can type another name over this one
     const int count = getNumRows(), row = list.getSelectedRow();
-    editor.setEscapeAndReturnKeysConsumed (list.isVisible());                    // then Escape closes no more than the list
+    editor.setEscapeAndReturnKeysConsumed (list.isVisible());                    // while the list is open, Escape closes the list and not the dialog
     if (! list.isVisible() || count == 0)
         return;
     if (key.isKeyCode (juce::KeyPress::escapeKey))

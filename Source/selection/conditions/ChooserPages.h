@@ -29,7 +29,7 @@ public:
 protected:
     using Buttons = std::vector<BlockButton*>;
     Buttons addButtons (const Blocks& blocks);
-    static int placeRows (const Buttons& buttons, int width, int y);             // returns the bottom
+    static int placeRows (const Buttons& buttonsToPlace, int width, int y);             // returns the bottom
 
     std::shared_ptr<block_chooser::Data> data;
     std::vector<std::unique_ptr<BlockButton>> buttons;

@@ -11,6 +11,7 @@ const juce::Colour textColour (0xff333333), quietColour (0xff999999);
 constexpr int linkWidth = 42;
 }
 
+// An underlined text, darker under the mouse.
 void ClearButton::paintButton (juce::Graphics& g, bool over, bool)
 {
     const auto font = makeYaHeiFont (19.0f);
@@ -20,17 +21,19 @@ void ClearButton::paintButton (juce::Graphics& g, bool over, bool)
     g.fillRect (0, getHeight() - 1, getTextWidth (font, getButtonText()), 1);
 }
 
+// The upper part of the block chooser: the blocks chosen so far, and a link that removes them all.
 AlterNativeAreaComponent::AlterNativeAreaComponent (std::shared_ptr<block_chooser::Data> chooserData)
     : data (std::move (chooserData)), changes (data->changed.keep ([this] { showSelection(); }))
 {
-    chips.setLast (&clearLink, linkWidth);
-    chips.setScrollColour (juce::Colour (0xffcacaca));   // white in both skins
+    chips.setLinkBehind (&clearLink, linkWidth);
+    chips.setScrollColour (juce::Colour (0xffcacaca));   // for a white ground, which the chooser has in both skins
     chips.onRemove = [this] (const std::string& id) { data->removeBlock (id); };
     clearLink.onClick = [this] { askToClear(); };
     addAndMakeVisible (chips);
     showSelection();
 }
 
+// Shows the chosen blocks as captions that can be removed.
 void AlterNativeAreaComponent::showSelection() { chips.setBlocks (data->getSelection(), textColour); }
 
 void AlterNativeAreaComponent::paint (juce::Graphics& g) { g.fillAll (juce::Colour (0xfffafafa)); }

@@ -3,6 +3,7 @@
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
 
+// A panel of the page 基本面选股: its title stands in a strip at the top, which looks like a single tab.
 CBaseConditionCom::CBaseConditionCom (const juce::String& title)
 {
     titleBar.addTab ({ .id = title, .text = title });
@@ -21,13 +22,13 @@ void CBaseConditionCom::resized() { titleBar.setBounds (0, 0, getWidth(), titleB
 
 juce::Rectangle<int> CBaseConditionCom::getContentArea() const { return getLocalBounds().reduced (1).withTop (titleBar.height); }
 
-//======================================================================================================================
-void CTipBar::showAt (juce::Point<int> screenPosition, const juce::Component& look)
+// Opens the tip as a small window that takes neither clicks nor keys. Such a window has no skin of its own: its colours are those of its owner.
+void CTipBar::showAt (juce::Point<int> screenPosition, const juce::Component& owner)
 {
     constexpr int height = 28, margin = 8;
-    textColour = look.findColour (skin::selection::treeText);
-    fill = look.findColour (skin::selection::dialog);
-    outline = look.findColour (skin::selection::dialogOutline);
+    textColour = owner.findColour (skin::selection::treeText);
+    fill = owner.findColour (skin::selection::dialog);
+    outline = owner.findColour (skin::selection::dialogOutline);
     setBounds (screenPosition.x, screenPosition.y, getTextWidth (makeYaHeiFont (18.0f), text) + 2 * margin, height);
     setInterceptsMouseClicks (false, false);
     addToDesktop (juce::ComponentPeer::windowIsTemporary | juce::ComponentPeer::windowIgnoresKeyPresses

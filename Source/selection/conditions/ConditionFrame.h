@@ -23,7 +23,7 @@ class CTipBar : public juce::Component                   // a window of its own 
 public:
     explicit CTipBar (const juce::String& tip) : text (tip) {}
 
-    void showAt (juce::Point<int> screenPosition, const juce::Component& look);
+    void showAt (juce::Point<int> screenPosition, const juce::Component& owner);
     void paint (juce::Graphics& g) override;
 
 private:

@@ -19,7 +19,7 @@ CConditionRange::CConditionRange() : CBaseConditionCom ("范围条件"_s)
     chips.onRemove = [this] (const std::string& id)
     {
         std::erase_if (ranges, [&] (const auto& range) { return range.id == id; });
-        setRanges (std::move (ranges));
+        showRanges();
     };
     addAndMakeVisible (chooseButton);
     addAndMakeVisible (clearLink);
@@ -28,22 +28,28 @@ CConditionRange::CConditionRange() : CBaseConditionCom ("范围条件"_s)
     CConditionRange::lookAndFeelChanged();
 }
 
+// Chooses the block that contains all A shares.
 void CConditionRange::chooseAllShares() { setRanges ({ findRange ("qz_1_sec_8", "A股板块"_s) }); }
 
 void CConditionRange::setRanges (std::vector<v1::stBlock> newRanges)
 {
     ranges = std::move (newRanges);
-    chips.setBlocks (ranges, findColour (skin::selection::text));
+    showRanges();
 }
 
+// Each range has a caption with a cross, which removes it.
+void CConditionRange::showRanges() { chips.setBlocks (ranges, findColour (skin::selection::text)); }
+
+// Ranges may be watch lists of the user. Those that he renamed get their new name here, and those that he removed go.
 void CConditionRange::dropUnknown()
 {
     for (auto& range : ranges)
         range = findRange (juce::String (range.id), juce::String (range.name));
     std::erase_if (ranges, [] (const auto& range) { return ! isKnownRange (range); });
-    setRanges (std::move (ranges));
+    showRanges();
 }
 
+// 范围选股: the user chooses the ranges in a dialog.
 void CConditionRange::choose()
 {
     dropUnknown();
@@ -62,7 +68,7 @@ void CConditionRange::askToClear()
 
 void CConditionRange::lookAndFeelChanged()
 {
-    setRanges (std::move (ranges));                      // makes the captions anew, as they keep their colour
+    showRanges();                                        // makes the captions anew, in the colour of the present skin
     clearLink.setColour (juce::HyperlinkButton::textColourId, findColour (skin::selection::text));
 }
 

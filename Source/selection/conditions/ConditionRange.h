@@ -18,6 +18,7 @@ public:
     void lookAndFeelChanged() override;
 
 private:
+    void showRanges();
     void choose();
     void askToClear();
 

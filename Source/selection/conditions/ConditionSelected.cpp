@@ -11,6 +11,7 @@ namespace
 constexpr int rowHeight = 60, optionsHeight = 80;
 }
 
+// A chosen condition: its group with a cross that removes the condition, and below what it says. A click on that opens the box with its values.
 CSelectedListItem::CSelectedListItem (const st_condition& condition, juce::Colour textColour)
     : groupChip (std::make_unique<COffButton> (condition.getGroupText(), juce::Colours::red)), description (condition.getDescription())
 {
@@ -24,12 +25,14 @@ CSelectedListItem::CSelectedListItem (const st_condition& condition, juce::Colou
     description.onClick = [this] { runCallback (onClick, description.getScreenBounds()); };
     addAndMakeVisible (*groupChip);
     addAndMakeVisible (description);
-    addMouseListener (this, true);
+    addMouseListener (this, true);                       // the cross shows while the mouse is over any part of the row
 }
 
 CSelectedListItem::~CSelectedListItem() { removeMouseListener (this); }
 
 void CSelectedListItem::mouseEnter (const juce::MouseEvent&) { groupChip->showCross (true); }
+
+// The mouse has left a part of the row. If it has gone to another part of the same row, the cross stays.
 void CSelectedListItem::mouseExit (const juce::MouseEvent&) { groupChip->showCross (isMouseOver (true)); }
 
 void CSelectedListItem::resized()
@@ -75,34 +78,41 @@ void CConditionSelected::lookAndFeelChanged()
     showConditions();
 }
 
+// Sets whether shares in special treatment (ST) are picked, too, and whether a share must fulfil all conditions or only one.
 void CConditionSelected::setOptions (bool includeST, bool allSatisfy)
 {
-    (includeST ? stYesButton : stNoButton).setToggleState (true);
-    (includeST ? stNoButton : stYesButton).setToggleState (false);
-    (allSatisfy ? allButton : anyButton).setToggleState (true);
-    (allSatisfy ? anyButton : allButton).setToggleState (false);
+    stYesButton.setToggleState (includeST);
+    stNoButton.setToggleState (! includeST);
+    allButton.setToggleState (allSatisfy);
+    anyButton.setToggleState (! allSatisfy);
 }
 
 void CConditionSelected::addOrReplace (const st_condition& condition) { addList ({ condition }); }
 
+// Adds conditions to those that are chosen. A condition replaces the one that has the same name.
 void CConditionSelected::addList (const std::vector<st_condition>& added)
 {
     for (const auto& condition : added)
     {
-        const auto present = std::ranges::find (conditions, condition.name, &st_condition::name);
-        if (present != conditions.end())
-            *present = condition;
+        const auto sameName = std::ranges::find (conditions, condition.name, &st_condition::name);
+        if (sameName != conditions.end())
+            *sameName = condition;
         else
             conditions.push_back (condition);
     }
     showConditions();
     if (! added.empty())
-    {
-        const auto changed = std::ranges::find (conditions, added.back().name, &st_condition::name);
-        const int rowTop = static_cast<int> (conditions.end() - changed - 1) * rowHeight;
-        const int leastY = rowTop + rowHeight - viewport.getHeight();            // from here to rowTop, the view shows the whole row
-        viewport.setViewPosition (0, std::min (rowTop, std::max (leastY, viewport.getViewPositionY())));
-    }
+        scrollTo (added.back().name);
+}
+
+// Scrolls the list no further than it takes to show the whole row of a condition. The condition that was added last stands on top.
+void CConditionSelected::scrollTo (const juce::String& name)
+{
+    const auto condition = std::ranges::find (conditions, name, &st_condition::name);
+    const auto rowsAbove = conditions.end() - condition - 1;
+    const int rowTop = static_cast<int> (rowsAbove) * rowHeight, rowBottom = rowTop + rowHeight;
+    const int leastY = rowBottom - viewport.getHeight(), largestY = rowTop;
+    viewport.setViewPosition (0, std::min (largestY, std::max (leastY, viewport.getViewPositionY())));
 }
 
 void CConditionSelected::clear()
@@ -117,20 +127,24 @@ void CConditionSelected::remove (const juce::String& name)
     showConditions();
 }
 
+// Makes a row for each condition. The one that was added last stands on top.
 void CConditionSelected::showConditions()
 {
     rows.clear();
     for (auto condition = conditions.rbegin(); condition != conditions.rend(); ++condition)
     {
         auto& row = rows.emplace_back (std::make_unique<CSelectedListItem> (*condition, findColour (skin::selection::text)));
-        row->onDelete = [this, name = condition->name] { callLater (*this, [this, name] { remove (name); }); };
+        row->onDelete = [this, name = condition->name]
+        {
+            callLater (*this, [this, name] { remove (name); });                  // later: the row is still handling the click on its cross
+        };
         row->onClick = [this, shown = *condition] (juce::Rectangle<int> area) { edit (shown, area); };
         layer.addAndMakeVisible (*row);
     }
     resized();
 }
 
-// The box reports to the list: the row may be another one by then.
+// Opens a box where the user can change the values of a condition. Its row may go while the box is open, so the box reports to this list.
 void CConditionSelected::edit (const st_condition& condition, juce::Rectangle<int> screenArea)
 {
     auto box = std::make_unique<CParameterSetBox> (condition);
@@ -140,8 +154,8 @@ void CConditionSelected::edit (const st_condition& condition, juce::Rectangle<in
             return;
         if (self->callOut != nullptr)
             self->callOut->dismiss();
-        const auto isSame = [&] (const st_condition& held) { return held.name == edited.name; };
-        if (confirmed && std::ranges::any_of (self->conditions, isSame))         // it may have been removed meanwhile
+        const bool isStillChosen = std::ranges::find (self->conditions, edited.name, &st_condition::name) != self->conditions.end();
+        if (confirmed && isStillChosen)
             self->addOrReplace (edited);
     };
     const auto list = viewport.getScreenBounds();
@@ -164,7 +178,7 @@ void CConditionSelected::resized()
     CBaseConditionCom::resized();
     auto area = getContentArea();
     auto options = area.removeFromTop (optionsHeight).withTrimmedTop (10).withTrimmedLeft (8);
-    const auto place = [&] (juce::Label& label, CRadioButton& first, CRadioButton& second)
+    const auto placeQuestion = [&] (juce::Label& label, CRadioButton& first, CRadioButton& second)
     {
         constexpr int labelWidth = 90, buttonWidth = 105, lineHeight = 20;
         const auto line = options.removeFromTop (30).withHeight (lineHeight);
@@ -172,12 +186,13 @@ void CConditionSelected::resized()
         first.setBounds (line.getX() + labelWidth, line.getY(), first.getPreferredWidth(), lineHeight);
         second.setBounds (line.getX() + labelWidth + buttonWidth, line.getY(), second.getPreferredWidth(), lineHeight);
     };
-    place (satisfyLabel, allButton, anyButton);
-    place (stLabel, stYesButton, stNoButton);
+    placeQuestion (satisfyLabel, allButton, anyButton);
+    placeQuestion (stLabel, stYesButton, stNoButton);
 
     viewport.setBounds (area);
-    const int height = static_cast<int> (rows.size()) * rowHeight;
-    layer.setSize (area.getWidth() - (height > area.getHeight() ? viewport.getScrollBarThickness() : 0), std::max (height, area.getHeight()));
+    const int heightOfRows = static_cast<int> (rows.size()) * rowHeight;
+    const int scrollBarWidth = heightOfRows > area.getHeight() ? viewport.getScrollBarThickness() : 0;
+    layer.setSize (area.getWidth() - scrollBarWidth, std::max (heightOfRows, area.getHeight()));
     for (int y = 0; const auto& row : rows)
     {
         row->setBounds (0, y, layer.getWidth(), rowHeight);

@@ -45,6 +45,7 @@ public:
 
 private:
     void showConditions();
+    void scrollTo (const juce::String& name);
     void remove (const juce::String& name);
     void edit (const st_condition& condition, juce::Rectangle<int> screenArea);
 

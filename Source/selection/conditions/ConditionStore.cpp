@@ -18,7 +18,7 @@ public:
     Writer() { add (signature); add (archiveVersion); }
 
     void add (const juce::String& text) { add (encodeGbk (text)); }
-    void add (const std::string& bytes)
+    void add (const std::string& bytes)                  // a text begins with its length
     {
         add (bytes.size());
         content += ' ' + bytes;
@@ -26,11 +26,14 @@ public:
     void add (const char* bytes) { add (std::string (bytes)); }
     void add (bool truth) { add (truth ? 1 : 0); }
     void add (std::integral auto number) { addToken (std::to_string (number)); }
+    // With 17 decimals, the same number is read again. Infinite values have no form in the file, and become 0.
     void add (double number)
     {
+        constexpr int decimals = 17;
         char buffer[40];
-        addToken ({ buffer, std::to_chars (buffer, buffer + sizeof (buffer), std::isfinite (number) ? number : 0.0,
-                                           std::chars_format::scientific, 17).ptr });
+        const double written = std::isfinite (number) ? number : 0.0;
+        auto* end = std::to_chars (buffer, buffer + sizeof (buffer), written, std::chars_format::scientific, decimals).ptr;
+        addToken ({ buffer, end });
     }
 
     std::string content;
@@ -45,6 +48,7 @@ class Reader
 public:
     explicit Reader (const std::string& text) : content (text) {}
 
+    // Reads the next number, with the blanks in front of it.
     template <typename Number> Number number()
     {
         while (position < content.size() && std::isspace (static_cast<unsigned char> (content[position])))
@@ -59,23 +63,26 @@ public:
 
     bool truth() { return number<int>() != 0; }
 
+    // Reads a text: its length comes first, then a blank, then its bytes.
     std::string bytes()
     {
-        const auto size = number<size_t>();
-        if (position >= content.size() || size > content.size() - position - 1)
+        const auto length = number<size_t>();
+        const size_t start = position + 1;
+        if (start > content.size() || length > content.size() - start)
             throw std::runtime_error ("a text is too long");
-        position += 1 + size;
-        return content.substr (position - size, size);
+        position = start + length;
+        return content.substr (start, length);
     }
 
     juce::String text() { return decodeGbk (bytes()); }
 
-    size_t count()                                       // the length of a list; throws if the rest of the file is too short for it
+    // Reads the number of entries in a list. Each entry takes a byte at least: in a damaged file, the rest may be too short for the list.
+    size_t count()
     {
-        const auto size = number<size_t>();
-        if (size > content.size() - position)
+        const auto entries = number<size_t>();
+        if (entries > content.size() - position)
             throw std::runtime_error ("a list is too long");
-        return size;
+        return entries;
     }
 
 private:
@@ -83,6 +90,7 @@ private:
     size_t position = 0;
 };
 
+// Writes a condition into the file of its combination. The order of the values is that of the file.
 void write (Writer& writer, const st_condition& condition)
 {
     writer.add (recordVersion);
@@ -111,10 +119,11 @@ void write (Writer& writer, const st_condition& condition)
         writer.add (parameter);
 }
 
+// Reads a condition from the file of its combination. The order of the values is that of the file.
 st_condition read (Reader& reader)
 {
     st_condition condition;
-    reader.number<unsigned>();
+    reader.number<unsigned>();                           // its version: all of them have the same form
     condition.name = reader.text();
     condition.keyWord = reader.text();
     condition.isFormula = reader.truth();
@@ -140,6 +149,7 @@ st_condition read (Reader& reader)
 }
 }
 
+// The content of the file of a combination. The program doesn't use the flags and numbers in it, but keeps them as they were read.
 std::string writeCombination (const select_stock_combine_condition& combination)
 {
     Writer writer;
@@ -155,12 +165,17 @@ std::string writeCombination (const select_stock_combine_condition& combination)
     return writer.content;
 }
 
+// Reads a combination from the content of its file. The program doesn't use its flags and numbers, but keeps them for when it writes the file.
 std::optional<select_stock_combine_condition> readCombination (const std::string& content)
 {
     try
     {
         Reader reader (content);
-        if (reader.bytes() != signature || reader.number<int>() > archiveVersion)
+        const bool isCombination = reader.bytes() == signature;
+        if (! isCombination)
+            return {};
+        const bool isFromNewerProgram = reader.number<int>() > archiveVersion;
+        if (isFromNewerProgram)
             return {};
         select_stock_combine_condition combination;
         combination.name = reader.text();
@@ -188,6 +203,7 @@ combine_condition_mgr& combine_condition_mgr::getInstance()
     return manager;
 }
 
+// Reads all conditions and combinations from their files. A damaged file gets another name, so that it isn't read again.
 void combine_condition_mgr::loadAll()
 {
     auto files = folder.findChildFiles (juce::File::findFiles, false, "*.sc");
@@ -208,26 +224,30 @@ void combine_condition_mgr::loadAll()
     }
 }
 
+// The combination with this name; null: there is none.
 const select_stock_combine_condition* combine_condition_mgr::findByName (const juce::String& name) const
 {
     const auto found = std::ranges::find (combinations, name, &select_stock_combine_condition::name);
     return found != combinations.end() ? &*found : nullptr;
 }
 
+// Writes a combination to its file. It replaces the one of the same name. False: the file couldn't be written, and nothing has changed.
 bool combine_condition_mgr::save (const select_stock_combine_condition& combination)
 {
     const auto content = writeCombination (combination);
     if (! folder.createDirectory() || ! replaceFile (getFile (combination.name), content.data(), content.size()))
         return false;
-    std::erase_if (combinations, [&] (const auto& held) { return held.name == combination.name; });
+    std::erase_if (combinations, [&] (const auto& stored) { return stored.name == combination.name; });
     combinations.push_back (combination);
     return true;
 }
 
+// Removes a combination and its file. False: the file couldn't be deleted, and nothing has changed.
 bool combine_condition_mgr::remove (const juce::String& name)
 {
-    if (const auto file = getFile (name); file.exists() && ! file.deleteFile())
+    const auto file = getFile (name);
+    if (file.exists() && ! file.deleteFile())
         return false;
-    std::erase_if (combinations, [&] (const auto& held) { return held.name == name; });
+    std::erase_if (combinations, [&] (const auto& stored) { return stored.name == name; });
     return true;
 }

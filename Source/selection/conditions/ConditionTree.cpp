@@ -30,37 +30,40 @@ CConditionStock::~CConditionStock()
         parameterCallOut->dismiss();
 }
 
+// Makes the tree from the stored conditions. The group with the user's combinations comes last, and has the newest of them on top.
 void CConditionStock::build()
 {
     groups.clear();
     for (const auto& combination : store.getAll())
         groups[combination.parentName].emplace (combination.name, combination);
 
+    constexpr int onTop = 0, atTheEnd = -1;
     auto root = makeTreeItemNode (rootText, true, rootLevel);
-    juce::ValueTree combinations;
+    juce::ValueTree groupOfUser;
     for (const auto& [groupKey, entries] : groups)
     {
+        const bool isOfUser = isCombinationGroup (groupKey);
         auto group = makeTreeItemNode (getKeyText (groupKey), false, groupLevel, groupKey);
-        const int place = isCombinationGroup (groupKey) ? 0 : -1;                // the newest combination on top; -1: at the end
         for (const auto& [key, entry] : entries)
-            group.addChild (makeTreeItemNode (getKeyText (key), false, entryLevel, key), place, nullptr);
-        if (isCombinationGroup (groupKey))
-            combinations = group;
+            group.addChild (makeTreeItemNode (getKeyText (key), false, entryLevel, key), isOfUser ? onTop : atTheEnd, nullptr);
+        if (isOfUser)
+            groupOfUser = group;
         else
-            root.addChild (group, -1, nullptr);
+            root.addChild (group, atTheEnd, nullptr);
     }
-    if (combinations.isValid())
-        root.addChild (combinations, -1, nullptr);
+    if (groupOfUser.isValid())
+        root.addChild (groupOfUser, atTheEnd, nullptr);
     tree.setRoot (std::make_unique<CTreeListItem> (root));
 }
 
+// The user has saved or removed a combination: the tree is made anew, and opens the group of his combinations. A saved one is marked there.
 void CConditionStock::showStored (const juce::String& combinationToMark)
 {
     build();
     select (combinationGroup, getKeyText (combinationToMark), true);
 }
 
-//======================================================================================================================
+// The marked entry or group of the tree, by its text and that of its parent.
 TreeSelection CConditionStock::getSelection() const
 {
     const auto* item = dynamic_cast<CTreeListItem*> (tree.getSelectedItem (0));
@@ -70,14 +73,17 @@ TreeSelection CConditionStock::getSelection() const
     return { parent != nullptr ? parent->getText() : juce::String(), item->isOpen(), item->getText() };
 }
 
+// Marks the entry or the group that was marked when the user left the page.
 void CConditionStock::restoreSelection (const TreeSelection& selection)
 {
-    if (selection.parentText == rootText)
+    const bool isGroup = selection.parentText == rootText;
+    if (isGroup)
         select (selection.text, {}, selection.isOpen);
     else if (selection.text.isNotEmpty())
         select (selection.parentText, selection.text, true);
 }
 
+// Marks an entry of a group and scrolls to it. Without an entry, the group itself is marked.
 void CConditionStock::select (const juce::String& group, const juce::String& entry, bool open)
 {
     const auto findChild = [] (juce::TreeViewItem* parent, const juce::String& text) -> CTreeListItem*
@@ -87,31 +93,34 @@ void CConditionStock::select (const juce::String& group, const juce::String& ent
                 return item;
         return nullptr;
     };
-    auto* row = findChild (tree.getRootItem(), group);
-    if (row == nullptr)
+    auto* groupItem = findChild (tree.getRootItem(), group);
+    if (groupItem == nullptr)
         return;
-    row->setOpen (open);
-    tree.closeOtherGroups (*row);
-    if (auto* item = entry.isNotEmpty() ? findChild (row, entry) : row)
+    groupItem->setOpen (open);
+    tree.closeOtherGroups (*groupItem);
+    auto* itemToMark = entry.isNotEmpty() ? findChild (groupItem, entry) : groupItem;
+    if (itemToMark != nullptr)
     {
-        item->setSelected (true, true);
-        tree.scrollToKeepItemVisible (item);
+        itemToMark->setSelected (true, true);
+        tree.scrollToKeepItemVisible (itemToMark);
     }
 }
 
-//======================================================================================================================
+// A right click asks for the menu of an entry, any other click chooses the entry.
 void CConditionStock::itemClicked (const juce::MouseEvent& event, CTreeListItem& item) { choose (item, event.mods.isPopupMenu()); }
 
-// Return opens the marked condition; on a group, the tree itself has taken the key.
+// Return chooses the marked condition, as a click does. If a group is marked, the tree has used the key already to open it.
 bool CConditionStock::keyPressed (const juce::KeyPress& key)
 {
-    auto* item = dynamic_cast<CTreeListItem*> (tree.getSelectedItem (0));
-    if (item == nullptr || key != juce::KeyPress (juce::KeyPress::returnKey))
+    constexpr bool wantsMenu = false;
+    auto* markedItem = dynamic_cast<CTreeListItem*> (tree.getSelectedItem (0));
+    if (markedItem == nullptr || key != juce::KeyPress (juce::KeyPress::returnKey))
         return false;
-    choose (*item, false);
+    choose (*markedItem, wantsMenu);
     return true;
 }
 
+// An entry of the tree was clicked. The user's own combinations are chosen at once, and have a menu. Other conditions first ask for their values.
 void CConditionStock::choose (const CTreeListItem& item, bool wantsMenu)
 {
     tip = nullptr;
@@ -123,39 +132,41 @@ void CConditionStock::choose (const CTreeListItem& item, bool wantsMenu)
         const auto entry = entries.find (key);
         if (entry == entries.end())
             continue;
-        if (wantsMenu)
-        {
-            if (isCombinationGroup (groupKey))
-                showEntryMenu (key);
-        }
-        else if (isCombinationGroup (groupKey))
-            runCallback (onCombinationChosen, entry->second);
-        else if (! entry->second.conditions.empty())
-            showParameterBox (entry->second.conditions.front(), tree.getScreenY() + item.getItemPosition (true).getY());
+        const auto& combination = entry->second;
+        const bool isOfUser = isCombinationGroup (groupKey);
+        if (isOfUser && wantsMenu)
+            showEntryMenu (key);
+        else if (isOfUser)
+            runCallback (onCombinationChosen, combination);
+        else if (! wantsMenu && ! combination.conditions.empty())
+            showParameterBox (combination.conditions.front(), tree.getScreenY() + item.getItemPosition (true).getY());
         return;
     }
 }
 
+// The menu of a combination of the user, which can remove it.
 void CConditionStock::showEntryMenu (const juce::String& key)
 {
+    constexpr int removeItem = 1;
     CBuryPopupMenu menu (this);
-    menu.recordedText = combinationGroup;                // names of combinations are private
-    menu.addItem (1, "删除组合条件"_s);
-    menu.showAsync (juce::PopupMenu::Options().withMinimumWidth (100).withMousePosition(), *this, [key] (CConditionStock& self, int id)
+    menu.recordedText = combinationGroup;                // for the usage records, which mustn't contain the user's own names
+    menu.addItem (removeItem, "删除组合条件"_s);
+    menu.showAsync (juce::PopupMenu::Options().withMinimumWidth (100).withMousePosition(), *this, [key] (CConditionStock& self, int chosenItem)
     {
-        if (id != 1)
+        if (chosenItem != removeItem)
             return;
         if (self.store.remove (key))
         {
-            const auto place = self.tree.getViewport()->getViewPosition();
+            const auto scrollPosition = self.tree.getViewport()->getViewPosition();
             self.showStored ({});
-            self.tree.getViewport()->setViewPosition (place);
+            self.tree.getViewport()->setViewPosition (scrollPosition);
         }
         else
             showInfoTip ("删除失败"_s);
     });
 }
 
+// Opens a box beside the row of a condition, where the user enters its values. `rowTop` is the place of that row on the screen.
 void CConditionStock::showParameterBox (const st_condition& condition, int rowTop)
 {
     auto box = std::make_unique<CParameterSetBox> (condition);
@@ -177,8 +188,7 @@ void CConditionStock::showParameterBox (const st_condition& condition, int rowTo
                                                                       .inset = 16 });
 }
 
-//======================================================================================================================
-// A text that is cut shows whole beside its row when the mouse has been on it for a while.
+// The mouse is over another row. If it stays there for a second, the timer shows a tip with the whole text of the row.
 void CConditionStock::itemUnderMouseChanged()
 {
     constexpr int tipDelay = 1000;
@@ -186,14 +196,17 @@ void CConditionStock::itemUnderMouseChanged()
     startTimer (tipDelay);
 }
 
+// The mouse has been over a row for a second. If the row is too narrow for its text, a tip beside it shows the whole text.
 void CConditionStock::timerCallback()
 {
-    constexpr int indent = 40;
+    constexpr int textIndent = 40;
     stopTimer();
     const auto* item = dynamic_cast<CTreeListItem*> (tree.getItemAt (tree.getMouseXYRelative().y));
-    if (item == nullptr || ! tree.isMouseOver (true)
-        || getTextWidth (makeYaHeiFont (tree.fontHeight * 0.9f), item->getText())
-           <= tree.getViewport()->getMaximumVisibleWidth() - indent)
+    if (item == nullptr || ! tree.isMouseOver (true))
+        return;
+    const int textWidth = getTextWidth (makeYaHeiFont (tree.fontHeight * 0.9f), item->getText());
+    const bool isWholeTextVisible = textWidth <= tree.getViewport()->getMaximumVisibleWidth() - textIndent;
+    if (isWholeTextVisible)
         return;
     tip = std::make_unique<CTipBar> (item->getText());
     tip->showAt (tree.localPointToGlobal (juce::Point (tree.getWidth() + 6, item->getItemPosition (true).getY())), *this);

@@ -8,21 +8,26 @@ namespace
 // File names can't hold a slash: "@@@" stands for it.
 juce::String withSlashes (const juce::String& text) { return text.replace ("@@@", "/"); }
 
-juce::String withoutOrder (const juce::String& text)
+// Names begin with two digits that only order them: "03净利润" is shown as "净利润".
+juce::String withoutOrderDigits (const juce::String& name)
 {
-    const auto shown = withSlashes (text);
-    return shown.length() > 2 ? shown.substring (2) : shown;
+    constexpr int orderDigits = 2;
+    const auto text = withSlashes (name);
+    return text.length() > orderDigits ? text.substring (orderDigits) : text;
 }
 
+// Are two values the same, but for the rounding of computed numbers?
 bool isNear (double a, double b) { return std::abs (a - b) <= 1e-9 * std::max ({ 1.0, std::abs (a), std::abs (b) }); }
 }
 
+// A value as users type it: "2.5" or "3", never with an exponent or zeros at the end.
 juce::String formatConditionValue (double value, int decimals)
 {
     const auto text = std::isfinite (value) ? formatFixed (value, std::clamp (decimals, 0, 6)) : juce::String ("0");
     return text.containsChar ('.') ? text.trimCharactersAtEnd ("0").trimCharactersAtEnd (".") : text;
 }
 
+// Do two conditions pick the same shares? Their values may have different units: 10000 times 1 is the same as 1 times 10000.
 bool st_condition::asksTheSameAs (const st_condition& other) const
 {
     return name == other.name && keyWord == other.keyWord && isFormula == other.isFormula && varType == other.varType
@@ -32,16 +37,19 @@ bool st_condition::asksTheSameAs (const st_condition& other) const
            && (! hasSecondCondition || isNear (secondValue * unit, other.secondValue * other.unit));
 }
 
-juce::String st_condition::getNameText() const { return withoutOrder (name); }
-juce::String st_condition::getGroupText() const { return withoutOrder (group); }
+juce::String st_condition::getNameText() const { return withoutOrderDigits (name); }
+juce::String st_condition::getGroupText() const { return withoutOrderDigits (group); }
 juce::String st_condition::getExtraText() const { return withSlashes (varExtra); }
 
+// The condition as a sentence, such as "净利润 >5亿" or "净利润（年报）>5亿".
 juce::String st_condition::getDescription() const
 {
+    // The explanation of a figure has the form "亿（…）": its unit, and a note in brackets.
     const auto bracket = "（"_s;
     const auto unitText = explain.contains (bracket) ? explain.upToFirstOccurrenceOf (bracket, false, false) : juce::String();
     const auto first = formatConditionValue (firstValue, decimalDigits), second = formatConditionValue (secondValue, decimalDigits);
-    const auto periodText = juce::isPositiveAndBelow (period, periodList.size()) ? bracket + periodList[period] + "）"_s : juce::String (" ");
+    const bool hasPeriod = juce::isPositiveAndBelow (period, periodList.size());
+    const auto periodText = hasPeriod ? bracket + periodList[period] + "）"_s : juce::String (" ");
 
     juce::String comparison;
     switch (static_cast<Comparison> (varType))
@@ -56,13 +64,14 @@ juce::String st_condition::getDescription() const
     return getNameText() + periodText + comparison;
 }
 
-//======================================================================================================================
+// Adds a condition, unless the combination has the same one already.
 void select_stock_combine_condition::addCondition (const st_condition& condition)
 {
-    if (std::ranges::none_of (conditions, [&] (const auto& held) { return held.asksTheSameAs (condition); }))
+    if (std::ranges::none_of (conditions, [&] (const auto& present) { return present.asksTheSameAs (condition); }))
         conditions.push_back (condition);
 }
 
+// Do two combinations have the same conditions, in any order?
 bool select_stock_combine_condition::hasSameConditions (const select_stock_combine_condition& other) const
 {
     return conditions.size() == other.conditions.size()
@@ -70,27 +79,32 @@ bool select_stock_combine_condition::hasSameConditions (const select_stock_combi
                                    [] (const auto& a, const auto& b) { return a.asksTheSameAs (b); });
 }
 
-//======================================================================================================================
+// Conditions and their groups have keys such as "2#盈利": the number orders them. A key without a number gives -1, and so comes first.
 int getKeyNumber (const juce::String& key)
 {
-    const auto number = key.upToFirstOccurrenceOf ("#", false, false);
-    return key.containsChar ('#') && number.isNotEmpty() && number.length() < 9 && number.containsOnly ("0123456789") ? number.getIntValue() : -1;
+    constexpr int mostDigits = 8;                        // so that the number fits into an int
+    const auto digits = key.upToFirstOccurrenceOf ("#", false, false);
+    const bool isNumber = digits.isNotEmpty() && digits.length() <= mostDigits && digits.containsOnly ("0123456789");
+    return key.containsChar ('#') && isNumber ? digits.getIntValue() : -1;
 }
 
+// Conditions and their groups have keys such as "2#盈利": users read only "盈利". A key without "#" is shown whole.
 juce::String getKeyText (const juce::String& key)
 {
     const auto text = withSlashes (key);
     const int sign = text.indexOfChar ('#');
-    return sign >= 0 && sign < text.length() - 1 ? text.substring (sign + 1) : text;
+    const bool hasTextBehindSign = sign >= 0 && sign < text.length() - 1;
+    return hasTextBehindSign ? text.substring (sign + 1) : text;
 }
 
+// Keys such as "2#盈利" are in the order of their numbers, and those with the same number in that of their texts.
 bool KeyOrder::operator() (const juce::String& a, const juce::String& b) const
 {
     const int numberOfA = getKeyNumber (a), numberOfB = getKeyNumber (b);
     return numberOfA != numberOfB ? numberOfA < numberOfB : a.compare (b) < 0;
 }
 
-//======================================================================================================================
+// The form in which a page keeps its conditions until the user comes back to it.
 juce::var conditionToJson (const st_condition& condition)
 {
     juce::Array<juce::var> parameters;
@@ -105,6 +119,7 @@ juce::var conditionToJson (const st_condition& condition)
         { "period", condition.period }, { "periodList", condition.periodList }, { "formula_param", parameters } });
 }
 
+// Reads a condition that a page has kept until the user came back to it.
 st_condition conditionFromJson (const juce::var& object)
 {
     st_condition condition;

@@ -11,59 +11,81 @@ namespace
 constexpr int margin = 14, fieldHeight = 30, labelHeight = 20;
 constexpr int longestName = 10;
 
-// What a number is made of, with no more decimals than the figure has. Where a typed point is refused, so are the digits behind it:
-// 80.5 becomes 80, not 805. Who types on after a pause has seen the 80, and means the digits. A point typed twice counts once.
+// Lets only numbers into a field, with no more decimals than the figure has.
 struct CParamBoxCharacterRestriction : juce::TextEditor::InputFilter
 {
     explicit CParamBoxCharacterRestriction (int decimalDigits) : decimals (decimalDigits) {}
 
+    // Returns what goes into the field when the user types. A figure without decimals refuses the point of "80.5". The 5 behind it is refused, too:
+    // the value would become 805. After a pause the user has seen that the point is missing, and his digits count again.
     juce::String filterNewText (juce::TextEditor& editor, const juce::String& typedText) override
     {
-        const auto input = typedText == "," || typedText == "。"_s ? juce::String (".") : typedText;      // some number pads and Chinese punctuation
-        constexpr int maxLength = 20;
         constexpr juce::uint32 pause = 1500;             // milliseconds
-        const auto text = editor.getText();
         const auto selected = editor.getHighlightedRegion();
         const auto now = juce::Time::getMillisecondCounter();
-        const bool followsPoint = std::exchange (refusedPoint, -1) == selected.getStart() && now - refusedAt < pause;
-        if (input.isEmpty())
-            return {};                                   // a deletion
-        const auto number = input.retainCharacters ("-0123456789.");
-        const auto typed = (decimals > 0 ? number : number.upToFirstOccurrenceOf (".", false, false))
-                               .substring (0, maxLength - text.length() + selected.getLength());
-        const auto result = text.replaceSection (selected.getStart(), selected.getLength(), typed);
-        const int point = result.indexOfChar ('.');
-        const bool isNumber = result.lastIndexOfChar ('-') <= 0 && point == result.lastIndexOfChar ('.')
-                              && (point < 0 || result.length() - point - 1 <= decimals);
-        if (isNumber && typed.isNotEmpty() && ! followsPoint)
-            return typed;
-        const bool repeatsPoint = text.substring (0, selected.getStart()).endsWithChar ('.');
-        if (followsPoint || (input == "." && ! repeatsPoint))
+        const bool followsRefusedPoint = caretAfterRefusal == selected.getStart() && now - timeOfRefusal < pause;
+        caretAfterRefusal.reset();
+        const bool isDeletion = typedText.isEmpty();
+        if (isDeletion)
+            return {};
+
+        const auto text = editor.getText();
+        const bool isPoint = typedText == "." || typedText == "," || typedText == "。"_s;        // as some number pads and Chinese keyboards write it
+        const auto accepted = keepNumber (isPoint ? juce::String (".") : typedText, maxLength - text.length() + selected.getLength());
+        const auto result = text.replaceSection (selected.getStart(), selected.getLength(), accepted);
+        if (accepted.isNotEmpty() && isNumber (result) && ! followsRefusedPoint)
+            return accepted;
+
+        const bool isPointTypedTwice = isPoint && text.substring (0, selected.getStart()).endsWithChar ('.');
+        const bool isPointRefused = isPoint && ! isPointTypedTwice;
+        if (isPointRefused || followsRefusedPoint)
         {
-            refusedPoint = selected.getEnd();
-            refusedAt = now;
+            caretAfterRefusal = selected.getEnd();
+            timeOfRefusal = now;
         }
-        return editor.getHighlightedText();              // which the editor replaces in any case
+        return editor.getHighlightedText();              // the editor replaces the selected text in any case: by itself, so that nothing changes
     }
 
+private:
+    // The characters of a typed or pasted text that belong to a number, as many as there is room for.
+    juce::String keepNumber (const juce::String& input, int room) const
+    {
+        const auto number = input.retainCharacters ("-0123456789.");
+        const bool hasDecimals = decimals > 0;
+        return (hasDecimals ? number : number.upToFirstOccurrenceOf (".", false, false)).substring (0, room);
+    }
+
+    // Is this a number with a minus only in front, one point at most, and no more decimals than the figure has?
+    bool isNumber (const juce::String& text) const
+    {
+        const int point = text.indexOfChar ('.');
+        const bool hasMinusOnlyInFront = text.lastIndexOfChar ('-') <= 0, hasOnePointAtMost = point == text.lastIndexOfChar ('.');
+        const bool hasFewDecimals = point < 0 || text.length() - point - 1 <= decimals;
+        return hasMinusOnlyInFront && hasOnePointAtMost && hasFewDecimals;
+    }
+
+    static constexpr int maxLength = 20;
     const int decimals;
-    int refusedPoint = -1;                               // the place of the caret since then
-    juce::uint32 refusedAt = 0;                          // the point or the last digit behind it
+    std::optional<int> caretAfterRefusal;                // set while the digits behind a refused point are refused, too
+    juce::uint32 timeOfRefusal = 0;
 };
 
 // Lets through what a file name may contain and GBK, the encoding of these files, can express.
 struct CCombinSetBoxCharacterRestriction : juce::TextEditor::InputFilter
 {
+    // Returns what goes into the field when the user types. The name is also that of a file, and written in GBK: what can't stand there is refused.
     juce::String filterNewText (juce::TextEditor& editor, const juce::String& input) override
     {
         constexpr int maxLength = longestName + 1;       // one more than allowed, so that the user learns of the limit
-        const auto text = input.substring (0, std::max (0, maxLength - editor.getText().length() + editor.getHighlightedRegion().getLength()));
-        return text.containsAnyOf ("\\/:*?\"<>|#\r\n\t") || decodeGbk (encodeGbk (text)) != text ? juce::String() : text;
+        const int room = maxLength - editor.getText().length() + editor.getHighlightedRegion().getLength();
+        const auto text = input.substring (0, std::max (0, room));
+        const bool fitsFileName = ! text.containsAnyOf ("\\/:*?\"<>|#\r\n\t");
+        return fitsFileName && decodeGbk (encodeGbk (text)) == text ? text : juce::String();
     }
 };
 }
 
-//======================================================================================================================
+// A small form with 确定 and 取消. The fields are added by the forms that derive from it.
 ConditionForm::ConditionForm (int width, int height)
 {
     cancelButton.styleAsCancel (0.2f);
@@ -91,13 +113,15 @@ bool ConditionForm::keyPressed (const juce::KeyPress& key)
     return true;
 }
 
+// The form is put into a call-out, which opens. A moment later it is on the screen, and the cursor goes to the first field.
 void ConditionForm::parentHierarchyChanged()
 {
-    callLater (*this, [this]                             // once the call-out is on screen
+    callLater (*this, [this]
     {
         if (! isShowing() || firstField == nullptr)
             return;
-        if (auto* callOut = getParentComponent())        // else it takes the keyboard from the field when the window manager hands it out late
+        // The window manager may give the keyboard to the new window only after that. The call-out mustn't take it away from the field then.
+        if (auto* callOut = getParentComponent())
             callOut->setWantsKeyboardFocus (false);
         firstField->grabKeyboardFocus();
     });
@@ -163,6 +187,7 @@ public:
     }
 };
 
+// The form where the user enters the values of a condition, such as "大于 5".
 CParameterSetBox::CParameterSetBox (const st_condition& edited)
     : ConditionForm (380, 270), condition (edited), listLook (std::make_unique<CParamBoxLookAndFeel>())
 {
@@ -198,6 +223,7 @@ CParameterSetBox::~CParameterSetBox()
     compareBox.setLookAndFeel (nullptr);
 }
 
+// Fills a list, and chooses one of its items. A list without items is greyed out, and shows "（无）".
 void CParameterSetBox::styleList (juce::ComboBox& list, const juce::StringArray& items, int selected)
 {
     list.setColour (juce::ComboBox::backgroundColourId, findColour (skin::selection::field));
@@ -207,10 +233,11 @@ void CParameterSetBox::styleList (juce::ComboBox& list, const juce::StringArray&
     list.addItemList (items.isEmpty() ? juce::StringArray ("（无）"_s) : items, 1);
     list.setSelectedItemIndex (items.isEmpty() ? 0 : selected, juce::dontSendNotification);
     list.setEnabled (! items.isEmpty());
-    list.setMouseClickGrabsKeyboardFocus (false);        // the value is typed next
+    list.setMouseClickGrabsKeyboardFocus (false);        // after a choice, the user types the value: the cursor stays in its field
     addAndMakeVisible (list);
 }
 
+// Only 介于 (between) needs a second value.
 void CParameterSetBox::comparisonChanged()
 {
     const bool isBetween = compareBox.getSelectedItemIndex() == static_cast<int> (Comparison::between);
@@ -218,6 +245,7 @@ void CParameterSetBox::comparisonChanged()
     secondEditor.setVisible (isBetween);
 }
 
+// 确定: reports the condition with the comparison and the values that the user has entered.
 void CParameterSetBox::confirm()
 {
     auto result = condition;
@@ -257,7 +285,7 @@ void CParameterSetBox::resized()
     secondEditor.setBounds (toLabel.getRight() + 8, y, editorWidth, fieldHeight);
 }
 
-//======================================================================================================================
+// The form where the user names a combination of conditions that he saves.
 CCombinNameSetBox::CCombinNameSetBox() : ConditionForm (350, 176)
 {
     styleLabel (titleLabel, skin::selection::text, "请输入组合名称"_s);
@@ -275,12 +303,18 @@ CCombinNameSetBox::CCombinNameSetBox() : ConditionForm (350, 176)
     resized();
 }
 
+// 确定: reports the name, or tells the user what is wrong with it.
 void CCombinNameSetBox::confirm()
 {
     const auto name = nameEditor.getText().trim();
-    errorLabel.setText (name.isEmpty() ? "名称不能为空"_s : name.length() > longestName ? "名称字数超出10个汉字啦"_s : juce::String(), juce::dontSendNotification);
+    juce::String error;
+    if (name.isEmpty())
+        error = "名称不能为空"_s;
+    else if (name.length() > longestName)
+        error = "名称字数超出10个汉字啦"_s;
+    errorLabel.setText (error, juce::dontSendNotification);
     errorLabel.setVisible (true);
-    if (errorLabel.getText().isEmpty())
+    if (error.isEmpty())
         runCallback (onResult, true, name);
 }
 

@@ -6,6 +6,7 @@
 
 #include "QZ_Common/Securities.h"
 #include "shell/framework/WatchLists.h"
+#include "widgets/Callback.h"
 
 namespace
 {
@@ -13,21 +14,33 @@ constexpr const char* neverFulfilled = "NONE>0";         // the exchange has no 
 constexpr const char *allShares = "qz_1_sec_8", *shanghai = "SHind365", *shenzhen = "SZI00051";
 constexpr const char *starMarket = "qz_1_sec_101", *smallCompanies = "SZI00052", *chiNext = "SZI00131";
 
+// The exchange reads numbers without an exponent.
 std::string numberText (double number)
 {
     char buffer[400];
     return { buffer, std::to_chars (buffer, buffer + sizeof (buffer), number, std::chars_format::fixed).ptr };
 }
 
+// Can this be the name of a figure at the exchange? Other texts would change the meaning of the whole filter.
 bool isKeyWord (const juce::String& text)
 {
     return text.isNotEmpty() && text.containsOnly ("abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789_");
 }
 
+// The values that are rounded to `number`, between two ends that don't belong to them. A half is rounded away from 0: 2.5 becomes 3, and 3.5 becomes
+// 4. So both ends lie a little nearer to 0: then 2.5 is among the values for 3, and 3.5 isn't.
+std::pair<double, double> getValuesRoundedTo (double number, int decimals)
+{
+    const double half = 0.5 * std::pow (10.0, -std::clamp (decimals, 0, 6)), little = 1e-6 * half;
+    const double towardsZero = number == 0.0 ? 0.0 : std::copysign (little, -number);
+    return { number - half + towardsZero, number + half + towardsZero };
+}
+
+// A condition in the language of the exchange's filter, such as "PROFIT>500000000". No share fulfils a formula or an incomplete condition.
 std::string makeTerm (const st_condition& condition)
 {
-    if (condition.isFormula || ! condition.hasFirstCondition || ! isKeyWord (condition.keyWord)
-        || ! std::isfinite (condition.firstValue * condition.unit))
+    const bool isComplete = condition.hasFirstCondition && isKeyWord (condition.keyWord) && std::isfinite (condition.firstValue * condition.unit);
+    if (condition.isFormula || ! isComplete)
         return neverFulfilled;
 
     const auto keyWord = condition.keyWord.toStdString();
@@ -39,11 +52,10 @@ std::string makeTerm (const st_condition& condition)
     {
         case Comparison::above: return keyWord + ">" + numberText (condition.firstValue * condition.unit);
         case Comparison::below: return keyWord + "<" + numberText (condition.firstValue * condition.unit);
-        case Comparison::equal:                          // all values that are shown as this number; a half is shown as the one further from 0
+        case Comparison::equal:
         {
-            const double number = condition.firstValue, half = 0.5 * std::pow (10.0, -std::clamp (condition.decimalDigits, 0, 6));
-            const double little = 1e-6 * half, towardsZero = number > 0 ? -little : number < 0 ? little : 0.0;
-            return between (number - half + towardsZero, number + half + towardsZero);
+            const auto [low, high] = getValuesRoundedTo (condition.firstValue, condition.decimalDigits);
+            return between (low, high);
         }
         case Comparison::between:
             if (condition.hasSecondCondition && std::isfinite (condition.secondValue * condition.unit))
@@ -55,52 +67,58 @@ std::string makeTerm (const st_condition& condition)
     return neverFulfilled;
 }
 
-void foldBlocks (std::vector<std::string>& blocks)       // drops blocks that another one contains
+// Removes blocks whose shares all belong to another chosen block.
+void removeContainedBlocks (std::vector<std::string>& blocks)
 {
-    const auto has = [&] (const char* id) { return std::ranges::find (blocks, id) != blocks.end(); };
-    if (has (allShares) || (has (shanghai) && has (shenzhen)))
+    const auto isChosen = [&] (const char* id) { return std::ranges::find (blocks, id) != blocks.end(); };
+    if (isChosen (allShares) || (isChosen (shanghai) && isChosen (shenzhen)))
     {
         blocks = { allShares };
         return;
     }
-    if (has (shanghai))
+    if (isChosen (shanghai))
         std::erase (blocks, starMarket);
-    if (has (shenzhen))
+    if (isChosen (shenzhen))
         std::erase_if (blocks, [] (const auto& id) { return id == smallCompanies || id == chiNext; });
 }
 
+// Shares in special treatment have "ST" in their names.
 bool isST (const std::string& code) { return findName (code).contains ("ST"); }
 }
 
+// What the exchange is asked: a term for each condition, joined by "and" or "or".
 std::string makeFilterText (const std::vector<st_condition>& conditions, bool allSatisfy)
 {
-    std::string text;
+    juce::StringArray terms;
     for (const auto& condition : conditions)
-        text += (text.empty() ? "" : allSatisfy ? " and " : " or ") + makeTerm (condition);
-    return text;
+        terms.add (juce::String (makeTerm (condition)));
+    return terms.joinIntoString (allSatisfy ? " and " : " or ").toStdString();
 }
 
+// What a selection looks through: blocks of the exchange, and the shares in the user's watch lists. Without a range, it is all shares.
 SelectionRange resolveRange (const std::vector<v1::stBlock>& ranges)
 {
-    const auto& lists = getWatchLists();
-    const auto groups = lists.getGroups && lists.getGroupStocks ? lists.getGroups() : std::vector<GroupName>();
+    const auto& access = getWatchLists();
+    const auto watchLists = access.getGroups && access.getGroupStocks ? access.getGroups() : std::vector<GroupName>();
     SelectionRange result;
     for (const auto& range : ranges)
     {
         const auto id = juce::String (range.id);
-        const auto group = std::ranges::find (groups, id, &GroupName::text);
-        if (group == groups.end())
+        const auto watchList = std::ranges::find (watchLists, id, &GroupName::text);
+        const bool isBlock = watchList == watchLists.end();
+        if (isBlock)
             result.blocks.push_back (range.id);
         else
-            for (const auto& code : lists.getGroupStocks (*group))
+            for (const auto& code : access.getGroupStocks (*watchList))
                 result.stocks.push_back (code.toStdString());
     }
     if (ranges.empty())
         result.blocks = { allShares };
-    foldBlocks (result.blocks);
+    removeContainedBlocks (result.blocks);
     return result;
 }
 
+// Asks the exchange for the shares of the range that pass the filter. Answers to earlier questions are ignored.
 void CBasicSelectStockData::runFilter (SelectionRange range, std::string filterText, bool includeST)
 {
     const auto answered = [number = request.startNew(), includeST]
@@ -108,16 +126,16 @@ void CBasicSelectStockData::runFilter (SelectionRange range, std::string filterT
     {
         if (! self.request.isLatest (number))
             return;
-        const bool isFailed = status == dvex::getter_indicator::failed;
-        if (! isFailed)
-        {
-            self.result = codes;
-            if (! includeST)
-                std::erase_if (self.result, isST);
-        }
-        if (const auto tell = isFailed ? self.onFailure : self.onSelectResult)
-            tell();
+        if (status == dvex::getter_indicator::failed)
+            return runCallback (self.onFailure);
+        self.result = codes;
+        if (! includeST)
+            std::erase_if (self.result, isST);
+        runCallback (self.onSelectResult);
     };
-    filter::QZdata_f10Filter (juce::Uuid().toString().toStdString(), std::move (range.blocks),
-                              { std::move (filterText), {}, true }, std::move (range.stocks), toMessageThread (*this, answered));
+    filter::Condi conditions;
+    conditions.conditionText = std::move (filterText);
+    const auto questionId = juce::Uuid().toString().toStdString();
+    filter::QZdata_f10Filter (questionId, std::move (range.blocks), std::move (conditions), std::move (range.stocks),
+                              toMessageThread (*this, answered));
 }
