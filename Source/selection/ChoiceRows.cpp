@@ -11,9 +11,10 @@ namespace
 constexpr int titleX = 20, titleWidth = 74, titleGap = 13, lineHeight = 18, lineGap = 15;
 constexpr int firstX = titleX + titleWidth + titleGap;
 constexpr int stMargin = 15;
-constexpr int radioGroup = 999, includeGroup = 100110;   // of radio buttons; each row has groups of its own
+constexpr int choiceRadioGroup = 999, stRadioGroup = 100110;                     // each row has groups of its own
 }
 
+// A row of choices with a title at the left. The choices are added later.
 CResizableArea::CResizableArea (const juce::String& itsTitle, int itsCellWidth) : title ({}, itsTitle), cellWidth (itsCellWidth)
 {
     title.setFont (makeYaHeiFont (20.0f));
@@ -23,11 +24,13 @@ CResizableArea::CResizableArea (const juce::String& itsTitle, int itsCellWidth) 
     addAndMakeVisible (title);
 }
 
+// A choice without a key is known by its texts.
 void CResizableArea::add (const ChoiceItem& item, CSuitSize& button)
 {
     choices.push_back ({ item.key.isNotEmpty() ? item.key : item.text + item.subText, &button });
 }
 
+// The keys of the choices that are on.
 juce::StringArray CResizableArea::getChoices() const
 {
     juce::StringArray chosen;
@@ -49,57 +52,64 @@ void CResizableArea::setChoicesEnabled (bool enabled)
         enable (i, enabled);
 }
 
+// The size of the row when its choices wrap at `width`.
 juce::Point<int> CResizableArea::getSizeForWidth (int width) const
 {
-    if (choices.empty() || width < cellWidth)
+    if (choices.empty() || width < cellWidth)            // no choice fits
         return {};
 
-    int x = firstX, lines = 1, inLine = 0, firstLineWidth = 0;
+    int x = firstX, lineCount = 1, choicesInLine = 0, firstLineWidth = 0;
     for (const auto& choice : choices)
     {
-        const bool fits = x + choice.place->getSuitWidth() <= width;
-        if (! fits || ++inLine == maxPerLine)
+        ++choicesInLine;
+        const bool fits = x + choice.button->getSuitWidth() <= width;
+        if (! fits || choicesInLine == maxPerLine)
         {
-            if (lines == 1)
-                firstLineWidth = x + cellWidth;          // with this choice: resized() places it there if it fits
+            // The first line is wide enough for this choice, too. If the window has the room, resized() still places the choice there.
+            if (lineCount == 1)
+                firstLineWidth = x + cellWidth;
             x = firstX;
-            ++lines;
-            inLine = 0;
+            ++lineCount;
+            choicesInLine = 0;
         }
         x += cellWidth;
     }
-    return { juce::jmin (lines > 1 ? firstLineWidth : x, width), lines * (lineHeight + lineGap) - lineGap };
+    const int neededWidth = lineCount > 1 ? firstLineWidth : x;
+    return { juce::jmin (neededWidth, width), lineCount * lineHeight + (lineCount - 1) * lineGap };
 }
 
+// The title stands at the left, and the choices wrap beside it.
 void CResizableArea::resized()
 {
-    if (getWidth() < cellWidth)
+    if (getWidth() < cellWidth)                          // no choice fits
         return;
     title.setBounds (titleX, 0, titleWidth, lineHeight);
 
-    const int start = firstX + (isSingleChoice() ? 0 : 3);
-    int x = start, y = 0;
+    constexpr int checkBoxIndent = 3;                    // radio buttons have none
+    const int lineStart = isSingleChoice() ? firstX : firstX + checkBoxIndent;
+    int x = lineStart, y = 0;
     for (const auto& choice : choices)
     {
-        const int width = choice.place->getSuitWidth();
+        const int width = choice.button->getSuitWidth();
         if (x + width > getWidth())
         {
-            x = start;
+            x = lineStart;
             y += lineHeight + lineGap;
         }
-        choice.place->setSuitBounds (x, y, width, lineHeight);
+        choice.button->setSuitBounds (x, y, width, lineHeight);
         x += cellWidth;
     }
 }
 
 void CResizableArea::paint (juce::Graphics& g) { g.fillAll (findColour (skin::window::background)); }
 
-//======================================================================================================================
-CRadioChoice::CRadioChoice (const juce::String& itsTitle, const std::vector<ChoiceItem>& items, int pitch) : CResizableArea (itsTitle, pitch)
+// A row of choices of which only one can be on. At first, none is.
+CRadioChoice::CRadioChoice (const juce::String& itsTitle, const std::vector<ChoiceItem>& items, int itsCellWidth)
+    : CResizableArea (itsTitle, itsCellWidth)
 {
     for (const auto& item : items)
     {
-        auto button = std::make_unique<CImgRadioButton> (radioGroup, false, item.text, item.subText);
+        auto button = std::make_unique<CImgRadioButton> (choiceRadioGroup, false, item.text, item.subText);
         button->setFont (makeYaHeiFont (20.0f));
         button->addToParent (this);
         add (item, *button);
@@ -107,8 +117,9 @@ CRadioChoice::CRadioChoice (const juce::String& itsTitle, const std::vector<Choi
     }
 }
 
-//======================================================================================================================
-CToggleChoice::CToggleChoice (const juce::String& itsTitle, const std::vector<ChoiceItem>& items, int pitch) : CResizableArea (itsTitle, pitch)
+// A row of choices of which any number can be on.
+CToggleChoice::CToggleChoice (const juce::String& itsTitle, const std::vector<ChoiceItem>& items, int itsCellWidth)
+    : CResizableArea (itsTitle, itsCellWidth)
 {
     for (const auto& item : items)
     {
@@ -127,9 +138,9 @@ void CToggleChoice::lookAndFeelChanged()
         button->setColour (juce::ToggleButton::textColourId, getSkinColour (skin::selection::text));
 }
 
-//======================================================================================================================
+// The row that asks whether shares in special treatment (ST) are picked, too. At first they aren't.
 STCondition_Component::STCondition_Component()
-    : caption ({}, "包含ST股："_s), yes (includeGroup, false, "是"_s), no (includeGroup, true, "否"_s)
+    : caption ({}, "包含ST股："_s), yes (stRadioGroup, false, "是"_s), no (stRadioGroup, true, "否"_s)
 {
     caption.setFont (makeYaHeiFont (20.0f));
     caption.setBorderSize ({ 0, titleX - stMargin, 0, 0 });
@@ -154,8 +165,8 @@ void STCondition_Component::lookAndFeelChanged() { caption.setColour (juce::Labe
 
 void STCondition_Component::resized()
 {
-    const auto area = getLocalBounds().reduced (stMargin, 1);
-    caption.setBounds (area.withWidth (93));
-    yes.setBounds (area.getX() + 93, area.getY(), 90, area.getHeight());
-    no.setBounds (area.getX() + 183, area.getY(), 50, area.getHeight());
+    auto area = getLocalBounds().reduced (stMargin, 1);
+    caption.setBounds (area.removeFromLeft (93));
+    yes.setBounds (area.getX(), area.getY(), 90, area.getHeight());
+    no.setBounds (area.getX() + 90, area.getY(), 50, area.getHeight());
 }

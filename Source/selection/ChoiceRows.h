@@ -34,7 +34,7 @@ protected:
     struct Choice
     {
         juce::String key;
-        CSuitSize* place = nullptr;
+        CSuitSize* button = nullptr;
     };
 
     virtual bool isOn (size_t index) const = 0;

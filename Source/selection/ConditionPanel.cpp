@@ -12,8 +12,10 @@ namespace
 constexpr int rowGap = 18, lineHeight = 18;
 constexpr int confirmWidth = 70, confirmHeight = 30, foldGap = 26, foldWidth = 60, rightMargin = 16;
 constexpr int restoreWidth = 90, restoreGap = 30, saveWidth = 90, saveGap = 10;
+constexpr int roomBesideRows = 361, roomBesideRowsWithST = 140;                  // panels that ask for ST shares have longer rows
 constexpr int foldableHeight = 90, foldedHeight = 87;
 constexpr int rangeCellWidth = 130, radioCellWidth = 185;
+constexpr int behindButtons = 0;                         // place of the rows among the parts of the panel: their right end may lie below buttons
 
 std::vector<ChoiceItem> getDefaultRanges()
 {
@@ -21,6 +23,7 @@ std::vector<ChoiceItem> getDefaultRanges()
              { .text = "创业板"_s, .key = "SZI00131" }, { .text = "科创板"_s, .key = "qz_1_sec_101" } };
 }
 
+// Gives each choice its own text as key: the plate beside the text doesn't count.
 std::vector<ChoiceItem> withKeys (std::vector<ChoiceItem> items)
 {
     for (auto& item : items)
@@ -44,6 +47,7 @@ std::vector<ChoiceItem> getDefaultOverlays()
 }
 }
 
+// The conditions above a list of shares: rows of choices, 确定, a link that restores the usual choices, and a button that folds a high panel.
 CSelectStockCondition::CSelectStockCondition() : confirm ("确定"_s), restore ("恢复默认"_s)
 {
     confirm.setFont (makeYaHeiFont (20.0f));
@@ -60,8 +64,8 @@ CSelectStockCondition::CSelectStockCondition() : confirm ("确定"_s), restore (
     restore.onClick = [this] { runCallback (onRestoreDefault); };
     addAndMakeVisible (restore);
 
-    foldBox.onClick = [this] { fold(); };
-    for (auto* arrow : { &down, &up })
+    foldBox.onClick = [this] { foldOrUnfold(); };
+    for (auto* arrow : { &unfoldedArrow, &foldedArrow })
     {
         arrow->setInterceptsMouseClicks (false, false);
         foldBox.addChildComponent (*arrow);
@@ -72,36 +76,38 @@ CSelectStockCondition::CSelectStockCondition() : confirm ("确定"_s), restore (
 
 CSelectStockCondition::~CSelectStockCondition() = default;
 
-//======================================================================================================================
-void CSelectStockCondition::addRow (std::unique_ptr<CResizableArea>& place, std::unique_ptr<CResizableArea> row)
+// Puts a row in the place of the one that the panel had before.
+void CSelectStockCondition::setRow (std::unique_ptr<CResizableArea>& formerRow, std::unique_ptr<CResizableArea> row)
 {
-    place = std::move (row);
-    addAndMakeVisible (*place, 0);                       // buttons at the right stay in front
+    formerRow = std::move (row);
+    addAndMakeVisible (*formerRow, behindButtons);
 }
 
-void CSelectStockCondition::createRangeRow() { addRow (ranges, std::make_unique<CToggleChoice> ("选股范围 :"_s, getDefaultRanges(), rangeCellWidth)); }
+void CSelectStockCondition::createRangeRow() { setRow (ranges, std::make_unique<CToggleChoice> ("选股范围 :"_s, getDefaultRanges(), rangeCellWidth)); }
 
+// The row of signals. The page may name them; otherwise they are the usual ones.
 void CSelectStockCondition::createConditionRow (bool singleChoice, const std::vector<ChoiceItem>& items)
 {
     const auto& choices = items.empty() ? getDefaultSignals (singleChoice) : items;
     if (singleChoice)
-        addRow (signals, std::make_unique<CRadioChoice> ("特色指标 :"_s, choices, radioCellWidth));
+        setRow (signals, std::make_unique<CRadioChoice> ("特色指标 :"_s, choices, radioCellWidth));
     else
-        addRow (signals, std::make_unique<CToggleChoice> ("特色指标 :"_s, choices, toggleCellWidth));
+        setRow (signals, std::make_unique<CToggleChoice> ("特色指标 :"_s, choices, toggleCellWidth));
 }
 
+// The row of conditions that narrow the pool further. The page may name them; otherwise a single choice has the usual ones.
 void CSelectStockCondition::createOverlayRow (bool singleChoice, const std::vector<ChoiceItem>& items)
 {
     if (singleChoice)
-        addRow (overlays, std::make_unique<CRadioChoice> ("叠加条件 :"_s, items.empty() ? getDefaultOverlays() : items, radioCellWidth));
+        setRow (overlays, std::make_unique<CRadioChoice> ("叠加条件 :"_s, items.empty() ? getDefaultOverlays() : items, radioCellWidth));
     else
-        addRow (overlays, std::make_unique<CToggleChoice> ("叠加条件 :"_s, items, toggleCellWidth));
+        setRow (overlays, std::make_unique<CToggleChoice> ("叠加条件 :"_s, items, toggleCellWidth));
 }
 
 void CSelectStockCondition::createSTRow()
 {
     includeST = std::make_unique<STCondition_Component>();
-    addAndMakeVisible (*includeST, 0);
+    addAndMakeVisible (*includeST, behindButtons);
 }
 
 void CSelectStockCondition::createSaveButton()
@@ -113,6 +119,7 @@ void CSelectStockCondition::createSaveButton()
     lookAndFeelChanged();
 }
 
+// The overlays stand in lines of six at most.
 void CSelectStockCondition::setOverlayPerLine()
 {
     if (overlays != nullptr)
@@ -133,15 +140,16 @@ SelectStockChoices CSelectStockCondition::getChoices() const
     return choices;
 }
 
+// Switches the buttons on and off without a report. With `commit`, the choices count as confirmed by the user, too.
 void CSelectStockCondition::setChoices (const SelectStockChoices& choices, bool commit)
 {
-    const auto set = [commit] (CResizableArea* row, const juce::StringArray& chosen, juce::StringArray& kept)
+    const auto set = [commit] (CResizableArea* row, const juce::StringArray& chosen, juce::StringArray& committedInRow)
     {
-        if (row == nullptr)
+        if (row == nullptr)                              // this panel doesn't have the row
             return;
         row->setChoices (chosen);
         if (commit)
-            kept = chosen;
+            committedInRow = chosen;
     };
     set (ranges.get(), choices.ranges, committed.ranges);
     set (signals.get(), choices.signals, committed.signals);
@@ -154,6 +162,7 @@ void CSelectStockCondition::setChoices (const SelectStockChoices& choices, bool 
     }
 }
 
+// For panels where only one signal can be on. An empty text switches it off. With `commit`, the signal counts as confirmed by the user, too.
 void CSelectStockCondition::setSelectedConditions (const juce::String& signal, bool commit)
 {
     if (signals == nullptr)
@@ -167,6 +176,7 @@ void CSelectStockCondition::setSelectedConditions (const juce::String& signal, b
 //======================================================================================================================
 void CSelectStockCondition::setRestoreText (const juce::String& text) { restore.setButtonText (text); }
 
+// For pages where the server may choose in place of the user. Their panels have no other rows than these two.
 void CSelectStockCondition::setChoicesEnabled (bool enabled)
 {
     for (auto* row : { ranges.get(), signals.get() })
@@ -194,7 +204,7 @@ void CSelectStockCondition::setSaveButtonVisible (bool visible)
 
 bool CSelectStockCondition::isSaveButtonVisible() const { return save != nullptr && save->isVisible(); }
 
-//======================================================================================================================
+// The rows that this panel has, from the top.
 std::vector<CResizableArea*> CSelectStockCondition::getRows() const
 {
     std::vector<CResizableArea*> rows;
@@ -204,46 +214,56 @@ std::vector<CResizableArea*> CSelectStockCondition::getRows() const
     return rows;
 }
 
-// Rows leave some room free at the right, the first one at least that of the buttons.
-int CSelectStockCondition::getRowWidth (const CResizableArea& row, int width, bool canFold) const
+// The width that a row of choices may take. Rows leave room free at their right: the first one at least that of the buttons beside it.
+int CSelectStockCondition::getRowWidth (const CResizableArea& row, int width, bool hasFoldButton) const
 {
-    const int buttons = foldGap + (canFold ? rightMargin + foldWidth : 0) + confirmWidth + restoreGap + restoreWidth
-                        + (save != nullptr ? saveGap + saveWidth : 0);
-    const int usualRoom = includeST != nullptr ? 140 : save != nullptr ? 461 : 361;
-    return width - (&row == getRows().front() ? juce::jmax (usualRoom, buttons) : usualRoom);
+    const int saveRoom = save != nullptr ? saveGap + saveWidth : 0;
+    const int usualRoom = includeST != nullptr ? roomBesideRowsWithST : roomBesideRows + saveRoom;
+    const bool isFirstRow = &row == getRows().front();
+    if (! isFirstRow)
+        return width - usualRoom;
+
+    const int foldRoom = hasFoldButton ? rightMargin + foldWidth : 0;
+    const int buttonsRoom = foldGap + foldRoom + confirmWidth + restoreGap + restoreWidth + saveRoom;
+    return width - juce::jmax (usualRoom, buttonsRoom);
 }
 
-int CSelectStockCondition::getHeightWith (int width, bool canFold) const
+// The height of the whole panel, with all lines into which its rows wrap.
+int CSelectStockCondition::getUnfoldedHeight (int width, bool hasFoldButton) const
 {
     int height = rowGap;
     for (const auto* row : getRows())
-        height += rowGap + row->getSizeForWidth (getRowWidth (*row, width, canFold)).y;
+        height += rowGap + row->getSizeForWidth (getRowWidth (*row, width, hasFoldButton)).y;
     return includeST != nullptr ? height + rowGap + lineHeight : height;
 }
 
-// Only what is too high has a button to fold it, which takes room from the first row.
+// A panel gets a button that folds it only if it is high. This button takes room from the first row, which may then need another line.
 int CSelectStockCondition::getPreferredHeight (int width) const
 {
-    const int height = getHeightWith (width, false);
-    return height > foldableHeight ? getHeightWith (width, true) : height;
+    const int heightWithoutFoldButton = getUnfoldedHeight (width, false);
+    const bool needsFoldButton = heightWithoutFoldButton > foldableHeight;
+    return needsFoldButton ? getUnfoldedHeight (width, true) : heightWithoutFoldButton;
 }
 
+// Places the panel in its page, and returns the height that it takes there.
 int CSelectStockCondition::setBoundsForWidth (int x, int y, int width)
 {
     int height = getPreferredHeight (width);
-    foldBox.setVisible (height > foldableHeight);
-    down.setVisible (expanded);
-    up.setVisible (! expanded);
-    if (! expanded && height > foldableHeight)
+    const bool canFold = height > foldableHeight;
+    foldBox.setVisible (canFold);
+    unfoldedArrow.setVisible (isUnfolded);
+    foldedArrow.setVisible (! isUnfolded);
+    if (canFold && ! isUnfolded)
         height = foldedHeight;
     setBounds (x, y, width, height);
-    resized();
+    resized();                                           // the buttons move even if the bounds stay the same
     return height;
 }
 
-void CSelectStockCondition::fold()
+// The page places the panel anew, and gives the list below the rest of the height.
+void CSelectStockCondition::foldOrUnfold()
 {
-    expanded = ! expanded;
+    isUnfolded = ! isUnfolded;
     if (auto* page = getParentComponent())
         page->resized();
 }
@@ -261,12 +281,18 @@ void CSelectStockCondition::resized()
     if (includeST != nullptr)
         includeST->setBounds (0, y, 300, lineHeight);
 
-    // The buttons stand beside the first row.
-    const int confirmY = ! rows.empty() ? rowGap : includeST != nullptr ? rowGap + (lineHeight - confirmHeight) / 2 : 0;
-    const int right = getWidth() - foldGap - (foldBox.isVisible() ? rightMargin + foldWidth : 0);
-    confirm.setBounds (right - confirmWidth, confirmY, confirmWidth, confirmHeight);
-    foldBox.setBounds (right + foldGap, confirmY, foldWidth, confirmHeight);
-    for (auto* arrow : { &down, &up })
+    // The buttons stand beside the first row. Without rows, they are centred on the question for ST shares.
+    int buttonY = 0;
+    if (! rows.empty())
+        buttonY = rowGap;
+    else if (includeST != nullptr)
+        buttonY = rowGap + (lineHeight - confirmHeight) / 2;
+
+    const int foldRoom = foldBox.isVisible() ? rightMargin + foldWidth : 0;
+    const int confirmRight = getWidth() - foldGap - foldRoom;
+    confirm.setBounds (confirmRight - confirmWidth, buttonY, confirmWidth, confirmHeight);
+    foldBox.setBounds (confirmRight + foldGap, buttonY, foldWidth, confirmHeight);
+    for (auto* arrow : { &unfoldedArrow, &foldedArrow })
         arrow->setBounds (foldBox.getLocalBounds().withSizeKeepingCentre (15, 10));
     restore.setBounds (confirm.getX() - restoreGap - restoreWidth, confirm.getBounds().getCentreY() - 9, restoreWidth, lineHeight);
     if (save != nullptr)
@@ -279,8 +305,8 @@ void CSelectStockCondition::lookAndFeelChanged()
     restore.setColour (juce::HyperlinkButton::textColourId, text.withMultipliedAlpha (0.6f));
     for (const int id : { skin::button::fill, skin::button::fillOver })
         foldBox.setColour (id, getSkinColour (skin::selection::treeGroup));
-    down.setColour (text);
-    up.setColour (text);
+    unfoldedArrow.setColour (text);
+    foldedArrow.setColour (text);
     if (save != nullptr)
     {
         for (const int id : { skin::button::fill, skin::button::fillOver })
@@ -292,7 +318,7 @@ void CSelectStockCondition::lookAndFeelChanged()
 
 void CSelectStockCondition::paint (juce::Graphics& g) { g.fillAll (findColour (skin::window::background)); }
 
-//======================================================================================================================
+// The conditions above a list of shares that the server picks on certain days: the user can also choose the day.
 CTargetSelectStockCondition::CTargetSelectStockCondition() : date ("全部"_s)
 {
     date.clearable = true;
@@ -301,6 +327,7 @@ CTargetSelectStockCondition::CTargetSelectStockCondition() : date ("全部"_s)
     CTargetSelectStockCondition::lookAndFeelChanged();
 }
 
+// The user can choose only days on which the server has picked shares.
 void CTargetSelectStockCondition::setAllowedDays (const std::set<Day>& days)
 {
     date.setAllowedDays (days);
@@ -310,9 +337,14 @@ void CTargetSelectStockCondition::setAllowedDays (const std::set<Day>& days)
 void CTargetSelectStockCondition::resized()
 {
     CSelectStockCondition::resized();
-    const auto button = getConfirmBounds();
-    const int x = getWidth() - 165;
-    date.setBounds (x, button.getRight() < x ? (getHeight() - 30) / 2 : button.getBottom() + 5, 150, 30);
+
+    // The date stands at the right end: beside 确定 if there is room, else below.
+    constexpr int dateWidth = 150, dateHeight = 30, margin = 15;
+    const auto confirmArea = getConfirmBounds();
+    const int dateX = getWidth() - margin - dateWidth;
+    const bool hasRoomBesideConfirm = confirmArea.getRight() < dateX;
+    const int dateY = hasRoomBesideConfirm ? (getHeight() - dateHeight) / 2 : confirmArea.getBottom() + 5;
+    date.setBounds (dateX, dateY, dateWidth, dateHeight);
 }
 
 void CTargetSelectStockCondition::lookAndFeelChanged()
@@ -321,6 +353,7 @@ void CTargetSelectStockCondition::lookAndFeelChanged()
     date.setColours (juce::Colour (0xff999999), juce::Colours::transparentWhite, getSkinColour (skin::selection::text));
 }
 
+// Asks whether all conditions may be cleared.
 bool confirmClearing()
 {
     return showMessageComponentDialog ({ .title = "塔恩维克"_s, .heading = "清空所有选股条件"_s, .cancelText = "取消"_s }) == dialogOk;

@@ -61,11 +61,11 @@ protected:
     juce::Rectangle<int> getConfirmBounds() const { return confirm.getBounds(); }
 
 private:
-    int getRowWidth (const CResizableArea& row, int width, bool canFold) const;
-    int getHeightWith (int width, bool canFold) const;
+    int getRowWidth (const CResizableArea& row, int width, bool hasFoldButton) const;
+    int getUnfoldedHeight (int width, bool hasFoldButton) const;
     std::vector<CResizableArea*> getRows() const;        // those there are, from the top
-    void addRow (std::unique_ptr<CResizableArea>& place, std::unique_ptr<CResizableArea> row);
-    void fold();
+    void setRow (std::unique_ptr<CResizableArea>& formerRow, std::unique_ptr<CResizableArea> row);
+    void foldOrUnfold();
 
     std::unique_ptr<CResizableArea> ranges, signals, overlays;
     std::unique_ptr<STCondition_Component> includeST;
@@ -73,10 +73,10 @@ private:
     CFormulaHyperlinkButton restore;
     std::unique_ptr<CHvButton> save;
     DoubleClickCountsOnce<CHvButton> foldBox;
-    CArrowButton down { "arrowBtn", ArrowDirection::down }, up { "arrowBtn", ArrowDirection::up };
+    CArrowButton unfoldedArrow { "arrowBtn", ArrowDirection::down }, foldedArrow { "arrowBtn", ArrowDirection::up };
     SelectStockChoices committed;
     int toggleCellWidth = 160;
-    static inline bool expanded = true;                  // for all panels: the next pool, and the way back, leave the list the same room
+    static inline bool isUnfolded = true;                // for all panels: the next pool, and the way back, leave the list the same room
 
     JUCE_DECLARE_NON_COPYABLE (CSelectStockCondition)
 };

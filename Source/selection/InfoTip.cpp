@@ -4,7 +4,7 @@
 #include "widgets/Fonts.h"
 
 CInfoTipDlg::CInfoTipDlg (const juce::String& text, bool withCancel)
-    : CBaseMessageComponent (withCancel ? PanelButtons::okAndCancel : PanelButtons::ok, true), message (text)
+    : CBaseMessageComponent (withCancel ? PanelButtons::okAndCancel : PanelButtons::ok, true), message (text)          // true: centres a single OK
 {
     setSize (360, 190);
 }
@@ -20,6 +20,7 @@ void CInfoTipDlg::paint (juce::Graphics& g)
     drawLines (g, wrapText (font, message, static_cast<float> (area.getWidth())), area, juce::Justification::centred);
 }
 
+// Tells or asks the user something in the small dialog 提示. While one is open, another isn't shown, and counts as cancelled.
 int showInfoTip (const juce::String& text, bool withCancel)
 {
     static bool isShowing = false;

@@ -27,6 +27,7 @@ public:
 };
 }
 
+// Shows the shares of the user's last selection: name, code and day of each.
 CLastSelectStockResult::CLastSelectStockResult (const std::vector<std::vector<std::string>>& newRows)
     : rows (newRows), font (makeYaHeiFont (17.5f)), look (std::make_unique<HeaderLook>()), exportButton ("导出数据"_s)
 {
@@ -79,25 +80,34 @@ void CLastSelectStockResult::paintCell (juce::Graphics& g, int row, int columnId
     drawText (g, juce::String (rows[place][column]), juce::Rectangle<int> (width, height).reduced (4, 0), juce::Justification::centredLeft, true);
 }
 
+// A click on a share opens its page.
 void CLastSelectStockResult::selectedRowsChanged (int row)
 {
-    if (row >= 0 && row < getNumRows() && rows[static_cast<size_t> (row)].size() >= 2)
-        openStockMinute ({ .params = { .code = juce::String (rows[static_cast<size_t> (row)][1]) } });
+    if (! juce::isPositiveAndBelow (row, getNumRows()))
+        return;
+    constexpr size_t codeColumn = 1;
+    const auto& share = rows[static_cast<size_t> (row)];
+    if (share.size() > codeColumn)
+        openStockMinute ({ .params = { .code = juce::String (share[codeColumn]) } });
 }
 
+// The text file of 导出数据: a line with name, code and day for each share. Two spaces make a short name as wide as the usual four characters.
 juce::String CLastSelectStockResult::writeRows (const std::vector<std::vector<std::string>>& rows)
 {
-    constexpr size_t usualName = 12;                     // bytes of four characters; shorter names are filled up
+    constexpr size_t bytesOfFourCharacters = 12;
     std::string text;
-    for (const auto& row : rows)
+    for (auto row : rows)
     {
-        for (size_t i = 0; i < row.size(); ++i)
-            text += (i > 0 ? "," : "") + row[i] + (i == 0 && row[i].size() < usualName ? "  " : "");
+        if (! row.empty() && row[0].size() < bytesOfFourCharacters)
+            row[0] += "  ";
+        for (size_t column = 0; column < row.size(); ++column)
+            text += (column > 0 ? "," : "") + row[column];
         text += "\r\n";
     }
     return juce::String (text);
 }
 
+// 导出数据: the user chooses a text file, which gets all shares of the table.
 void CLastSelectStockResult::exportRows()
 {
     const platform::FileQuestion question { .title = "另存为"_s, .start = juce::File::getSpecialLocation (juce::File::userHomeDirectory),
@@ -106,8 +116,9 @@ void CLastSelectStockResult::exportRows()
     {
         if (! file.hasFileExtension ("txt"))
         {
+            // The file dialog has asked only whether the name without .txt may be overwritten.
             file = file.getSiblingFile (file.getFileName() + ".txt");
-            if (file.exists() && askOkOrCancel ("提示"_s, "文件已存在，是否覆盖？"_s) != dialogOk)      // the dialog asked about the name without .txt
+            if (file.exists() && askOkOrCancel ("提示"_s, "文件已存在，是否覆盖？"_s) != dialogOk)
                 return;
         }
         if (alive != nullptr && ! replaceFile (file, writeRows (alive->rows)))
@@ -115,13 +126,19 @@ void CLastSelectStockResult::exportRows()
     });
 }
 
+// The shares of the user's last selection: name, code and day of each. Without the file there are none.
 std::vector<std::vector<std::string>> readLastSelection()
 {
     juce::StringArray lines;
     lines.addLines (readOwnFile (platform::fileInRunFolder ("UserCustom/SelectStockCode")).value_or (std::string()));
+
     std::vector<std::vector<std::string>> rows;
     for (const auto& line : lines)
-        if (const auto parts = juce::StringArray::fromTokens (line.trimCharactersAtEnd ("\r"), ",", {}); parts.size() >= 2)
+    {
+        const auto parts = juce::StringArray::fromTokens (line.trimCharactersAtEnd ("\r"), ",", {});
+        const bool hasNameAndCode = parts.size() >= 2;
+        if (hasNameAndCode)
             rows.push_back (toStdStrings (parts));
+    }
     return rows;
 }

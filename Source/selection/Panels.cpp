@@ -13,6 +13,7 @@
 #include "selection/pools/TargetPage.h"
 #include "shell/framework/FeatureWindows.h"
 
+// Page layouts name these panels. Each name gets the function that makes its panel.
 void registerSelectionPanels (PanelFactory& factory)
 {
     constexpr std::pair<const char*, ConstantText> frames[]
@@ -30,7 +31,6 @@ void registerSelectionPanels (PanelFactory& factory)
         { "UniversalPositionList", Pool::publicFunds }, { "TeacherChoice", Pool::choice },
         { "TeacherFunds", Pool::funds }, { "TeacherTechnology", Pool::technical }
     };
-    getFeatureWindows().chooseBlocks = [] { chooseBlocks ({}); };
     factory.add<CBasicSelectStock> ("BasicSelectStock");
     for (const auto& [kind, pool] : pools)
         factory.add (kind, [style = &findPoolStyle (pool)] (const PanelContext& context) { return std::make_unique<PoolPage> (context, *style); });
@@ -40,4 +40,7 @@ void registerSelectionPanels (PanelFactory& factory)
     factory.add<CFundsRevealed> ("FundsRevealed");
     factory.add<ReportComponent> ("ReportAnalysis");
     factory.add<CSelectStockResult> ("SelectStockResult");
+
+    // Web pages can open the block chooser, too. No block is chosen at first, and the page doesn't hear what the user chooses.
+    getFeatureWindows().chooseBlocks = [] { chooseBlocks ({}); };
 }

@@ -8,44 +8,25 @@
 
 namespace
 {
-constexpr int margin = 11, captionWidth = 100, sentenceX = 14, rightMargin = 20, noticeGap = 20;
+constexpr int margin = 11, captionWidth = 100, sentenceX = 14, rightMargin = 20, gap = 20, fundsTopGap = 60;
 }
 
 CBasicSelectStockHead::CBasicSelectStockHead (ListKind itsKind) : kind (itsKind), font (makeYaHeiFont (17.5f)) {}
 
-bool CBasicSelectStockHead::showsSummary() const { return kind == ListKind::oneKey; }
-bool CBasicSelectStockHead::showsCount() const { return kind == ListKind::conditions || isTimeOnRight(); }
+// 一键三雕 tells the number of shares in a whole sentence: "共有12只符合条件的股票".
+bool CBasicSelectStockHead::showsCountAsSentence() const { return kind == ListKind::oneKey; }
 
+// These lists tell the number of shares as a title: "选股结果：12只". Strategies tell none.
+bool CBasicSelectStockHead::showsCountAsTitle() const { return kind == ListKind::conditions || isTimeOnRight(); }
+
+// In these lists, the update time stands at the right end of the strip; in others, behind the texts at the left.
 bool CBasicSelectStockHead::isTimeOnRight() const
 {
     return kind == ListKind::featureIndicator || kind == ListKind::fundsRevealed || kind == ListKind::contested || kind == ListKind::holdings
         || kind == ListKind::marginTrading;
 }
 
-void CBasicSelectStockHead::setCaption (const juce::String& text)
-{
-    caption = text;
-    resized();
-}
-
-void CBasicSelectStockHead::setCount (int newCount)
-{
-    count = newCount;
-    resized();
-}
-
-void CBasicSelectStockHead::setUpdateTime (const juce::String& time)
-{
-    updateTime = time;
-    resized();
-}
-
-void CBasicSelectStockHead::setNotice (const juce::String& text)
-{
-    notice = text;
-    resized();
-}
-
+// Adds or removes the switch 资金Top, which puts the shares with the largest amounts first.
 void CBasicSelectStockHead::setShowFundsTop (bool show)
 {
     fundsTop = nullptr;
@@ -66,10 +47,12 @@ void CBasicSelectStockHead::setFundsTop (bool on)
         fundsTop->setToggleState (on, juce::dontSendNotification);
 }
 
+// The button at the right end, which opens past results. Without an action, the list has no such button.
 void CBasicSelectStockHead::setHistoryButton (const juce::String& text, std::function<void()> onClick)
 {
     history = nullptr;
-    if (onClick != nullptr)
+    const bool hasAction = onClick != nullptr;
+    if (hasAction)
     {
         history = std::make_unique<CHvButton> (text);
         history->styleAsAction();
@@ -97,12 +80,12 @@ void CBasicSelectStockHead::addLink (const juce::String& text, std::function<voi
     resized();
 }
 
-//======================================================================================================================
+// Lays out the strip. Texts, switch and links follow each other from the left; the history button stands at the right end.
 void CBasicSelectStockHead::resized()
 {
     texts.clear();
-    int x = showsCount() ? margin : sentenceX;
-    const auto add = [&] (const juce::String& text)
+    int x = showsCountAsTitle() ? margin : sentenceX;
+    const auto addText = [&] (const juce::String& text)
     {
         texts.push_back ({ text, x });
         x += getTextWidth (font, text) + 1;
@@ -110,43 +93,44 @@ void CBasicSelectStockHead::resized()
 
     if (caption.isNotEmpty())
     {
-        add (caption);
+        addText (caption);
         x = juce::jmax (x + margin, captionWidth);
     }
-    if (showsCount())
-        add ("选股结果："_s + juce::String (count) + "只"_s);
+    if (showsCountAsTitle())
+        addText ("选股结果："_s + juce::String (count) + "只"_s);
     if (fundsTop != nullptr)
     {
-        fundsTop->setBounds (x + 60, 0, fundsTop->getSuitWidth(), getHeight());
+        fundsTop->setBounds (x + fundsTopGap, 0, fundsTop->getSuitWidth(), getHeight());
         x = fundsTop->getRight();
     }
     for (auto& link : links)
     {
-        link->setBounds (x + noticeGap, 0, getTextWidth (font, link->getButtonText()) + 2, getHeight());
+        link->setBounds (x + gap, 0, getTextWidth (font, link->getButtonText()) + 2, getHeight());
         x = link->getRight();
     }
-    if (showsSummary())
-        add ("共有"_s + juce::String (count) + "只符合条件的股票，"_s);
+    if (showsCountAsSentence())
+        addText ("共有"_s + juce::String (count) + "只符合条件的股票，"_s);
 
-    int right = getWidth() - rightMargin;
+    int freeRight = getWidth() - rightMargin;
     if (history != nullptr && history->isVisible())
     {
-        const int width = getTextWidth (font, history->getButtonText()) + 20;
-        history->setBounds (right - width, 0, width, getHeight());
-        right -= width + 10;
+        const int buttonWidth = getTextWidth (font, history->getButtonText()) + 20;
+        history->setBounds (freeRight - buttonWidth, 0, buttonWidth, getHeight());
+        freeRight -= buttonWidth + 10;
     }
+
     if (updateTime.isNotEmpty())
     {
         const auto text = updateTime + "更新"_s;
         if (isTimeOnRight())
-            texts.push_back ({ text, right - getTextWidth (font, text) - 1 });
+            texts.push_back ({ text, freeRight - getTextWidth (font, text) - 1 });
         else
-            add (text);
+            addText (text);
     }
     if (notice.isNotEmpty())
     {
-        x += noticeGap;
-        add (notice);
+        x += gap;
+        addText (notice);
     }
     repaint();
 }

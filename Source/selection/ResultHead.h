@@ -12,11 +12,11 @@ class CBasicSelectStockHead : public juce::Component
 public:
     explicit CBasicSelectStockHead (ListKind kind);      // the kind of the list below
 
-    void setCaption (const juce::String& text);          // in front of the rest
-    void setCount (int newCount);
+    void setCaption (const juce::String& text) { setAndLayOut (caption, text); }                 // in front of the rest
+    void setCount (int newCount) { setAndLayOut (count, newCount); }
     int getCount() const { return count; }
-    void setUpdateTime (const juce::String& time);       // empty: not known
-    void setNotice (const juce::String& text);           // why the list is not the newest; empty: it is
+    void setUpdateTime (const juce::String& time) { setAndLayOut (updateTime, time); }           // empty: not known
+    void setNotice (const juce::String& text) { setAndLayOut (notice, text); }                   // why the list is not the newest; empty: it is
     const juce::String& getNotice() const { return notice; }
 
     void setShowFundsTop (bool show);                    // "资金Top": those with the largest amounts first
@@ -37,8 +37,13 @@ public:
 private:
     struct Text { juce::String text; int x = 0; };
 
-    bool showsSummary() const;                           // a sentence instead of title and count
-    bool showsCount() const;
+    template <typename Value> void setAndLayOut (Value& shownValue, const Value& newValue)
+    {
+        shownValue = newValue;
+        resized();
+    }
+    bool showsCountAsSentence() const;
+    bool showsCountAsTitle() const;
     bool isTimeOnRight() const;
 
     const ListKind kind;

@@ -11,118 +11,144 @@ constexpr int sidebarWidth = 120, entryHeight = 36;
 const char* const advertPage = "advert_page";
 }
 
+// A page with a sidebar, whose entries open sub-pages such as strategies and rankings.
 TeacherSelector::TeacherSelector (const PanelContext& context, const juce::String& itsTitle)
     : BaseComponent (context), title (itsTitle)
 {
     addAndMakeVisible (page);
 }
 
+// The usage records learn that the user has left the sub-page, and which share he looked at last.
 TeacherSelector::~TeacherSelector()
 {
-    if (auto* records = QZBuriedMgr::getInstance(); records != nullptr && shownEntry.isNotEmpty())
+    auto* usageRecords = QZBuriedMgr::getInstance();
+    if (usageRecords != nullptr && shownEntryId.isNotEmpty())
     {
-        records->setStockInfo ({ getStockCode(), getStockName() });
-        records->leaveAllPages();
+        usageRecords->setStockInfo ({ getStockCode(), getStockName() });
+        usageRecords->leaveAllPages();
     }
 }
 
+// If the user was on this page before, its sub-pages get back the state that they had then. The state of the last one is kept apart.
+void TeacherSelector::restoreSubPageStates (const juce::var& pageState)
+{
+    if (auto* pages = pageState["pages"].getDynamicObject())
+        for (const auto& [entryId, state] : pages->getProperties())
+            subPageStates[entryId.toString()] = state;
+    const auto stateOfLastSubPage = pageState["pageInfo"];
+    if (! stateOfLastSubPage.isVoid())
+        subPageStates[pageState["curPageId"].toString()] = stateOfLastSubPage;
+}
+
+// Makes the sidebar, which opens its first sub-page, or the one that the user left open when he was here before.
 void TeacherSelector::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
     if (! settings["siderBar"].isObject())
         return;
 
-    const auto kept = getStateToRestore();
-    if (auto* pages = kept["pages"].getDynamicObject())
-        for (const auto& [id, state] : pages->getProperties())
-            states[id.toString()] = state;
-    if (const auto state = kept["pageInfo"]; ! state.isVoid())
-        states[kept["curPageId"].toString()] = state;
-
-    // The entry that was on is opened at once.
+    const auto stateToRestore = getStateToRestore();
+    restoreSubPageStates (stateToRestore);
     const auto entries = settings["siderBar"].clone();
-    if (const int keptEntry = readInt (kept, "curPageType", -1); keptEntry >= 0)
+    const int lastEntry = readInt (stateToRestore, "curPageType", -1);
+    const bool wasHereBefore = lastEntry >= 0;
+    if (wasHereBefore)
     {
-        entries.getDynamicObject()->setProperty ("current", keptEntry);
-        chosenByUser = true;
+        entries.getDynamicObject()->setProperty ("current", lastEntry);
+        isChosenByUser = true;
     }
 
     sidebar = std::make_unique<CSideBarComponentHorizontal> (PanelContext { .componentName = "siderBar", .groupName = title });
     sidebar->entryHeight = entryHeight;
-    sidebar->onItemSelected = [this] (const juce::String& function, const juce::String& id) { return entryChosen (function, id); };
+    sidebar->onItemSelected = [this] (const juce::String& subPage, const juce::String& entryId) { return entryChosen (subPage, entryId); };
     sidebar->hasShownPageFailed = [this] { return page.hasFailed(); };
     addAndMakeVisible (*sidebar);
-    sidebar->applyLayoutParams (entries);                // chooses an entry
-    if (sidebar->getSelectedIndex() < 0)
-        sidebar->refreshSelection();                     // the user has lost the right to the kept entry
-    chosenByUser = true;
+    sidebar->applyLayoutParams (entries);                // opens the first sub-page
+    if (sidebar->getSelectedIndex() < 0)                 // the user has lost the right to the sub-page that he left open
+        sidebar->refreshSelection();
+    isChosenByUser = true;                               // from now on, only the user opens sub-pages
     resized();
 }
 
-bool TeacherSelector::entryChosen (const juce::String& function, const juce::String& id)
+// Keeps the state of the sub-page on show for when the user comes back to it, and tells the usage records that he leaves it.
+void TeacherSelector::leaveSubPage()
 {
-    const auto entryTitle = sidebar->getSelectedTitle();
-    auto& records = *QZBuriedMgr::getInstance();
-    if (shownEntry.isNotEmpty())
-    {
-        if (const auto state = page.getContent().getPageState(); ! state.isVoid())
-            states[shownEntry] = state;
-        records.setStockInfo ({ getStockCode(), getStockName() });
-        records.leavePage();
-    }
-    records.enterPage (entryTitle);
-    shownEntry = id;
-
-    const auto& rights = *Function_Mgr::getInstance();
-    if (rights.checkPermission (id) == FunctionRight::notUsable)
-    {
-        const auto record = rights.getFunction (id);
-        const bool hasAdvert = record.clickAction == ClickAction::address;
-        loadSubPage (hasAdvert ? advertPage : "no_permission", {}, hasAdvert ? record.clickText : juce::String());
-        return true;
-    }
-
-    auto state = states[id];
-    if (state.isVoid())
-        state = makeObject ({ { "switch", chosenByUser } });
-    loadSubPage (function, state);
-    return true;
+    const auto state = page.getContent().getPageState();
+    if (! state.isVoid())
+        subPageStates[shownEntryId] = state;
+    auto& usageRecords = *QZBuriedMgr::getInstance();
+    usageRecords.setStockInfo ({ getStockCode(), getStockName() });
+    usageRecords.leavePage();
 }
 
+// An entry of the sidebar was chosen: shows its sub-page. A user without the right to it sees an advert or a notice in its place.
+bool TeacherSelector::entryChosen (const juce::String& subPage, const juce::String& entryId)
+{
+    constexpr bool isChoiceAccepted = true;
+    const auto entryTitle = sidebar->getSelectedTitle();
+    if (shownEntryId.isNotEmpty())
+        leaveSubPage();
+    QZBuriedMgr::getInstance()->enterPage (entryTitle);
+    shownEntryId = entryId;
+
+    const auto& rights = *Function_Mgr::getInstance();
+    if (rights.checkPermission (entryId) == FunctionRight::notUsable)
+    {
+        const auto function = rights.getFunction (entryId);
+        const bool hasAdvert = function.clickAction == ClickAction::address;
+        loadSubPage (hasAdvert ? advertPage : "no_permission", {}, hasAdvert ? function.clickText : juce::String());
+        return isChoiceAccepted;
+    }
+
+    auto state = subPageStates[entryId];
+    const bool isFirstVisit = state.isVoid();
+    if (isFirstVisit)
+        state = makeObject ({ { "switch", isChosenByUser } });                   // the sub-page may open differently if it came up by itself
+    loadSubPage (subPage, state);
+    return isChoiceAccepted;
+}
+
+// Shows a page beside the sidebar. In web addresses, "#switch#" becomes 1 if the user has chosen the page himself. An advert has its own address.
 void TeacherSelector::loadSubPage (const juce::String& name, const juce::var& state, const juce::String& advertAddress)
 {
     if (name.isEmpty())
         return;
-    page.showPage ({ .name = name + ".json", .groupName = getGroupName(), .entryTitle = sidebar->getSelectedTitle(),
-                     .extend = state, .urlFilter = [advertAddress, byUser = chosenByUser] (juce::String& url)
+    const auto changeAddress = [advertAddress, byUser = isChosenByUser] (juce::String& address)
     {
-        url = advertAddress.isNotEmpty() ? advertAddress : url.replace ("#switch#", byUser ? "1" : "0");
-    } });
+        address = advertAddress.isNotEmpty() ? advertAddress : address.replace ("#switch#", byUser ? "1" : "0");
+    };
+    page.showPage ({ .name = name + ".json", .groupName = getGroupName(), .entryTitle = sidebar->getSelectedTitle(),
+                     .extend = state, .urlFilter = changeAddress });
 }
 
+// Commands from other panels are for the sidebar and the sub-page, too.
 void TeacherSelector::handleMessage (const juce::Message& message)
 {
     BaseComponent::handleMessage (message);
-    if (! commandValid)
+    const bool isCommand = commandValid;                 // the call above has found out
+    if (! isCommand)
         return;
     for (auto* panel : { static_cast<BaseComponent*> (sidebar.get()), getMainInnerPanel() })
         if (panel != nullptr)
             panel->handleMessage (message);
 }
 
+// Which sub-page is open, and the state of each that the user has opened.
 juce::var TeacherSelector::getPageState() const
 {
     juce::NamedValueSet pages;
-    for (const auto& [id, state] : states)
-        pages.set (id, state);
+    for (const auto& [entryId, state] : subPageStates)
+        pages.set (entryId, state);
     return makeObject ({ { "curPageType", sidebar != nullptr ? sidebar->getSelectedIndex() : -1 },
                          { "curPageId", sidebar != nullptr ? sidebar->getSelectedId() : juce::String() },
                          { "pageInfo", page.getContent().getPageState() }, { "pages", makeObject (pages) } });
 }
 
+// Escape leads back to the sub-page that was open before, if there was one. All other keys are for the sub-page on show.
 bool TeacherSelector::keyPressed (const juce::KeyPress& key)
 {
-    return (key == juce::KeyPress::escapeKey && sidebar != nullptr && sidebar->goBack()) || page.getContent().dispatchToActive (key);
+    const bool hasGoneBack = key == juce::KeyPress::escapeKey && sidebar != nullptr && sidebar->goBack();
+    return hasGoneBack || page.getContent().dispatchToActive (key);
 }
 
 void TeacherSelector::setVisible (bool shouldBeVisible)

@@ -28,16 +28,18 @@ public:
     void paint (juce::Graphics& g) override;
 
 private:
-    bool entryChosen (const juce::String& function, const juce::String& id);
+    void restoreSubPageStates (const juce::var& pageState);
+    bool entryChosen (const juce::String& subPage, const juce::String& entryId);
+    void leaveSubPage();
     void loadSubPage (const juce::String& name, const juce::var& state, const juce::String& advertAddress = {});
     BaseComponent* getMainInnerPanel() const override { return page.getContent().findActiveComponent(); }
 
     const juce::String title;
     std::unique_ptr<SidebarComponent> sidebar;
     PageArea page;
-    std::map<juce::String, juce::var> states;            // of the sub-pages, by entry
-    juce::String shownEntry;
-    bool chosenByUser = false;                           // else the sub-page came up by itself; web addresses get this in place of "#switch#"
+    std::map<juce::String, juce::var> subPageStates;     // by the id of the entry
+    juce::String shownEntryId;
+    bool isChosenByUser = false;                         // else the sub-page came up by itself
 
     JUCE_DECLARE_NON_COPYABLE (TeacherSelector)
 };
