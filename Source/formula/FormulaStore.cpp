@@ -61,6 +61,7 @@ CFormulaMgr::CFormulaMgr (std::string folderToUse) : folder (std::move (folderTo
         groupTree[id] = { id, getGroupName (id), {} };
 }
 
+// Saves the user's list of common formulas if it has changed. A store that never read the files must not write over them.
 CFormulaMgr::~CFormulaMgr()
 {
     if (isLoaded && getCommonNames() != savedCommonNames)
@@ -160,6 +161,7 @@ CFormulaMgr::Formulas CFormulaMgr::getFormulasOfGroup (const std::string& group)
     return result;
 }
 
+// The names of the combinations of indicators that can be shown together.
 std::vector<std::string> CFormulaMgr::getGroupNames() const
 {
     std::vector<std::string> names;

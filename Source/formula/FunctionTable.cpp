@@ -645,7 +645,6 @@ std::unordered_map<std::string, const FormulaFunction*> makeNameIndex()
     return index;
 }
 
-// The functions that can be called, sorted by their id.
 std::vector<const FormulaFunction*> makeIdIndex()
 {
     std::vector<const FormulaFunction*> index;

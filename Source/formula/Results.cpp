@@ -26,7 +26,7 @@ double CDataArray::getValue (int index) const
     return hasValue ? values[static_cast<size_t> (index)] : invalidValue;
 }
 
-// Finds the smallest and largest value from start to end, both included. Missing values don't count.
+// Finds the smallest and largest value from start to end, both included. If all are missing, these are -DBL_MAX and DBL_MAX.
 // False if this range isn't inside the part of the series that has values.
 bool CDataArray::getMaxMin (double& minimum, double& maximum, int start, int end) const
 {

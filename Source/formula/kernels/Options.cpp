@@ -19,7 +19,8 @@ double getDistribution (double x)
 
 // What an option is worth (price) by the formula of Black and Scholes, and how that reacts: to the underlying price (delta; gamma is delta's own
 // reaction), to a day that passes (theta), to volatility (vega) and to interest (rho). d1 and d2 are the usual names of the formula's terms.
-// Vega and rho are in the units that formulas of the terminal expect: divided by 90 and by 365. The implied volatility isn't computed: it is 0.
+// Vega and rho are in the units that formulas expect: divided by 90 and by 365. The implied volatility isn't computed: it is 0.
+// Without a price or volatility there is nothing to compute: the result is the smallest number that doesn't count as 0.
 double getOptionFigure (OptionFigure figure, const OptionTerms& terms)
 {
     if (! (terms.volatility > smallestNonZero && terms.price > smallestNonZero))

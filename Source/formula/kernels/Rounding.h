@@ -48,8 +48,7 @@ inline bool haveOneScale (const double* sums, int count, double factor)
     return others == 0;
 }
 
-// What stands for a sum or an average: its rounded value. But an average that differs from the newest value of its window by a rounding error
-// only becomes that value, which may have more digits than rounding keeps. Sums are given without a newest value.
+// The result for a sum is its rounded value. An average that differs from the newest value of its window only by a rounding error becomes that value.
 inline double chooseResult (double /*sum*/, double rounded) { return rounded; }
 inline double chooseResult (double average, double rounded, double newest)
 {

@@ -1,5 +1,5 @@
 // Windows that slide over a series in constant time per bar and without the errors of a running difference: a window is the
-// end of one block and the beginning of the next.
+// end of one block and the beginning of the next. Results can't be written over the series itself.
 #pragma once
 
 #include "formula/kernels/Kernels.h"
@@ -12,7 +12,6 @@
 // Joins the `length` values up to each bar by `join`, which adds two values or chooses the better one. The results begin at first + length - 1.
 // The series is cut into blocks of `length` values. So each window is the end of one block and the beginning of the next. One run backwards
 // through a block joins all such ends, and one run forwards joins the beginnings: a bar takes two steps, however long the windows are.
-// `out` isn't the series itself.
 template <typename Join, typename GetValue> void slideWindow (GetValue getValue, double* out, int first, int count, int length, Join join)
 {
     for (int block = first; block + length <= count; block += length)

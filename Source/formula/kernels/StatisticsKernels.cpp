@@ -71,7 +71,7 @@ void sumSquares (const double* x, double* out, int start, int end, int length)
 
 // For the window that ends at each bar from start up to end: the sum of the squared distances of its values from their mean. Takes half the time
 // of sumSquares: from one window to the next it adds the new value and subtracts the one that leaves.
-// Returns false if the results are too inexact. That is so if a result is tiny beside the sums that it was subtracted from, or if a value is missing.
+// Returns false if the results are too inexact: one is tiny beside the sums from which it was found by subtraction, or a value is missing.
 bool sumSquaresQuickly (const double* x, double* out, int start, int end, int length)
 {
     constexpr double smallestPart = 1e-6;
@@ -116,7 +116,7 @@ template <Deviation kind> int deviation (const KernelCall& call)
     return start;
 }
 
-// NaN if a value is missing.
+// The mean of the values; NaN (not a number) if one of them is missing.
 double getMean (const double* values, int length)
 {
     double sum = 0;
@@ -135,7 +135,7 @@ double getAbsoluteDeviation (const double* values, int length)
     return sum / length;
 }
 
-// The deviation of one window. That of a single value, as a sample, is 0 here, while `deviation`, for windows of one length, gives none.
+// How far the values of a window are from their mean, in one of the ways of Deviation. For a sample of a single value it is 0.
 template <Deviation kind> double getDeviation (const double* values, int length)
 {
     const bool isSample = kind == Deviation::sample || kind == Deviation::sampleVariance;
