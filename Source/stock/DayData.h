@@ -13,20 +13,21 @@ public:
     void clear();                                        // back to the end of an empty list
     void setRoom (int rows);
     void setCount (int rows);                            // how long the list is
-    void moveTo (int firstRow);                          // this row leads the page, unless the page follows the end
+    void moveTo (int row);                               // this row leads the page, unless the page follows the end
 
     bool pageUp();                                       // false: nothing moved
     bool pageDown();
 
     int  getFirst() const;
-    int  getEnd() const;                                 // behind the last one
+    int  getEnd() const;                                 // behind the last row on show
 
 private:
-    int getFirstAtEnd() const;                           // when the window stands at the list's end
+    int getFirstAtEnd() const;
 
-    int room = 0, count = 0, first = 0;
-    bool followsEnd = true;
-    bool reachedEnd = false;                             // by paging down, so the next new row is followed
+    int rowsPerPage = 0, listLength = 0;
+    int firstRow = 0;                                    // on show, unless the page follows the newest row
+    bool followsNewestRow = true;
+    bool hasPagedToLastRow = false;                      // so the page follows the next new row
 };
 
 class DayData
@@ -96,7 +97,7 @@ class CTickGraph_Data : public DayData
 {
 public:
     const std::vector<PriceLevel>& getLevels() const { return levels; }
-    double  getShare (const PriceLevel& level) const;    // of the day's volume, percent
+    double  getPercentOfDay (const PriceLevel& level) const;
     int64_t getMaxVolume() const { return maxVolume; }   // largest total of one price
 
     void setPriceVolume (const std::vector<v1::stPriVol>& records);      // new prices, and known ones with new volumes
@@ -106,9 +107,10 @@ private:
     void unsubscribe() override { subscription = nullptr; }
     void clear() override;
     void arrived (const norvek::PriceVolume& message);
-    int64_t keyOf (double price) const;                  // whole units of the last decimal
+    int64_t toWholeUnits (double price) const;
+    std::vector<PriceLevel>::iterator findPosition (double price);
 
     std::vector<PriceLevel> levels;
-    int64_t volume = 0, maxVolume = 0;
+    int64_t dayVolume = 0, maxVolume = 0;
     std::unique_ptr<LiveObject<IPriVol>> subscription;
 };

@@ -35,7 +35,8 @@ protected:
 
 private:
     void openPage();
-    bool turnPage (bool up);                             // false: it is at its end
+    bool showPageAbove();
+    bool showPageBelow();
 
     DayData& data;
     const OpenPage openFullPage;
@@ -82,6 +83,8 @@ private:
     void drawRow (juce::Graphics& g, juce::Rectangle<float> cell, const v1::Tick& tick, const v1::Tick* previous) const;
     const juce::Image& getPicture (juce::Rectangle<int> cell, const v1::Tick& tick, const v1::Tick* previous);
     void drawColumnHeader (juce::Graphics& g, juce::Rectangle<float> area) const;
+    void drawColumn (juce::Graphics& g, juce::Rectangle<float> area, size_t firstOfColumn, int numRows);
+    void dropPicturesOutOfSight();
 
     std::unordered_map<int64_t, Picture> pictures;                               // of the rows on show, by time
 };
@@ -111,5 +114,7 @@ public:
     void paint (juce::Graphics& g) override;
 
 private:
+    void drawColumnTitles (juce::Graphics& g, juce::Rectangle<float> area) const;
+    void drawRow (juce::Graphics& g, juce::Rectangle<float> row, int index) const;
     int getRoom() const override;
 };

@@ -12,7 +12,7 @@
 
 namespace
 {
-enum class Form { amount, percent, amountAndPercent };
+enum class Form { amount, percent, percentInGroups };   // the last is shortened by 万 and 亿 like an amount, and has a % even if it is missing
 
 struct Entry
 {
@@ -39,25 +39,40 @@ constexpr Entry entries[]
     { "总负债", &v1::Financial::totalLiabilities },
     { "股东权益", &v1::Financial::equity },
     { "资本公积金", &v1::Financial::capitalReserve },
-    { "资产负债率", &v1::Financial::debtRatio, Form::amountAndPercent },
+    { "资产负债率", &v1::Financial::debtRatio, Form::percentInGroups },
 };
 constexpr int emptyRowsBelow = 2;
+constexpr int leftMargin = 13, rightMargin = 13;
 
+// Large amounts are given in 亿 (a hundred million) or 万 (ten thousand).
+juce::String formatAmountInGroups (double amount)
+{
+    if (amount >= 1e8)
+        return formatFixed (amount / 1e8, 2) + "亿"_s;
+    if (amount >= 1e4)
+        return formatFixed (amount / 1e4, 2) + "万"_s;
+    return formatFixed (amount, 2);
+}
+
+juce::String formatPercent (double percent)
+{
+    const bool isZero = std::abs (percent) < DBL_EPSILON;
+    return isZero ? "0.00" : formatFixed (percent, 2) + "%";
+}
+
+// A figure of the company's report as users read it. A value that isn't finite wasn't published.
 juce::String format (double value, Form form)
 {
-    const juce::String unit (form == Form::amount ? "" : "%");
-    if (! std::isfinite (value))
-        return getMissingText() + (form == Form::amountAndPercent ? unit : juce::String());
-    if (form == Form::percent && std::abs (value) < DBL_EPSILON)
-        return "0.00";
-    if (form != Form::percent && value >= 1e8)
-        return formatFixed (value / 1e8, 2) + "亿"_s + unit;
-    if (form != Form::percent && value >= 1e4)
-        return formatFixed (value / 1e4, 2) + "万"_s + unit;
-    return formatFixed (value, 2) + unit;
+    const bool isPublished = std::isfinite (value);
+    if (form == Form::percentInGroups)
+        return (isPublished ? formatAmountInGroups (value) : getMissingText()) + "%";
+    if (! isPublished)
+        return getMissingText();
+    return form == Form::percent ? formatPercent (value) : formatAmountInGroups (value);
 }
 }
 
+// The company's key figures, each with its label and its value as text.
 std::vector<FinancialFigure> getFinancialFigures (const v1::Financial& record)
 {
     std::vector<FinancialFigure> figures;
@@ -67,9 +82,9 @@ std::vector<FinancialFigure> getFinancialFigures (const v1::Financial& record)
 }
 
 //======================================================================================================================
-FinancialView::FinancialView (const PanelContext& context) : StockPanel (context), figures (getFinancialFigures ({}))
+FinancialView::FinancialView (const PanelContext& context) : StockPanel (context)
 {
-    figures.resize (figures.size() + emptyRowsBelow);
+    setFigures ({});
     list.setModel (this);
     list.setRowHeight (22);
     list.setColour (juce::ListBox::backgroundColourId, juce::Colours::transparentBlack);
@@ -77,11 +92,17 @@ FinancialView::FinancialView (const PanelContext& context) : StockPanel (context
     addAndMakeVisible (list);
 }
 
+void FinancialView::setFigures (const v1::Financial& report)
+{
+    figures = getFinancialFigures (report);
+    figures.resize (figures.size() + emptyRowsBelow);
+}
+
+// Shows the figures that the company has published last.
 void FinancialView::startFollowing()
 {
-    const auto published = v1::QZdata_getFin ({ params.code.toStdString() });
-    figures = getFinancialFigures (published.empty() ? v1::Financial() : *published.front());
-    figures.resize (figures.size() + emptyRowsBelow);
+    const auto reports = v1::QZdata_getFin ({ params.code.toStdString() });
+    setFigures (reports.empty() ? v1::Financial() : *reports.front());
     list.updateContent();
     list.repaint();
 }
@@ -93,7 +114,7 @@ void FinancialView::reloadData()
 }
 
 void FinancialView::paint (juce::Graphics& g) { drawFrame (g, skin::finance::frame); }
-void FinancialView::resized() { list.setBounds (getLocalBounds().reduced (1).withTrimmedLeft (13)); }
+void FinancialView::resized() { list.setBounds (getLocalBounds().reduced (1).withTrimmedLeft (leftMargin)); }
 
 void FinancialView::paintListBoxItem (int row, juce::Graphics& g, int width, int height, bool)
 {
@@ -101,10 +122,10 @@ void FinancialView::paintListBoxItem (int row, juce::Graphics& g, int width, int
         return;
 
     const auto& figure = figures[static_cast<size_t> (row)];
-    const int column = (width - 13) / 2;
+    const int columnWidth = (width - rightMargin) / 2;
     g.setFont (makeYaHeiFont (18.0f));
     g.setColour (getSkinColour (skin::finance::label));
-    drawText (g, figure.label, 0, 0, column, height, juce::Justification::centredLeft);
+    drawText (g, figure.label, 0, 0, columnWidth, height, juce::Justification::centredLeft);
     g.setColour (getSkinColour (skin::finance::value));
-    drawText (g, figure.value, column, 0, column, height, juce::Justification::centredRight);
+    drawText (g, figure.value, columnWidth, 0, columnWidth, height, juce::Justification::centredRight);
 }

@@ -14,21 +14,24 @@ const juce::Colour lineColour (0xff585858);
 
 int signColour (double value, int zeroColour) { return value > 0 ? riseColour : value < 0 ? fallColour : zeroColour; }
 
+// Draws the label at the left of the area, and returns the room beside it for the value.
 juce::Rectangle<float> drawLabel (juce::Graphics& g, const juce::String& text, juce::Rectangle<float> area)
 {
     g.setColour (getSkinColour (labelColour));
-    drawText (g, text, area.removeFromLeft (static_cast<float> (getTextWidth (g.getCurrentFont(), text) + 2)),
-              juce::Justification::centredLeft, false);
+    const auto labelWidth = static_cast<float> (getTextWidth (g.getCurrentFont(), text) + 2);
+    drawText (g, text, area.removeFromLeft (labelWidth), juce::Justification::centredLeft, false);
     return area;
 }
 
-void drawSide (juce::Graphics& g, const juce::String& side, juce::Rectangle<float> area)
+// Beside the five offers stands 卖盘, beside the five bids 买盘, with one character above the other.
+void drawSideOfOrderBook (juce::Graphics& g, const juce::String& sellOrBuy, juce::Rectangle<float> area)
 {
-    drawText (g, side, area.removeFromTop (area.getHeight() / 2 - 4), juce::Justification::centredBottom);
+    drawText (g, sellOrBuy, area.removeFromTop (area.getHeight() / 2 - 4), juce::Justification::centredBottom);
     drawText (g, "盘"_s, area, juce::Justification::centredTop);
 }
 }
 
+// The order book from top to bottom: five offers, the highest price first, and below them five bids, the lowest price last.
 std::vector<OrderLevel> getOrderLevels (const v1::FiveOrder& orders, const v1::ObjInfo& security)
 {
     constexpr int levelsPerSide = 5;
@@ -42,6 +45,7 @@ std::vector<OrderLevel> getOrderLevels (const v1::FiveOrder& orders, const v1::O
     return levels;
 }
 
+// By how much the shares wanted by buyers exceed those offered by sellers: first in percent (委比), then in hands (委差).
 std::pair<juce::String, juce::String> getOrderBalance (const v1::FiveOrder& orders, const v1::ObjInfo& security)
 {
     const int decimals = security.decimals < 0 ? 2 : security.decimals;
@@ -50,6 +54,7 @@ std::pair<juce::String, juce::String> getOrderBalance (const v1::FiveOrder& orde
     return { sign + formatFixed (orders.orderRatio, decimals) + "%", sign + formatAmount (hands, decimals) };
 }
 
+// The order book: the balance of all orders in the top row, then five offers, and five bids below them.
 void CStockInfoFive::paint (juce::Graphics& g)
 {
     drawFrame (g, skin::stockInfo::frame);
@@ -63,45 +68,48 @@ void CStockInfoFive::paint (juce::Graphics& g)
     g.setColour (lineColour);
     g.fillRect (juce::Rectangle<float> (1, 30, bounds.getWidth() - 2, 0.5f));
 
-    auto sides = area.removeFromLeft (55).withTrimmedRight (15);
+    auto sides = area.removeFromLeft (55).withTrimmedRight (15);                 // the names of both halves, at the left
     g.setColour (getSkinColour (labelColour));
-    drawSide (g, "卖"_s, sides.removeFromTop (sides.getHeight() / 2));
-    drawSide (g, "买"_s, sides);
+    drawSideOfOrderBook (g, "卖"_s, sides.removeFromTop (sides.getHeight() / 2));
+    drawSideOfOrderBook (g, "买"_s, sides);
 
     drawLevels (g, area, orders);
     g.setColour (lineColour);
     g.fillRect (juce::Rectangle<float> (0, std::round (area.getCentreY()), bounds.getWidth(), 1));
 }
 
+// Whether buyers or sellers want more shares: 委比 says it in percent, 委差 in hands.
 void CStockInfoFive::drawBalance (juce::Graphics& g, juce::Rectangle<float> area, const v1::FiveOrder& orders) const
 {
-    const auto draw = [&] (const juce::String& label, const juce::String& text, juce::Rectangle<float> place)
+    const bool hasOrders = ! data.isBlank();
+    const int valueColour = hasOrders ? signColour (orders.orderDifference, labelColour) : labelColour;
+    const auto drawLabelAndValue = [&] (const juce::String& label, const juce::String& value, juce::Rectangle<float> place)
     {
-        place = drawLabel (g, label, place);
-        const bool missing = data.isBlank();
-        g.setColour (getSkinColour (missing ? labelColour : signColour (orders.orderDifference, labelColour)));
-        drawText (g, missing ? getMissingText() : text, place, juce::Justification::centred);
+        const auto valueArea = drawLabel (g, label, place);
+        g.setColour (getSkinColour (valueColour));
+        drawText (g, hasOrders ? value : getMissingText(), valueArea, juce::Justification::centred);
     };
 
-    const auto [ratio, difference] = getOrderBalance (orders, data.getSecurity());
-    draw ("委比:"_s, ratio, area.removeFromLeft (area.getWidth() / 2));
-    draw ("委差:"_s, difference, area);
+    const auto [percent, hands] = getOrderBalance (orders, data.getSecurity());
+    drawLabelAndValue ("委比:"_s, percent, area.removeFromLeft (area.getWidth() / 2));
+    drawLabelAndValue ("委差:"_s, hands, area);
 }
 
+// One row for each of the five offers and bids: its name, its price, and how many hands are wanted or offered at this price.
 void CStockInfoFive::drawLevels (juce::Graphics& g, juce::Rectangle<float> area, const v1::FiveOrder& orders) const
 {
     const auto levels = getOrderLevels (orders, data.getSecurity());
-    const auto height = area.getHeight() / static_cast<float> (levels.size());
+    const auto rowHeight = area.getHeight() / static_cast<float> (levels.size());
     for (const auto& [name, price, hands] : levels)
     {
-        auto row = drawLabel (g, name, area.removeFromTop (height));
-        if (price > 0 && ! data.isBlank())
+        auto handsArea = drawLabel (g, name, area.removeFromTop (rowHeight));
+        const auto priceArea = handsArea.removeFromLeft (handsArea.getWidth() / 2);
+        const bool hasPrice = price > 0 && ! data.isBlank();
+        const bool hasHands = hands != 0 && ! data.isBlank();
+
+        if (hasPrice)
             g.setColour (getSkinColour (signColour (price - orders.previousClose, flatColour)));
-        const auto show = [&] (const juce::String& text, bool known, juce::Rectangle<float> place)
-        {
-            drawText (g, known && ! data.isBlank() ? text : getMissingText(), place, juce::Justification::centredRight);
-        };
-        show (formatFixed (price, data.getDecimals()), price > 0, row.removeFromLeft (row.getWidth() / 2));
-        show (juce::String (hands), hands != 0, row);
+        drawText (g, hasPrice ? formatFixed (price, data.getDecimals()) : getMissingText(), priceArea, juce::Justification::centredRight);
+        drawText (g, hasHands ? juce::String (hands) : getMissingText(), handsArea, juce::Justification::centredRight);
     }
 }

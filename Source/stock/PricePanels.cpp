@@ -11,7 +11,12 @@ namespace
 {
 constexpr float rowHeight = 21, pageRowHeight = 25, titleHeight = 30, headerHeight = 23;
 
-juce::String formatShare (double percent) { return formatFixed (percent, 2) + "%"; }
+// The columns of the full page.
+struct Column { ConstantText title; float width; };
+constexpr Column priceColumn { "价格", 80 }, volumeColumn { "成交手数", 100 }, buyColumn { "买盘", 100 }, sellColumn { "卖盘", 100 };
+constexpr float numberWidth = 50, percentWidth = 70, cellMargin = 7;
+
+juce::String formatPercent (double percent) { return formatFixed (percent, 2) + "%"; }
 
 void drawHands (juce::Graphics& g, double hands, juce::Rectangle<float> area)
 {
@@ -26,29 +31,35 @@ CFenJia::CFenJia (const PanelContext& context, OpenPage open) : DayPanel (contex
     prices.listener = this;
 }
 
+// How many rows fit on the panel.
 int CFenJia::getRoom() const { return static_cast<int> (static_cast<float> (getHeight()) / rowHeight); }
 
+// Prices above yesterday's close have the colour of purchases, those below it the colour of sales.
 int CFenJia::getPriceColour (double price) const
 {
     const auto previousClose = prices.getPreviousClose();
-    return price > previousClose ? skin::priceVolume::buy : price < previousClose ? skin::priceVolume::sell : skin::window::flat;
+    if (price > previousClose)
+        return skin::priceVolume::buy;
+    return price < previousClose ? skin::priceVolume::sell : skin::window::flat;
 }
 
+// What was bought and sold at this price, as two bars in a row. The price with the day's largest volume fills the area.
 void CFenJia::drawBars (juce::Graphics& g, juce::Rectangle<float> area, juce::Point<float> margin, const PriceLevel& level) const
 {
     if (prices.getMaxVolume() <= 0)
         return;
-    auto bars = area.reduced (margin.x, margin.y);
-    const auto draw = [&] (int64_t volume, int colour)
+    auto roomForBars = area.reduced (margin.x, margin.y);
+    const auto drawBar = [&] (int64_t volume, int colour)
     {
-        const auto share = static_cast<double> (volume) / static_cast<double> (prices.getMaxVolume());
+        const auto partOfLargest = static_cast<double> (volume) / static_cast<double> (prices.getMaxVolume());
         g.setColour (getSkinColour (colour));
-        g.fillRect (bars.removeFromLeft (area.getWidth() * static_cast<float> (share)));
+        g.fillRect (roomForBars.removeFromLeft (area.getWidth() * static_cast<float> (partOfLargest)));
     };
-    draw (level.buy, skin::priceVolume::buy);
-    draw (level.sell, skin::priceVolume::sell);
+    drawBar (level.buy, skin::priceVolume::buy);
+    drawBar (level.sell, skin::priceVolume::sell);
 }
 
+// The narrow list of the day's prices: each with the hands traded at it, a bar for them, and their part of the day's volume.
 void CFenJia::paint (juce::Graphics& g)
 {
     drawFrame (g, skin::priceVolume::frame);
@@ -70,76 +81,77 @@ void CFenJia::paint (juce::Graphics& g)
         drawHands (g, prices.toHands (level.total), row.removeFromLeft (90));
 
         g.setColour (getSkinColour (skin::stockPage::secondaryText));
-        drawText (g, formatShare (prices.getShare (level)), row.removeFromRight (57), juce::Justification::centredRight);
+        drawText (g, formatPercent (prices.getPercentOfDay (level)), row.removeFromRight (57), juce::Justification::centredRight);
         drawBars (g, row, { 2, 5 }, level);
     }
 }
 
 //======================================================================================================================
+// How many rows fit below the title and the names of the columns.
 int CFenJiaDetail::getRoom() const
 {
     return std::max (0, static_cast<int> ((static_cast<float> (getHeight()) - titleHeight - headerHeight) / pageRowHeight));
 }
 
+// The full page of the day's prices: the names of the columns, and below them a row for each price.
 void CFenJiaDetail::paint (juce::Graphics& g)
 {
-    struct Column { ConstantText title; float width; };
-    constexpr Column columns[] { { "价格", 80 }, { "成交手数", 100 }, { "买盘", 100 }, { "卖盘", 100 } };
-    constexpr float numberWidth = 50, shareWidth = 70, margin = 7;
-
     auto area = drawPageTitle (g);
-    const auto whole = area.removeFromTop (headerHeight);
-    auto header = whole;
+    drawColumnTitles (g, area.removeFromTop (headerHeight));
+    g.setFont (numberFont);
+    for (int i = prices.window.getFirst(); i < prices.window.getEnd(); ++i)
+        drawRow (g, area.removeFromTop (pageRowHeight), i);
+}
+
+void CFenJiaDetail::drawColumnTitles (juce::Graphics& g, juce::Rectangle<float> area) const
+{
+    auto header = area;
     const auto background = getSkinColour (skin::stockPage::header), textColour = getSkinColour (skin::stockPage::headerText);
     const auto drawTitle = [&] (const juce::String& text, juce::Rectangle<float> cell, juce::Justification justification)
     {
         g.setColour (background);
         g.fillRect (cell);
         g.setColour (textColour);
-        drawText (g, text, cell.reduced (margin, 0), justification);
+        drawText (g, text, cell.reduced (cellMargin, 0), justification);
     };
 
     g.setFont (makeYaHeiFont (18.0f));
     drawTitle ("序号"_s, header.removeFromLeft (numberWidth), juce::Justification::centred);
-    for (const auto& column : columns)
+    for (const auto& column : { priceColumn, volumeColumn, buyColumn, sellColumn })
     {
-        header.removeFromLeft (1);
+        header.removeFromLeft (1);                       // the line between two columns
         drawTitle (column.title, header.removeFromLeft (column.width), juce::Justification::centredRight);
     }
-    drawTitle ("占比率"_s, header.removeFromRight (shareWidth), juce::Justification::centredRight);
+    drawTitle ("占比率"_s, header.removeFromRight (percentWidth), juce::Justification::centredRight);
     drawTitle ("成交分布"_s, header.reduced (1, 0), juce::Justification::centred);
     g.setColour (getSkinColour (skin::stockPage::headerLine));
-    g.fillRect (whole.withTop (whole.getBottom() - 1));
+    g.fillRect (area.withTop (area.getBottom() - 1));
+}
 
-    const auto& levels = prices.getLevels();
-    const auto lineColour = getSkinColour (skin::stockPage::rowLine),
-               secondary = getSkinColour (skin::stockPage::secondaryText),
-               volumeColour = getSkinColour (skin::priceVolume::volume);
-    g.setFont (numberFont);
+// One price with the hands traded at it: all of them, those bought and those sold, a bar for them, and their part of the day's volume.
+void CFenJiaDetail::drawRow (juce::Graphics& g, juce::Rectangle<float> row, int index) const
+{
+    const auto& level = prices.getLevels()[static_cast<size_t> (index)];
+    const auto secondaryColour = getSkinColour (skin::stockPage::secondaryText);
+    g.setColour (getSkinColour (skin::stockPage::rowLine));
+    g.fillRect (row.withTop (row.getBottom() - 1));
 
-    for (int i = prices.window.getFirst(); i < prices.window.getEnd(); ++i)
+    g.setColour (secondaryColour);
+    drawText (g, juce::String (index + 1), row.removeFromLeft (numberWidth).reduced (5, 0), juce::Justification::centred);
+
+    const auto takeCell = [&] (const Column& column)
     {
-        const auto& level = levels[static_cast<size_t> (i)];
-        auto row = area.removeFromTop (pageRowHeight);
-        g.setColour (lineColour);
-        g.fillRect (row.withTop (row.getBottom() - 1));
+        return row.removeFromLeft (column.width + 1).withTrimmedLeft (1).reduced (cellMargin, 0);
+    };
+    g.setColour (getSkinColour (getPriceColour (level.price)));
+    drawText (g, formatFixed (level.price, prices.getDecimals()), takeCell (priceColumn), juce::Justification::centredRight);
+    g.setColour (getSkinColour (skin::priceVolume::volume));
+    drawHands (g, prices.toHands (level.total), takeCell (volumeColumn));
+    g.setColour (secondaryColour);
+    drawHands (g, prices.toHands (level.buy), takeCell (buyColumn));
+    drawHands (g, prices.toHands (level.sell), takeCell (sellColumn));
 
-        g.setColour (secondary);
-        drawText (g, juce::String (i + 1), row.removeFromLeft (numberWidth).reduced (5, 0), juce::Justification::centred);
-
-        const auto takeCell = [&] (const Column& column) { return row.removeFromLeft (column.width + 1).withTrimmedLeft (1).reduced (margin, 0); };
-        g.setColour (getSkinColour (getPriceColour (level.price)));
-        drawText (g, formatFixed (level.price, prices.getDecimals()), takeCell (columns[0]), juce::Justification::centredRight);
-
-        const int64_t volumes[] { level.total, level.buy, level.sell };
-        for (size_t column = 1; column < std::size (columns); ++column)
-        {
-            g.setColour (column == 1 ? volumeColour : secondary);
-            drawHands (g, prices.toHands (volumes[column - 1]), takeCell (columns[column]));
-        }
-
-        drawText (g, formatShare (prices.getShare (level)), row.removeFromRight (shareWidth).withTrimmedRight (margin),
-                  juce::Justification::centredRight);
-        drawBars (g, row.reduced (1, 0), { 5, 6 }, level);
-    }
+    const auto percentArea = row.removeFromRight (percentWidth).withTrimmedRight (cellMargin);
+    drawText (g, formatPercent (prices.getPercentOfDay (level)), percentArea, juce::Justification::centredRight);
+    drawBars (g, row.reduced (1, 0), { 5, 6 }, level);
 }

@@ -7,13 +7,14 @@
 
 namespace
 {
-constexpr int indexTabs = 3;                                                     // an index has no more: the other tabs are about a company
-const char* const tabArchive = "stock_column_tab";                               // the one chosen last counts beside the next chart, too
+constexpr int numTabsOfIndex = 3;                                                // the tabs behind them are about a company
+const char* const chosenTabSetting = "stock_column_tab";                         // the same tab opens beside the next chart, too
 constexpr int minContentHeight = 200, scrolledContentHeight = 270;
+constexpr int noTab = -1;
 constexpr const char* contentKinds[] { "MinuteView", "TimeDetailLite", "PriceDetailLite", "KChart", "FinancialView", "WebBrowser" };
 }
 
-// Shows through between the panels as lines.
+// Lies behind the panels, and scrolls with them. Its grey shows in the gaps between them as lines.
 class SingleVarietyInformation::Layer : public juce::Component
 {
 public:
@@ -25,7 +26,7 @@ SingleVarietyInformation::SingleVarietyInformation (const PanelContext& context)
     : BaseComponent (context), orders ({ .componentName = "PanKouList" }), figures ({ .componentName = "CommodityInfo" }),
       layer (std::make_unique<Layer>())
 {
-    orders.setInterceptsMouseClicks (false, false);                              // a click on figures leaves the keyboard with the chart
+    orders.setInterceptsMouseClicks (false, false);                              // after a click on figures, keys still go to the chart
     figures.setInterceptsMouseClicks (false, false);
     viewport.onScrolled = [this] { placeContent(); };
     viewport.setScrollBarsShown (true, false);
@@ -38,98 +39,115 @@ SingleVarietyInformation::SingleVarietyInformation (const PanelContext& context)
 
 SingleVarietyInformation::~SingleVarietyInformation() { viewport.setViewedComponent (nullptr, false); }
 
+// The page file says which tabs there are, and which panel each of them shows.
 void SingleVarietyInformation::applyLayoutParams (const juce::var& settings)
 {
     tabDescription = settings["TabBar"];
     contents = readElements (settings, "CombineContent");
     BaseComponent::applyLayoutParams (settings);
     if (tabBar != nullptr)
-        tabBar->selectTabByName (CustomMgr::getInstance()->getValue (tabArchive).toString());
-    setVisible (isVisible());
+        selectTabChosenLast();
+    setVisible (isVisible());                            // makes the panel of this tab, if the column is on show already
+}
+
+void SingleVarietyInformation::selectTabChosenLast()
+{
+    tabBar->selectTabByName (CustomMgr::getInstance()->getValue (chosenTabSetting).toString());
 }
 
 //======================================================================================================================
+// The user has chosen another security in a list or chart: the column shows its figures.
 void SingleVarietyInformation::commandArrived (const ComponentCommand& command)
 {
     if (command.getFunctionNo() != HubCommand::stockChosen)
         return;
     if (command.get ("StockList").isArray())
-        params.stockList = command.getTexts ("StockList");                       // for the panels of the other tabs
-    followSecurity (command.getText ("Code"));                                   // the panel of the tab gets the command itself
+        params.stockList = command.getTexts ("StockList");                       // for panels that other tabs will open
+    showFiguresOf (command.getText ("Code"));                                    // the panel of the open tab gets the same command by itself
 }
 
 void SingleVarietyInformation::setStockCode (const juce::String& code)
 {
-    followSecurity (code);
+    showFiguresOf (code);
     if (content)
         content->setStockCode (params.code);
 }
 
-// Which panels and tabs there are depends on the kind of security.
-void SingleVarietyInformation::followSecurity (const juce::String& code)
+// Shows the order book and the figures of this security. An index has no order book, and fewer tabs than a share.
+void SingleVarietyInformation::showFiguresOf (const juce::String& code)
 {
     if (code.isEmpty() || code == params.code)
         return;
     params.code = code;
 
-    if (const bool isIndex = findSecurity (code).isIndex(); isIndex != showsIndex)
-        showTabsFor (isIndex);
+    const bool isIndex = findSecurity (code).isIndex();
+    if (isIndex != showsIndex)
+        changeTabs (isIndex);
     orders.setStockCode (code);
     figures.setStockCode (code);
     resized();
 }
 
-void SingleVarietyInformation::showTabsFor (bool index)
+// Called when an index follows a share in this column, or a share follows an index. They have different tabs, and an index has no order book.
+void SingleVarietyInformation::changeTabs (bool isForIndex)
 {
-    showsIndex = index;
-    orders.setVisible (isVisible() && ! index);
+    showsIndex = isForIndex;
+    orders.setVisible (isVisible() && ! isForIndex);
     if (tabBar == nullptr)
         return;
 
     const auto description = tabDescription.clone();
-    if (auto* tabs = description["item"].getArray(); tabs != nullptr && index && tabs->size() > indexTabs)
-        tabs->resize (indexTabs);
+    auto* tabs = description["item"].getArray();
+    if (isForIndex && tabs != nullptr && tabs->size() > numTabsOfIndex)
+        tabs->resize (numTabsOfIndex);
     tabBar->loadTabs (description);
-    tabBar->selectTabByName (CustomMgr::getInstance()->getValue (tabArchive).toString());
-    showCurrentContent();
+    selectTabChosenLast();
+    showPanelOfCurrentTab();
 }
 
-void SingleVarietyInformation::showCurrentContent()
+void SingleVarietyInformation::showPanelOfCurrentTab()
 {
-    if (isVisible())
-        showContent (tabBar != nullptr ? std::max (0, tabBar->getCurrentIndex()) : 0);
+    if (! isVisible())
+        return;
+    const int tab = tabBar != nullptr ? tabBar->getCurrentIndex() : 0;
+    showPanelOfTab (std::max (0, tab));
 }
 
-void SingleVarietyInformation::showContent (int tab)
+// Makes the panel that belongs to this tab, in place of the former tab's panel.
+void SingleVarietyInformation::showPanelOfTab (int tab)
 {
     const auto settings = contents[tab].clone();
     const auto name = readText (settings, "ContentName");
     const auto kind = PanelFactory::kindOf (name);
-    if (tab == shownTab || std::ranges::none_of (contentKinds, [&] (const char* known) { return kind == known; }))
+    const bool isAllowedHere = std::ranges::any_of (contentKinds, [&] (const char* allowedKind) { return kind == allowedKind; });
+    if (tab == shownTab || ! isAllowedHere)
         return;
 
-    settings.getDynamicObject()->setProperty ("isInColumn", true);               // the wheel over the content scrolls the column
+    settings.getDynamicObject()->setProperty ("isInColumn", true);               // the wheel scrolls the column instead of the chart
     if (! content.show ({ .componentName = name, .groupName = getGroupName(), .params = params }, settings))
         return;
-    layer->addAndMakeVisible (*content.get());                                   // the content scrolls with the other panels
+    layer->addAndMakeVisible (*content.get());                                   // there it scrolls with the figures above it
     content->setStockCode (params.code);
     shownTab = tab;
     resized();
 }
 
+// The user has chosen a tab. It will open beside the next chart, too.
 void SingleVarietyInformation::tabChanged (const TabEvent& tab)
 {
     if (tab.id.isEmpty())
         return;
-    CustomMgr::getInstance()->setValue (tabArchive, tab.id);
-    showContent (tab.index);
+    CustomMgr::getInstance()->setValue (chosenTabSetting, tab.id);
+    showPanelOfTab (tab.index);
     if (isShowing())
-        viewport.grabKeyboardFocus();                    // Escape leads back to the former tab; all other keys go on to the chart
+        viewport.grabKeyboardFocus();                    // so that Escape leads back to the former tab; other keys still reach the chart
 }
 
+// Escape leads back to the tab that was open before.
 bool SingleVarietyInformation::keyPressed (const juce::KeyPress& key)
 {
-    return key == juce::KeyPress (juce::KeyPress::escapeKey) && tabBar != nullptr && tabBar->selectPreviousTab();
+    const bool isEscape = key == juce::KeyPress (juce::KeyPress::escapeKey);
+    return isEscape && tabBar != nullptr && tabBar->selectPreviousTab();
 }
 
 //======================================================================================================================
@@ -140,43 +158,51 @@ void SingleVarietyInformation::reloadData()
     figures.reloadData();
 }
 
+// While the column is hidden, the panel of its tab doesn't exist: a chart or web page there would go on working.
 void SingleVarietyInformation::setVisible (bool shouldBeVisible)
 {
     BaseComponent::setVisible (shouldBeVisible);
     orders.setVisible (shouldBeVisible && ! showsIndex);
     figures.setVisible (shouldBeVisible);
     if (shouldBeVisible)
-        return showCurrentContent();
-    content.clear();                                                             // hidden charts and web pages would go on working
-    shownTab = -1;
+        return showPanelOfCurrentTab();
+    content.clear();
+    shownTab = noTab;
 }
 
+// From top to bottom: the order book (an index has none), the figures, and the panel of the open tab.
+// Where too little height would be left for that panel, the whole column scrolls.
 void SingleVarietyInformation::resized()
 {
     viewport.setBounds (placeTabBar());
 
-    const int fixedHeight = (showsIndex ? 0 : orders.getPreferredHeight() + 1) + figures.getPreferredHeight() + 1;
-    const bool scrolls = viewport.getHeight() - fixedHeight < minContentHeight;
-    const int height = scrolls ? fixedHeight + scrolledContentHeight : viewport.getHeight();
+    constexpr int gap = 1;
+    const int heightOfOrders = showsIndex ? 0 : orders.getPreferredHeight() + gap;
+    const int heightAboveContent = heightOfOrders + figures.getPreferredHeight() + gap;
+    const bool scrolls = viewport.getHeight() - heightAboveContent < minContentHeight;
+    const int height = scrolls ? heightAboveContent + scrolledContentHeight : viewport.getHeight();
     layer->setSize (viewport.getWidth() - (scrolls ? viewport.getScrollBarThickness() : 0), height);
 
     auto area = layer->getLocalBounds();
     if (! showsIndex)
     {
         orders.setBounds (area.removeFromTop (orders.getPreferredHeight()));
-        area.removeFromTop (1);
+        area.removeFromTop (gap);
     }
     figures.setBounds (area.removeFromTop (figures.getPreferredHeight()));
-    area.removeFromTop (1);
+    area.removeFromTop (gap);
     contentArea = area;
     placeContent();
 }
 
-// What scrolls by itself ends where the column is cut off: its last rows would stay out of sight.
+// Places the panel of the open tab below the figures. Charts keep their height, and the column scrolls to their lower end.
+// Lists and web pages scroll by themselves, so they end at the window's edge: otherwise their last rows could never be seen.
 void SingleVarietyInformation::placeContent()
 {
+    const auto kind = content ? PanelFactory::kindOf (content->getComponentName()) : juce::String();
+    const bool isChart = kind == "MinuteView" || kind == "KChart";
     auto area = contentArea;
-    if (const auto kind = content ? PanelFactory::kindOf (content->getComponentName()) : juce::String(); kind != "MinuteView" && kind != "KChart")
+    if (! isChart)
         area.setBottom (juce::jlimit (area.getY(), area.getBottom(), viewport.getViewArea().getBottom()));
     content.setBounds (area);
 }

@@ -32,10 +32,11 @@ private:
         std::function<void()> onScrolled;
     };
 
-    void followSecurity (const juce::String& code);
-    void showTabsFor (bool index);
-    void showCurrentContent();
-    void showContent (int tab);
+    void showFiguresOf (const juce::String& code);
+    void changeTabs (bool isForIndex);
+    void selectTabChosenLast();
+    void showPanelOfCurrentTab();
+    void showPanelOfTab (int tab);
     void placeContent();
 
     CStockInfoFive orders;
@@ -47,6 +48,6 @@ private:
     juce::Rectangle<int> contentArea;                                            // in the layer
     juce::var tabDescription;
     juce::Array<juce::var> contents;                                             // settings of the panels, one per tab
-    int shownTab = -1;
+    int shownTab = -1;                                                           // -1: no panel is made
     bool showsIndex = false;
 };

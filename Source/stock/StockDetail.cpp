@@ -11,78 +11,85 @@
 
 namespace
 {
-constexpr int sidebarWidth = 22, buttonWidth = 10, buttonHeight = 80;
+constexpr int sidebarWidth = 22, buttonWidth = 10, buttonHeight = 80, lineWidth = 1;
 const char* const multiPeriodView = "mult_period";
 const char* const advertView = "advert_page";
-const juce::Identifier charts[] { "MinuteView", "KChart" };
+const juce::Identifier chartNames[] { "MinuteView", "KChart" };
 
-// An article is for the panel at the left, not for the web pages of a view.
-juce::var withoutArticle (const juce::var& extend)
+// Whoever opens this page may name an article, which the panel at the left shows. The views of the page must not open it, too.
+juce::var withoutArticle (const juce::var& pageState)
 {
-    const auto rest = extend.clone();
+    const auto rest = pageState.clone();
     if (auto* object = rest.getDynamicObject())
-        for (const auto* key : { "ex_URL", "ex_button" })
-            object->removeProperty (key);
+    {
+        object->removeProperty ("ex_URL");
+        object->removeProperty ("ex_button");
+    }
     return rest;
 }
 
-bool mayShow (const juce::String& function) { return function != multiPeriodView || ! CUserMgr::getInstance()->isVisitor(); }
+// Only users who have signed in may see the charts of several periods (周期共振). All other views are open to visitors.
+bool needsLogin (const juce::String& viewName) { return viewName == multiPeriodView && CUserMgr::getInstance()->isVisitor(); }
+
+void offerLoginForMultiPeriodView() { requestLoginDialog ("周期共振"_s); }
 }
 
 Stock_Detail::Stock_Detail (const PanelContext& context) : BaseComponent (context)
 {
     params = context.params;
-    params.extend = juce::var();
+    params.extend = juce::var();                         // each view gets its own
     setWantsKeyboardFocus (true);
     setFocusContainerType (FocusContainerType::keyboardFocusContainer);
 
     addAndMakeVisible (view);
-    extendButton.setAlwaysOnTop (true);
-    extendButton.onClick = [this]
+    analysisButton.setAlwaysOnTop (true);
+    analysisButton.onClick = [this]
     {
-        setExtended (! isExtended);
+        setAnalysisOpen (! isAnalysisOpen);
         saveArchive();
     };
-    addAndMakeVisible (extendButton);
+    addAndMakeVisible (analysisButton);
 }
 
 //======================================================================================================================
+// Builds the page by its settings. It opens with the view and the article that its opener asks for, or as the user left it.
 void Stock_Detail::applyLayoutParams (const juce::var& settings)
 {
-    const auto linkage = params;                                                 // the base knows only what the file says
+    const auto chosenSecurity = params;                                          // the base class replaces it by what the page file says
     BaseComponent::applyLayoutParams (settings);
-    params = linkage;
+    params = chosenSecurity;
     restoreArchive (settings);
 
-    int position = readInt (settings["content"], "DetailType");
-    opening = getStateToRestore();
-    if (opening.isObject())
+    int viewIndex = readInt (settings["content"], "DetailType");
+    requestedState = getStateToRestore();
+    if (requestedState.isObject())
     {
-        position = readInt (opening, "DetailType");
-        // An article to read opens the panel, whatever the user chose for it.
-        isExtended = isExtended || readInt (opening, "ex_button", -1) > 0 || readText (opening, "ex_URL").isNotEmpty();
+        viewIndex = readInt (requestedState, "DetailType");
+        const bool hasArticleToRead = readInt (requestedState, "ex_button", -1) > 0 || readText (requestedState, "ex_URL").isNotEmpty();
+        if (hasArticleToRead)
+            isAnalysisOpen = true;
     }
 
     analysisSettings = settings["analysis"];
-    setExtended (isExtended);
+    setAnalysisOpen (isAnalysisOpen);
     if (settings["siderBar"].isObject())
-        createSidebar (settings["siderBar"], position);
-    opening = juce::var();
+        createSidebar (settings["siderBar"], viewIndex);
+    requestedState = juce::var();
 }
 
-void Stock_Detail::createSidebar (const juce::var& settings, int position)
+// Makes the strip that leads to the views of this page, and opens one of them. If that view can't be shown, the first one opens.
+void Stock_Detail::createSidebar (const juce::var& settings, int viewIndex)
 {
-    const auto function = readText (readElements (settings, "FUNCLIST")[position], "function");
-    if (function.isEmpty())                                                      // no such view
-        position = 0;
-    if (! mayShow (function))
-    {
-        requestLoginDialog ("周期共振"_s);
-        position = 0;
-    }
+    const auto viewName = readText (readElements (settings, "FUNCLIST")[viewIndex], "function");
+    const bool isRefused = needsLogin (viewName);
+    if (isRefused)
+        offerLoginForMultiPeriodView();
+    if (isRefused || viewName.isEmpty())
+        viewIndex = 0;
+
     const auto ownSettings = settings.clone();
     if (auto* object = ownSettings.getDynamicObject())
-        object->setProperty ("current", position);                               // opens first, so that Escape leads to no view before it
+        object->setProperty ("current", viewIndex);                              // it is the first of all, so Escape leads to no view before it
 
     sidebar = std::make_unique<SidebarComponent> (PanelContext { .componentName = "siderBar", .groupName = "个股详情页"_s });
     sidebar->hiddenForIndex = "qzp_f10";
@@ -93,37 +100,42 @@ void Stock_Detail::createSidebar (const juce::var& settings, int position)
     resized();
 }
 
+// Reads whether the user had the panel at the left open. If he never changed that, the page's settings say it.
 void Stock_Detail::restoreArchive (const juce::var& defaults)
 {
     auto state = archiveName.isNotEmpty() ? CustomMgr::getInstance()->getValue (archiveName) : juce::var();
     if (state.isVoid())
         state = defaults;
-    isExtended = readBool (state, "isExtended");
+    isAnalysisOpen = readBool (state, "isExtended");
 }
 
 void Stock_Detail::saveArchive()
 {
     if (archiveName.isNotEmpty())
-        CustomMgr::getInstance()->setValue (archiveName, makeObject ({ { "isExtended", isExtended } }));
+        CustomMgr::getInstance()->setValue (archiveName, makeObject ({ { "isExtended", isAnalysisOpen } }));
 }
 
 //======================================================================================================================
+// Which view of the security is on show, for instance its K-lines. The strip at the left has them in the order of StockView.
 StockView Stock_Detail::getDetailType() const
 {
-    return static_cast<StockView> (sidebar != nullptr ? std::max (0, sidebar->getSelectedIndex()) : 0);
+    const int viewIndex = sidebar != nullptr ? sidebar->getSelectedIndex() : 0;
+    return static_cast<StockView> (std::max (0, viewIndex));
 }
 
-bool Stock_Detail::viewChosen (const juce::String& function, const juce::String& id)
+// The user has chosen a view in the strip at the left. If he has no right to it, an advertisement or a notice takes its place.
+// Returns false if the former view stays, because he has to sign in first.
+bool Stock_Detail::viewChosen (const juce::String& viewName, const juce::String& id)
 {
-    if (! mayShow (function))
+    if (needsLogin (viewName))
     {
-        requestLoginDialog ("周期共振"_s);
+        offerLoginForMultiPeriodView();
         return false;
     }
 
     const auto& rights = *Function_Mgr::getInstance();
     if (rights.checkPermission (id) != FunctionRight::notUsable)
-        loadView (function);
+        loadView (viewName);
     else if (const auto record = rights.getFunction (id); record.clickAction == ClickAction::address)
         loadView (advertView, record.clickText);
     else
@@ -131,59 +143,74 @@ bool Stock_Detail::viewChosen (const juce::String& function, const juce::String&
     return true;
 }
 
+// Shows another view of the same security. Each view is a page file of its own. advertLink is the address of an advertisement.
+// A chart in the view looks as the user left it when he last saw it.
 void Stock_Detail::loadView (const juce::String& name, const juce::String& advertLink)
 {
     if (name.isEmpty())
         return;
 
-    keptCharts = getChartStates();
-    const auto extend = withoutArticle (opening.isObject() ? opening : makeObject ({}));
-    extend.getDynamicObject()->setProperty ("Panels", keptCharts);
+    formerChartStates = getChartStates();
+    const auto viewState = withoutArticle (requestedState.isObject() ? requestedState : makeObject ({}));
+    viewState.getDynamicObject()->setProperty ("Panels", formerChartStates);
 
     params = getComponentParams();
-    params.extend = juce::var();
-    if (wantedCode.isNotEmpty())
-        params.code = wantedCode;
+    params.extend = juce::var();                         // the former view's; the new one gets viewState
+    if (requestedCode.isNotEmpty())
+        params.code = requestedCode;
 
-    PageFile page { .name = name + ".json", .groupName = getGroupName(), .params = params, .extend = extend };
+    PageFile page { .name = name + ".json", .groupName = getGroupName(), .params = params, .extend = viewState };
     if (name == advertView)
         page.urlFilter = [advertLink] (juce::String& url) { url = advertLink; };
     view.showPage (page);
 
-    if (const auto* panel = getMainInnerPanel())
-        for (auto* follower : { static_cast<BaseComponent*> (sidebar.get()), static_cast<BaseComponent*> (analysis.get()) })
-            if (follower != nullptr)
-                follower->subscribe (HubCommand::stockChosen, panel->getComponentName());
-    extendButton.toFront (false);
+    if (sidebar != nullptr)
+        letFollowView (*sidebar);
+    if (analysis != nullptr)
+        letFollowView (*analysis);
+    analysisButton.toFront (false);
 }
 
+// When the user chooses another security in the view, this panel beside it hears of that.
+void Stock_Detail::letFollowView (BaseComponent& panelBeside)
+{
+    if (const auto* mainPanel = getMainInnerPanel())
+        panelBeside.subscribe (HubCommand::stockChosen, mainPanel->getComponentName());
+}
+
+// Another part of the program asks for a certain view of a certain security.
 void Stock_Detail::switchView (const ComponentCommand& command)
 {
-    opening = command.get ("extend");
-    wantedCode = command.getText ("stock");
+    requestedState = command.get ("extend");
+    requestedCode = command.getText ("stock");
+    constexpr bool evenIfSelected = true;
     if (sidebar != nullptr)
-        sidebar->selectItem (command.getInt ("DetailType"), true);               // calls loadView, which reads opening and wantedCode
-    opening = juce::var();
-    wantedCode.clear();
+        sidebar->selectItem (command.getInt ("DetailType"), evenIfSelected);     // calls loadView, which reads requestedState and requestedCode
+    requestedState = juce::var();
+    requestedCode.clear();
 }
 
+// The minute chart on this page shows the indicator with this name.
 void Stock_Detail::showMinuteFormula (const juce::String& name)
 {
     handleMessage (CallsMessage (ComponentCommand (HubCommand::showFormula).to ("MinuteView").set ("FormulaKey", name).toJson()));
 }
 
+// A command has come from another part of the program. The page itself only changes its view; all else is for the panels on it.
 void Stock_Detail::handleMessage (const juce::Message& message)
 {
-    BaseComponent::handleMessage (message);
+    BaseComponent::handleMessage (message);              // reads the message into lastCommand
     if (! commandValid)
         return;
-    if (lastCommand.getFunctionNo() == HubCommand::switchStockPage)
-        return switchView (ComponentCommand (lastCommand));
 
-    auto command = lastCommand;                                                  // a copy: a panel may send a command that replaces lastCommand
-    for (auto* panel : { static_cast<BaseComponent*> (sidebar.get()), static_cast<BaseComponent*> (analysis.get()) })
-        if (panel != nullptr)
-            panel->handleMessage (message);
+    auto command = lastCommand;                          // a copy: the panels may send commands that replace lastCommand
+    if (command.getFunctionNo() == HubCommand::switchStockPage)
+        return switchView (command);
+
+    if (sidebar != nullptr)
+        sidebar->handleMessage (message);
+    if (analysis != nullptr)
+        analysis->handleMessage (message);
     if (command.get ("extend").isObject())
         command.set ("extend", withoutArticle (command.get ("extend")));
     if (auto* panel = getMainInnerPanel())
@@ -191,36 +218,42 @@ void Stock_Detail::handleMessage (const juce::Message& message)
 }
 
 //======================================================================================================================
-void Stock_Detail::setExtended (bool shouldBeExtended)
+// Opens or closes the analysis panel at the left of the view. It is made when it is first opened.
+void Stock_Detail::setAnalysisOpen (bool shouldBeOpen)
 {
-    isExtended = shouldBeExtended;
-    if (isExtended && analysis == nullptr && analysisSettings.isObject())
-    {
-        analysis = std::make_unique<AnalysisComponent> (
-            PanelContext { .componentName = "AnalysisComponent", .pageParams = [values = opening] { return values; } });
-        analysis->container = this;
-        if (const auto* panel = getMainInnerPanel())
-            analysis->subscribe (HubCommand::stockChosen, panel->getComponentName());
-        addAndMakeVisible (*analysis);
-        analysis->applyLayoutParams (analysisSettings);
-
-        if (const auto shown = getComponentParams(); shown.code.isNotEmpty())
-            analysis->postToSelf (ComponentCommand (HubCommand::stockChosen).set ("Code", shown.code).set ("TypeLinkage", shown.typeLinkage)
-                                      .set ("SourceLinkage", shown.sourceLinkage));
-    }
+    isAnalysisOpen = shouldBeOpen;
+    if (isAnalysisOpen && analysis == nullptr && analysisSettings.isObject())
+        createAnalysis();
     if (analysis != nullptr)
-        analysis->setVisible (isExtended);
-    updateExtendButton();
+        analysis->setVisible (isAnalysisOpen);
+    updateAnalysisButton();
     resized();
 }
 
-void Stock_Detail::updateExtendButton()
+// Makes the analysis panel at the left of the view, and tells it which security the page shows.
+void Stock_Detail::createAnalysis()
 {
-    const juce::String name (isExtended ? "extend_btn_left" : "extend_btn_right");
-    const auto image = loadImageFile (name);
-    extendButton.setImages (false, true, true, image, 1.0f, {}, loadImageFile (name + "_hover"), 1.0f, {}, image, 1.0f, {});
+    analysis = std::make_unique<AnalysisComponent> (
+        PanelContext { .componentName = "AnalysisComponent", .pageParams = [values = requestedState] { return values; } });
+    analysis->container = this;
+    letFollowView (*analysis);
+    addAndMakeVisible (*analysis);
+    analysis->applyLayoutParams (analysisSettings);
+    const auto shown = getComponentParams();
+    if (shown.code.isNotEmpty())
+        analysis->postToSelf (ComponentCommand (HubCommand::stockChosen).set ("Code", shown.code).set ("TypeLinkage", shown.typeLinkage)
+                                  .set ("SourceLinkage", shown.sourceLinkage));
 }
 
+// The arrow on the button shows whether it opens or closes the panel at the left.
+void Stock_Detail::updateAnalysisButton()
+{
+    const juce::String name (isAnalysisOpen ? "extend_btn_left" : "extend_btn_right");
+    const auto image = loadImageFile (name);
+    analysisButton.setImages (false, true, true, image, 1.0f, {}, loadImageFile (name + "_hover"), 1.0f, {}, image, 1.0f, {});
+}
+
+// The analysis panel at the left wants another width.
 void Stock_Detail::onPanelWidthChanged (int width)
 {
     analysisWidth = width;
@@ -228,11 +261,12 @@ void Stock_Detail::onPanelWidthChanged (int width)
 }
 
 //======================================================================================================================
+// Another user has signed in. The panel at the left opens if he had it open last time. It is never closed: he may have signed in from there.
 void Stock_Detail::onLoginChanged()
 {
-    const bool isOpen = isExtended;                      // perhaps the user signed in from there
+    const bool wasOpen = isAnalysisOpen;
     restoreArchive ({});
-    setExtended (isExtended || isOpen);
+    setAnalysisOpen (isAnalysisOpen || wasOpen);
     if (analysis != nullptr)
         analysis->onLoginChanged();
     view.getContent().onLoginChanged();
@@ -253,7 +287,7 @@ juce::String Stock_Detail::getStockCode() const
     return panel != nullptr ? panel->getStockCode() : params.code;
 }
 
-// A view that has just been made hears of its security on the next turn; until then, and without a view, the page knows it.
+// The security on show, and the list that it was chosen from. A view that has just been made doesn't know them yet: then the page answers.
 const ComponentParams& Stock_Detail::getComponentParams()
 {
     if (auto* panel = getMainInnerPanel())
@@ -262,32 +296,37 @@ const ComponentParams& Stock_Detail::getComponentParams()
     return params;
 }
 
-// How the user left each of them, whatever view is on show now.
+// How the user left the minute chart and the K-lines, for instance their period. Only one of them is on show, or none.
+// What the opener of the page asks for replaces what is kept from earlier views, and the chart on show replaces both.
 juce::var Stock_Detail::getChartStates() const
 {
+    const auto shownPanels = view.getContent().getPageState()["Panels"];
     juce::NamedValueSet states;
-    for (const auto& panels : { keptCharts, opening["Panels"], view.getContent().getPageState()["Panels"] })
-        for (const auto& chart : charts)
-            if (panels[chart].isObject())
-                states.set (chart, panels[chart]);
+    for (const auto& panels : { formerChartStates, requestedState["Panels"], shownPanels })
+        for (const auto& chartName : chartNames)
+            if (panels[chartName].isObject())
+                states.set (chartName, panels[chartName]);
     return makeObject (states);
 }
 
+// What the page needs in order to look the same when the user comes back to it.
 juce::var Stock_Detail::getPageState() const
 {
-    const auto state = analysis != nullptr && isExtended ? analysis->getPageState() : makeObject ({});
+    const auto state = analysis != nullptr && isAnalysisOpen ? analysis->getPageState() : makeObject ({});
     state.getDynamicObject()->setProperty ("DetailType", static_cast<int> (getDetailType()));
     state.getDynamicObject()->setProperty ("Panels", getChartStates());
     return state;
 }
 
-// Clicks beside the lists at the left and right of the view give the page the keyboard, which is for the view.
+// A click on an empty place of the page gives the page the keyboard. The main panel of the view gets it instead.
 void Stock_Detail::focusGained (FocusChangeType)
 {
-    if (auto* panel = getMainInnerPanel(); panel != nullptr && panel->isShowing())      // not while the view is being replaced
-        panel->grabKeyboardFocus();
+    auto* mainPanel = getMainInnerPanel();
+    if (mainPanel != nullptr && mainPanel->isShowing())  // it isn't showing while another view takes its place
+        mainPanel->grabKeyboardFocus();
 }
 
+// Escape leads back to the view that was open before. All other keys are for the view.
 bool Stock_Detail::keyPressed (const juce::KeyPress& key)
 {
     if (sidebar != nullptr && key == juce::KeyPress (juce::KeyPress::escapeKey))
@@ -301,24 +340,25 @@ void Stock_Detail::setVisible (bool shouldBeVisible)
     BaseComponent::setVisible (shouldBeVisible);
     view.setVisible (shouldBeVisible);
     if (analysis != nullptr)
-        analysis->setVisible (shouldBeVisible && isExtended);
+        analysis->setVisible (shouldBeVisible && isAnalysisOpen);
 }
 
-void Stock_Detail::lookAndFeelChanged() { updateExtendButton(); }
+void Stock_Detail::lookAndFeelChanged() { updateAnalysisButton(); }
 
 void Stock_Detail::paint (juce::Graphics& g)
 {
     g.fillAll (getSkinColour (skin::window::pageGaps));
-    paintFoldStrip (g, extendButton);
+    paintFoldStrip (g, analysisButton);
 }
 
+// From left to right: the strip that leads to the views, the analysis panel if it is open, the button that opens it, and the view.
 void Stock_Detail::resized()
 {
     auto area = getLocalBounds();
     if (sidebar != nullptr)
         sidebar->setBounds (area.removeFromLeft (sidebarWidth));
-    if (analysis != nullptr && isExtended)
-        analysis->setBounds (area.removeFromLeft (1 + analysisWidth).withTrimmedLeft (1));
-    extendButton.setBounds (area.removeFromLeft (buttonWidth).withSizeKeepingCentre (buttonWidth, buttonHeight));
+    if (analysis != nullptr && isAnalysisOpen)
+        analysis->setBounds (area.removeFromLeft (lineWidth + analysisWidth).withTrimmedLeft (lineWidth));
+    analysisButton.setBounds (area.removeFromLeft (buttonWidth).withSizeKeepingCentre (buttonWidth, buttonHeight));
     view.setBounds (area);
 }

@@ -36,12 +36,14 @@ public:
     void resized() override;
 
 private:
-    void createSidebar (const juce::var& settings, int position);
-    bool viewChosen (const juce::String& function, const juce::String& id);      // false: refused
+    void createSidebar (const juce::var& settings, int viewIndex);
+    bool viewChosen (const juce::String& viewName, const juce::String& id);
     void loadView (const juce::String& name, const juce::String& advertLink = {});
     void switchView (const ComponentCommand& command);
-    void setExtended (bool shouldBeExtended);
-    void updateExtendButton();
+    void letFollowView (BaseComponent& panelBeside);
+    void setAnalysisOpen (bool shouldBeOpen);
+    void createAnalysis();
+    void updateAnalysisButton();
     juce::var getChartStates() const;
     BaseComponent* getMainInnerPanel() const override { return view.getContent().findActiveComponent(); }
 
@@ -51,13 +53,13 @@ private:
     std::unique_ptr<SidebarComponent> sidebar;
     PageArea view;
     std::unique_ptr<AnalysisComponent> analysis;                                 // made when it is first opened
-    DoubleClickCountsOnce<juce::ImageButton> extendButton;
+    DoubleClickCountsOnce<juce::ImageButton> analysisButton;
 
     juce::var analysisSettings;
-    juce::var opening;                                                           // values of the caller, for the next view only
-    juce::String wantedCode;                                                     // likewise
-    juce::var keptCharts;                                                        // how the user left minutes and K-lines, for the next look at them
-    bool isExtended = false;
+    juce::var requestedState;                                                    // what the opener asks for, while the next view is loaded
+    juce::String requestedCode;                                                  // the security that he asks for, likewise
+    juce::var formerChartStates;                                                 // how the user left minutes and K-lines, for the next look at them
+    bool isAnalysisOpen = false;
     int analysisWidth = 270;
 
     JUCE_DECLARE_NON_COPYABLE (Stock_Detail)

@@ -11,14 +11,14 @@ namespace
 {
 enum class Form
 {
-    price,                                               // nothing unless above 0
-    change, changePercent, amplitude,                    // nothing before the first trade
+    price,                                               // missing unless above 0
+    change, changePercent, amplitude,                    // missing before the first trade
     percent, number,
     hands, handsPerTrade,
-    count,                                               // nothing when negative
+    count,                                               // missing when negative
     amount, amountOfHands,                               // without a sign
     shares, value, members,
-    afterHours                                           // nothing unless above 0
+    afterHoursHands, afterHoursAmount                    // missing unless above 0
 };
 enum class Colouring { flat, rise, fall, amount, price, change };
 
@@ -61,11 +61,12 @@ constexpr Figure figures[] =
     { "流通股本", Form::shares, Colouring::flat, [] (const v1::Dyna& q) { return q.circulatingShares; } },
     { "总市值", Form::value, Colouring::amount, [] (const v1::Dyna& q) { return q.totalValue; } },
     { "流通市值", Form::value, Colouring::amount, [] (const v1::Dyna& q) { return q.circulatingValue; } },
-    { "盘后手", Form::afterHours, Colouring::flat, [] (const v1::Dyna& q) { return (double) q.afterHoursVolume; } },
-    { "盘后额", Form::afterHours, Colouring::flat, [] (const v1::Dyna& q) { return q.afterHoursAmount; } },
+    { "盘后手", Form::afterHoursHands, Colouring::flat, [] (const v1::Dyna& q) { return (double) q.afterHoursVolume; } },
+    { "盘后额", Form::afterHoursAmount, Colouring::flat, [] (const v1::Dyna& q) { return q.afterHoursAmount; } },
 };
 // clang-format on
 
+// Without a sign. Large values are given in 亿 (a hundred million) or 万 (ten thousand).
 juce::String formatUnsigned (double value)
 {
     value = std::abs (value);
@@ -76,38 +77,40 @@ juce::String formatUnsigned (double value)
     return formatFixed (value, 2);
 }
 
-// Empty: the value is missing.
-juce::String format (const Figure& figure, const v1::Dyna& quote, int decimals, double unit)
+// One figure of a live quote as text. The text is empty if the exchange doesn't give the figure, or not yet.
+juce::String format (const Figure& figure, const v1::Dyna& quote, int decimals, double sharesPerHand)
 {
     const double value = figure.value (quote);
     const juce::String sign (quote.change > 0 ? "+" : "");
+    const bool hasTraded = quote.last > 0;
     if (! std::isfinite (value))
         return {};
 
     switch (figure.form)
     {
         case Form::price: return value > 0 ? formatFixed (value, decimals) : juce::String();
-        case Form::change: return quote.last > 0 ? sign + formatFixed (value, decimals) : juce::String();
-        case Form::changePercent: return quote.last > 0 && quote.previousClose > 0 ? sign + formatFixed (value, 2) + "%" : juce::String();
-        case Form::amplitude: return quote.last > 0 ? formatFixed (value, decimals) + "%" : juce::String();
+        case Form::change: return hasTraded ? sign + formatFixed (value, decimals) : juce::String();
+        case Form::changePercent: return hasTraded && quote.previousClose > 0 ? sign + formatFixed (value, 2) + "%" : juce::String();
+        case Form::amplitude: return hasTraded ? formatFixed (value, decimals) + "%" : juce::String();
         case Form::percent: return formatFixed (value, decimals) + "%";
         case Form::number: return formatFixed (value, decimals);
-        case Form::hands: return formatAmount (std::trunc (value / unit), decimals);
-        case Form::handsPerTrade: return value >= 0 ? formatAmount (value / unit, decimals, true) : juce::String();
+        case Form::hands: return formatAmount (std::trunc (value / sharesPerHand), decimals);
+        case Form::handsPerTrade: return value >= 0 ? formatAmount (value / sharesPerHand, decimals, true) : juce::String();
         case Form::count: return value >= 0 ? formatAmount (value, decimals) : juce::String();
         case Form::amount: return formatUnsigned (value);
-        case Form::amountOfHands: return formatUnsigned (value / unit);
+        case Form::amountOfHands: return formatUnsigned (value / sharesPerHand);
         case Form::shares:
         case Form::value: return formatAmount (value, decimals);
         case Form::members: return formatFixed (value, 0);
-        case Form::afterHours:
-            return value > 0 ? formatAmount (figure.label == "盘后手"_s ? std::trunc (value / unit) : value, decimals) : juce::String();
+        case Form::afterHoursHands: return value > 0 ? formatAmount (std::trunc (value / sharesPerHand), decimals) : juce::String();
+        case Form::afterHoursAmount: return value > 0 ? formatAmount (value, decimals) : juce::String();
     }
     return {};
 }
 
 FigureTone toneOfSign (double value) { return value > 0 ? FigureTone::rise : value < 0 ? FigureTone::fall : FigureTone::flat; }
 
+// What the colour of this figure says: for instance, that a price is above yesterday's close.
 FigureTone getTone (const Figure& figure, const v1::Dyna& quote)
 {
     switch (figure.colouring)
@@ -123,8 +126,11 @@ FigureTone getTone (const Figure& figure, const v1::Dyna& quote)
 }
 }
 
+// Stands in place of a figure that the exchange doesn't give.
 juce::String getMissingText() { return "一"_s; }
 
+// The text and colour of the figure with this label, for instance 最高, the day's highest price.
+// Before the day's first quote (isBlank) only yesterday's closing price (昨收) is known.
 StockFigure getStockFigure (const juce::String& label, const v1::Dyna& quote, const v1::ObjInfo& security, bool isBlank)
 {
     const auto* figure = findRow (figures, &Figure::label, label);
@@ -133,6 +139,10 @@ StockFigure getStockFigure (const juce::String& label, const v1::Dyna& quote, co
     if (isBlank && label != "昨收"_s)
         return { getMissingText() };
 
-    const auto text = format (*figure, quote, security.decimals < 0 ? 2 : security.decimals, std::max (1, security.volUnit));
-    return text.isEmpty() ? StockFigure { getMissingText() } : StockFigure { text, getTone (*figure, quote) };
+    const int decimals = security.decimals < 0 ? 2 : security.decimals;          // below 0: the exchange doesn't say how many
+    const int sharesPerHand = std::max (1, security.volUnit);
+    const auto text = format (*figure, quote, decimals, sharesPerHand);
+    if (text.isEmpty())
+        return { getMissingText() };
+    return { text, getTone (*figure, quote) };
 }

@@ -16,7 +16,7 @@ public:
         virtual void quoteChanged() = 0;
     };
 
-    void setCode (const juce::String& code, bool withFinancial);                 // an empty code changes nothing
+    void setCode (const juce::String& code, bool withShareCapital = false);      // an empty code changes nothing
     void pause();                                                                // ends the subscription; setCode takes it up again
 
     // Zero before the first quote. Trade counts are -1 where the exchange has none; share capital is that of the company's
@@ -31,6 +31,7 @@ public:
     Listener* listener = nullptr;
 
 private:
+    void readShareCapital (const std::string& code);
     void arrived (const norvek::GluedQuote& message);
 
     v1::ObjInfo security;

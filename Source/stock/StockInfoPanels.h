@@ -10,7 +10,7 @@ public:
     void reloadData() override;
 
 protected:
-    StockInfoPanel (const PanelContext& context, bool withFinancial);
+    StockInfoPanel (const PanelContext& context, bool showsShareCapital);
 
     void startFollowing() override;
     void stopFollowing() override { data.pause(); }
@@ -19,7 +19,7 @@ protected:
     CStockInfoData data;
 
 private:
-    const bool withFinancial;                            // the company's share capital too
+    const bool showsShareCapital;                        // how many shares the company has
 };
 
 // Two columns of labels and values. An index, a share and a STAR share each have their own list of labels.

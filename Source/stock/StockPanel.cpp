@@ -11,6 +11,7 @@ StockPanel::StockPanel (const PanelContext& context) : BaseComponent (context)
     params.stockList = context.params.stockList;
 }
 
+// The user has chosen another security elsewhere on the page: this panel shows it.
 void StockPanel::commandArrived (const ComponentCommand& command)
 {
     if (command.getFunctionNo() != HubCommand::stockChosen)
@@ -18,7 +19,7 @@ void StockPanel::commandArrived (const ComponentCommand& command)
 
     rememberSourceList (command);
     setStockCode (command.getText ("Code"));
-    announce();
+    tellPageOfSecurity();
 }
 
 void StockPanel::setStockCode (const juce::String& code)
@@ -33,6 +34,7 @@ void StockPanel::setStockCode (const juce::String& code)
 
 juce::String StockPanel::getStockName() const { return findName (params.code); }
 
+// A hidden panel gets no live data.
 void StockPanel::visibilityChanged()
 {
     if (! isVisible())
@@ -41,16 +43,20 @@ void StockPanel::visibilityChanged()
         startFollowing();
 }
 
-void StockPanel::step (int direction)
+void StockPanel::showPreviousSecurity() { showNeighbour (getNeighbourStock (params, -1)); }
+void StockPanel::showNextSecurity() { showNeighbour (getNeighbourStock (params, 1)); }
+
+// The code is empty if the list from which the security was chosen has no other one.
+void StockPanel::showNeighbour (const juce::String& code)
 {
-    const auto code = getNeighbourStock (params, direction);
     if (code.isEmpty() || code == params.code)
         return;
     setStockCode (code);
-    announce();
+    tellPageOfSecurity();
 }
 
-void StockPanel::announce()
+// If this is the main panel of its page, the other panels follow it: they show the same security.
+void StockPanel::tellPageOfSecurity()
 {
     if (isMainModule && params.code.isNotEmpty())
         postOpenStockCommand ({ .sender = getComponentName(), .code = params.code,

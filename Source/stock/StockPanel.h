@@ -21,7 +21,11 @@ protected:
     virtual void startFollowing() = 0;
     virtual void stopFollowing() {}
 
-    void step (int direction);                                                   // to the next (+1) or previous (-1) security of the list
-    void announce();                                                             // the main panel of a page speaks for the page
-    void drawFrame (juce::Graphics& g, int colourId) const;                 // and the background
+    void showPreviousSecurity();                                                 // of the list from which the present one was chosen
+    void showNextSecurity();
+    void drawFrame (juce::Graphics& g, int colourId) const;                      // and the background
+
+private:
+    void showNeighbour (const juce::String& code);
+    void tellPageOfSecurity();
 };

@@ -16,7 +16,8 @@ constexpr const char *timeTemplate = "0000:0000:0000", *countTemplate = "0000:00
 
 struct TimeText { char text[16]; };
 
-TimeText formatTime (int64_t time)                       // the time in Beijing
+// The time of day in Beijing, for instance 09:30:03.
+TimeText formatTime (int64_t time)
 {
     const int seconds = getBeijingSecondOfDay (time);
     TimeText result;
@@ -24,22 +25,29 @@ TimeText formatTime (int64_t time)                       // the time in Beijing
     return result;
 }
 
-// From the cell's top to its bottom; drawn as bars, which cost a fraction of a path.
-void drawArrow (juce::Graphics& g, juce::Rectangle<float> cell, bool up)
+// An arrow as high as the cell. Its head and shaft consist of bars, as a path would take much longer to paint.
+void drawArrow (juce::Graphics& g, juce::Rectangle<float> cell, bool pointsUp)
 {
+    constexpr int barsOfHead = 4;
+    constexpr float barHeight = 2, headHeight = barsOfHead * barHeight, shaftWidth = 4;
     const auto centre = std::round (cell.getCentreX());
     const auto top = std::round (cell.getY()) + 3, bottom = std::round (cell.getBottom()) - 3;
-    for (int i = 0; i < 4; ++i)
-        g.fillRect (juce::Rectangle<float> (centre - static_cast<float> (i) - 1,
-                                            up ? top + static_cast<float> (2 * i) : bottom - static_cast<float> (2 * i + 2),
-                                            static_cast<float> (2 * i + 2), 2));
-    g.fillRect (juce::Rectangle<float> (centre - 2, up ? top + 8 : top, 4, bottom - top - 8));
+    for (int i = 0; i < barsOfHead; ++i)
+    {
+        const auto halfWidth = static_cast<float> (i + 1);
+        const auto distanceFromTip = static_cast<float> (i) * barHeight;
+        const auto barTop = pointsUp ? top + distanceFromTip : bottom - distanceFromTip - barHeight;
+        g.fillRect (juce::Rectangle<float> (centre - halfWidth, barTop, 2 * halfWidth, barHeight));
+    }
+    const auto shaftTop = pointsUp ? top + headHeight : top;
+    g.fillRect (juce::Rectangle<float> (centre - shaftWidth / 2, shaftTop, shaftWidth, bottom - top - headHeight));
 }
 
 void drawDashes (juce::Graphics& g, juce::Rectangle<float> line)
 {
-    for (auto x = line.getX(); x < line.getRight(); x += 8)
-        g.fillRect (juce::Rectangle<float> (x, line.getY(), std::min (4.0f, line.getRight() - x), line.getHeight()));
+    constexpr float dashLength = 4, gapLength = 4;
+    for (auto x = line.getX(); x < line.getRight(); x += dashLength + gapLength)
+        g.fillRect (juce::Rectangle<float> (x, line.getY(), std::min (dashLength, line.getRight() - x), line.getHeight()));
 }
 }
 
@@ -57,9 +65,17 @@ CFenBi::CFenBi (const PanelContext& context, OpenPage open) : DayPanel (context,
     ticks.listener = this;
 }
 
-bool CFenBi::showsTradeCount() const { return ! params.code.containsIgnoreCase ("sh") && ! ticks.getSecurity().isIndex(); }
+// Whether there is a column that says of how many trades each row consists. The exchange in Shanghai doesn't tell, and an index has no trades.
+bool CFenBi::showsTradeCount() const
+{
+    const bool isFromShanghai = params.code.containsIgnoreCase ("sh");
+    return ! isFromShanghai && ! ticks.getSecurity().isIndex();
+}
+
+// How many rows fit on the panel.
 int CFenBi::getRoom() const { return static_cast<int> (static_cast<float> (getHeight()) / rowHeight); }
 
+// The narrow list of the day's trades, a row each. Dashed lines part the hours, and the opening auction from the trades after it.
 void CFenBi::paint (juce::Graphics& g)
 {
     drawFrame (g, skin::ticks::frame);
@@ -76,11 +92,14 @@ void CFenBi::paint (juce::Graphics& g)
         const auto* previous = i > first ? &all[i - 1] : nullptr;
         const auto& tick = all[i];
 
+        const bool beginsHour = previous != nullptr && previous->time / 3600 != tick.time / 3600;
+        const bool isFirstAfterAuction = previous != nullptr && previous->auction && ! tick.auction;
+
         g.setColour (separator);
-        if (previous != nullptr && previous->time / 3600 != tick.time / 3600)
+        if (beginsHour)
             drawDashes (g, cell.withHeight (1));
         cell.removeFromLeft (9);
-        if (previous != nullptr && previous->auction && ! tick.auction)
+        if (isFirstAfterAuction)
             drawDashes (g, cell.withHeight (2));
 
         Row row;
@@ -94,6 +113,7 @@ void CFenBi::paint (juce::Graphics& g)
     }
 }
 
+// The time, price and volume of a trade. An arrow shows whether its price has risen or fallen since the previous trade on the page, if any.
 void CFenBi::drawTrade (juce::Graphics& g, const Row& row, const v1::Tick& tick, const v1::Tick* previous) const
 {
     const auto rise = getSkinColour (skin::window::rise), fall = getSkinColour (skin::window::fall);
@@ -107,25 +127,33 @@ void CFenBi::drawTrade (juce::Graphics& g, const Row& row, const v1::Tick& tick,
         drawText (g, juce::String (tick.tradeCount), row.trades, juce::Justification::centredRight);
     }
 
-    const auto previousClose = ticks.getPreviousClose();
-    g.setColour (tick.price > previousClose ? rise : tick.price < previousClose ? fall : getSkinColour (skin::window::flat));
+    const auto yesterdaysClose = ticks.getPreviousClose();
+    if (tick.price == yesterdaysClose)
+        g.setColour (getSkinColour (skin::window::flat));
+    else
+        g.setColour (tick.price > yesterdaysClose ? rise : fall);
     drawText (g, formatFixed (tick.price, ticks.getDecimals()), row.price, juce::Justification::centredRight);
 
-    const bool rose = previous != nullptr && previous->price > 0 && previous->price < tick.price;
-    g.setColour (rose ? rise : fall);
-    if (previous != nullptr && previous->price > 0 && previous->price != tick.price)
-        drawArrow (g, row.arrow, rose);
+    const bool hasFormerPrice = previous != nullptr && previous->price > 0;
+    const bool hasRisen = hasFormerPrice && previous->price < tick.price;
+    g.setColour (hasRisen ? rise : fall);
+    if (hasFormerPrice && previous->price != tick.price)
+        drawArrow (g, row.arrow, hasRisen);
     drawText (g, formatFixed (ticks.toHands (tick.volume), 0), row.volume, juce::Justification::centredRight);
 }
 
 //======================================================================================================================
+// The full page shows the trades in several columns, as many as its width has room for.
 int CFenBiDetail::getNumColumns() const { return std::min (getWidth() / minColumnWidth, maxColumns); }
 
+// How many trades fit on the page, in all of its columns.
 int CFenBiDetail::getRoom() const
 {
-    return std::max (0, static_cast<int> ((static_cast<float> (getHeight()) - titleHeight - headerHeight) / rowHeight)) * getNumColumns();
+    const int rowsPerColumn = static_cast<int> ((static_cast<float> (getHeight()) - titleHeight - headerHeight) / rowHeight);
+    return std::max (0, rowsPerColumn) * getNumColumns();
 }
 
+// The full page of the day's trades: they fill the first column from top to bottom, then the next one.
 void CFenBiDetail::paint (juce::Graphics& g)
 {
     auto area = drawPageTitle (g);
@@ -135,42 +163,62 @@ void CFenBiDetail::paint (juce::Graphics& g)
 
     const auto columnWidth = std::max (static_cast<float> (minColumnWidth), static_cast<float> (getWidth()) / static_cast<float> (numColumns));
     const int rowsPerColumn = static_cast<int> ((area.getHeight() - headerHeight) / rowHeight);
-    const bool copiesPictures = g.getInternalContext().getPhysicalPixelScaleFactor() == 1.0f;
+    dropPicturesOutOfSight();
 
-    const auto& all = ticks.getTicks();
-    const auto first = static_cast<size_t> (ticks.window.getFirst()), end = static_cast<size_t> (ticks.window.getEnd());
-    auto next = first;
-    std::erase_if (pictures, [&] (const auto& entry) { return first >= end || entry.first < all[first].time || entry.first > all[end - 1].time; });
-
+    auto firstOfColumn = static_cast<size_t> (ticks.window.getFirst());
     for (int column = 0; column < numColumns; ++column)
     {
-        auto inner = area.removeFromLeft (columnWidth).withTrimmedLeft (1).withTrimmedRight (1).toNearestInt().toFloat();
-        drawColumnHeader (g, inner.removeFromTop (headerHeight));
+        auto columnArea = area.removeFromLeft (columnWidth).withTrimmedLeft (1).withTrimmedRight (1).toNearestInt().toFloat();
+        drawColumnHeader (g, columnArea.removeFromTop (headerHeight));
         g.setColour (getSkinColour (skin::stockPage::columnLine));
-        g.fillRect (juce::Rectangle<float> (inner.getRight(), inner.getY(), 1, rowHeight * static_cast<float> (rowsPerColumn)));
-        g.setOpacity (1.0f);                                                     // for the pictures: the line's colour has an opacity of its own
+        g.fillRect (juce::Rectangle<float> (columnArea.getRight(), columnArea.getY(), 1, rowHeight * static_cast<float> (rowsPerColumn)));
 
-        for (int i = 0; i < rowsPerColumn && next < end; ++i, ++next)
-        {
-            const auto cell = inner.removeFromTop (rowHeight);
-            const auto* previous = next > first ? &all[next - 1] : nullptr;
-            if (copiesPictures)
-                g.drawImageAt (getPicture (cell.toNearestInt(), all[next], previous), juce::roundToInt (cell.getX()), juce::roundToInt (cell.getY()));
-            else
-                drawRow (g, cell, all[next], previous);
-        }
+        drawColumn (g, columnArea, firstOfColumn, rowsPerColumn);
+        firstOfColumn += static_cast<size_t> (std::max (0, rowsPerColumn));
     }
 }
 
+// One column of the page: as many trades as it has rows, from the given one on.
+void CFenBiDetail::drawColumn (juce::Graphics& g, juce::Rectangle<float> area, size_t firstOfColumn, int numRows)
+{
+    const auto& all = ticks.getTicks();
+    const auto firstOnPage = static_cast<size_t> (ticks.window.getFirst()), endOfPage = static_cast<size_t> (ticks.window.getEnd());
+    const bool canCopyPictures = g.getInternalContext().getPhysicalPixelScaleFactor() == 1.0f;           // they would be blurred on a scaled screen
+    g.setOpacity (1.0f);                                                         // for the pictures: the colour used last may be translucent
+
+    auto index = firstOfColumn;
+    for (int row = 0; row < numRows && index < endOfPage; ++row)
+    {
+        const auto cell = area.removeFromTop (rowHeight);
+        const auto* previous = index > firstOnPage ? &all[index - 1] : nullptr;
+        if (canCopyPictures)
+            g.drawImageAt (getPicture (cell.toNearestInt(), all[index], previous), juce::roundToInt (cell.getX()), juce::roundToInt (cell.getY()));
+        else
+            drawRow (g, cell, all[index], previous);
+        ++index;
+    }
+}
+
+// Forgets the pictures of trades that are no longer on the page.
+void CFenBiDetail::dropPicturesOutOfSight()
+{
+    const auto& all = ticks.getTicks();
+    const auto first = static_cast<size_t> (ticks.window.getFirst()), end = static_cast<size_t> (ticks.window.getEnd());
+    const bool isEmpty = first >= end;
+    std::erase_if (pictures, [&] (const auto& entry) { return isEmpty || entry.first < all[first].time || entry.first > all[end - 1].time; });
+}
+
+// The picture of a trade's row. It is painted anew only if the row has another size or shows other values than before.
 const juce::Image& CFenBiDetail::getPicture (juce::Rectangle<int> cell, const v1::Tick& tick, const v1::Tick* previous)
 {
     auto& picture = pictures[tick.time];
     const Picture wanted { .tick = tick, .previousPrice = previous != nullptr ? previous->price : 0, .previousClose = ticks.getPreviousClose() };
-    const auto keyOf = [] (const Picture& shown)
+    const auto shownValues = [] (const Picture& row)
     {
-        return std::tie (shown.tick.code, shown.tick.price, shown.tick.volume, shown.tick.tradeCount, shown.previousPrice, shown.previousClose);
+        return std::tie (row.tick.code, row.tick.price, row.tick.volume, row.tick.tradeCount, row.previousPrice, row.previousClose);
     };
-    if (picture.image.getBounds() != cell.withZeroOrigin() || keyOf (picture) != keyOf (wanted))
+    const bool hasOtherSize = picture.image.getBounds() != cell.withZeroOrigin();
+    if (hasOtherSize || shownValues (picture) != shownValues (wanted))
     {
         picture = wanted;
         picture.image = juce::Image (juce::Image::RGB, cell.getWidth(), cell.getHeight(), false, juce::SoftwareImageType());
@@ -182,6 +230,7 @@ const juce::Image& CFenBiDetail::getPicture (juce::Rectangle<int> cell, const v1
     return picture.image;
 }
 
+// One trade on the full page: its time, price, arrow and volume, and at the right the number of trades if it is known.
 void CFenBiDetail::drawRow (juce::Graphics& g, juce::Rectangle<float> cell, const v1::Tick& tick, const v1::Tick* previous) const
 {
     g.setColour (getSkinColour (skin::stockPage::rowLine));
@@ -198,11 +247,12 @@ void CFenBiDetail::drawRow (juce::Graphics& g, juce::Rectangle<float> cell, cons
     drawTrade (g, row, tick, previous);
 }
 
+// The names above one column of trades: time, price, volume and, where it is known, the number of trades.
 void CFenBiDetail::drawColumnHeader (juce::Graphics& g, juce::Rectangle<float> area) const
 {
     const auto background = getSkinColour (skin::stockPage::header), textColour = getSkinColour (skin::stockPage::headerText);
     const auto whole = area;
-    const auto draw = [&] (const juce::String& text, juce::Rectangle<float> cell, float margin, juce::Justification justification)
+    const auto drawTitle = [&] (const juce::String& text, juce::Rectangle<float> cell, float margin, juce::Justification justification)
     {
         g.setColour (background);
         g.fillRect (cell);
@@ -211,11 +261,11 @@ void CFenBiDetail::drawColumnHeader (juce::Graphics& g, juce::Rectangle<float> a
     };
 
     g.setFont (makeYaHeiFont (18.0f));
-    draw ("时间"_s, area.removeFromLeft (getExactTextWidth (numberFont, timeTemplate)), 0, juce::Justification::centred);
+    drawTitle ("时间"_s, area.removeFromLeft (getExactTextWidth (numberFont, timeTemplate)), 0, juce::Justification::centred);
     if (showsTradeCount())
-        draw ("笔数"_s, area.removeFromRight (getExactTextWidth (numberFont, countTemplate)), 5, juce::Justification::centredRight);
-    draw ("成交价"_s, area.removeFromLeft ((area.getWidth() - 3) / 2), 1, juce::Justification::centredRight);
-    draw ("成交手数"_s, area, 1, juce::Justification::centredRight);
+        drawTitle ("笔数"_s, area.removeFromRight (getExactTextWidth (numberFont, countTemplate)), 5, juce::Justification::centredRight);
+    drawTitle ("成交价"_s, area.removeFromLeft ((area.getWidth() - 3) / 2), 1, juce::Justification::centredRight);
+    drawTitle ("成交手数"_s, area, 1, juce::Justification::centredRight);
 
     g.setColour (getSkinColour (skin::stockPage::headerLine));
     g.fillRect (whole.withTop (whole.getBottom() - 1));

@@ -116,7 +116,7 @@ TEST (DayData, PricesInAnyOrder)
     data.setPriceVolume (records);
     EXPECT_EQ (shown (data), Range (20, 29)) << "the highest prices";
     EXPECT_NEAR (data.getLevels()[0].price, 10, 1e-9);
-    EXPECT_NEAR (data.getShare (data.getLevels()[0]), 100.0 / 30, 1e-9);
+    EXPECT_NEAR (data.getPercentOfDay (data.getLevels()[0]), 100.0 / 30, 1e-9);
 
     data.window.pageUp();
     EXPECT_EQ (shown (data), Range (8, 19));
