@@ -9,7 +9,7 @@
 
 namespace
 {
-constexpr int captionHeight = 20, tableTitleHeight = 33, tableRowHeight = 30, margin = 10;
+constexpr int captionHeight = 20, tableTitleHeight = 33, tableRowHeight = 30, margin = 10, captionGap = 8;
 
 struct OrderSize { ConstantText name; v1::FlowBySize v1::FundFlow::* flow; };
 constexpr OrderSize sizes[]
@@ -18,6 +18,7 @@ constexpr OrderSize sizes[]
     { "中单", &v1::FundFlow::medium }, { "小单", &v1::FundFlow::small }
 };
 
+// In the order of getFlowParts: greens for what flows out, reds for what flows in.
 constexpr juce::uint32 partColours[] { 0xff0a4b2a, 0xff018040, 0xff01aa55, 0xff01d56a, 0xffff2d4b, 0xffcc243c, 0xff991b2d, 0xff66121e };
 
 juce::Font figureFont() { return makeYaHeiFont (20.0f); }
@@ -32,6 +33,7 @@ double totalOf (const std::array<FlowPart, 8>& parts)
 }
 }
 
+// The eight parts of the pie: what flowed out, from the largest orders to the smallest, and what flowed in, from the smallest to the largest.
 std::array<FlowPart, 8> getFlowParts (const v1::FundFlow& flow)
 {
     std::array<FlowPart, 8> parts;
@@ -39,11 +41,12 @@ std::array<FlowPart, 8> getFlowParts (const v1::FundFlow& flow)
     {
         const auto& amounts = flow.*sizes[i].flow;
         parts[i] = { juce::String (sizes[i].name) + "流出"_s, (double) amounts.out };
-        parts[7 - i] = { juce::String (sizes[i].name) + "流入"_s, (double) amounts.in };
+        parts[parts.size() - 1 - i] = { juce::String (sizes[i].name) + "流入"_s, (double) amounts.in };
     }
     return parts;
 }
 
+// The amount of one part of the pie, and how much of the whole it is: "2.50亿 { 12.50% }".
 juce::String formatFlowPart (const v1::FundFlow& flow, int part)
 {
     const auto parts = getFlowParts (flow);
@@ -51,6 +54,7 @@ juce::String formatFlowPart (const v1::FundFlow& flow, int part)
     return formatAmount (amount) + " { " + formatFixed (total > 0 ? amount / total * 100 : 0, 2) + "% }";
 }
 
+// What the main force (the investors with the largest orders) put in, took out, and the difference of both.
 std::array<FlowPart, 3> getMainFlows (const v1::FundFlow& flow)
 {
     return { { { "主力流入"_s, (double) flow.mainIn }, { "主力流出"_s, (double) flow.mainOut },
@@ -64,21 +68,24 @@ void pieComponent::setFlow (const v1::FundFlow& flow)
     resized();
 }
 
+// Computes the outlines of the pie's parts. Each has a second, larger outline for when the mouse is over it.
 void pieComponent::resized()
 {
-    constexpr int border = 40, raised = 7;
+    constexpr int border = 40, raisedBy = 7;
     sectors.clear();
     highlights.clear();
-    if (const double total = totalOf (parts); total > 0)
+    const double total = totalOf (parts);
+    if (total > 0)
     {
-        const int room = std::min (getWidth(), getHeight()), radius = (room > border ? room - border : room) / 2;
+        const int room = std::min (getWidth(), getHeight());
+        const int radius = (room > border ? room - border : room) / 2;
         const auto circle = juce::Rectangle<int> (2 * radius, 2 * radius).withCentre (getLocalBounds().getCentre()).toFloat();
         float start = 0;
         for (const auto& part : parts)
         {
             const auto end = start + (float) (part.amount / total) * juce::MathConstants<float>::twoPi;
-            for (const auto& [list, area] : { std::pair (&sectors, circle), std::pair (&highlights, circle.expanded (raised)) })
-                list->emplace_back().addPieSegment (area, start, end, 0);
+            sectors.emplace_back().addPieSegment (circle, start, end, 0);
+            highlights.emplace_back().addPieSegment (circle.expanded (raisedBy), start, end, 0);
             start = end;
         }
     }
@@ -101,14 +108,16 @@ void pieComponent::paint (juce::Graphics& g)
 
 void pieComponent::mouseMove (const juce::MouseEvent& event)
 {
-    const auto under = std::ranges::find_if (sectors, [&] (const juce::Path& sector) { return sector.contains (event.position); });
-    setHovered (under != sectors.end() ? (int) (under - sectors.begin()) : defaultPart);
+    const auto sectorUnderMouse = std::ranges::find_if (sectors, [&] (const juce::Path& sector) { return sector.contains (event.position); });
+    setHovered (sectorUnderMouse != sectors.end() ? (int) (sectorUnderMouse - sectors.begin()) : defaultPart);
 }
 
+// Raises the part of the pie that is under the mouse, and tells the panel beside the pie to show its amount.
 void pieComponent::setHovered (int part)
 {
-    if (std::exchange (hovered, part) == part)
+    if (part == hovered)
         return;
+    hovered = part;
     repaint();
     if (onHover)
         onHover (part);
@@ -127,27 +136,30 @@ void TipFundComponent::showPart (int newPart)
     repaint();
 }
 
-// Room for captions and amounts side by side, however little that leaves for the pie.
+// The width at which the longest texts of this panel fit. The pie beside it gets what is left.
 int TipFundComponent::getNeededWidth()
 {
-    return margin + std::max (getTextWidth (figureFont(), "主力净流入"_s) + 8 + getTextWidth (figureFont(), "1234.56亿"_s),
-                              getTextWidth (partFont(), "1234.56亿 { 12.34% }"_s) + 2 * margin);
+    const int widthOfMainFlow = getTextWidth (figureFont(), "主力净流入"_s) + captionGap + getTextWidth (figureFont(), "1234.56亿"_s);
+    const int widthOfPart = getTextWidth (partFont(), "1234.56亿 { 12.34% }"_s) + 2 * margin;
+    return margin + std::max (widthOfMainFlow, widthOfPart);
 }
 
+// Above: what the main force put in and took out. In the box below: the amount of the pie's part that is under the mouse.
 void TipFundComponent::paint (juce::Graphics& g)
 {
-    const int unit = getHeight() / 7;
-    auto area = getLocalBounds().reduced (0, unit);
+    const int rowHeight = getHeight() / 7;
+    auto area = getLocalBounds().reduced (0, rowHeight);
     const auto drawFigure = [&] (const FlowPart& figure, int colourId)
     {
         const auto& [caption, amount] = figure;
-        auto row = area.removeFromTop (unit).withTrimmedLeft (margin);
+        auto row = area.removeFromTop (rowHeight).withTrimmedLeft (margin);
         g.setFont (figureFont());
         g.setColour (getSkinColour (skin::window::flat));
         drawText (g, caption, row, juce::Justification::centredLeft);
         g.setColour (getSkinColour (colourId));
+        row.removeFromLeft (getTextWidth (figureFont(), caption) + captionGap);
         if (flow)
-            drawText (g, formatAmount (amount), row.withTrimmedLeft (getTextWidth (figureFont(), caption) + 8), juce::Justification::centredLeft);
+            drawText (g, formatAmount (amount), row, juce::Justification::centredLeft);
     };
     const auto figures = flow.value_or (v1::FundFlow());
     const auto [in, out, net] = getMainFlows (figures);
@@ -155,7 +167,7 @@ void TipFundComponent::paint (juce::Graphics& g)
     drawFigure (out, skin::window::fall);
     drawFigure (net, figures.mainNet >= 0 ? skin::window::rise : skin::window::fall);
 
-    auto box = area.removeFromBottom (std::min (2 * unit, 50)).withTrimmedLeft (margin);
+    auto box = area.removeFromBottom (std::min (2 * rowHeight, 50)).withTrimmedLeft (margin);
     g.setColour (getSkinColour (skin::ranking::title));
     g.fillRect (box);
     g.setColour (getSkinColour (skin::ranking::titleText));
@@ -174,15 +186,17 @@ class detailFundComponent::detailFundLayer final : public juce::Component
 public:
     std::optional<v1::FundFlow> flow;
 
+    // A table of what flowed in and out, with a row for each size of orders.
     void paint (juce::Graphics& g) override
     {
         constexpr int gap = 30, nameIndent = 18;
         auto area = getLocalBounds();
-        const int column = area.getWidth() / 3;
-        const auto cellsOf = [column] (juce::Rectangle<int> row)
+        const int columnWidth = area.getWidth() / 3;
+        const auto cellsOf = [columnWidth] (juce::Rectangle<int> row)            // name of the order size, inflow, outflow
         {
-            const auto name = row.removeFromLeft (column).withTrimmedLeft (nameIndent), in = row.removeFromLeft (column).withTrimmedRight (gap);
-            return std::array { name, in, row.withTrimmedRight (gap) };
+            const auto name = row.removeFromLeft (columnWidth).withTrimmedLeft (nameIndent);
+            const auto inflow = row.removeFromLeft (columnWidth).withTrimmedRight (gap), outflow = row.withTrimmedRight (gap);
+            return std::array { name, inflow, outflow };
         };
 
         const auto title = area.removeFromTop (tableTitleHeight);
@@ -259,31 +273,35 @@ void FundFlowComponent::commandArrived (const ComponentCommand& command)
 
 void FundFlowComponent::setStockCode (const juce::String& code)
 {
-    if (std::exchange (params.code, code) == code)
+    if (code == params.code)
         return;
-    show ({});                                           // never another security's figures
-    follow();
+    params.code = code;
+    showFlow ({});                                       // the former security's figures go before the new ones come
+    followQuote();
 }
 
-void FundFlowComponent::follow()
+// Gets the live money flows of the security while the panel is visible.
+void FundFlowComponent::followQuote()
 {
     quote = nullptr;
     if (params.code.isNotEmpty() && isVisible())
         quote = std::make_unique<LiveObject<IFullQuoteStock>> (params.code.toStdString(), [this] (const auto& message)
         {
-            show (IFullQuoteStock::is_time2clear (message) ? v1::FundFlow() : IFullQuoteStock::to_fundflow (message));
+            const bool isBeforeFirstTrade = IFullQuoteStock::is_time2clear (message);
+            showFlow (isBeforeFirstTrade ? v1::FundFlow() : IFullQuoteStock::to_fundflow (message));
         });
 }
 
-void FundFlowComponent::visibilityChanged() { follow(); }
+void FundFlowComponent::visibilityChanged() { followQuote(); }
 
+// The exchange may know a security now that it didn't know when the panel asked for it.
 void FundFlowComponent::reloadData()
 {
     if (quote != nullptr && ! quote->isKnownToLibrary())
-        follow();
+        followQuote();
 }
 
-void FundFlowComponent::show (const std::optional<v1::FundFlow>& flow)
+void FundFlowComponent::showFlow (const std::optional<v1::FundFlow>& flow)
 {
     tipPanel.setFlow (flow);
     pieChart.setFlow (flow.value_or (v1::FundFlow()));

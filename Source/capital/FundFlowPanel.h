@@ -77,8 +77,8 @@ public:
     void visibilityChanged() override;
 
 private:
-    void follow();
-    void show (const std::optional<v1::FundFlow>& flow);
+    void followQuote();
+    void showFlow (const std::optional<v1::FundFlow>& flow);
 
     std::unique_ptr<LiveObject<IFullQuoteStock>> quote;  // while the panel is visible
     TipFundComponent tipPanel;

@@ -11,10 +11,12 @@
 
 namespace
 {
-constexpr int todayField = 1000, periodField = 1004;
+constexpr int todayField = 1000, periodField = 1004;                             // the main force's net inflow today, and in the chosen days
+constexpr int sectorColumns = 13, stockColumns = 14;                             // sets of columns, as constants/Columns.h lists them
 constexpr auto periodKey = "JieduanZiJiLiJingE";
 
-Day dayOf (const juce::String& text)                     // no day for anything but 20240510
+// Reads a day like 20240510. Any other text gives a day that isn't set.
+Day dayOf (const juce::String& text)
 {
     try
     {
@@ -35,6 +37,7 @@ CFundFlowData::CFundFlowData (std::function<void()> onChanged)
 {
 }
 
+// Asks how much money the main force put into each share or sector in these days.
 void CFundFlowData::request (const FlowPeriod& period, dvex::SecType type)
 {
     question.ask ([period, type] (JsonCallback callback)
@@ -49,12 +52,14 @@ void CFundFlowData::clear()
     netByCode.clear();
 }
 
+// Asks again at once if no answer has come so far.
 void CFundFlowData::retry()
 {
     if (! question.isAnswered())
         question.askAgain();
 }
 
+// The exchange has answered with the net inflow of each share or sector.
 void CFundFlowData::read (const juce::var& answer)
 {
     if (! answer["data"].isObject())
@@ -88,6 +93,8 @@ CFundFlowView::CFundFlowView (const PanelContext& context, dvex::SecType secType
 
 bool CFundFlowView::isRankedByPeriod() const { return model->getBlock().sortField == periodField; }
 
+// Ranks by the money that flowed in these days, and shows it in a column of its own.
+// Without days, that column goes, and a list that was ranked by it is ranked by today's amounts.
 void CFundFlowView::setPeriod (const FlowPeriod& newPeriod)
 {
     period = newPeriod;
@@ -103,7 +110,7 @@ void CFundFlowView::setPeriod (const FlowPeriod& newPeriod)
     }
     if (period.isSet())
     {
-        showAmounts();
+        scrollToAmounts();
         flows.request (period, type);
     }
     else
@@ -113,55 +120,68 @@ void CFundFlowView::setPeriod (const FlowPeriod& newPeriod)
 
 void CFundFlowView::showAll (const juce::String& blockId, const juce::String&)
 {
-    found.clear();
+    searchResult.clear();
     if (hasFailed())
         flows.retry();
-    if (isRankedByPeriod() && ! flows.isAnswered())
-        awaitBlock (blockId);                                 // the order is not known yet
+    const bool isOrderKnown = ! isRankedByPeriod() || flows.isAnswered();
+    if (! isOrderKnown)
+        awaitBlock (blockId);
     else
         showBlockAsLeft (blockId);
 }
 
+// Shows only what a search has found: these shares or sectors, which are members of the list.
 void CFundFlowView::showFound (const std::vector<std::string>& codes, const juce::String& list)
 {
-    found = codes;
+    searchResult = codes;
     if (hasFailed())
         flows.retry();
     takeOrderFromBlock (isSectorListBlock (list) ? list : juce::String());
     setResultStocks (codes);
 }
 
+// The money flows of the chosen days have come. A list that is ranked by them gets its new order.
 void CFundFlowView::amountsArrived()
 {
-    const bool keepsOrder = ! flows.hasAmounts() && model->getRow (0) != nullptr;                      // there is nothing to rank by
-    if (isRankedByPeriod() && ! keepsOrder)
+    const bool hasRows = model->getRow (0) != nullptr;
+    const bool canBeRanked = flows.hasAmounts() || ! hasRows;                    // rows on show keep their order if no amounts came
+    if (isRankedByPeriod() && canBeRanked)
     {
-        resetToTop();                                    // another order: as after a click on a column
-        if (! found.empty())
-            refreshResultStocks (found);
-        else if (model->getNumRows() > 0)
-            model->request (model->getBlock());
-        else if (isVisible())                            // a search that found nothing hides the list, which starts when the search ends
-            showBlockAsLeft (juce::String (model->getBlock().blockId));
-        showAmounts();                                   // the rows may have brought a scroll bar
+        resetToTop();
+        showRowsInNewOrder();
+        scrollToAmounts();                               // again, as a scroll bar may have appeared beside the rows
     }
     updateVisibleRows();
 }
 
+void CFundFlowView::showRowsInNewOrder()
+{
+    const bool isListed = model->getNumRows() > 0;
+    if (! searchResult.empty())
+        refreshResultStocks (searchResult);
+    else if (isListed)
+        model->request (model->getBlock());
+    else if (isVisible())                                // the page shows a hidden list itself, when the search that hid it ends
+        showBlockAsLeft (juce::String (model->getBlock().blockId));
+}
+
+// The amounts by which the list is ranked stay in sight on a narrow page, too.
 void CFundFlowView::resized()
 {
     RankingView::resized();
     if (isRankedByPeriod())
-        showAmounts();
+        scrollToAmounts();
 }
 
-void CFundFlowView::showAmounts() { getTable().getView().scrollToColumn (getTable().getView().findKeyColumn()); }
+void CFundFlowView::scrollToAmounts() { getTable().getView().scrollToColumn (getTable().getView().findKeyColumn()); }
 
+// The user has clicked the title of a column. If its amounts haven't come yet, the rows get their new order later.
 void CFundFlowView::sortByColumn (int columnId, bool descending)
 {
-    if (getColumnFieldId (columnId) == periodField && ! flows.hasAmounts())
+    const bool lacksAmounts = getColumnFieldId (columnId) == periodField && ! flows.hasAmounts();
+    if (lacksAmounts)
     {
-        auto next = model->getBlock();                   // rows stay where they are until the amounts come
+        auto next = model->getBlock();
         next.sortField = periodField;
         next.descending = descending;
         model->prepareRequest (next);
@@ -169,12 +189,14 @@ void CFundFlowView::sortByColumn (int columnId, bool descending)
             flows.retry();
         return;
     }
-    if (found.empty())
-        CQuotationViewBase::sortByColumn (columnId, descending);
+
+    if (searchResult.empty())
+        CQuotationViewBase::sortByColumn (columnId, descending);                 // asks for the block in the new order
     else
-        RankingView::sortByColumn (columnId, descending);
+        RankingView::sortByColumn (columnId, descending);                        // sorts what the search has found
 }
 
+// Without chosen days, the column for their amounts is hidden.
 void CFundFlowView::prepareTitles (std::vector<stTableColumn>& columns)
 {
     RankingView::prepareTitles (columns);
@@ -198,10 +220,10 @@ CFundFlowListComplex::CFundFlowListComplex (const PanelContext& context)
                        return std::make_unique<CFundFlowView> (inner, inner.componentName.contains ("_sectors")
                                                                       ? dvex::SecType::sectors : dvex::SecType::stocks);
                    },
-                   { .sectors = 13, .stocks = 14 }),
+                   { .sectors = sectorColumns, .stocks = stockColumns }),
       computeButton ("计算"_s), restoreLink ("恢复默认"_s)
 {
-    searchBar.onStockChosen = [this] (const v1::ObjInfo& item) { search (juce::String (item.code), true); };
+    searchBar.onStockChosen = [this] (const v1::ObjInfo& item) { search (juce::String (item.code), SearchIn::allTabs); };
     searchBar.onEmptied = [this] { showBlock (getBlock()); };                    // perhaps another search follows, over the same days
     searchBar.onCleared = [this] { restoreLists(); };
     searchBar.noticeArea = this;                         // the bar is so short that the notice would cover its text
@@ -247,22 +269,23 @@ void CFundFlowListComplex::layOutTop (juce::Rectangle<int> area)
 {
     const auto widthOf = [] (const juce::Label& label) { return getTextWidth (label.getFont(), label.getText()); };
     constexpr int searchWidth = 228, height = 24;
-    const std::tuple<juce::Component&, int, int> parts[]                         // gap and width
+    const std::tuple<juce::Component&, int, int> parts[]                         // from left to right, each with the gap before it and its width
     {
         { customTimeLabel, 14, widthOf (customTimeLabel) }, { startDateBar, 8, 140 }, { toLabel, 8, widthOf (toLabel) },
         { endDateBar, 8, 140 }, { computeButton, 20, 47 }, { restoreLink, 16, 76 }
     };
-    const auto getNeeded = [&]
+    const auto getWidthOfVisibleParts = [&]
     {
-        int needed = 0;
+        int sum = 0;
         for (const auto& [part, gap, width] : parts)
-            needed += part.isVisible() ? gap + width : 0;
-        return needed;
+            sum += part.isVisible() ? gap + width : 0;
+        return sum;
     };
-    customTimeLabel.setVisible (true);                   // getNeeded counts it
-    customTimeLabel.setVisible (searchWidth + getNeeded() <= area.getWidth());
+    customTimeLabel.setVisible (true);
+    const bool hasRoomForCaption = searchWidth + getWidthOfVisibleParts() <= area.getWidth();
+    customTimeLabel.setVisible (hasRoomForCaption);
 
-    searchBar.setBounds (area.removeFromLeft (juce::jlimit (100, searchWidth, area.getWidth() - getNeeded())));
+    searchBar.setBounds (area.removeFromLeft (juce::jlimit (100, searchWidth, area.getWidth() - getWidthOfVisibleParts())));
     int x = area.getX();
     for (const auto& [part, gap, width] : parts)
         if (part.isVisible())
@@ -272,7 +295,7 @@ void CFundFlowListComplex::layOutTop (juce::Rectangle<int> area)
         }
 }
 
-// Any days from a year ago to yesterday, the start before the end.
+// The user may choose any days from a year ago to yesterday, and the first day must lie before the last one.
 void CFundFlowListComplex::limitDays()
 {
     using boost::gregorian::days;
@@ -289,6 +312,7 @@ void CFundFlowListComplex::reloadData()
     limitDays();                                         // perhaps another day has begun
 }
 
+// The user has pressed 计算: the lists are ranked by the money that flowed in the days that he has chosen.
 void CFundFlowListComplex::compute()
 {
     if (! isSet (startDateBar.getDay()) || ! isSet (endDateBar.getDay()))
@@ -300,6 +324,7 @@ void CFundFlowListComplex::compute()
     showPeriod();
 }
 
+// The lists on this tab rank by the chosen days. The sectors of other tabs follow when their tab is chosen.
 void CFundFlowListComplex::showPeriod()
 {
     if (showsSectors())
@@ -307,13 +332,16 @@ void CFundFlowListComplex::showPeriod()
     listIn (getStocks()).setPeriod (period);
 }
 
+// The sectors of a newly chosen tab are ranked by the same days as the lists before.
 void CFundFlowListComplex::selectTab (const juce::String& blockId)
 {
     RankingPage::selectTab (blockId);
-    if (auto& sectors = listIn (getSectors()); showsSectors() && sectors.getPeriod() != period)
+    auto& sectors = listIn (getSectors());
+    if (showsSectors() && sectors.getPeriod() != period)
         sectors.setPeriod (period);
 }
 
+// Ends the search, and ranks by today's money flows again.
 void CFundFlowListComplex::restoreLists()
 {
     period = {};
@@ -322,6 +350,7 @@ void CFundFlowListComplex::restoreLists()
     showBlock (getBlock());
 }
 
+// The user has pressed 恢复默认: the page looks as if he had neither searched nor chosen days.
 void CFundFlowListComplex::restoreDefaults()
 {
     searchBar.showText ({});
@@ -331,17 +360,19 @@ void CFundFlowListComplex::restoreDefaults()
     restoreLists();
 }
 
+// The user has clicked a tab. A search goes on in the list of the new tab.
 void CFundFlowListComplex::showTab (const juce::String& block)
 {
     const auto code = getSearchedCode();
     selectTab (block);
     if (code.isNotEmpty())
-        search (code, false);
+        search (code, SearchIn::currentTab);
     else
         showBlock (block);
 }
 
 //======================================================================================================================
+// Shows the tab, the days and the search that the user left on this page.
 void CFundFlowListComplex::applyLayoutParams (const juce::var& settings)
 {
     RankingPage::applyLayoutParams (settings);
@@ -351,12 +382,13 @@ void CFundFlowListComplex::applyLayoutParams (const juce::var& settings)
         block = kept;
     selectTab (block);
 
-    if (const FlowPeriod kept { state["start_date"].toString(), state["end_date"].toString() };
-        isSet (dayOf (kept.start)) && dayOf (kept.start) < dayOf (kept.end))
+    const FlowPeriod formerPeriod { state["start_date"].toString(), state["end_date"].toString() };
+    const auto firstDay = dayOf (formerPeriod.start), lastDay = dayOf (formerPeriod.end);
+    if (isSet (firstDay) && firstDay < lastDay)
     {
-        period = kept;
-        startDateBar.setDay (dayOf (period.start));
-        endDateBar.setDay (dayOf (period.end));
+        period = formerPeriod;
+        startDateBar.setDay (firstDay);
+        endDateBar.setDay (lastDay);
         limitDays();
         showPeriod();
     }
@@ -366,7 +398,7 @@ void CFundFlowListComplex::applyLayoutParams (const juce::var& settings)
     if (code.isEmpty())
         return showBlock (block);
     searchBar.showText (state["search"].toString());
-    search (code, true);
+    search (code, SearchIn::allTabs);
 }
 
 juce::var CFundFlowListComplex::getPageState() const

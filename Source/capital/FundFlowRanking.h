@@ -55,11 +55,12 @@ public:
 private:
     bool isRankedByPeriod() const;
     void amountsArrived();
-    void showAmounts();                                  // scrolls to their column, the last one
+    void showRowsInNewOrder();
+    void scrollToAmounts();                              // of the chosen days: the last column
 
     const dvex::SecType type;
     FlowPeriod period;
-    std::vector<std::string> found;                      // none: a block is listed
+    std::vector<std::string> searchResult;               // empty: a whole block is listed
     CFundFlowData flows;
 };
 

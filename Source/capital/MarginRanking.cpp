@@ -10,6 +10,10 @@
 
 namespace
 {
+// Sets of columns, as constants/Columns.h lists them.
+constexpr int sectorColumns = 32, stockColumns = 33;
+
+// Where a column's figure stands among the figures of a share. Other columns than those about margin trading have none.
 std::optional<size_t> placeOf (int fieldId)
 {
     const auto* row = std::ranges::find (MarginSortFieldNames, fieldId, &stMarginSortField::fieldId);
@@ -23,11 +27,12 @@ CMarginTradingData::CMarginTradingData (std::function<void()> onChanged, std::fu
 {
 }
 
+// Asks for the margin trading figures of a block's members. The order of the answer doesn't matter, as the list sorts them itself.
 void CMarginTradingData::request (const stMarginTradingType& wanted)
 {
     asked = wanted;
     figures.clear();
-    question.ask ([wanted] (JsonCallback callback)       // sorted here: each order needs the same figures
+    question.ask ([wanted] (JsonCallback callback)
     {
         dvex::getMarginTradingRanking (wanted.blockId.toStdString(), wanted.memberBlock.toStdString(),
                                        MarginSortFieldNames[0].name.toStdString(), true, std::move (callback));
@@ -41,9 +46,10 @@ void CMarginTradingData::forget()
     question.cancel();
 }
 
+// The exchange has answered with the figures of each share or sector. Those that are missing become NaN.
 void CMarginTradingData::read (const juce::var& answer)
 {
-    if (readInt (answer, "code", -1) != 0)
+    if (readInt (answer, "code", -1) != 0)               // an error
         return question.askAgainLater();
     figures.clear();
     std::array<juce::Identifier, numFigures> keys;
@@ -82,7 +88,7 @@ CMarginTradingViewBase::CMarginTradingViewBase (const PanelContext& context)
                 updateVisibleRows();
             },
             [this] { loading.stopLoading(); }),
-      // When the pool that is made of these figures changes, they have changed, too. The list stays scrolled as it is.
+      // The exchange makes a pool of shares from these figures. When the pool changes, the figures have changed, so they are asked for again.
       poolNews (poolStampFeed().keepCallback ([this] (const std::string& json, const std::string&)
       {
           if (parseNode (json).path.contains ("LrclStockPool"))
@@ -106,6 +112,7 @@ CMarginTradingViewBase::CMarginTradingViewBase (const PanelContext& context)
     addChildComponent (loading);
 }
 
+// Empties the list, and asks for the figures by which it will be ranked. Without a block it stays empty.
 void CMarginTradingViewBase::ask (const stMarginTradingType& wanted)
 {
     if (wanted.blockId.isEmpty())
@@ -121,35 +128,41 @@ void CMarginTradingViewBase::ask (const stMarginTradingType& wanted)
     awaitBlock (wanted.memberBlock.isNotEmpty() ? wanted.memberBlock : wanted.blockId);
 }
 
+// Ranks all members of a block. If it is a sector that the user has chosen in a list, sectorList is that list.
 void CMarginTradingViewBase::showAll (const juce::String& blockId, const juce::String& sectorList)
 {
-    found.clear();
+    searchResult.clear();
     ask (sectorList.isEmpty() ? stMarginTradingType { blockId } : stMarginTradingType { sectorList, blockId });
 }
 
+// Shows only what a search has found: these shares or sectors, which are members of the list.
 void CMarginTradingViewBase::showFound (const std::vector<std::string>& codes, const juce::String& list)
 {
-    found = codes;
-    if (data.getRequest() != stMarginTradingType { list } || ! data.hasFigures())
+    searchResult = codes;
+    const bool hasFiguresOfList = data.getRequest() == stMarginTradingType { list } && data.hasFigures();
+    if (! hasFiguresOfList)
         return ask ({ list });
     resetToTop();
     showRanking();
 }
 
+// Shows everything that has margin trading figures. During a search, only what was searched for.
 void CMarginTradingViewBase::showRanking()
 {
     auto codes = data.getCodes();
-    if (! found.empty())
+    if (! searchResult.empty())
     {
-        std::erase_if (codes, [this] (const auto& code) { return std::ranges::find (found, code) == found.end(); });
+        std::erase_if (codes, [this] (const auto& code) { return std::ranges::find (searchResult, code) == searchResult.end(); });
         if (codes.empty() && onNothingFound)
             return onNothingFound();
     }
     const auto& ranked = data.getRequest();
-    takeOrderFromBlock (ranked.memberBlock.isEmpty() && isSectorListBlock (ranked.blockId) ? ranked.blockId : juce::String());
+    const bool ranksSectors = ranked.memberBlock.isEmpty() && isSectorListBlock (ranked.blockId);
+    takeOrderFromBlock (ranksSectors ? ranked.blockId : juce::String());
     refreshResultStocks (codes);
 }
 
+// The user has clicked the title of a column. If its figures haven't come yet, the rows get their new order later.
 void CMarginTradingViewBase::sortByColumn (int columnId, bool descending)
 {
     auto next = model->getBlock();
@@ -168,7 +181,7 @@ void CMarginTradingViewBase::prepareTitles (std::vector<stTableColumn>& columns)
 {
     RankingView::prepareTitles (columns);
     for (auto& column : columns)
-        if (column.key == "XianJia" || column.key == "ZhangFu%")                 // prices don't rank what is bought on margin
+        if (column.key == "XianJia" || column.key == "ZhangFu%")                 // price and change: this list is ranked by margin trading only
             column.flags &= ~TableColumns::sortable;
 }
 
@@ -178,6 +191,7 @@ void CMarginTradingViewBase::reloadData()
     refresh();
 }
 
+// Asks for newer figures. Those on show stay until the answer comes.
 void CMarginTradingViewBase::refresh()
 {
     if (data.getRequest().blockId.isEmpty())
@@ -196,19 +210,21 @@ void CMarginTradingViewBase::resized()
 //======================================================================================================================
 CMarginFinancingComponent::CMarginFinancingComponent (const PanelContext& context)
     : RankingPage (context, [] (const PanelContext& inner) { return std::make_unique<CMarginTradingViewBase> (inner); },
-                   { .sectors = 32, .stocks = 33 })
+                   { .sectors = sectorColumns, .stocks = stockColumns })
 {
-    searchBar.onStockChosen = [this] (const v1::ObjInfo& item) { search (juce::String (item.code), false); };
+    searchBar.onStockChosen = [this] (const v1::ObjInfo& item) { search (juce::String (item.code), SearchIn::currentTab); };
     searchBar.onEmptied = searchBar.onCleared = searchBar.onReset = [this] { showBlock (getBlock()); };
     addAndMakeVisible (searchBar);
 }
 
+// The user has clicked a tab, which ends a search.
 void CMarginFinancingComponent::showTab (const juce::String& block)
 {
     searchBar.showText ({});
     showBlock (block);
 }
 
+// Shows the tab that the user left on this page, with its lists sorted as they were.
 void CMarginFinancingComponent::applyLayoutParams (const juce::var& settings)
 {
     RankingPage::applyLayoutParams (settings);
@@ -217,21 +233,23 @@ void CMarginFinancingComponent::applyLayoutParams (const juce::var& settings)
     if (const auto tab = state["tab_id"].toString(); blockIdOfListKey (tab).isNotEmpty())
     {
         block = blockIdOfListKey (tab);
-        const bool both = isSectorListBlock (block);
-        if (const int field = readInt (state, "block_sort_id"); field != 0)
-            (both ? getSectors() : getStocks()).setSortField (field);
-        if (const int field = readInt (state, "stock_sort_id"); field != 0 && both)
-            getStocks().setSortField (field);
+        const bool hasSectors = isSectorListBlock (block);                       // above the list of shares
+        const int fieldOfFirstList = readInt (state, "block_sort_id"), fieldOfSecondList = readInt (state, "stock_sort_id");
+        if (fieldOfFirstList != 0)
+            (hasSectors ? getSectors() : getStocks()).setSortField (fieldOfFirstList);
+        if (fieldOfSecondList != 0 && hasSectors)
+            getStocks().setSortField (fieldOfSecondList);
     }
     restoreListStates (state);
     selectTab (block);
     showBlock (block);
 }
 
+// What the page needs in order to look the same when the user comes back: its tab, and the column by which each list is sorted.
 juce::var CMarginFinancingComponent::getPageState() const
 {
-    const int ofStocks = getStocks().getModel().getBlock().sortField;
+    const int sortFieldOfStocks = getStocks().getModel().getBlock().sortField;
     return withListStates ({ { "tab_id", listKeyOfBlockId (getBlock()) },
-                             { "block_sort_id", showsSectors() ? getSectors().getModel().getBlock().sortField : ofStocks },
-                             { "stock_sort_id", showsSectors() ? ofStocks : 0 } });
+                             { "block_sort_id", showsSectors() ? getSectors().getModel().getBlock().sortField : sortFieldOfStocks },
+                             { "stock_sort_id", showsSectors() ? sortFieldOfStocks : 0 } });
 }

@@ -61,7 +61,7 @@ private:
     void refresh();
     void showRanking();
 
-    std::vector<std::string> found;                      // empty: all are listed
+    std::vector<std::string> searchResult;               // empty: all are listed
     CMarginTradingData data;
     CallbackHandle poolNews, renewals, newDay;
     Loading_Component loading;

@@ -37,12 +37,13 @@ juce::String NorthXCoordinate::getHoverTimeText() const
     return juce::String::formatted ("%02d : %02d", time / 100, time % 100);
 }
 
+// Each time stands in the middle below its mark. Where it would be cut off at the right, it ends at the mark instead.
 int NorthXCoordinate::getMarkTextX (int x, int textWidth) const { return x + textWidth > getWidth() ? x - textWidth : x - textWidth / 2; }
 
 NorthYCoordinate::NorthYCoordinate (const NorthChartData& chartData, NorthLine shownLine)
     : BasicYCoodinate (juce::Justification::left), data (chartData), line (shownLine) {}
 
-// From the smallest value up in whole steps, each about 30 pixels high.
+// The axis begins at the smallest value, and has steps of whole millions that are about 30 pixels high.
 void NorthYCoordinate::computeRange()
 {
     ValueRange values;
@@ -54,10 +55,10 @@ void NorthYCoordinate::computeRange()
     if (values.isSet() && intervals > 0)
     {
         const double bottom = std::floor (values.min / leastStep) * leastStep;
-        const double step = (values.max - values.min) / intervals > leastStep
-                          ? std::ceil ((values.max - bottom) / intervals / leastStep) * leastStep
-                          : leastStep;
-        if (values.max > bottom + intervals * step)
+        const bool needsLargerSteps = (values.max - values.min) / intervals > leastStep;
+        const double step = needsLargerSteps ? std::ceil ((values.max - bottom) / intervals / leastStep) * leastStep : leastStep;
+        const bool isLargestValueOutside = values.max > bottom + intervals * step;
+        if (isLargestValueOutside)
             ++intervals;
         range = { bottom + intervals * step, bottom };
     }
@@ -135,16 +136,17 @@ void NorthChart::resized()
     refresh();
 }
 
+// The amount in the title row: that of the minute under the cross-hair, or else the latest one.
 std::optional<double> NorthChart::getLegendValue() const
 {
     const auto& points = data.getPoints();
     if (points.empty())
         return std::nullopt;
     const auto& [latestTime, latest] = *points.rbegin();
-    const auto time = timeAxis.timeAtX (mouse.x - timeAxis.getX()) / 60 * 60;   // of now: another day or width may have come since
-    if (! cross.isVisible() || time > latestTime)
+    const auto minuteUnderMouse = timeAxis.timeAtX (mouse.x - timeAxis.getX()) / 60 * 60;       // points have times of whole minutes
+    if (! cross.isVisible() || minuteUnderMouse > latestTime)
         return valueOf (latest, line);
-    const auto point = points.find (time);
+    const auto point = points.find (minuteUnderMouse);
     return point != points.end() ? std::optional (valueOf (point->second, line)) : std::nullopt;
 }
 
@@ -202,6 +204,7 @@ void NorthChart::showCross (bool shown)
     repaint();
 }
 
+// The title row shows the amount of the minute under the cross-hair.
 void NorthChart::crossStarMoved() { repaint (getLocalBounds().removeFromTop (legendHeight)); }
 
 //======================================================================================================================

@@ -10,10 +10,10 @@ namespace
 {
 using NorthFeed = DataFeed<std::string, bool>;
 
-// One subscription for each channel, whoever listens.
+// The amounts of one channel as the exchange sends them. All panels share the subscription.
 NorthFeed& amountFeed (bool shanghai)
 {
-    static NorthFeed feeds[]
+    static NorthFeed feeds[]                             // first that of Shenzhen, then that of Shanghai
     {
         { [] (NorthFeed::Callback callback) { northboundFunds::subscribeText (false, std::move (callback)); },
           [] { northboundFunds::unsubscribeText (false); } },
@@ -22,9 +22,11 @@ NorthFeed& amountFeed (bool shanghai)
     };
     return feeds[shanghai];
 }
+
+// The points of one channel's chart as the exchange sends them, one each minute.
 NorthFeed& lineFeed (bool shanghai)
 {
-    static NorthFeed feeds[]
+    static NorthFeed feeds[]                             // first that of Shenzhen, then that of Shanghai
     {
         { [] (NorthFeed::Callback callback) { northboundFunds::subscribeLine (false, std::move (callback)); },
           [] { northboundFunds::unsubscribeLine (false); } },
@@ -34,12 +36,13 @@ NorthFeed& lineFeed (bool shanghai)
     return feeds[shanghai];
 }
 
+// The exchange answers these questions with a flag that nobody here needs. This leaves it out.
 MarketCallback forMarket (JsonCallback callback)
 {
     return [callback = std::move (callback)] (const std::string& json, bool, dvex::getter_indicator status) { callback (json, {}, status); };
 }
 
-// What a push holds; void when it reports no success.
+// The content of a message that the exchange has sent by itself; void if the message reports a failure.
 juce::var contentOf (const std::string& json)
 {
     const auto data = readNested (parseJson (json), "data");
@@ -66,7 +69,7 @@ NorthAmountData::NorthAmountData (const NorthChannel& itsChannel, std::function<
               question.askAgainLater();
       })
 {
-    // First the changes, then what there is, so that nothing falls between the two.
+    // Changes are subscribed before the present amounts are asked for. So none is missed in between.
     auto& feed = amountFeed (channel.shanghai);
     pushes = feed.keepCallback ([this] (const std::string& json, bool)
     {
@@ -93,18 +96,18 @@ NorthChartData::NorthChartData (const NorthChannel& itsChannel)
               return question.askAgainLater();
           for (const auto& element : readElements (answer, "data"))
               if (auto* object = element.getDynamicObject(); object != nullptr && object->getProperties().size() > 0)
-                  add (object->getProperties().getValueAt (0));                  // { "p": the point }
-          changed();
+                  addPoint (object->getProperties().getValueAt (0));                  // { "p": the point }
+          tellListener();
       })
 {
     newDay = TradeCalendar_Mgr::getInstance()->dayBegan.keep ([this] { startDay (dvex::marketTime()); });
     auto& feed = lineFeed (channel.shanghai);
     pushes = feed.keepCallback ([this] (const std::string& json, bool)
     {
-        if (! add (contentOf (json)))
+        if (! addPoint (contentOf (json)))
             return;
-        changed();
-        if (misses())
+        tellListener();
+        if (lacksMinutes())
             question.askAgain();
     });
     renewed = feed.renewed.keep ([this] { ask(); });
@@ -119,43 +122,49 @@ void NorthChartData::ask()
     });
 }
 
+// Asks again at once if no answer has come so far.
 void NorthChartData::reload()
 {
     if (question.isWaiting())
         question.askAgain();
 }
 
-bool NorthChartData::add (const juce::var& object)
+// Adds the amounts of one minute. Returns false if they are incomplete, or of a day that is over.
+bool NorthChartData::addPoint (const juce::var& object)
 {
     const auto time = readInt64 (object, "unix_trade_time");
-    if (time <= 0 || ! object.hasProperty ("net_buy") || ! object.hasProperty ("net_in") || getBeijingDate (time) < firstDate)
+    const bool isComplete = time > 0 && object.hasProperty ("net_buy") && object.hasProperty ("net_in");
+    if (! isComplete || getBeijingDate (time) < firstDate)
         return false;
     startDay (time);
     points[time / 60 * 60] = { readDouble (object, "net_buy"), readDouble (object, "net_in") };
     return true;
 }
 
-// Whether minutes before the latest one never arrived: the machine slept, or the page came back.
-bool NorthChartData::misses() const
+// Whether minutes just before the latest one are missing, for instance because the computer was asleep.
+bool NorthChartData::lacksMinutes() const
 {
+    constexpr int firstMinute = 930, firstAfterNoonBreak = 1301;                 // 09:30 and 13:01
     const auto latest = points.rbegin();
     const int time = getBeijingTimeOfDay (latest->first);
     if (points.size() == 1)
-        return time != 930;
-    return time != 1301 && latest->first - std::next (latest)->first > 60;       // 1301: the first after the break at noon
+        return time != firstMinute;
+    return time != firstAfterNoonBreak && latest->first - std::next (latest)->first > 60;
 }
 
+// The chart shows one day. Points of earlier days go as soon as anything of a new day comes.
 void NorthChartData::startDay (int64_t time)
 {
     const int date = getBeijingDate (time);
     if (date <= firstDate)
         return;
     firstDate = date;
-    if (std::erase_if (points, [date] (const auto& point) { return getBeijingDate (point.first) < date; }) > 0)
-        changed();
+    const auto numErased = std::erase_if (points, [date] (const auto& point) { return getBeijingDate (point.first) < date; });
+    if (numErased > 0)
+        tellListener();
 }
 
-void NorthChartData::changed()
+void NorthChartData::tellListener()
 {
     if (onChanged)
         onChanged();

@@ -46,9 +46,9 @@ public:
 
 private:
     void ask();
-    bool add (const juce::var& object);
-    void changed();
-    bool misses() const;
+    bool addPoint (const juce::var& object);
+    void tellListener();
+    bool lacksMinutes() const;
 
     std::map<int64_t, NorthPoint> points;
     int firstDate = 0;                                   // yyyymmdd; older points are void

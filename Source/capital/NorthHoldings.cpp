@@ -53,6 +53,7 @@ void CNWardFund_TableView::askAgain()
     update.askAgain();
 }
 
+// The exchange has answered with what northbound investors hold of each share.
 void CNWardFund_TableView::holdingsArrived (const juce::var& answer)
 {
     if (! answer["data"].isArray())
@@ -65,9 +66,11 @@ void CNWardFund_TableView::holdingsArrived (const juce::var& answer)
     showList();
 }
 
-// The list waits for the holdings, to be in its order from the beginning. Without them, the quotes are still worth a look.
+// Called when the holdings have come, by which the list is sorted. If they can't be had, the shares are listed without them.
 void CNWardFund_TableView::showList()
 {
-    if (! std::exchange (isListed, true))
-        showInitialBlock();
+    if (isListed)
+        return;
+    isListed = true;
+    showInitialBlock();
 }

@@ -31,13 +31,18 @@ constexpr Item items[]
 
 int colourIdOf (Tone tone, double amount)
 {
-    const bool rises = tone == Tone::rise || (tone == Tone::sign && amount > 0), falls = tone == Tone::fall || (tone == Tone::sign && amount < 0);
-    return rises ? skin::northbound::rise : falls ? skin::northbound::fall : skin::northbound::flat;
+    if (tone == Tone::rise || (tone == Tone::sign && amount > 0))
+        return skin::northbound::rise;
+    if (tone == Tone::fall || (tone == Tone::sign && amount < 0))
+        return skin::northbound::fall;
+    return skin::northbound::flat;
 }
 
 juce::Font titleFont() { return makeYaHeiFont (20.0f); }
 }
 
+// Widths of the three parts of a bar: how many shares rise, stay or fall. Each part is wide enough for its text, unless its count is 0.
+// What this adds to small parts is taken from the largest part, which also gets what rounding has left.
 std::array<int, 3> divideBar (int width, const std::array<int, 3>& counts, const std::array<int, 3>& leastWidths)
 {
     const int total = counts[0] + counts[1] + counts[2];
@@ -45,7 +50,6 @@ std::array<int, 3> divideBar (int width, const std::array<int, 3>& counts, const
     for (size_t i = 0; i < widths.size(); ++i)
         if (total == 0 || counts[i] > 0)
             widths[i] = std::max (total == 0 ? width / 3 : (int) ((int64_t) width * counts[i] / total), leastWidths[i]);
-    // What small parts need is taken from the largest, which also gets what rounding left.
     auto& largest = *std::ranges::max_element (widths);
     largest = std::max (0, largest + width - widths[0] - widths[1] - widths[2]);
     return widths;
@@ -63,7 +67,7 @@ public:
     }
 
     std::optional<NorthAmounts> amounts;
-    bool isClear = false;
+    bool isBeforeFirstTrade = false;                     // of a new day: yesterday's amounts are no longer shown
 
     void paint (juce::Graphics& g) override
     {
@@ -74,25 +78,36 @@ public:
             const auto area = places[i];
             g.setColour (getSkinColour (skin::northbound::title));
             drawText (g, item.name, area, juce::Justification::centredLeft, false);
-            if (! isClear && ! amounts)
-                continue;
-            const double amount = isClear ? 0 : *amounts.*item.amount;
-            g.setColour (getSkinColour (colourIdOf (isClear ? Tone::flat : item.tone, amount)));
-            drawText (g, isClear ? noValue : formatAmount (amount), area, juce::Justification::centredRight, false);
+            if (isBeforeFirstTrade)
+            {
+                g.setColour (getSkinColour (skin::northbound::flat));
+                drawText (g, noValue, area, juce::Justification::centredRight, false);
+            }
+            else if (amounts)
+            {
+                const double amount = *amounts.*item.amount;
+                g.setColour (getSkinColour (colourIdOf (item.tone, amount)));
+                drawText (g, formatAmount (amount), area, juce::Justification::centredRight, false);
+            }
         }
     }
 
+    // Behind the names of some amounts stands a question mark, which explains them.
     void resized() override
     {
         placeItems();
         auto question = questions.begin();
         for (size_t i = 0; i < std::size (items); ++i)
             if (items[i].tip.isNotEmpty())
-                (*question++)->setBounds (places[i].getX() + getTextWidth (font, items[i].name) + textGap,
-                                          places[i].getCentreY() - questionSize / 2, questionSize, questionSize);
+            {
+                const int endOfName = places[i].getX() + getTextWidth (font, items[i].name);
+                (*question)->setBounds (endOfName + textGap, places[i].getCentreY() - questionSize / 2, questionSize, questionSize);
+                ++question;
+            }
     }
 
 private:
+    // The width that each column needs for its names, question marks and amounts.
     std::array<int, columns> measureColumns() const
     {
         const int amountWidth = getTextWidth (font, "-9999.99万"_s);
@@ -111,11 +126,16 @@ private:
         constexpr float largest = 22.0f, smallest = 14.0f;
         font = makeYaHeiFont (largest);
         auto widths = measureColumns();
-        for (float size = largest; widths[0] + widths[1] + widths[2] > getWidth() && size > smallest; widths = measureColumns())
-            font = makeYaHeiFont (--size);
-        const int spare = std::max (0, getWidth() - widths[0] - widths[1] - widths[2]) / columns;
+        const auto getSpareWidth = [&] { return getWidth() - widths[0] - widths[1] - widths[2]; };
+        for (float size = largest - 1; size >= smallest && getSpareWidth() < 0; --size)
+        {
+            font = makeYaHeiFont (size);
+            widths = measureColumns();
+        }
+        const int spare = std::max (0, getSpareWidth()) / columns;               // for each column
         const int rows = ((int) places.size() + columns - 1) / columns, height = getHeight() / rows;
-        for (int x = 0, column = 0; column < columns; ++column)
+        int x = 0;
+        for (int column = 0; column < columns; ++column)
         {
             const int width = widths[(size_t) column] + spare;
             for (size_t i = (size_t) column; i < places.size(); i += columns)
@@ -137,7 +157,7 @@ NorthCapital::NorthCapital (const PanelContext& context) : BaseComponent (contex
     addAndMakeVisible (*detail);
     newDay = TradeCalendar_Mgr::getInstance()->dayBegan.keep ([this]
     {
-        detail->isClear = true;                          // until the day's first amounts come
+        detail->isBeforeFirstTrade = true;               // until the day's first amounts come
         detail->repaint();
     });
 }
@@ -153,13 +173,14 @@ void NorthCapital::applyLayoutParams (const juce::var& settings)
     amounts = std::make_unique<NorthAmountData> (*channel, [this] (const NorthAmounts& newAmounts)
     {
         detail->amounts = newAmounts;
-        detail->isClear = false;
+        detail->isBeforeFirstTrade = false;
         detail->repaint();
     });
-    follow();
+    followQuote();
 }
 
-void NorthCapital::follow()
+// Gets the live counts of rising and falling shares while the panel is visible.
+void NorthCapital::followQuote()
 {
     if (! channel)
         return;
@@ -170,17 +191,17 @@ void NorthCapital::follow()
         numShares = (int) block.members.size();
     }
     if (isVisible())
-        quote.setCode (channel->blockCode, false);
+        quote.setCode (channel->blockCode);
     else
         quote.pause();
     repaint();
 }
 
-void NorthCapital::visibilityChanged() { follow(); }
+void NorthCapital::visibilityChanged() { followQuote(); }
 
 void NorthCapital::reloadData()
 {
-    follow();
+    followQuote();
     if (amounts != nullptr && ! quote.isTimeToClear())   // before the first trade there are no amounts
         amounts->reload();
 }
@@ -213,6 +234,7 @@ void NorthCapital::drawTitle (juce::Graphics& g, juce::Rectangle<int> area) cons
     drawText (g, "日期 : "_s + toText (toDay (time)), area, juce::Justification::centredLeft, false);
 }
 
+// A bar in three parts says how many of the channel's shares rise, stay and fall. The name of each part stands above it.
 void NorthCapital::drawShares (juce::Graphics& g, juce::Rectangle<int> area) const
 {
     g.setColour (getSkinColour (skin::northbound::line));
@@ -222,20 +244,21 @@ void NorthCapital::drawShares (juce::Graphics& g, juce::Rectangle<int> area) con
 
     struct Part { juce::String name; int fillId, nameId, count; };
     const auto dyna = quote.isTimeToClear() ? v1::Dyna() : quote.getDyna();
-    const int rising = (int) dyna.rising, falling = (int) dyna.falling, flat = dyna.time > 0 ? std::max (0, numShares - rising - falling) : 0;
+    const int rising = (int) dyna.rising, falling = (int) dyna.falling;
+    const int flat = dyna.time > 0 ? std::max (0, numShares - rising - falling) : 0;     // without a quote (time 0), nothing is known
     const Part parts[] { { "涨"_s, skin::northbound::rise, skin::northbound::rise, rising },
                          { "平"_s, skin::northbound::flatBar, skin::northbound::text, flat },
                          { "跌"_s, skin::northbound::fall, skin::northbound::fall, falling } };
     const auto textOf = [] (const Part& part) { return part.count > 0 ? juce::String (part.count) : noValue; };
-    std::array<int, 3> counts, least;
+    std::array<int, 3> counts, leastWidths;
     for (size_t i = 0; i < counts.size(); ++i)
     {
         counts[i] = parts[i].count;
-        least[i] = std::max (getTextWidth (titleFont(), textOf (parts[i])), getTextWidth (titleFont(), parts[i].name)) + 4;
+        leastWidths[i] = std::max (getTextWidth (titleFont(), textOf (parts[i])), getTextWidth (titleFont(), parts[i].name)) + 4;
     }
 
     g.setFont (titleFont());
-    const auto widths = divideBar (bar.getWidth(), counts, least);
+    const auto widths = divideBar (bar.getWidth(), counts, leastWidths);
     for (size_t i = 0; i < counts.size(); ++i)
     {
         if (widths[i] == 0)

@@ -27,7 +27,7 @@ private:
     class NorthCapitalDetail;
 
     void quoteChanged() override { repaint(); }
-    void follow();
+    void followQuote();
 
     // From the top: the title, the amounts, and how many shares rise and fall.
     int getTitleHeight() const { return getHeight() / 5; }

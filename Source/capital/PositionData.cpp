@@ -11,10 +11,12 @@ JsonFeed& adviceFeed()
     return feed;
 }
 
+// The reasons for the advice: capital, sentiment, trend and fundamentals; and last the advice itself.
 constexpr const char* categories[] { "zijinmian", "qingxumian", "dapanzoushi", "jibenmian", "weightScores" };
 constexpr const char* capitalKeys[] { "balanceScores", "purchaseScores", "shMeasuringVolScores", "szMeasuringVolScores" };
 }
 
+// The sum of the scores about capital that are known; noScore if none is.
 int PositionScores::getCapitalSum() const
 {
     int sum = 0, count = 0;
@@ -31,10 +33,11 @@ PositionData::PositionData()
     : advice ([this] (const juce::var& answer) { readAdvice (answer); }),
       earlier ([this] (const juce::var& answer)
       {
-          bool known = false;
+          bool hasChanged = false;
           for (const auto& record : readElements (readNested (answer, "object")))
-              known |= addRecord (record);
-          if (known)
+              if (addRecord (record))
+                  hasChanged = true;
+          if (hasChanged)
               historyChanged.call();
       })
 {
@@ -50,6 +53,7 @@ PositionData::PositionData()
     earlier.ask (holdingAdvice::getHistory);
 }
 
+// Asks again at once for what hasn't been answered so far.
 void PositionData::reload()
 {
     for (auto* question : { &advice, &earlier })
@@ -57,27 +61,30 @@ void PositionData::reload()
             question->askAgain();
 }
 
+// The advice of that day, or null if there was none.
 const PositionRecord* PositionData::findRecord (int64_t time) const
 {
     const auto record = history.find (getBeijingDate (time));
     return record != history.end() ? &record->second : nullptr;
 }
 
+// Keeps the latest advice of each day. Returns false if this is no advice, or one that a later one of the same day has replaced.
 bool PositionData::addRecord (const juce::var& content)
 {
     const PositionRecord record { readInt64 (content, "modifyTime"), readInt (content, "weightScore") };
     if (record.modifyTime <= 0 || ! content.hasProperty ("weightScore"))
-        return false;                                    // no advice, which is not the advice to hold nothing
-    auto& known = history[getBeijingDate (record.modifyTime)];
-    if (record.modifyTime < known.modifyTime)
+        return false;                                    // a missing score isn't 0, which is the advice to hold nothing
+    auto& latestOfDay = history[getBeijingDate (record.modifyTime)];
+    if (record.modifyTime < latestOfDay.modifyTime)
         return false;
-    known = record;
+    latestOfDay = record;
     return true;
 }
 
+// Takes over the scores of one category, for instance "qingxumian", the sentiment. Returns false if there are none in the content.
 bool PositionData::readCategory (const juce::String& name, const juce::var& content)
 {
-    const auto read = [&] (const char* key, int& score)
+    const auto readScore = [&] (const char* key, int& score)
     {
         if (! content.hasProperty (key))
             return false;
@@ -87,28 +94,33 @@ bool PositionData::readCategory (const juce::String& name, const juce::var& cont
     if (name == "weightScores")
         return addRecord (content);
     if (name == "qingxumian")
-        return read ("emotionalFinalScores", scores.sentiment);
+        return readScore ("emotionalFinalScores", scores.sentiment);
     if (name == "dapanzoushi")
-        return read ("score", scores.trend);
+        return readScore ("score", scores.trend);
     if (name == "jibenmian")
-        return read ("score", scores.fundamentals);
-    bool found = false;                                  // "zijinmian"
+        return readScore ("score", scores.fundamentals);
+
+    bool hasCapitalScore = false;                        // "zijinmian", the only category that is left
     for (size_t i = 0; i < std::size (capitalKeys); ++i)
-        found |= read (capitalKeys[i], scores.capital[i]);
-    return found;
+        if (readScore (capitalKeys[i], scores.capital[i]))
+            hasCapitalScore = true;
+    return hasCapitalScore;
 }
 
+// The exchange has answered with today's advice and its reasons. Some of them may be missing.
 void PositionData::readAdvice (const juce::var& answer)
 {
-    bool known = false;
+    bool hasContent = false;
     for (const auto* name : categories)
-        known |= readCategory (name, answer[name]);
-    if (! known)
+        if (readCategory (name, answer[name]))
+            hasContent = true;
+    if (! hasContent)
         return advice.askAgainLater();
     scoresChanged.call();
     historyChanged.call();
 }
 
+// The exchange has sent a change of the advice, or of one of its reasons. The path says which.
 void PositionData::readPush (const std::string& json)
 {
     const auto push = parseNode (json);

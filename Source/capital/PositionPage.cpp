@@ -35,6 +35,7 @@ juce::Colour positionChartColour (int colourId)
 }
 }
 
+// In words, how many tenths of one's capital to hold in shares: from "空仓" (none) over "五成仓" (half) to "满仓" (all).
 juce::String describePosition (int tenths)
 {
     constexpr const char* words[] { "空仓", "一成仓", "二成仓", "三成仓", "四成仓", "五成仓", "六成仓", "七成仓", "八成仓", "九成仓", "满仓" };
@@ -42,12 +43,12 @@ juce::String describePosition (int tenths)
 }
 
 //======================================================================================================================
-// A column of nine cells under each candle, filled up to the weight of its day.
 class Position_K::Position_Block final : public juce::Component
 {
 public:
     explicit Position_Block (Position_K& chartOwner) : owner (chartOwner) { setInterceptsMouseClicks (false, false); }
 
+    // Under each candle stands a column of nine cells. As many are red as the advice of that day has tenths.
     void paint (juce::Graphics& g) override
     {
         constexpr int rows = 9;
@@ -58,15 +59,15 @@ public:
 
         auto& chart = owner.chart;
         const auto candles = chart.getChartArea();
-        const float cell = (float) (area.getHeight() - (rows - 1)) / rows, step = cell + 1;
-        for (const int level : { 1, 5, 9 })
+        const float cellHeight = (float) (area.getHeight() - (rows - 1)) / rows, step = cellHeight + 1;
+        for (const int tenths : { 1, 5, 9 })                                     // the rows with a text beside them
         {
-            const int y = area.getY() + (int) ((float) (rows - level) * step);
+            const int y = area.getY() + (int) ((float) (rows - tenths) * step);
             g.setColour (greyText);
-            drawText (g, describePosition (level), candles.getRight() + 3, y - 9, getWidth() - candles.getRight() - 3, 18,
+            drawText (g, describePosition (tenths), candles.getRight() + 3, y - 9, getWidth() - candles.getRight() - 3, 18,
                       juce::Justification::centredLeft, false);
             g.setColour (juce::Colours::black.withAlpha (0.1f));
-            for (int x = 0; x < candles.getRight(); x += 7)
+            for (int x = 0; x < candles.getRight(); x += 7)                      // a dashed line
                 g.fillRect (x, y, 3, 1);
         }
 
@@ -77,9 +78,11 @@ public:
             {
                 const auto place = slots.getPixels (slot) + candles.getX();
                 for (int row = 0; row < rows; ++row)
-                    (row < rows - record->weightScore ? empty : filled)
-                        .addWithoutMerging ({ (float) place.getStart(), (float) area.getY() + (float) row * step,
-                                              (float) place.getLength(), cell });
+                {
+                    auto& cells = row < rows - record->weightScore ? empty : filled;
+                    const auto top = (float) area.getY() + (float) row * step;
+                    cells.addWithoutMerging ({ (float) place.getStart(), top, (float) place.getLength(), cellHeight });
+                }
             }
         g.setColour (juce::Colours::red.withAlpha (0.05f));
         g.fillRectList (empty);
@@ -117,6 +120,7 @@ Position_K::Position_K (PositionData& positionData) : data (positionData), block
 
 Position_K::~Position_K() = default;
 
+// The day of the candle in this place of the chart, counted from the left; 0 if there is none.
 int64_t Position_K::getTime (int slot) const
 {
     const auto& bars = chart.getData();
@@ -159,6 +163,7 @@ void Position_K::resized()
     cursor.setBounds (whole.withWidth (candles.getRight()));
 }
 
+// Moves the cross-hair to the mouse. Its label shows the day under the mouse and the advice of that day.
 void Position_K::showCursorAt (juce::Point<int> position)
 {
     const int slot = chart.indexAtX (position.x - chart.getX());
@@ -170,6 +175,7 @@ void Position_K::showCursorAt (juce::Point<int> position)
     cursorLabel.setPosition (place);
 }
 
+// Returns false if there was no cross-hair to hide.
 bool Position_K::hideCursor()
 {
     if (! cursor.isVisible())
@@ -185,18 +191,24 @@ void Position_K::mouseMove (const juce::MouseEvent& event)
         showCursorAt (event.getPosition());
 }
 
+// A click beside the chart hides the cross-hair.
 void Position_K::mouseDown (const juce::MouseEvent& event)
 {
-    if (event.mods.isLeftButtonDown() && ! chart.getBounds().getUnion (blocks->getBounds()).contains (event.getPosition()))
+    const bool isInChart = chart.getBounds().getUnion (blocks->getBounds()).contains (event.getPosition());
+    if (event.mods.isLeftButtonDown() && ! isInChart)
         hideCursor();
 }
 
+// A double click on a candle shows the cross-hair. If it is on show already, it is hidden.
 void Position_K::mouseDoubleClick (const juce::MouseEvent& event)
 {
-    const auto inChart = (event.getPosition() - chart.getPosition() - chart.getChartArea().getPosition()).toFloat();
-    if (! event.mods.isLeftButtonDown() || ! chart.getBounds().contains (event.getPosition()) || chart.getView().indexAt (inChart, true) < 0)
+    const auto placeInChart = (event.getPosition() - chart.getPosition() - chart.getChartArea().getPosition()).toFloat();
+    if (! event.mods.isLeftButtonDown() || ! chart.getBounds().contains (event.getPosition()) || chart.getView().indexAt (placeInChart, true) < 0)
         return;
-    if (isThirdClick (event) || hideCursor())
+    if (isThirdClick (event))                            // three clicks in a row count as one double click
+        return;
+    const bool wasVisible = hideCursor();
+    if (wasVisible)
         return;
     cursor.setVisible (true);
     cursor.toFront (false);
@@ -218,9 +230,10 @@ PositionControl::PositionControl (const PanelContext& context) : BaseComponent (
     viewport.getVerticalScrollBar().setColour (juce::ScrollBar::thumbColourId, juce::Colour (0xffcacaca));
     addAndMakeVisible (banner);
     addAndMakeVisible (viewport);
-    placeBefore = readInt (getStateToRestore(), "Place");
+    formerScrollPosition = readInt (getStateToRestore(), "Place");
 }
 
+// How far the page is scrolled, so that it looks the same when the user comes back.
 juce::var PositionControl::getPageState() const { return makeObject ({ { "Place", viewport.getViewPositionY() } }); }
 
 void PositionControl::reloadData() { data.reload(); }
@@ -233,10 +246,13 @@ void PositionControl::resized()
     banner.setBounds (area.removeFromTop (PositionDiaplay::getPreferredHeight()));
     viewport.setBounds (area.withSizeKeepingCentre (std::max (area.getWidth() - 2 * (area.getWidth() / 8), leastWidth), area.getHeight()));
     layer.setSize (viewport.getMaximumVisibleWidth(), std::max (leastLayerHeight, viewport.getHeight()));
-    layer.setSize (viewport.getMaximumVisibleWidth(), layer.getHeight());       // the height may have brought a scroll bar, which takes some width
+    layer.setSize (viewport.getMaximumVisibleWidth(), layer.getHeight());       // again: its height may have brought a scroll bar, which takes width
     auto content = layer.getLocalBounds();
     analysis.setBounds (content.removeFromTop (analysisHeight));
     history.setBounds (content);
-    if (! viewport.getBounds().isEmpty() && placeBefore > 0)
-        viewport.setViewPosition (0, std::exchange (placeBefore, 0));
+    if (! viewport.getBounds().isEmpty() && formerScrollPosition > 0)
+    {
+        viewport.setViewPosition (0, formerScrollPosition);
+        formerScrollPosition = 0;
+    }
 }

@@ -63,5 +63,5 @@ private:
     Position_K history { data };
     juce::Component layer;
     juce::Viewport viewport;
-    int placeBefore = 0;                                 // in pixels, until the page has its size again
+    int formerScrollPosition = 0;                        // in pixels; 0 as soon as the page is scrolled there
 };

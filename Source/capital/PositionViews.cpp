@@ -11,7 +11,8 @@
 namespace
 {
 constexpr int gaugeWidth = 214, gaugeHeight = 127, gaugeTop = 62, arcHeight = 87, arcTop = 10, arcRadius = 84;
-constexpr int bannerPicture = 89, housePicture = 90, filledTenth = 91, tenthsPicture = 92, emptyPicture = 93;     // the numbers 1 to 9 follow
+constexpr int bannerPicture = 89, housePicture = 90, filledTenth = 91, tenthsPicture = 92;
+constexpr int emptyPicture = 93;                         // the words for "hold nothing"; pictures of the numbers 1 to 9 follow it
 const juce::Colour darkText (0xff333333), greyText (0xff999999);
 
 struct Level { int highest; ConstantText text; juce::uint32 colour; };           // up to that score
@@ -48,25 +49,31 @@ void drawPositionTitle (juce::Graphics& g, const juce::String& title, int y)
     g.fillRoundedRectangle (30.0f, (float) y, 5.0f, (float) height, 2.5f);
 }
 
+// What a score from -100 to 100 means, in words and as a colour. Both are empty if it means nothing.
 PositionLevel getPositionLevel (PositionAspect aspect, int score)
 {
     const auto& levels = gaugeOf (aspect).levels;
     const auto level = std::ranges::find_if (levels, [score] (const Level& candidate) { return score <= candidate.highest; });
-    // The trend has three values only.
-    const bool isExact = aspect != PositionAspect::trend || (level != levels.end() && score == level->highest);
-    return score >= -100 && level != levels.end() && isExact ? PositionLevel { level->text, juce::Colour (level->colour) } : PositionLevel();
+    if (score < -100 || level == levels.end())
+        return {};
+    if (aspect == PositionAspect::trend && score != level->highest)              // the trend is only ever -100, 0 or 100
+        return {};
+    return { level->text, juce::Colour (level->colour) };
 }
 
 //======================================================================================================================
 PositionImageCom::PositionImageCom (PositionAspect itsAspect) : aspect (itsAspect) { setInterceptsMouseClicks (false, false); }
 
+// A score that isn't known (noScore) leaves the former one on show.
 void PositionImageCom::setScore (int newScore)
 {
-    if (newScore == noScore || std::exchange (score, newScore) == newScore)
+    if (newScore == noScore || newScore == score)
         return;
+    score = newScore;
     repaint();
 }
 
+// Where the marker of a score stands on the half circle of the gauge, from -100 at the left end to 100 at the right end.
 juce::Point<int> PositionImageCom::getMarkerOffset (int score)
 {
     const double angle = (score + 100) / 200.0 * juce::MathConstants<double>::pi;
@@ -141,7 +148,9 @@ PositionDiaplay::PositionDiaplay (PositionData& positionData) : data (positionDa
 {
     changes = positionData.historyChanged.keep ([this]
     {
-        if (const auto& history = data.getHistory(); ! history.empty() && history.rbegin()->second.weightScore != 0)
+        const auto& history = data.getHistory();
+        const bool advisesToHoldSome = ! history.empty() && history.rbegin()->second.weightScore != 0;
+        if (advisesToHoldSome)                           // else the time of the advice before stays on show
             updateText = "更新时间 "_s + juce::Time (history.rbegin()->second.modifyTime * 1000).formatted ("%Y-%m-%d %H:%M");
         repaint();
     });
@@ -153,16 +162,17 @@ int PositionDiaplay::getPreferredHeight()
     return background.isValid() ? background.getHeight() : 300;
 }
 
-// Three rows from the bottom; the middle one is filled from the right.
+// Where each filled tenth lies in the picture of the house. Three rows are filled from the bottom up, the middle one from right to left.
 juce::Rectangle<int> PositionDiaplay::getPlaceOfTenth (int tenth)
 {
     const int row = (tenth - 1) / 3, place = (tenth - 1) % 3, column = row == 1 ? 2 - place : place;
     return { 15 + 55 * column, 144 - 45 * row, 50, 41 };
 }
 
+// The latest advice: a house with as many filled windows as tenths of one's capital to hold, and the same in words.
 void PositionDiaplay::paint (juce::Graphics& g)
 {
-    const auto draw = [&] (const juce::Image& picture, int x, int y)
+    const auto drawAndGetWidth = [&] (const juce::Image& picture, int x, int y)
     {
         if (picture.isValid())
             g.drawImageAt (picture, x, y);
@@ -171,7 +181,7 @@ void PositionDiaplay::paint (juce::Graphics& g)
     if (const auto background = findPicture (bannerPicture); background.isValid())
         g.drawImage (background, getLocalBounds().toFloat(), juce::RectanglePlacement::stretchToFit);
     const juce::Point<int> house (getWidth() * 9 / 25, getHeight() / 5), text (getWidth() * 11 / 20, 119);
-    draw (findPicture (housePicture), house.x, house.y);
+    drawAndGetWidth (findPicture (housePicture), house.x, house.y);
     const auto& history = data.getHistory();
     if (history.empty())
         return;
@@ -180,16 +190,16 @@ void PositionDiaplay::paint (juce::Graphics& g)
     for (int tenth = 1; tenth <= std::min (weight, 9); ++tenth)
     {
         const auto place = getPlaceOfTenth (tenth) + house;
-        draw (findPicture (filledTenth), place.getX(), place.getY());
+        drawAndGetWidth (findPicture (filledTenth), place.getX(), place.getY());
     }
     if (weight <= 0)
-        draw (findPicture (emptyPicture), text.x, text.y);
+        drawAndGetWidth (findPicture (emptyPicture), text.x, text.y);
     else if (weight >= 10)
-        draw (loadImageFile ("fullcang"), text.x, text.y);
+        drawAndGetWidth (loadImageFile ("fullcang"), text.x, text.y);
     else
     {
-        const int numberWidth = draw (findPicture (emptyPicture + weight), text.x, text.y);
-        draw (findPicture (tenthsPicture), text.x + numberWidth + 1, text.y);
+        const int numberWidth = drawAndGetWidth (findPicture (emptyPicture + weight), text.x, text.y);
+        drawAndGetWidth (findPicture (tenthsPicture), text.x + numberWidth + 1, text.y);
     }
     g.setColour (juce::Colour (0xfff0f0f0));
     g.setFont (makeYaHeiFont (26.0f));

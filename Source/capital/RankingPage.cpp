@@ -16,6 +16,7 @@ namespace
 constexpr int gapHeight = 20;                            // between the lists
 }
 
+// Empties the list, and remembers which block it has to show. The figures that give its order are still on their way.
 void RankingView::awaitBlock (const juce::String& blockId)
 {
     auto next = model->getBlock();
@@ -24,17 +25,22 @@ void RankingView::awaitBlock (const juce::String& blockId)
     model->prepareRequest (next);
 }
 
+// Columns about money flows and margin trading are as wide as their long titles.
 void RankingView::prepareTitles (std::vector<stTableColumn>& columns)
 {
     constexpr int borderAndArrow = 24;
     CQuotationViewWithResult::prepareTitles (columns);
     const auto font = makeYaHeiFont (17.0f);
     for (auto& column : columns)
-        if (const int category = columnCategoryOfKey (column.key);
-            category == fundFlowColumn || category == marginColumn || column.key == "JieduanZiJiLiJingE")
+    {
+        const int category = columnCategoryOfKey (column.key);
+        const bool hasLongTitle = category == fundFlowColumn || category == marginColumn || column.key == "JieduanZiJiLiJingE";
+        if (hasLongTitle)
             column.width = std::max (column.width, getTextWidth (font, column.title) + borderAndArrow);
+    }
 }
 
+// The page hears that this list has got the keyboard.
 void RankingView::focusOfChildComponentChanged (FocusChangeType cause)
 {
     CQuotationViewWithResult::focusOfChildComponentChanged (cause);
@@ -46,21 +52,22 @@ void RankingView::focusOfChildComponentChanged (FocusChangeType cause)
 RankingPage::RankingPage (const PanelContext& context, PanelFactory::Maker make, Tables tableTypes)
     : BaseComponent (context), makeList (std::move (make)), tables (tableTypes) {}
 
+// Makes both lists of the page: the sectors, and below them the shares of the chosen sector. Most tabs show only shares.
 void RankingPage::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
     for (auto* list : { &sectorPanel, &stockPanel })
     {
-        const auto own = makeObject ({ { "sortTitleId", settings["sortTitleId"] }, { "WarmPrompt", settings["WarmPrompt"] },
-                                       { "columnIdStartScroll", settings.getProperty ("columnIdStartScroll", 3) },
-                                       { "QuotationViewType", list == &sectorPanel ? tables.sectors : tables.stocks } });
-        list->followsCommands = false;
+        const auto listSettings = makeObject ({ { "sortTitleId", settings["sortTitleId"] }, { "WarmPrompt", settings["WarmPrompt"] },
+                                                { "columnIdStartScroll", settings.getProperty ("columnIdStartScroll", 3) },
+                                                { "QuotationViewType", list == &sectorPanel ? tables.sectors : tables.stocks } });
+        list->followsCommands = false;                   // this page tells its lists what to show
         list->show ({ .componentName = getComponentName() + (list == &sectorPanel ? "_sectors" : "_stocks"),
-                      .groupName = getGroupName() }, own, makeList);
+                      .groupName = getGroupName() }, listSettings, makeList);
         static_cast<RankingView*> (list->get())->onNothingFound = [this] { showLists (Lists::none); };
         static_cast<RankingView*> (list->get())->onKeyboard = [this, list]
         {
-            if (searched.isEmpty())
+            if (searchedCode.isEmpty())
                 usesSectors = list == &sectorPanel;
         };
     }
@@ -72,28 +79,33 @@ void RankingPage::applyLayoutParams (const juce::var& settings)
     currentBlock = findBlockId (settings["defaultBlock"].toString());
 }
 
-bool RankingPage::isChoice (const juce::String& blockId) const
+// Whether a click on the tab of this block changes anything: it leads to another list, ends a search, or tries a failed list again.
+bool RankingPage::needsNewLists (const juce::String& blockId) const
 {
-    return blockId != currentBlock || searched.isNotEmpty() || getStocks().hasFailed() || (showsSectors() && getSectors().hasFailed());
+    const bool hasListFailed = getStocks().hasFailed() || (showsSectors() && getSectors().hasFailed());
+    return blockId != currentBlock || searchedCode.isNotEmpty() || hasListFailed;
 }
 
+// The user has clicked a tab, perhaps the one that is open already.
 void RankingPage::tabChanged (const TabEvent& tab)
 {
     const auto block = blockIdOfListKey (tab.id);
     if (block.isEmpty())
         return;
-    if (isChoice (block))
+    if (needsNewLists (block))
         showTab (block);
-    usesSectors = true;
+    usesSectors = true;                                  // if the tab has sectors, arrow keys move in their list first
     if (hasKeyboardFocus (true))
         findInnermostMainPanel().grabKeyboardFocus();
 }
 
+// The list that gets the keys. During a search it is always that of the shares.
 BaseComponent* RankingPage::getMainInnerPanel() const
 {
-    if (shown == Lists::none)
+    if (shownLists == Lists::none)
         return nullptr;
-    return shown == Lists::both && usesSectors && searched.isEmpty() ? sectorPanel.get() : stockPanel.get();
+    const bool areKeysForSectors = shownLists == Lists::both && usesSectors && searchedCode.isEmpty();
+    return areKeysForSectors ? sectorPanel.get() : stockPanel.get();
 }
 
 void RankingPage::selectTab (const juce::String& blockId)
@@ -103,11 +115,12 @@ void RankingPage::selectTab (const juce::String& blockId)
         tabBar->selectTabByName (listKeyOfBlockId (blockId));
 }
 
+// Adds how the user left both lists, so that they look the same when he comes back to the page.
 juce::var RankingPage::withListStates (juce::NamedValueSet pageState) const
 {
     const auto sectors = getSectors().getListState(), stocks = getStocks().getListState();
-    // The sector whose share the user looked at is marked again, wherever it stands then.
-    if (readText (stocks, "Code").isNotEmpty() && readText (sectors, "Code").isEmpty())
+    const bool isOnlyShareMarked = readText (stocks, "Code").isNotEmpty() && readText (sectors, "Code").isEmpty();
+    if (isOnlyShareMarked)                               // then its sector is marked, too, when the page opens again
         sectors.getDynamicObject()->setProperty ("Code", getSectors().getStockCode());
     pageState.set ("Sectors", sectors);
     pageState.set ("Stocks", stocks);
@@ -122,89 +135,109 @@ void RankingPage::restoreListStates (const juce::var& pageState)
     usesSectors = readBool (pageState, "UsesSectors", true);
 }
 
+// Lists all members of the block. If they are sectors, the list of shares below stays empty until the user chooses one.
 void RankingPage::showBlock (const juce::String& blockId)
 {
-    const bool stocksHaveKeys = getStocks().hasKeyboardFocus (true);             // perhaps only for a search
-    searched = {};
-    searchesShare = false;
+    const bool didStocksHaveKeys = getStocks().hasKeyboardFocus (true);
+    const juce::String noBlock, noSectorList;
+    searchedCode = {};
+    isSearchForShare = false;
     currentBlock = blockId;
     if (currentBlock.isEmpty())
         return;
     if (showsSectors())
     {
-        getStocks().showAll ({}, {});                    // empty until a sector is chosen
+        getStocks().showAll (noBlock, noSectorList);
         showLists (Lists::both);
-        getSectors().showAll (currentBlock, {});
+        getSectors().showAll (currentBlock, noSectorList);
     }
     else
     {
         showLists (Lists::stocks);
-        getStocks().showAll (currentBlock, {});
+        getStocks().showAll (currentBlock, noSectorList);
     }
-    if (stocksHaveKeys)
+    if (didStocksHaveKeys)                               // a search gave them to the shares; now they may be for the sectors again
         findInnermostMainPanel().grabKeyboardFocus();
 }
 
+// The lower list shows the shares of the sector that was chosen in the upper one. During a search for a share it shows only this share.
 void RankingPage::sectorChosen (const juce::String& code)
 {
-    if (! searchesShare && code.isNotEmpty() && ! getStocks().showsBlock (code))
+    if (! isSearchForShare && code.isNotEmpty() && ! getStocks().showsBlock (code))
         getStocks().showAll (findBlockId (code), currentBlock);
 }
 
-void RankingPage::search (const juce::String& code, bool mayChangeTab)
+// The user has searched for this share or sector.
+void RankingPage::search (const juce::String& code, SearchIn scope)
 {
     if (code.isEmpty())
         return;
-    searched = code;
-    searchesShare = ! findSecurity (code).isIndex();
-    const auto found = code.toStdString();
-
-    if (! searchesShare)                                 // the sector's shares follow when its row is chosen
-    {
-        const auto home = sectorListOfBlock (code);
-        if (home.isEmpty() || (home != currentBlock && ! mayChangeTab))
-            return showLists (Lists::none);
-        if (home != currentBlock)
-            selectTab (home);
-        getStocks().showAll ({}, {});
-        showLists (Lists::both);
-        getSectors().showFound ({ found }, currentBlock);
-    }
+    searchedCode = code;
+    isSearchForShare = ! findSecurity (code).isIndex();
+    if (! isSearchForShare)
+        showFoundSector (code, scope);
     else if (showsSectors())
-    {
-        std::vector<v1::stBlock> related;
-        v1::QZdata_getRelationBlockWithObj (found, related);
-        std::vector<std::string> codes;
-        for (const auto& sector : related)
-            if (sectorListOfBlock (juce::String (sector.code)) == currentBlock)
-                codes.push_back (sector.code);
-        if (codes.empty())
-            return showLists (Lists::none);
-        showLists (Lists::both);
-        getSectors().showFound (codes, currentBlock);
-        getStocks().showFound ({ found }, AllSharesBlock);
-    }
-    else if (const auto members = findBlock (currentBlock).members; std::ranges::find (members, found) != members.end())
-    {
-        showLists (Lists::stocks);
-        getStocks().showFound ({ found }, currentBlock);
-    }
+        showSectorsOfShare (code.toStdString());
     else
-        showLists (Lists::none);
+        showFoundShare (code.toStdString());
+}
+
+// Shows only this sector. Its shares follow when its row is chosen. If the sector belongs to another tab, that tab may be opened.
+void RankingPage::showFoundSector (const juce::String& code, SearchIn scope)
+{
+    const auto listOfSector = sectorListOfBlock (code);
+    const bool isOnThisTab = listOfSector == currentBlock;
+    if (listOfSector.isEmpty() || (! isOnThisTab && scope == SearchIn::currentTab))
+        return showLists (Lists::none);
+    if (! isOnThisTab)
+        selectTab (listOfSector);                        // changes currentBlock
+    const juce::String noBlock, noSectorList;
+    getStocks().showAll (noBlock, noSectorList);
+    showLists (Lists::both);
+    getSectors().showFound ({ code.toStdString() }, currentBlock);
+}
+
+// Shows this share, and above it those sectors of the current tab to which the share belongs.
+void RankingPage::showSectorsOfShare (const std::string& code)
+{
+    std::vector<v1::stBlock> allSectors;
+    v1::QZdata_getRelationBlockWithObj (code, allSectors);
+    std::vector<std::string> sectorsOnTab;
+    for (const auto& sector : allSectors)
+        if (sectorListOfBlock (juce::String (sector.code)) == currentBlock)
+            sectorsOnTab.push_back (sector.code);
+    if (sectorsOnTab.empty())
+        return showLists (Lists::none);
+    showLists (Lists::both);
+    getSectors().showFound (sectorsOnTab, currentBlock);
+    getStocks().showFound ({ code }, AllSharesBlock);
+}
+
+// Shows only this share, if the list of the current tab has it.
+void RankingPage::showFoundShare (const std::string& code)
+{
+    const auto members = findBlock (currentBlock).members;
+    if (std::ranges::find (members, code) == members.end())
+        return showLists (Lists::none);
+    showLists (Lists::stocks);
+    getStocks().showFound ({ code }, currentBlock);
 }
 
 //======================================================================================================================
 void RankingPage::setVisible (bool shouldBeVisible)
 {
-    BaseComponent::setVisible (shouldBeVisible);         // shows both lists
+    BaseComponent::setVisible (shouldBeVisible);         // this shows both lists, even if only one is in use
     if (shouldBeVisible && stockPanel)
-        showLists (shown);
+        showLists (shownLists);
 }
 
+// Shows both lists, only that of the shares, or none if a search has found nothing. Then panels beside this page become empty, too.
 void RankingPage::showLists (Lists lists)
 {
-    if (std::exchange (shown, lists) != lists && lists == Lists::none)
-        postOpenStockCommand ({ .sender = getComponentName() });                 // linked panels have nothing to show
+    const bool listsDisappear = lists == Lists::none && shownLists != Lists::none;
+    shownLists = lists;
+    if (listsDisappear)
+        postOpenStockCommand ({ .sender = getComponentName() });
     sectorPanel->setVisible (isVisible() && lists == Lists::both);
     stockPanel->setVisible (isVisible() && lists != Lists::none);
     resized();
@@ -214,13 +247,13 @@ void RankingPage::showLists (Lists lists)
 void RankingPage::paint (juce::Graphics& g)
 {
     BaseComponent::paint (g);
-    if (shown == Lists::none)
+    if (shownLists == Lists::none)
     {
         g.setColour (getSkinColour (skin::window::flat));
         g.setFont (makeYaHeiFont (20.0f));
         drawText (g, "暂无搜索结果"_s, getLocalBounds().withTrimmedTop (getHeight() / 2).removeFromTop (30), juce::Justification::centred);
     }
-    else if (shown == Lists::both)
+    else if (shownLists == Lists::both)
     {
         g.setColour (getSkinColour (skin::pageTabs::strip));
         g.fillRect (0, sectorPanel->getBottom(), getWidth(), gapHeight);
@@ -235,7 +268,7 @@ void RankingPage::resized()
         tabBar->setBounds (tabBar->isAboveContent() ? area.removeFromTop (tabBar->height) : area.removeFromBottom (tabBar->height));
     if (! stockPanel || ! sectorPanel)
         return;
-    if (shown == Lists::both)
+    if (shownLists == Lists::both)
     {
         sectorPanel.setBounds (area.removeFromTop ((area.getHeight() - gapHeight) / 2));
         area.removeFromTop (gapHeight);

@@ -42,11 +42,12 @@ protected:
     RankingView& getSectors() const { return *static_cast<RankingView*> (sectorPanel.get()); }
     RankingView& getStocks() const { return *static_cast<RankingView*> (stockPanel.get()); }
     const juce::String& getBlock() const { return currentBlock; }
-    const juce::String& getSearchedCode() const { return searched; }             // empty: no search
+    const juce::String& getSearchedCode() const { return searchedCode; }         // empty: no search
     bool showsSectors() const { return isSectorListBlock (currentBlock); }
 
     void showBlock (const juce::String& blockId);        // ends a search
-    void search (const juce::String& code, bool mayChangeTab);                   // within the tab's list; a sector may be on another tab
+    enum class SearchIn { currentTab, allTabs };         // a sector may be found on another tab, which is then opened
+    void search (const juce::String& code, SearchIn scope);
     virtual void selectTab (const juce::String& blockId);
     virtual void showTab (const juce::String& blockId) = 0;                      // its tab was clicked
     juce::var withListStates (juce::NamedValueSet pageState) const;
@@ -56,16 +57,19 @@ protected:
 
 private:
     enum class Lists { stocks, both, none };
-    bool isChoice (const juce::String& blockId) const;   // a click on its tab is one, on the current tab only after a search or a failure
+    bool needsNewLists (const juce::String& blockId) const;
     BaseComponent* getMainInnerPanel() const override;          // the list in use
     void showLists (Lists lists);
     void sectorChosen (const juce::String& code);
+    void showFoundSector (const juce::String& code, SearchIn scope);
+    void showSectorsOfShare (const std::string& code);
+    void showFoundShare (const std::string& code);
 
     const PanelFactory::Maker makeList;
     const Tables tables;
     InnerPanel sectorPanel { *this }, stockPanel { *this };
-    juce::String currentBlock, searched;
-    bool searchesShare = false;                          // sectors on show are those that the searched share belongs to
-    Lists shown = Lists::stocks;
+    juce::String currentBlock, searchedCode;
+    bool isSearchForShare = false;                       // sectors on show are those that the searched share belongs to
+    Lists shownLists = Lists::stocks;
     bool usesSectors = true;                             // the keys are for them while both lists are on show, but not during a search
 };
