@@ -120,7 +120,7 @@ Series seriesMA (const Series& x, int period)
     {
         const double numValues = period > 0 ? period : (double) (i - first + 1);
         if (! isMissing (result[i]))
-            result[i] = dropRounding (result[i] / numValues, x[i]);              // equal values have exactly themselves as their average
+            result[i] = removeRoundingError (result[i] / numValues, x[i]);       // equal values have exactly themselves as their average
     }
     return result;
 }
