@@ -16,6 +16,7 @@ class SourceCaret final : public juce::CaretComponent
 public:
     explicit SourceCaret (CCodeEditorCtrl& newOwner) : juce::CaretComponent (&newOwner), owner (newOwner) {}
 
+    // The toolkit's own place for the cursor is wrong behind Chinese characters, which are wider than it believes.
     void setCaretPosition (const juce::Rectangle<int>&) override
     {
         juce::CaretComponent::setCaretPosition (owner.getCharacterArea (owner.getCaretPos()).withWidth (cursorWidth));
@@ -104,23 +105,25 @@ CCodeEditorCtrl::~CCodeEditorCtrl()
     setLookAndFeel (nullptr);
 }
 
+// The list of completions is a child of the parent, so that it can reach beyond the editor.
 void CCodeEditorCtrl::parentHierarchyChanged()
 {
     if (auto* parent = getParentComponent(); parent != nullptr && completionList->getParentComponent() != parent)
         parent->addChildComponent (*completionList);
 }
 
+// Marks the line in which a test of the formula has found a fault.
 void CCodeEditorCtrl::highlightLine (int line)
 {
     if (line < 0 || line >= getDocument().getNumLines())
         return;
     const juce::CodeDocument::Position start (getDocument(), line, 0);
     selectRegion (start, { getDocument(), line, getDocument().getLine (line).trimCharactersAtEnd ("\r\n").length() });
-    marksFault = true;
+    isFaultyLineMarked = true;
 }
 
-// Behind the code of the marked line, in front of its comment.
-void CCodeEditorCtrl::leaveMark()
+// Ends the marking of a line with a fault: the cursor moves behind the code of this line, in front of its comment. There the user types on.
+void CCodeEditorCtrl::moveCaretBehindFaultyCode()
 {
     const int line = getCaretPos().getLineNumber();
     const auto& tokens = getLine (line).tokens;
@@ -128,10 +131,11 @@ void CCodeEditorCtrl::leaveMark()
     moveCaretTo (comment != tokens.end() ? juce::CodeDocument::Position (getDocument(), line, comment->start) : getCaretPos(), false);
 }
 
+// Typed text is added to a line that is marked for its fault. It doesn't replace the line.
 void CCodeEditorCtrl::insertTextAtCaret (const juce::String& text)
 {
-    if (marksFault)
-        leaveMark();
+    if (isFaultyLineMarked)
+        moveCaretBehindFaultyCode();
     CodeEditorComponent::insertTextAtCaret (text);
 }
 
@@ -148,15 +152,17 @@ float CCodeEditorCtrl::getCharacterWidth (juce::juce_wchar character) const
     return known->second;
 }
 
+// The width of the characters before `end`. A tab reaches to the next tab stop.
 float CCodeEditorCtrl::getTextWidth (const juce::String& text, int end) const
 {
+    constexpr float roundingError = 0.01f;
     const float tab = getCharWidth() * (float) getTabSize();
     float width = 0;
     auto character = text.getCharPointer();
     for (int i = 0; i < end && ! character.isEmpty(); ++i)
     {
         const auto c = character.getAndAdvance();
-        width = c == '\t' ? (std::floor (width / tab + 0.01f) + 1) * tab : width + getCharacterWidth (c);
+        width = c == '\t' ? (std::floor (width / tab + roundingError) + 1) * tab : width + getCharacterWidth (c);
     }
     return width;
 }
@@ -168,6 +174,7 @@ juce::Rectangle<int> CCodeEditorCtrl::getCharacterArea (const juce::CodeDocument
     return start.translated (juce::roundToInt (getTextWidth (getDocument().getLine (line), position.getIndexInLine())), 0);
 }
 
+// The gap between two characters that is nearest to the mouse.
 juce::CodeDocument::Position CCodeEditorCtrl::findPosition (juce::Point<int> place) const
 {
     const int number = juce::jlimit (0, std::max (0, getDocument().getNumLines() - 1), getFirstLineOnScreen() + place.y / getLineHeight());
@@ -186,8 +193,8 @@ juce::CodeDocument::Position CCodeEditorCtrl::findPosition (juce::Point<int> pla
 
 juce::Rectangle<int> CCodeEditorCtrl::getCaretRectangleForCharIndex (int index) const { return getCharacterArea ({ getDocument(), index }); }
 
-// The event at the place where the toolkit expects the character under the mouse.
-juce::MouseEvent CCodeEditorCtrl::toToolkit (const juce::MouseEvent& event) const
+// The toolkit takes all characters for equally wide. So it gets the event at the place where it expects the character under the mouse.
+juce::MouseEvent CCodeEditorCtrl::withToolkitPosition (const juce::MouseEvent& event) const
 {
     return event.withNewPosition (juce::Point<int> (getCharacterBounds (findPosition (event.getPosition())).getX() + 1, event.y));
 }
@@ -195,23 +202,24 @@ juce::MouseEvent CCodeEditorCtrl::toToolkit (const juce::MouseEvent& event) cons
 // ---------------------------------------------------------------------------------------------------------------------
 // Text
 
-// A change may also recolour the word before it: a name before a colon has a colour of its own.
+// After a change, the tokens are read anew from the last line with text above it: a colon, for instance, recolours the name before it.
 void CCodeEditorCtrl::textChanged (int index)
 {
     int line = juce::CodeDocument::Position (getDocument(), index).getLineNumber();
     while (--line > 0 && getDocument().getLine (line).trim().isEmpty()) {}
-    lines.resize (std::min (lines.size(), (size_t) std::max (0, line)));
-    lastIsStale = true;
+    tokenisedLines.resize (std::min (tokenisedLines.size(), (size_t) std::max (0, line)));
+    isLastTokenStale = true;
     hideKeywordTip();
     if (getDocument().getNumCharacters() == 0 || index == 0)
-        repaint();                                       // the hint
+        repaint();                                       // an empty text shows a hint
 }
 
+// The tokens of a line. Lines are read from the top of the text down to this one, and kept until the text changes.
 const CCodeEditorCtrl::Line& CCodeEditorCtrl::getLine (int number) const
 {
-    while ((int) lines.size() <= number)
+    while ((int) tokenisedLines.size() <= number)
     {
-        const int current = (int) lines.size(), start = juce::CodeDocument::Position (getDocument(), current, 0).getPosition();
+        const int current = (int) tokenisedLines.size(), start = juce::CodeDocument::Position (getDocument(), current, 0).getPosition();
         const int end = start + getDocument().getLine (current).length();
         Line line;
         int position = start;
@@ -220,13 +228,17 @@ const CCodeEditorCtrl::Line& CCodeEditorCtrl::getLine (int number) const
             line.last = token;
             line.tokens.push_back ({ std::max (token.start, start) - start, std::min (token.end, end) - start, token.type });
         };
-        if (const auto former = lines.empty() ? Token() : lines.back().last; former.end > start)         // goes on here, unless the text has changed
+        // A comment that began in a line above may go on in this one. After a change of the text, it is read again from its beginning.
+        const auto former = tokenisedLines.empty() ? Token() : tokenisedLines.back().last;
+        const bool goesOnHere = former.end > start;
+        if (goesOnHere && isLastTokenStale)
+            position = former.start;
+        else if (goesOnHere)
         {
-            position = lastIsStale ? former.start : former.end;
-            if (! lastIsStale)
-                add (former);
+            add (former);
+            position = former.end;
         }
-        lastIsStale = false;
+        isLastTokenStale = false;
 
         juce::CodeDocument::Iterator source (juce::CodeDocument::Position (getDocument(), position));
         while (position < end)
@@ -238,12 +250,12 @@ const CCodeEditorCtrl::Line& CCodeEditorCtrl::getLine (int number) const
                 add ({ position, next, type });
             position = next;
         }
-        lines.push_back (std::move (line));
+        tokenisedLines.push_back (std::move (line));
     }
-    return lines[(size_t) number];
+    return tokenisedLines[(size_t) number];
 }
 
-// Blanks belong to the token behind them.
+// Draws the characters of a line from `start` to `end`. Blanks in front are skipped, and the text behind a tab is drawn by a further call.
 void CCodeEditorCtrl::drawToken (juce::Graphics& g, const juce::String& line, int start, int end, juce::Point<int> lineStart) const
 {
     while (start < end && juce::CharacterFunctions::isWhitespace (line[start]))
@@ -304,15 +316,17 @@ void CCodeEditorCtrl::resized()
     hideKeywordTip();
 }
 
-// The toolkit scrolls by its own idea of the width; here the rest follows.
+// The toolkit takes Chinese characters for narrower than they are, and scrolls too little. If the cursor is still hidden at the right, the text
+// is scrolled on.
 void CCodeEditorCtrl::caretPositionMoved()
 {
-    marksFault = false;
+    isFaultyLineMarked = false;
     const int right = getWidth() - getScrollbarThickness() - juce::roundToInt (getCharWidth());
-    if (const int hidden = getCharacterArea (getCaretPos()).getX() - right; getWidth() > 0 && hidden > 0)
+    const int hiddenPixels = getCharacterArea (getCaretPos()).getX() - right;
+    if (getWidth() > 0 && hiddenPixels > 0)
     {
-        const int scrolled = gutterWidth - getCharacterBounds ({ getDocument(), 0, 0 }).getX();
-        scrollToColumn ((int) std::ceil ((float) (scrolled + hidden) / getCharWidth()));
+        const int scrolledPixels = gutterWidth - getCharacterBounds ({ getDocument(), 0, 0 }).getX();
+        scrollToColumn ((int) std::ceil ((float) (scrolledPixels + hiddenPixels) / getCharWidth()));
     }
 }
 
@@ -329,20 +343,22 @@ void CCodeEditorCtrl::mouseDown (const juce::MouseEvent& event)
 {
     completionList->setVisible (false);
     hideKeywordTip();
-    CodeEditorComponent::mouseDown (toToolkit (event));
+    CodeEditorComponent::mouseDown (withToolkitPosition (event));
 }
 
 void CCodeEditorCtrl::mouseDrag (const juce::MouseEvent& event)
 {
     lastMousePlace = event.getScreenPosition();          // no tip over what has just been marked
-    CodeEditorComponent::mouseDrag (toToolkit (event));
+    CodeEditorComponent::mouseDrag (withToolkitPosition (event));
 }
 
-void CCodeEditorCtrl::mouseDoubleClick (const juce::MouseEvent& event) { CodeEditorComponent::mouseDoubleClick (toToolkit (event)); }
+void CCodeEditorCtrl::mouseDoubleClick (const juce::MouseEvent& event) { CodeEditorComponent::mouseDoubleClick (withToolkitPosition (event)); }
 
+// While the user marks text with the mouse, the wheel scrolls the text directly. The toolkit's scroll bars would answer only after a delay, and
+// the next movement of the mouse would undo that.
 void CCodeEditorCtrl::mouseWheelMove (const juce::MouseEvent& event, const juce::MouseWheelDetails& wheel)
 {
-    if (event.mods.isAnyMouseButtonDown())               // the toolkit's scroll bars move later, and the drag sets them back before
+    if (event.mods.isAnyMouseButtonDown())
         scrollToLine (juce::jlimit (0, std::max (0, getDocument().getNumLines() - getNumLinesOnScreen()),
                                     getFirstLineOnScreen() - juce::roundToInt (wheel.deltaY * 10)));
     else
@@ -350,6 +366,7 @@ void CCodeEditorCtrl::mouseWheelMove (const juce::MouseEvent& event, const juce:
     hideKeywordTip();
 }
 
+// Shows an explanation of the function under the mouse.
 void CCodeEditorCtrl::mouseMove (const juce::MouseEvent& event)
 {
     auto* parent = getParentComponent();
@@ -364,19 +381,20 @@ void CCodeEditorCtrl::mouseMove (const juce::MouseEvent& event)
     auto position = findPosition (event.getPosition());
     if (getCharacterArea (position).getX() > event.x)                            // the gap right of the character under the mouse
         position = position.movedBy (-1);
-    juce::Range<int> place;
+    juce::Range<int> placeInLine;
     const auto* word = position.getLineNumber() == number
                      ? findWordAt (getDocument().getLine (number).trimCharactersAtEnd ("\r\n"),
-                                   position.getIndexInLine(), place)
+                                   position.getIndexInLine(), placeInLine)
                      : nullptr;
-    if (word == nullptr || event.x > getCharacterArea ({ getDocument(), number, place.getEnd() }).getX())
+    if (word == nullptr || event.x > getCharacterArea ({ getDocument(), number, placeInLine.getEnd() }).getX())
         return hideKeywordTip();
 
-    const juce::CodeDocument::Position start (getDocument(), number, place.getStart());
-    place += start.getPosition() - place.getStart();
-    if (tip != nullptr && place == tipWord)
+    const juce::CodeDocument::Position start (getDocument(), number, placeInLine.getStart());
+    const auto placeInText = placeInLine + (start.getPosition() - placeInLine.getStart());
+    const bool isAlreadyExplained = tip != nullptr && placeInText == tipWord;
+    if (isAlreadyExplained)
         return;
-    tipWord = place;
+    tipWord = placeInText;
     tip = std::make_unique<CKeyWordTip> (*word);
     parent->addAndMakeVisible (*tip);
     tip->placeAt (getCharacterArea (start) + getPosition(), getBounds(), parent->getLocalBounds());
@@ -402,6 +420,7 @@ void CCodeEditorCtrl::focusLost (FocusChangeType cause)
     repaint();
 }
 
+// While the list of completions is open, the arrow keys, Return and Escape belong to it. All other keys edit the text.
 bool CCodeEditorCtrl::keyPressed (const juce::KeyPress& key)
 {
     hideKeywordTip();
@@ -425,8 +444,8 @@ bool CCodeEditorCtrl::keyPressed (const juce::KeyPress& key)
 
     if (key == juce::KeyPress::escapeKey)
         return false;                                    // closes the window
-    if (marksFault && key == juce::KeyPress::backspaceKey)
-        leaveMark();                                     // deletes the last character, not the marked line
+    if (isFaultyLineMarked && key == juce::KeyPress::backspaceKey)
+        moveCaretBehindFaultyCode();                                     // deletes the last character, not the marked line
     const bool used = CodeEditorComponent::keyPressed (key);
     if ((isWordCharacter (key.getTextCharacter()) && ! key.getModifiers().isCommandDown()) || key == juce::KeyPress::backspaceKey)
         updateCompletions();
@@ -450,6 +469,7 @@ juce::StringArray CCodeEditorCtrl::getShownCompletions() const
     return words;
 }
 
+// Lists the words of the formula language that begin with what stands before the cursor.
 void CCodeEditorCtrl::updateCompletions()
 {
     completionList->setVisible (false);
@@ -457,7 +477,8 @@ void CCodeEditorCtrl::updateCompletions()
     const auto line = place.getLineText();
     const int end = place.getIndexInLine(), start = findWordStart (line, end);
     auto* parent = getParentComponent();
-    if (parent == nullptr || start == end || isWordCharacter (line[end]))
+    const bool isCursorAtWordEnd = start < end && ! isWordCharacter (line[end]);
+    if (parent == nullptr || ! isCursorAtWordEnd)
         return;
     completions->words = findCompletions (line.substring (start, end));
     if (completions->words.empty())
@@ -469,8 +490,9 @@ void CCodeEditorCtrl::updateCompletions()
     int x = getCharacterArea ({ getDocument(), place.getLineNumber(), start }).getX() + getX();
     if (x + width > parent->getWidth())
         x = std::max (0, caretArea.getX() - width);
-    const int y = caretArea.getBottom() + 3;
-    completionList->setBounds (x, y + height > parent->getHeight() ? caretArea.getY() - height - 1 : y, width, height);
+    const int yBelow = caretArea.getBottom() + 3, yAbove = caretArea.getY() - height - 1;
+    const bool fitsBelow = yBelow + height <= parent->getHeight();
+    completionList->setBounds (x, fitsBelow ? yBelow : yAbove, width, height);
     completionList->updateContent();
     completionList->selectRow (0);
     completionList->getViewport()->setViewPosition (0, 0);
@@ -479,6 +501,7 @@ void CCodeEditorCtrl::updateCompletions()
     completionList->toFront (false);
 }
 
+// The word chosen in the list takes the place of its typed beginning.
 void CCodeEditorCtrl::acceptCompletion()
 {
     completionList->setVisible (false);

@@ -50,11 +50,11 @@ private:
         Token last {};                                   // the last one within the whole text; it may go on in the lines below
     };
 
-    void leaveMark();
+    void moveCaretBehindFaultyCode();
     const Line& getLine (int number) const;
     float getTextWidth (const juce::String& text, int end) const;        // of the characters before `end`, with tabs
     float getCharacterWidth (juce::juce_wchar character) const;
-    juce::MouseEvent toToolkit (const juce::MouseEvent& event) const;
+    juce::MouseEvent withToolkitPosition (const juce::MouseEvent& event) const;
     void codeDocumentTextInserted (const juce::String&, int index) override { textChanged (index); }
     void codeDocumentTextDeleted (int index, int) override { textChanged (index); }
     void textChanged (int index);
@@ -67,9 +67,9 @@ private:
     CCodeEditorTokeniser& tokeniser;
     std::unique_ptr<Look> look;
     int gutterWidth = 0;
-    bool marksFault = false;                             // until the cursor moves
-    mutable std::vector<Line> lines;                     // read so far
-    mutable bool lastIsStale = false;                    // what follows the last of these lines has changed
+    bool isFaultyLineMarked = false;                     // until the cursor moves
+    mutable std::vector<Line> tokenisedLines;            // from the top, as far as they were needed
+    mutable bool isLastTokenStale = false;               // the text behind these lines has changed, and a token may go on there
     mutable std::unordered_map<juce::juce_wchar, float> widths;
     std::unique_ptr<Completions> completions;
     std::unique_ptr<juce::ListBox> completionList;       // lies over the parent

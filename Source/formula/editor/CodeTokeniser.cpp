@@ -21,6 +21,7 @@ struct Vocabulary
                 add ({ toText (word), toText (function.name), toText (function.chineseName), toText (function.help) });
         for (const auto* word : statementWords)
             add ({ word, word, {}, {} });
+        // Completions are offered in this order: short words first, and all long ones by the alphabet.
         std::sort (words.begin(), words.end(), [] (const auto& a, const auto& b)
         {
             const int lengthA = std::min (a.word.length(), longWord), lengthB = std::min (b.word.length(), longWord);
@@ -49,6 +50,7 @@ const Vocabulary& getVocabulary()
     return vocabulary;
 }
 
+// Finds a word of the formula language, written in capitals. Some words are followed by a number: LINETHICK3 gives LINETHICK.
 const FormulaWord* findUpperCase (const std::string& word)
 {
     const auto& words = getVocabulary().byWord;
@@ -87,7 +89,7 @@ bool skipChar (Source& source, juce::juce_wchar c)
     return found;
 }
 
-// 5, 0x1F, 1.5, 2e-3f; gives 0 when there is none.
+// Reads a number such as 5, 0x1F, 1.5 or 2e-3f, and returns its token type. Returns 0 and reads nothing where no number stands.
 int readNumber (Source& source)
 {
     using Type = CCodeEditorTokeniser;
@@ -98,15 +100,17 @@ int readNumber (Source& source)
         ahead = hex;
     else
     {
-        int digits = skip (ahead, isDigit);
-        if (Source fraction (ahead); skipChar (fraction, '.'))
-            if (digits += skip (fraction, isDigit); digits > 0)
-            {
-                ahead = fraction;
-                type = Type::floatingPoint;
-            }
-        if (digits == 0)
+        const int wholeDigits = skip (ahead, isDigit);
+        Source fraction (ahead);
+        const bool hasPoint = skipChar (fraction, '.');
+        const int fractionDigits = hasPoint ? skip (fraction, isDigit) : 0;
+        if (wholeDigits + fractionDigits == 0)
             return 0;
+        if (hasPoint)
+        {
+            ahead = fraction;
+            type = Type::floatingPoint;
+        }
         if (Source exponent (ahead); skipChar (exponent, 'e') || skipChar (exponent, 'E'))
         {
             if (! skipChar (exponent, '-'))
@@ -138,6 +142,7 @@ void skipQuotedText (Source& source)
             source.skip();
 }
 
+// Reads a name and returns its token type. A name before a colon defines a line of the chart, and is coloured together with the blanks behind it.
 int readWord (Source& source)
 {
     using Type = CCodeEditorTokeniser;
@@ -164,6 +169,7 @@ int readWord (Source& source)
     return Type::colonVariable;
 }
 
+// Skips a line that begins with #, up to its end or to a comment.
 void skipPreprocessorLine (Source& source)
 {
     for (auto c = source.peekNextChar(); c != 0 && c != '\n'; c = source.peekNextChar())

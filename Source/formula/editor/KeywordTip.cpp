@@ -11,7 +11,7 @@ bool isDigit (juce::juce_wchar c) { return c >= '0' && c <= '9'; }
 bool isLetter (juce::juce_wchar c) { return (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || (c >= 128 && ! isChinesePunctuation (c)); }
 }
 
-// A name may end with digits. In front of one they don't belong to it: 12MA has the word MA, AB12MA hasn't.
+// The function whose name stands at `index`, or null. In 12MA this is MA. AB12MA is a name of the user's own, and has no function in it.
 const FormulaWord* findWordAt (const juce::String& line, int index, juce::Range<int>& place)
 {
     if (index < 0 || index >= line.length())
@@ -30,11 +30,12 @@ const FormulaWord* findWordAt (const juce::String& line, int index, juce::Range<
     int end = index;
     while (end < line.length() && (isLetter (line[end]) || isDigit (line[end])))
         ++end;
-    int digits = start;                                  // where those in front of the word begin
-    while (digits > 0 && isDigit (line[digits - 1]))
-        --digits;
-    const bool isPartOfName = (digits > 0 && (isLetter (line[digits - 1]) || line[digits - 1] == '_')) || line[end] == '_';
-    if (isPartOfName)
+    int digitsStart = start;                             // of the digits in front of the word
+    while (digitsStart > 0 && isDigit (line[digitsStart - 1]))
+        --digitsStart;
+    const bool nameBeginsEarlier = digitsStart > 0 && (isLetter (line[digitsStart - 1]) || line[digitsStart - 1] == '_');
+    const bool nameGoesOn = line[end] == '_';
+    if (nameBeginsEarlier || nameGoesOn)
         return nullptr;
 
     place = { start, end };
@@ -53,12 +54,15 @@ CKeyWordTip::CKeyWordTip (const FormulaWord& word)
     setSize (width + 2 * margin + 2, titleHeight + lineHeight * lines.size() + margin);
 }
 
+// The tip explains a word in `line`. It stands below a line in the upper half of the editor, and above one in the lower half, if it has room there.
 void CKeyWordTip::placeAt (juce::Rectangle<int> line, juce::Rectangle<int> editor, juce::Rectangle<int> room)
 {
     const int x = std::max (0, std::min (line.getX(), room.getRight() - getWidth() - 4));
     const bool fitsBelow = line.getBottom() + 1 + getHeight() <= room.getBottom();
-    const bool isLow = (line.getBottom() > editor.getCentreY() || ! fitsBelow) && line.getY() - getHeight() >= room.getY();
-    setTopLeftPosition (x, isLow ? line.getY() - getHeight() : line.getBottom() + 1);
+    const bool fitsAbove = line.getY() - getHeight() >= room.getY();
+    const bool isLineInLowerHalf = line.getBottom() > editor.getCentreY();
+    const bool standsAbove = fitsAbove && (isLineInLowerHalf || ! fitsBelow);
+    setTopLeftPosition (x, standsAbove ? line.getY() - getHeight() : line.getBottom() + 1);
 }
 
 void CKeyWordTip::paint (juce::Graphics& g)
