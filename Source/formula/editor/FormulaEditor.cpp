@@ -90,7 +90,10 @@ void CFormulaEditorComponent::setUpChoices()
     addAndMakeVisible (chartChoice);
     addChildComponent (hideCandlesBox);
     for (auto* choice : { &timingChoice, &priceChoice })
-        addChildComponent (choice), choice->setVisible (getType() == formula_types::trading);
+    {
+        addChildComponent (choice);
+        choice->setVisible (getType() == formula_types::trading);
+    }
 
     chartChoice.onChange = [this] { chartChanged(); };
     timingChoice.onChange = [this] { showSignalPrice(); };
@@ -124,7 +127,7 @@ void CFormulaEditorComponent::setUpButtons()
     });
     addButton (import, "引入公式"_s, [this] { importFormula(); });
     addButton (restore, "恢复默认"_s, [this] { restoreFormula(); });
-    addButton (test, "测试公式"_s, [this] { buildFormula (false); });
+    addButton (test, "测试公式"_s, [this] { buildWithoutName(); });
     addButton (preview, "预览图效"_s, [this] { previewOnChart(); });
     addButton (ok, "确 定"_s, [this] { saveChanges(); });
     addButton (cancel, "取 消"_s, [this] { discardChanges(); });
@@ -138,6 +141,7 @@ juce::Button& CFormulaEditorComponent::getButton (const juce::String& text) cons
 }
 
 //======================================================================================================================
+// Fills all fields with a formula: the edited one, its shipped version, or one that serves as a template.
 void CFormulaEditorComponent::loadFormula (CFormula& formula)
 {
     nameField.setText (juce::String (formula.getName()), false);
@@ -185,10 +189,11 @@ juce::String CFormulaEditorComponent::findNameError() const
         return "已超出字数限制，请调整！"_s;
     if (stored != nullptr && name == juce::String (stored->getName()))
         return {};
-    // Names of combinations and functions are taken, too: the formula would fall under their rights.
+    // A name with an id may be bound to paid account levels. A formula of the user with this name would be bound to them, too.
     const auto& store = *CFormulaMgr::getInstance();
     const auto key = name.toStdString();
-    const bool isTaken = store.getFormula (key) != nullptr || store.isShippedFormula (key) || store.hasGroup (key) || store.getFormulaId (key) != "0"
+    constexpr auto noId = "0";
+    const bool isTaken = store.getFormula (key) != nullptr || store.isShippedFormula (key) || store.hasGroup (key) || store.getFormulaId (key) != noId
                       || (listener != nullptr && listener->isFormulaNameUsed (name));
     return isTaken ? "存在同名指标，请修改！"_s : juce::String();
 }
@@ -206,11 +211,13 @@ void CFormulaEditorComponent::noteChanged()
     remainingLabel.setRemaining (noteLength - noteField.getTotalNumChars());
 }
 
+// A trading formula has a price for each of its four signals (to buy or sell, long or short). Shows the price of the chosen signal.
 void CFormulaEditorComponent::showSignalPrice()
 {
     priceChoice.setSelectedItemIndex (signalPrices[(size_t) timingChoice.getSelectedItemIndex()], juce::dontSendNotification);
 }
 
+// Candles can be hidden only by an indicator that is drawn on the main chart.
 void CFormulaEditorComponent::chartChanged()
 {
     hideCandlesBox.setVisible (getType() == formula_types::indicator && isOnMainChart());
@@ -282,6 +289,7 @@ void CFormulaEditorComponent::paint (juce::Graphics& g)
 
 void CFormulaEditorComponent::mouseMove (const juce::MouseEvent&) { codeEditor.hideKeywordTip(); }
 
+// When the user leaves a field, the parameters in the table and in the text are brought in line. The focused field has a frame of its own.
 void CFormulaEditorComponent::globalFocusChanged (juce::Component*)
 {
     syncParams();
@@ -292,7 +300,8 @@ void CFormulaEditorComponent::globalFocusChanged (juce::Component*)
 void showFormulaEditorDialog (const FormulaEditRequest& request, CFormulaEditorComponent::Listener& listener)
 {
     CFormulaEditorComponent editor (request, listener);
-    CModifiableTipDlg dialog ("修改指标"_s, request.formula != nullptr ? "公式编辑器-修改"_s : "公式编辑器-新建"_s, editor, editor,
+    CModifiableTipDlg::CListener& askedBeforeClosing = editor;
+    CModifiableTipDlg dialog ("修改指标"_s, request.formula != nullptr ? "公式编辑器-修改"_s : "公式编辑器-新建"_s, editor, askedBeforeClosing,
                               juce::DocumentWindow::maximiseButton | juce::DocumentWindow::closeButton);
     dialog.centreWithSize (802, 682);
     dialog.runModal();

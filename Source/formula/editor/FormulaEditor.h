@@ -82,6 +82,7 @@ private:
     juce::String checkParams (const std::vector<ParamRow>& rows, bool complete) const;
     bool differsFrom (const CFormula& formula) const;
     juce::String getSource() const;                      // without the blanks around it
+    bool buildWithoutName() { return buildFormula (false); }                     // enough for a test or a preview
     bool saveNew();
     bool saveChanged();
     void previewOnChart();

@@ -33,7 +33,7 @@ bool isSame (const std::vector<FormulaParam>& a, const std::vector<FormulaParam>
     });
 }
 
-// The K-line chart keeps its indicators by name. While its page is closed, it can't follow by itself.
+// The settings of the K-line chart list its indicators by name. While the chart's page is closed, a new name has to be entered there.
 void renameOnClosedChart (const std::string& formerName, const std::string& name)
 {
     const juce::String archive = "k_chart";
@@ -55,6 +55,7 @@ void CFormulaEditorComponent::sourceChanged()
     startTimer (settleMilliseconds);                     // the parameters follow when the typing rests, not at each key
 }
 
+// The user has stopped typing for a moment: the parameter table follows the text, unless he is typing in the table.
 void CFormulaEditorComponent::timerCallback()
 {
     stopTimer();
@@ -62,8 +63,8 @@ void CFormulaEditorComponent::timerCallback()
         syncParams();
 }
 
-// The parameters stand in the table and, mostly, in the text: what was changed last holds, row by row. A side on which something
-// is still being written waits.
+// The parameters stand in the table and mostly also in the formula's text. Changes in the text are taken over into the table first, then those
+// in the table into the text. While one of them can't be read, because the user is still typing there, nothing is taken from it.
 void CFormulaEditorComponent::syncParams()
 {
     if (! sourceIsNewer && ! tableIsNewer)
@@ -91,7 +92,9 @@ void CFormulaEditorComponent::syncParams()
         if (getType() != formula_types::trading && known != inputs->end())
             params.back().stepValue = known->stepValue;  // the table doesn't show it
     }
-    if (inputs->empty() || isSame (params, *inputs, true))
+    constexpr bool withStep = true;
+    const bool sourceDeclaresParams = ! inputs->empty();
+    if (! sourceDeclaresParams || isSame (params, *inputs, withStep))
         return;
     document.applyChanges (juce::String (replaceInputs (source, params)));       // the cursor stays where it is in the text
     declared = toRows (params);
@@ -107,6 +110,7 @@ bool CFormulaEditorComponent::fail (const juce::String& message)
     return false;
 }
 
+// What is wrong with the parameters in the table; empty if nothing is.
 juce::String CFormulaEditorComponent::checkParams (const std::vector<ParamRow>& rows, bool complete) const
 {
     if (! complete)
@@ -130,6 +134,7 @@ juce::String CFormulaEditorComponent::checkParams (const std::vector<ParamRow>& 
 
 juce::String CFormulaEditorComponent::getSource() const { return document.getAllContent().trim(); }
 
+// Takes the fields over into the formula `working` and compiles it. If something is wrong, the user is told, and the result is false.
 bool CFormulaEditorComponent::buildFormula (bool withName)
 {
     if (const auto nameError = findNameError(); withName && nameError.isNotEmpty())
@@ -166,15 +171,18 @@ bool CFormulaEditorComponent::buildFormula (bool withName)
         testLabel.setResult ({});
         return true;
     }
-    // Blank lines in front of the text aren't stored, but they stand in the editor.
+    // The compiler doesn't get the blank lines in front of the text. To find the faulty line in the editor, they are counted, too.
     const auto all = document.getAllContent();
-    const auto before = all.substring (0, all.length() - all.trimStart().length());
-    const int line = error.line < 0 ? -1 : error.line + before.length() - before.removeCharacters ("\n").length();
+    const auto blanksInFront = all.substring (0, all.length() - all.trimStart().length());
+    const int linesInFront = blanksInFront.length() - blanksInFront.removeCharacters ("\n").length();
+    constexpr int unknownLine = -1;
+    const int line = error.line < 0 ? unknownLine : error.line + linesInFront;
     codeEditor.highlightLine (line);
     codeEditor.grabKeyboardFocus();
     return fail (formatCompileMessage (line, error.code));
 }
 
+// In a new formula, everything that the user has entered is a change.
 bool CFormulaEditorComponent::hasChanges()
 {
     syncParams();
@@ -209,7 +217,7 @@ bool CFormulaEditorComponent::differsFrom (const CFormula& formula) const
 
 void CFormulaEditorComponent::previewOnChart()
 {
-    if (buildFormula (false) && listener != nullptr)
+    if (buildWithoutName() && listener != nullptr)
         listener->previewFormula (working->clone());
 }
 
@@ -224,8 +232,9 @@ void CFormulaEditorComponent::discardChanges()
 
 void CFormulaEditorComponent::saveChanges()
 {
+    // The user may have previewed a change on the chart and then undone it. Discarding also removes the preview.
     if (stored != nullptr && ! hasChanges())
-        return discardChanges();                         // a preview may still show what has been taken back
+        return discardChanges();
     const SafePointer<juce::Component> alive (this);
     if (buildFormula (true) && (stored != nullptr ? saveChanged() : saveNew()) && alive != nullptr)
         endDialog (*this, dialogOk);
@@ -244,13 +253,12 @@ bool CFormulaEditorComponent::saveNew()
     const auto name = juce::String (working->getName());
     if (listener != nullptr)
         listener->formulaAdded (working);
-    if (listener != nullptr)
+    if (listener != nullptr)                             // the listener may have been deleted during the call above
         listener->selectFormula (name);
     return true;
 }
 
-// Charts hold `stored` and follow its new name; in the store, `working` takes its place. The shipped formula comes back when `working`
-// doesn't differ from it any more, and when its name has become free: other formulas may refer to it.
+// Saves the edited copy `working` in place of the formula `stored`. Charts hold `stored`, so it gets the new name, too.
 bool CFormulaEditorComponent::saveChanged()
 {
     auto& store = *CFormulaMgr::getInstance();
@@ -263,7 +271,11 @@ bool CFormulaEditorComponent::saveChanged()
     store.addFormula (working);
     if (isAsShipped)
         shipped->isCommon = stored->isCommon;
-    if (isAsShipped || (shipped != nullptr && formerName != name))
+
+    // If the user has undone all his changes to a shipped formula, the shipped one replaces his version. It also comes back if he has given
+    // his version another name: other formulas may refer to the old name.
+    const bool isShippedNameFree = shipped != nullptr && formerName != name;
+    if (isAsShipped || isShippedNameFree)
         store.addFormula (shipped);
     if (! isNameFree || ! change.save())
     {

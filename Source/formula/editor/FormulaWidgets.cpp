@@ -36,7 +36,7 @@ FormulaLook::FormulaLook()
 
 juce::Font FormulaLook::getComboBoxFont (juce::ComboBox&) { return makeYaHeiFont (17.0f); }
 
-// Half as wide as the room that it has.
+// Only the thumb is drawn, half as wide as the scroll bar.
 void FormulaLook::drawScrollbar (juce::Graphics& g, juce::ScrollBar&, int x, int y, int width, int height, bool vertical,
                                  int thumbStart, int thumbSize, bool over, bool down)
 {
@@ -105,11 +105,13 @@ void CCheckBox::paintButton (juce::Graphics& g, bool over, bool)
 }
 
 //======================================================================================================================
+// A compiler's message with the number of its line, where the fault is a known one. `line` counts from 0, users count from 1.
 juce::String formatCompileMessage (int line, int code)
 {
+    constexpr int noError = 0, unknownError = -1;
     const auto text = juce::String (getFormulaMessage (code));
-    const bool isKnown = getFormulaMessage (code) != getFormulaMessage (-1);
-    return code == 0 || ! isKnown ? text : "行"_s + juce::String (line + 1) + ", " + text;
+    const bool isKnown = getFormulaMessage (code) != getFormulaMessage (unknownError);
+    return code == noError || ! isKnown ? text : "行"_s + juce::String (line + 1) + ", " + text;
 }
 
 void CTestFormulaLabel::setResult (const juce::String& error)
@@ -119,6 +121,7 @@ void CTestFormulaLabel::setResult (const juce::String& error)
     repaint();
 }
 
+// After a change of the formula, "the test has passed" may be wrong and disappears. An error stays, for the user is just mending it.
 void CTestFormulaLabel::textChanged()
 {
     if (colour == formulaColours::good)
@@ -153,6 +156,7 @@ void CInputTipLabel::paint (juce::Graphics& g)
 }
 
 //======================================================================================================================
+// Shows what is wrong with the text in a field, and colours the field red. An empty complaint means that the text is in order: the tip disappears.
 void CInputTipBox::showUnder (juce::TextEditor& field, const juce::String& complaint)
 {
     using namespace formulaColours;
@@ -181,16 +185,21 @@ void CInputTipBox::paint (juce::Graphics& g)
     drawText (g, text, body.withTrimmedLeft (5), juce::Justification::centredLeft, true);
 }
 
-int getRemainingLength (const juce::TextEditor& editor) { return editor.getTotalNumChars() - editor.getHighlightedRegion().getLength(); }
+// How long the text would be without its marked part, which the next typed character replaces.
+int getUnmarkedLength (const juce::TextEditor& editor) { return editor.getTotalNumChars() - editor.getHighlightedRegion().getLength(); }
 
+// What an input filter returns to refuse a typed text. The editor replaces the marked text in any case: so it is replaced by itself.
 juce::String refuseInput (const juce::TextEditor& editor) { return editor.getHighlightedText(); }
 
 juce::String CGroupInputFilter::filterNewText (juce::TextEditor& editor, const juce::String& newInput)
 {
     static const auto forbidden = " `-=[]\\;',./~!@#$%^&*()_+{}:<>?\"|…￥·！—【】、：，。《》？”；’（）“‘\r\n\t"_s;
-    return newInput.containsAnyOf (forbidden)
-         ? refuseInput (editor)
-         : newInput.substring (0, std::max (0, maxNameCharacters + 1 - getRemainingLength (editor)));
+    if (newInput.containsAnyOf (forbidden))
+        return refuseInput (editor);
+
+    // One character too many is let in, so that the field can say that the name is too long.
+    const int room = maxNameCharacters + 1 - getUnmarkedLength (editor);
+    return newInput.substring (0, std::max (0, room));
 }
 
 void setUpNameField (CCustomTextEditor& field)
@@ -199,6 +208,7 @@ void setUpNameField (CCustomTextEditor& field)
     field.setInputFilter (new CGroupInputFilter, true);
 }
 
+// The names of the categories, and that of a group of our own indicators, can't be given to the user's groups.
 bool isReservedGroupName (const juce::String& name)
 {
     return name == "指标"_s
@@ -213,6 +223,7 @@ CModifiableTipDlg::CModifiableTipDlg (const juce::String& newQuestionTitle, cons
 {
 }
 
+// Before unsaved changes are lost, the user is asked whether to save them. If he closes the question, the dialog stays open.
 void CModifiableTipDlg::closeButtonPressed()
 {
     if (! listener.hasChanges())
@@ -228,10 +239,14 @@ void CModifiableTipDlg::closeButtonPressed()
         listener.discardChanges();
 }
 
-// The window hears of its own double clicks twice, and of those on its content too.
+// The toolkit reports a double click on the window itself twice: only the second report counts. Double clicks on the content don't.
 void CModifiableTipDlg::mouseDoubleClick (const juce::MouseEvent& event)
 {
-    if (event.eventComponent == this && std::exchange (doubleClickSeen, ! doubleClickSeen))
+    if (event.eventComponent != this)
+        return;
+    const bool isSecondReport = hasSeenFirstReport;
+    hasSeenFirstReport = ! hasSeenFirstReport;
+    if (isSecondReport)
         CQZCommonDialog::mouseDoubleClick (event);
 }
 

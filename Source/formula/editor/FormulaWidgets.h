@@ -107,7 +107,7 @@ public:
     juce::String filterNewText (juce::TextEditor&, const juce::String& newInput) override;
 };
 
-int getRemainingLength (const juce::TextEditor& editor); // of the text without what is marked
+int getUnmarkedLength (const juce::TextEditor& editor);  // of the text without what is marked
 // What a filter gives to change nothing: the editor replaces the marked text in any case.
 juce::String refuseInput (const juce::TextEditor& editor);
 
@@ -136,7 +136,7 @@ private:
     const UserChangeHold userChangeHold;
     const juce::String questionTitle;
     CListener& listener;
-    bool doubleClickSeen = false;
+    bool hasSeenFirstReport = false;
 };
 
 // Tells how something went, or asks. A DialogResult.

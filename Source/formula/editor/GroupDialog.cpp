@@ -25,7 +25,8 @@ void CNewFormulaGroupComponent::saveChanges()
         return tip.showUnder (editor, "请输入新组名称"_s);
     if (name.length() > maxNameCharacters)
         return;
-    if (request.renames && name == request.context)
+    const bool keepsFormerName = request.renames && name == request.context;
+    if (keepsFormerName)
         return endDialog (*this, dialogCancel);
     if (isReservedGroupName (name) || request.isTaken (name))
     {
@@ -61,6 +62,8 @@ juce::String askGroupName (const GroupNameRequest& request)
 {
     CNewFormulaGroupComponent content (request);
     const auto title = request.renames ? "修改公式组"_s : "新建公式组"_s;
-    CModifiableTipDlg dialog (title, title, content, content, juce::DocumentWindow::closeButton);
+    const auto& questionTitle = title;                   // of the question whether to save, when the user closes the dialog
+    CModifiableTipDlg::CListener& askedBeforeClosing = content;
+    CModifiableTipDlg dialog (questionTitle, title, content, askedBeforeClosing, juce::DocumentWindow::closeButton);
     return dialog.runModal() == dialogOk ? content.getName() : juce::String();
 }

@@ -8,6 +8,7 @@
 namespace
 {
 constexpr int headerHeight = 26, rowHeight = 24, nameLength = 21, valueLength = 15, decimals = 6;
+constexpr int headerRow = -1;
 
 // Titles in the order of the columns; each column is as wide as its title needs.
 struct Column { const char* title; int characters; double ParamRow::*value; };
@@ -19,11 +20,11 @@ class CParamNameInputFilter final : public juce::TextEditor::InputFilter
 public:
     juce::String filterNewText (juce::TextEditor& editor, const juce::String& newInput) override
     {
-        return newInput.toUpperCase().removeCharacters ("\r\n\t").substring (0, std::max (0, nameLength - getRemainingLength (editor)));
+        return newInput.toUpperCase().removeCharacters ("\r\n\t").substring (0, std::max (0, nameLength - getUnmarkedLength (editor)));
     }
 };
 
-// Judged by what would stand there afterwards.
+// Lets a typed character in only if the whole number would still be short enough with it.
 class CParamValueInputFilter final : public juce::TextEditor::InputFilter
 {
 public:
@@ -41,7 +42,7 @@ public:
     }
 };
 
-// "-" and "1.2.3" are none.
+// The number that the user has typed. Unfinished or wrong texts such as "-" and "1.2.3" give none.
 std::optional<double> readNumber (const juce::String& text)
 {
     const auto digits = text.startsWithChar ('-') ? text.substring (1) : text;
@@ -55,6 +56,7 @@ juce::String nameOf (const juce::StringArray& typedRow) { return typedRow[0].tri
 bool hasRow (const std::vector<ParamRow>& rows, const ParamRow& row) { return std::ranges::find (rows, row) != rows.end(); }
 bool hasName (const std::vector<ParamRow>& rows, const juce::String& name) { return std::ranges::find (rows, name, &ParamRow::name) != rows.end(); }
 
+// Removes the parameter of this name from the rows and returns it.
 std::optional<juce::StringArray> takeOut (std::vector<juce::StringArray>& typedRows, const juce::String& name)
 {
     const auto found = std::ranges::find (typedRows, name, nameOf);
@@ -190,6 +192,7 @@ void CParamComponent::mergeWithSource (const std::vector<ParamRow>& formerSource
     setTexts (merged);
 }
 
+// Reads the rows from the top, as far as they are complete. Returns false if anything is typed in the cells below them.
 bool CParamComponent::readRows (std::vector<ParamRow>& rows) const
 {
     int row = 0;
@@ -212,6 +215,7 @@ bool CParamComponent::readRows (std::vector<ParamRow>& rows) const
 
 bool CParamComponent::isEditing() const { return hasKeyboardFocus (true); }
 
+// Colours the row in which the user types.
 void CParamComponent::markRow()
 {
     for (int row = 0; row < numRows; ++row)
@@ -224,17 +228,19 @@ void CParamComponent::markRow()
     }
 }
 
+// The area of a cell. Each column is as wide as its title needs: they share the width of the table by the number of characters.
 juce::Rectangle<int> CParamComponent::getCell (int row, int column) const
 {
-    int before = 0, all = 0;
+    int charactersBefore = 0, allCharacters = 0;
     for (int i = 0; i < numColumns; ++i)
     {
-        before += i < column ? columns[i].characters : 0;
-        all += columns[i].characters;
+        charactersBefore += i < column ? columns[i].characters : 0;
+        allCharacters += columns[i].characters;
     }
-    const int left = before * getWidth() / all, right = (before + columns[column].characters) * getWidth() / all;
-    const int top = row < 0 ? 0 : headerHeight + rowHeight * row;
-    return { left, top, right - left, row < 0 ? headerHeight : rowHeight };
+    const int left = charactersBefore * getWidth() / allCharacters;
+    const int right = (charactersBefore + columns[column].characters) * getWidth() / allCharacters;
+    const int top = row == headerRow ? 0 : headerHeight + rowHeight * row;
+    return { left, top, right - left, row == headerRow ? headerHeight : rowHeight };
 }
 
 void CParamComponent::resized()
@@ -252,7 +258,7 @@ void CParamComponent::paint (juce::Graphics& g)
     g.setFont (makeYaHeiFont (16.0f));
     for (int column = 0; column < numColumns; ++column)
     {
-        const auto header = getCell (-1, column);
+        const auto header = getCell (headerRow, column);
         g.setColour (findColour (skin::formula::paramTitle));
         drawText (g, juce::String::fromUTF8 (columns[column].title), header, juce::Justification::centred, true);
         if (column + 1 == numColumns)
