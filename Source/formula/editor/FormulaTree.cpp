@@ -38,6 +38,7 @@ std::vector<FormulaNode> makeGroups (const CFormulaMgr& store, int category)
 }
 }
 
+// Every formula by category and group. House indicators are those of our own making, and have no groups.
 FormulaNode makeGroupTree (const CFormulaMgr& store, bool withHouseIndicators)
 {
     FormulaNode root { .text = "指标系统"_s, .open = true };
@@ -56,6 +57,7 @@ FormulaNode makeGroupTree (const CFormulaMgr& store, bool withHouseIndicators)
     return root;
 }
 
+// The formulas that the user has marked as common, by category. Indicators of our own making have a category for themselves.
 FormulaNode makeCommonTree (const CFormulaMgr& store, bool withHouseIndicators)
 {
     FormulaNode root { .text = "指标系统"_s, .open = true };
@@ -65,14 +67,18 @@ FormulaNode makeCommonTree (const CFormulaMgr& store, bool withHouseIndicators)
             continue;
         auto node = makeCategory (category, root.children.empty());
         for (const auto& formula : store.collectCommonFormulas())
-            if ((formula->isHouseIndicator() ? formula_types::house : formula->categoryId) == category)
+        {
+            const int shownCategory = formula->isHouseIndicator() ? formula_types::house : formula->categoryId;
+            if (shownCategory == category)
                 node.children.push_back (makeNode (*formula, category));
+        }
         if (! node.children.empty())
             root.children.push_back (std::move (node));
     }
     return root;
 }
 
+// The user may rename or delete a group that is empty or holds a formula of his own. Groups with nothing but shipped formulas stay as they are.
 bool isEditableGroup (const CFormulaMgr& store, const juce::String& group, int category)
 {
     const auto formulas = store.collectFormulasOfTypeAndGroup (category, group.toStdString());
@@ -107,6 +113,7 @@ void CTreeViewItemMain::collectFormulas (std::set<juce::String>& names) const
         static_cast<const CTreeViewItemMain*> (getSubItem (i))->collectFormulas (names);
 }
 
+// Opens this item and all items in it.
 void CTreeViewItemMain::openAll()
 {
     setOpen (true);
@@ -114,6 +121,7 @@ void CTreeViewItemMain::openAll()
         static_cast<CTreeViewItemMain*> (getSubItem (i))->openAll();
 }
 
+// The user's own formulas have a pen in front of them, empty branches a picture of an empty folder.
 void CTreeViewItemMain::paintItem (juce::Graphics& g, int width, int height)
 {
     const char* icon = level == formulaLevel && isOwn ? "pen" : getNumSubItems() == 0 ? "tree_empty" : nullptr;
@@ -153,19 +161,23 @@ void CTreeViewItemMain::itemSelectionChanged (bool isNowSelected)
         listener.itemSelected();
 }
 
-bool CTreeViewItemMain::unmarkBelow()
+// Returns whether any item in this branch was selected.
+bool CTreeViewItemMain::deselectItemsBelow()
 {
-    bool found = false;
+    bool wasAnySelected = false;
     for (int i = 0; i < getNumSubItems(); ++i)
     {
         auto* item = static_cast<CTreeViewItemMain*> (getSubItem (i));
-        found |= item->isSelected() | item->unmarkBelow();
+        if (item->isSelected())
+            wasAnySelected = true;
+        if (item->deselectItemsBelow())
+            wasAnySelected = true;
         item->setSelected (false, false);
     }
-    return found;
+    return wasAnySelected;
 }
 
-// What is out of sight is closed when it comes back, and isn't marked: the buttons would act on it.
+// Closing an item also closes all items in it, and deselects them. Otherwise the buttons would act on a formula that is out of sight.
 void CTreeViewItemMain::itemOpennessChanged (bool isNowOpen)
 {
     platform::DesktopWindows::ignoreRestOfDoubleClick(); // the second click on a folder's picture would undo the first
@@ -173,7 +185,7 @@ void CTreeViewItemMain::itemOpennessChanged (bool isNowOpen)
         return;
     for (int i = 0; i < getNumSubItems(); ++i)
         getSubItem (i)->setOpen (false);
-    if (unmarkBelow())
+    if (deselectItemsBelow())
         listener.itemSelected();
 }
 
@@ -186,7 +198,7 @@ FormulaTreeView::FormulaTreeView (CTreeViewItemMain::CListener& newListener) : l
     getViewport()->setWantsKeyboardFocus (false);        // the tree has the keyboard
 }
 
-// Else nobody sees where Tab has led.
+// When the user reaches the tree by Tab and nothing is selected, the first item is. So he sees where the keyboard is.
 void FormulaTreeView::focusGained (FocusChangeType cause)
 {
     juce::TreeView::focusGained (cause);
@@ -194,24 +206,25 @@ void FormulaTreeView::focusGained (FocusChangeType cause)
         root->getSubItem (0)->setSelected (true, true);
 }
 
+// Shows a new tree. Items that are in the old tree, too, stay open or closed, and selected.
 void FormulaTreeView::show (const FormulaNode& node)
 {
-    std::map<juce::String, bool> known;                  // open or not, by the item's path in the tree
-    std::optional<juce::String> marked;
+    std::map<juce::String, bool> openByPath;             // an item's path in the tree, and whether the item is open
+    std::optional<juce::String> selectedPath;
     const auto remember = [&] (const juce::TreeViewItem& item, const auto& self) -> void
     {
-        known[item.getItemIdentifierString()] = item.isOpen();
+        openByPath[item.getItemIdentifierString()] = item.isOpen();
         if (item.isSelected())
-            marked = item.getItemIdentifierString();
+            selectedPath = item.getItemIdentifierString();
         for (int i = 0; i < item.getNumSubItems(); ++i)
             self (*item.getSubItem (i), self);
     };
     const auto restore = [&] (juce::TreeViewItem& item, const auto& self) -> void
     {
-        const auto way = item.getItemIdentifierString();
-        if (const auto former = known.find (way); former != known.end())
+        const auto path = item.getItemIdentifierString();
+        if (const auto former = openByPath.find (path); former != openByPath.end())
             item.setOpen (former->second);
-        if (marked == way)
+        if (selectedPath == path)
             item.setSelected (true, true, juce::dontSendNotification);
         for (int i = 0; i < item.getNumSubItems(); ++i)
             self (*item.getSubItem (i), self);
@@ -227,6 +240,7 @@ void FormulaTreeView::show (const FormulaNode& node)
     getViewport()->setViewPosition (place);
 }
 
+// Selects an item and scrolls to it. Only the branches that lead to it are open afterwards.
 bool FormulaTreeView::select (const juce::String& name, int level)
 {
     auto* item = root != nullptr ? root->find (name, level) : nullptr;

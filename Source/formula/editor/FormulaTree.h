@@ -57,7 +57,7 @@ public:
     void itemOpennessChanged (bool isNowOpen) override;
 
 private:
-    bool unmarkBelow();                                  // true: something was marked there
+    bool deselectItemsBelow();                                  // true: something was marked there
 
     const juce::String text;
     const int level, category;

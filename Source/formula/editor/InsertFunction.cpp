@@ -15,7 +15,10 @@ std::string getSortKey (const FormulaFunction& function) { return toPinyinInitia
 void paintRow (juce::Graphics& g, bool selected, int width, int height)
 {
     if (selected)
-        g.setColour (juce::Colour (formulaColours::marked)), g.fillRect (0, 0, width, height);
+    {
+        g.setColour (juce::Colour (formulaColours::marked));
+        g.fillRect (0, 0, width, height);
+    }
     g.setColour (juce::Colour (formulaColours::text));
     g.setFont (makeYaHeiFont (16.0f));
 }
@@ -72,17 +75,20 @@ public:
     {
         g.fillAll (findColour (skin::formula::tableHeader));
         g.setFont (makeYaHeiFont (16.0f));
-        const int over = isMouseOver() ? getColumn (getMouseXYRelative().x) : 0;
+        constexpr int noColumn = 0;
+        const int columnUnderMouse = isMouseOver() ? getColumn (getMouseXYRelative().x) : noColumn;
         for (const int column : { nameColumn, aliasColumn })
         {
             const auto area = column == nameColumn ? getLocalBounds().withWidth (owner.nameWidth)
                                                    : getLocalBounds().withTrimmedLeft (owner.nameWidth);
             const bool sorts = column == owner.sortColumn;
-            g.setColour (juce::Colour (formulaColours::accent));
             if (sorts)
+            {
+                g.setColour (juce::Colour (formulaColours::accent));
                 g.fillRect (area.withTrimmedBottom (1));
-            if (sorts || over != column)
-                g.setColour (juce::Colour (sorts ? 0xffffffff : 0xff3a486d));
+            }
+            const uint32_t plainTitle = columnUnderMouse == column ? formulaColours::accent : 0xff3a486d;
+            g.setColour (juce::Colour (sorts ? 0xffffffff : plainTitle));
             drawText (g, column == nameColumn ? "名称"_s : "中文别名"_s, area.withTrimmedLeft (10), juce::Justification::centredLeft, true);
             if (sorts)
             {
@@ -149,6 +155,7 @@ void CInsertFunctionComponent::paintListBoxItem (int row, juce::Graphics& g, int
         drawText (g, categories[(size_t) row].name, 23, 0, width - 23, height, juce::Justification::centredLeft, true);
 }
 
+// Lists the functions of the selected category, sorted by name or by the Pinyin initials of their Chinese name.
 void CInsertFunctionComponent::showCategory()
 {
     const int row = categoryList.getSelectedRow();
@@ -175,6 +182,7 @@ void CInsertFunctionComponent::showHelp()
     helpField.setText (row >= 0 && row < functions->getNumRows() ? toText (functions->shown[(size_t) row]->help) : juce::String(), false);
 }
 
+// Sorts the functions by a column whose title was clicked. Each click on a title turns the order of its column around.
 void CInsertFunctionComponent::sortBy (int column)
 {
     sortColumn = column;
@@ -213,6 +221,7 @@ juce::StringArray CInsertFunctionComponent::getShownFunctions() const
     return names;
 }
 
+// The functions whose name contains the keyword. Names that begin with the keyword come first, and short names before long ones.
 juce::StringArray CInsertFunctionComponent::findMatches (const juce::String& keyword) const
 {
     std::vector<std::tuple<int, int, juce::String>> found;                       // place of the keyword, length, name

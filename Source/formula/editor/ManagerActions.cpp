@@ -10,6 +10,7 @@ constexpr int openAll = 4, closeAll = 5, firstButton = 6;
 CFormulaMgr& store() { return *CFormulaMgr::getInstance(); }
 }
 
+// Called after each attempt to change the stored formulas: tells the user why it failed, and brings the trees up to date. Returns `saved`.
 bool CFormulaMainComponent::endChange (bool saved, const juce::String& failure, const juce::String& reason)
 {
     const SafePointer<juce::Component> alive (this);
@@ -26,7 +27,7 @@ bool CFormulaMainComponent::save (FormulaChange& change, const juce::String& fai
     return endChange (saved, failure, juce::String (change.getFailure()));
 }
 
-void CFormulaMainComponent::tellOwner()
+void CFormulaMainComponent::tellOwnerOfChange()
 {
     if (listener != nullptr)
         listener->formulasChanged();
@@ -63,7 +64,7 @@ bool CFormulaMainComponent::removeGroup (const juce::String& name, int category)
     return save (change, "删除失败"_s);
 }
 
-// Other formulas may refer to a shipped one: it comes back as it was.
+// Other formulas may refer to a shipped formula. So only the user's changes to it are deleted: it comes back as it was shipped.
 bool CFormulaMainComponent::removeFormula (const juce::String& name)
 {
     FormulaChange change (store());
@@ -79,8 +80,10 @@ bool CFormulaMainComponent::removeFormula (const juce::String& name)
 }
 
 //======================================================================================================================
-void CFormulaMainComponent::askForGroup (bool renames)
+// Asks for the name of a new group in the selected category, or for a new name of the selected group.
+void CFormulaMainComponent::askForGroup (GroupTask task)
 {
+    const bool renames = task == GroupTask::rename;
     const auto* item = getTree().getSelected();
     const auto name = item->getText();
     const int category = item->getCategory();
@@ -99,11 +102,12 @@ void CFormulaMainComponent::askForGroup (bool renames)
         showFormulaEditorDialog ({ .formulaType = category, .group = chosen }, *this);
 }
 
+// Creates a group in the selected category, or a formula in the selected group.
 void CFormulaMainComponent::createNew()
 {
     const auto* item = getTree().getSelected();
     if (item != nullptr && item->getLevel() == categoryLevel)
-        askForGroup (false);
+        askForGroup (GroupTask::create);
     else if (item != nullptr && item->getLevel() == groupLevel)
         showFormulaEditorDialog ({ .formulaType = item->getCategory(), .group = item->getText() }, *this);
 }
@@ -111,7 +115,7 @@ void CFormulaMainComponent::createNew()
 void CFormulaMainComponent::modify()
 {
     if (const auto* item = getTree().getSelected(); item != nullptr && item->getLevel() == groupLevel)
-        return askForGroup (true);
+        return askForGroup (GroupTask::rename);
     const auto formula = getSelectedFormula();
     if (formula == nullptr)
         return;
@@ -133,13 +137,15 @@ void CFormulaMainComponent::remove()
     const SafePointer<juce::Component> alive (this);
     if (showTipDialog (TipKind::question, { isGroup ? "删除分组"_s : "删除指标"_s, {}, "是否删除["_s, name, "]？"_s }) != dialogOk || alive == nullptr)
         return;
-    if (! (isGroup ? removeGroup (name, category) : removeFormula (name)) || alive == nullptr)
+    const bool isRemoved = isGroup ? removeGroup (name, category) : removeFormula (name);
+    if (! isRemoved || alive == nullptr)
         return;
     if (! isGroup)
-        tellOwner();
+        tellOwnerOfChange();
     showTipDialog (TipKind::success, { .heading = "删除成功"_s });
 }
 
+// Adds the selected formula to the user's common formulas, or takes it out.
 void CFormulaMainComponent::toggleCommon()
 {
     const auto formula = getSelectedFormula();
@@ -161,19 +167,23 @@ void CFormulaMainComponent::preview()
         previewFormula (formula);
 }
 
+// Ends the dialog with the selected formula. The owner hears of this choice, and then no longer of the closing.
 void CFormulaMainComponent::confirm()
 {
     const auto formula = getSelectedFormula();
     if (formula == nullptr)
         return;
     const SafePointer<juce::Component> alive (this);
-    if (const auto owner = std::exchange (listener, nullptr); owner != nullptr)  // the owner hears of the choice, not of the closing
+    const auto owner = listener;
+    listener = nullptr;
+    if (owner != nullptr)
         owner->formulaChosen (juce::String (formula->getName()));
     if (alive != nullptr)
         endDialog (*this, dialogOk);
 }
 
 //======================================================================================================================
+// The context menu offers what the buttons do. Where the user only chooses a formula, it stays empty and doesn't open.
 void CFormulaMainComponent::fillMenu (CBuryPopupMenu& menu)
 {
     const auto* item = getTree().getSelected();
@@ -226,14 +236,16 @@ void CFormulaMainComponent::menuItemChosen (int id)
 void CFormulaMainComponent::formulaAdded (const std::shared_ptr<CFormula>& formula)
 {
     refresh();
-    tellOwner();
-    keepDraft (formula);
+    tellOwnerOfChange();
+    showSavedInsteadOfDraft (formula);
 }
 
-// A draft that has been saved stays on the chart.
-void CFormulaMainComponent::keepDraft (const std::shared_ptr<CFormula>& saved)
+// While a formula is edited, the chart may show a draft of it as a preview. Once it is saved, the chart shows the saved formula.
+void CFormulaMainComponent::showSavedInsteadOfDraft (const std::shared_ptr<CFormula>& saved)
 {
-    if (std::exchange (draftIsShown, false) && saved != nullptr)
+    const bool wasDraftOnChart = isDraftOnChart;
+    isDraftOnChart = false;
+    if (wasDraftOnChart && saved != nullptr)
         previewFormula (saved);
 }
 
@@ -241,13 +253,14 @@ void CFormulaMainComponent::formulaRenamed (const juce::String& name)
 {
     refresh();
     selectFormula (name, formulaLevel);
-    tellOwner();
-    keepDraft (store().getFormula (name.toStdString()));
+    tellOwnerOfChange();
+    showSavedInsteadOfDraft (store().getFormula (name.toStdString()));
 }
 
 void CFormulaMainComponent::previewFormula (const std::shared_ptr<CFormula>& formula)
 {
-    draftIsShown = store().getFormula (formula->getName()) != formula;
+    const bool isStored = store().getFormula (formula->getName()) == formula;
+    isDraftOnChart = ! isStored;
     juce::String reason;
     if (listener != nullptr && ! listener->previewOnChart (formula, reason))
         showTipDialog (TipKind::failure, { .heading = "预览失败"_s, .message = reason });
@@ -255,7 +268,7 @@ void CFormulaMainComponent::previewFormula (const std::shared_ptr<CFormula>& for
 
 void CFormulaMainComponent::editCancelled()
 {
-    draftIsShown = false;
+    isDraftOnChart = false;
     if (listener != nullptr)
         listener->formulaEditCancelled();
 }

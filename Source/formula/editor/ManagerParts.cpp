@@ -7,10 +7,11 @@ namespace
 {
 constexpr int tabWidth = 100, slideMilliseconds = 1000;
 constexpr uint32_t noteGround = 0xfff4f7ff, quietText = 0xff3a486d, hoverText = 0xff169dff;
+constexpr int noTab = -1;
 const char* const tabNames[] { "全部", "常用" };
 }
 
-int CHeadLabel::findTab (int x) const { return x >= 0 && x < 2 * tabWidth ? x / tabWidth : -1; }
+int CHeadLabel::findTab (int x) const { return x >= 0 && x < 2 * tabWidth ? x / tabWidth : noTab; }
 
 void CHeadLabel::paint (juce::Graphics& g)
 {
@@ -19,28 +20,29 @@ void CHeadLabel::paint (juce::Graphics& g)
     g.fillRect (0, getHeight() - 1, getWidth(), 1);
     g.drawRect (0, 0, 2 * tabWidth, getHeight());
     g.setFont (makeYaHeiFont (16.0f));
-    const int over = isMouseOver() ? findTab (getMouseXYRelative().x) : -1;
+    const int tabUnderMouse = isMouseOver() ? findTab (getMouseXYRelative().x) : noTab;
     for (int i = 0; i < 2; ++i)
     {
         const juce::Rectangle<int> area (i * tabWidth, 0, tabWidth, getHeight());
         g.setColour (juce::Colour (formulaColours::accent));
         if (i == tab)
             g.fillRect (area);
-        g.setColour (juce::Colour (i == tab ? 0xffffffff : i == over ? hoverText : quietText));
+        g.setColour (juce::Colour (i == tab ? 0xffffffff : i == tabUnderMouse ? hoverText : quietText));
         drawText (g, juce::String::fromUTF8 (tabNames[i]), area, juce::Justification::centred, true);
     }
 }
 
 void CHeadLabel::mouseUp (const juce::MouseEvent& event)
 {
-    if (const int chosen = findTab (event.x); chosen >= 0 && getLocalBounds().contains (event.getPosition()))
+    if (const int chosen = findTab (event.x); chosen != noTab && getLocalBounds().contains (event.getPosition()))
         setTab (chosen);
 }
 
 void CHeadLabel::setTab (int newTab)
 {
-    if (std::exchange (tab, newTab) == newTab)
+    if (tab == newTab)
         return;
+    tab = newTab;
     repaint();
     onTabChanged();
 }
@@ -61,10 +63,12 @@ NoteComponent::NoteComponent()
 
 int NoteComponent::getNoteWidth() const { return getParentWidth() * 3 / 5 - 11; }
 
+// The note on the selected formula slides in from the right edge, or out again.
 void NoteComponent::slide (bool shouldBeIn)
 {
-    if (std::exchange (in, shouldBeIn) == shouldBeIn)
+    if (in == shouldBeIn)
         return;
+    in = shouldBeIn;
     note.setWantsKeyboardFocus (in);                     // Tab skips the note while it is out of sight
     const int width = getNoteWidth();
     if (in)

@@ -62,7 +62,10 @@ void CFormulaMainComponent::addButton (Button button, const juce::String& text, 
     added.onClick = [this, act = std::move (action), alive = SafePointer<juce::Component> (&added)]
     {
         act();
-        if (alive != nullptr && ! isChoosing() && ! alive->hasKeyboardFocus (false))     // the action has disabled the clicked button
+        if (alive == nullptr || isChoosing())
+            return;
+        const bool hasLostKeyboard = ! alive->hasKeyboardFocus (false);          // the action has disabled the clicked button
+        if (hasLostKeyboard)
             getTree().grabKeyboardFocus();
     };
     addAndMakeVisible (added);
@@ -107,6 +110,7 @@ std::shared_ptr<CFormula> CFormulaMainComponent::getSelectedFormula() const
 
 bool CFormulaMainComponent::selectFormula (const juce::String& name, int level) { return getTree().select (name, level); }
 
+// Whether a category, group or formula has this name.
 bool CFormulaMainComponent::isInTree (const juce::String& text) const
 {
     const auto levels = { rootLevel, categoryLevel, groupLevel, formulaLevel };
@@ -131,13 +135,15 @@ void CFormulaMainComponent::enable (Button button, bool enabled)
         buttons[button]->setEnabled (enabled);
 }
 
+// Enables the buttons that can act on the selected item. Indicators of our own making ("house") can't be changed.
 void CFormulaMainComponent::updateButtons()
 {
     const auto* item = getTree().getSelected();
     const auto formula = getSelectedFormula();
     const int level = item != nullptr ? item->getLevel() : rootLevel, category = item != nullptr ? item->getCategory() : 0;
     const bool isEditable = level == groupLevel && isEditableGroup (store(), item->getText(), category);
-    enable (newButton, (level == categoryLevel && category != formula_types::house && category != formula_types::combination) || level == groupLevel);
+    const bool canHaveGroups = category != formula_types::house && category != formula_types::combination;
+    enable (newButton, (level == categoryLevel && canHaveGroups) || level == groupLevel);
     enable (modifyButton, isEditable || (formula != nullptr && category != formula_types::house));
     enable (deleteButton, isEditable || (formula != nullptr && ! formula->isSystem));
     for (const auto button : { commonButton, previewButton, okButton })
@@ -146,6 +152,7 @@ void CFormulaMainComponent::updateButtons()
         buttons[commonButton]->setButtonText (formula != nullptr && formula->isCommon ? "取消常用"_s : "设为常用"_s);
 }
 
+// Beside the tree stands the note on the selected formula. Without a selected formula, the tree has the whole width.
 void CFormulaMainComponent::showNote()
 {
     const auto formula = getSelectedFormula();
@@ -162,11 +169,13 @@ void CFormulaMainComponent::itemSelected()
     showNote();
 }
 
+// Runs the action when the tree has finished with the current click or key: the action may delete the clicked item.
 void CFormulaMainComponent::later (void (CFormulaMainComponent::*action)())
 {
     callLater (*this, [this, action] { (this->*action)(); });
 }
 
+// A double click or Return on a formula chooses it, or opens it in the editor.
 void CFormulaMainComponent::itemActivated()
 {
     if (isChoosing())
@@ -187,18 +196,28 @@ void CFormulaMainComponent::resized()
         note.setBounds (content.getWidth() - note.getNoteWidth(), 0, note.getNoteWidth(), content.getHeight());
     showNote();
 
-    const auto place = [this, &row] (Button button, bool right)
+    const auto placeAtRight = [this, &row] (Button button)
+    {
+        if (buttons[button] == nullptr)                  // each use of this window has only some of the buttons
+            return;
+        buttons[button]->setBounds (row.removeFromRight (100));
+        row.removeFromRight (10);
+    };
+    const auto placeAtLeft = [this, &row] (Button button)
     {
         if (buttons[button] == nullptr)
             return;
-        buttons[button]->setBounds (right ? row.removeFromRight (100) : row.removeFromLeft (100));
-        right ? row.removeFromRight (10) : row.removeFromLeft (10);
+        buttons[button]->setBounds (row.removeFromLeft (100));
+        row.removeFromLeft (10);
     };
     for (const auto button : { cancelButton, okButton, previewButton })
-        place (button, true);
-    place (commonButton, use == Use::manage);
+        placeAtRight (button);
+    if (use == Use::manage)
+        placeAtRight (commonButton);
+    else
+        placeAtLeft (commonButton);
     for (const auto button : { newButton, modifyButton, deleteButton })
-        place (button, false);
+        placeAtLeft (button);
 }
 
 void CFormulaMainComponent::paint (juce::Graphics& g)
@@ -216,6 +235,7 @@ void CFormulaMainComponent::paint (juce::Graphics& g)
 }
 
 //======================================================================================================================
+// Opens the formula manager, unless it is open already.
 int showFormulaManager (FormulaMainComponentListener& listener, ManagerMode mode)
 {
     static bool isOpen = false;
@@ -230,6 +250,7 @@ int showFormulaManager (FormulaMainComponentListener& listener, ManagerMode mode
     return runComponentInDialog (window, "公式管理"_s, { 800, 680 });
 }
 
+// Lets the user choose a formula whose text a new one begins with. Null: he has chosen none.
 std::shared_ptr<CFormula> askTemplateFormula()
 {
     CFormulaMainComponent window (CFormulaMainComponent::Use::chooseTemplate, nullptr);

@@ -44,6 +44,7 @@ public:
 
 private:
     enum Button { newButton, modifyButton, deleteButton, commonButton, previewButton, okButton, cancelButton, numButtons };
+    enum class GroupTask { create, rename };
 
     bool isChoosing() const { return use != Use::manage; }
     void addButton (Button button, const juce::String& text, std::function<void()> action);
@@ -55,9 +56,9 @@ private:
     bool isInTree (const juce::String& text) const;
     bool endChange (bool saved, const juce::String& failure, const juce::String& reason);      // tells a failure; returns saved
     bool save (FormulaChange& change, const juce::String& failure);
-    void keepDraft (const std::shared_ptr<CFormula>& saved);
-    void askForGroup (bool renames);
-    void tellOwner();                                    // that formulas have changed
+    void showSavedInsteadOfDraft (const std::shared_ptr<CFormula>& saved);
+    void askForGroup (GroupTask task);
+    void tellOwnerOfChange();
     void fillMenu (CBuryPopupMenu& menu);
     void menuItemChosen (int id);
     void later (void (CFormulaMainComponent::*action)());        // when the tree is done with the mouse or key
@@ -82,5 +83,5 @@ private:
     NoteComponent note;
     CLookComponent searchBox;
     std::array<std::unique_ptr<CFormulaDrawButton>, numButtons> buttons;
-    bool draftIsShown = false;                           // on the chart
+    bool isDraftOnChart = false;                           // on the chart
 };

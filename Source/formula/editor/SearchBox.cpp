@@ -90,6 +90,7 @@ void CLookComponent::closeLists()
     notFound.setVisible (false);
 }
 
+// Lists what matches the keyword, at each change of it.
 void CLookComponent::search()
 {
     const auto text = toSearchText (editor.getText());
@@ -123,6 +124,7 @@ void CLookComponent::tellNothingFound()
     notFound.toFront (false);
 }
 
+// The button, or Return without a list: goes to the formula or function that has exactly the typed name.
 void CLookComponent::findExact()
 {
     const auto text = toSearchText (editor.getText());
@@ -145,7 +147,8 @@ void CLookComponent::choose (const juce::String& match)
 
 void CLookComponent::editorKeyPressed (const juce::KeyPress& key)
 {
-    editor.setEscapeAndReturnKeysConsumed (list.isVisible() || notFound.isVisible());        // then Escape closes only these, not the window
+    // While a list or note is open below the field, Escape closes only that, and not the whole window.
+    editor.setEscapeAndReturnKeysConsumed (list.isVisible() || notFound.isVisible());
     if (key == juce::KeyPress::escapeKey)
         return closeLists();
     const bool up = key == juce::KeyPress::upKey, down = key == juce::KeyPress::downKey;
