@@ -16,6 +16,7 @@ struct Refusal { int code; std::string message; };
 const Refusal missingField { 400, "请求信息不完整" }, badToken { 401, "登录已失效，请重新登录" }, wrongCode { 410, "验证码错误或已过期" },
               unknownPhone { 404, "该手机号尚未注册" }, takenPhone { 409, "该手机号已注册" };
 
+// The text of a field that the request must have: without it, the request is refused.
 const std::string& need (const Fields& fields, const char* name)
 {
     const auto field = fields.find (name);
@@ -35,7 +36,8 @@ const std::string& needPhone (const Fields& fields)
 const std::string& needNewPassword (const Fields& fields)
 {
     const auto& password = need (fields, "password");
-    if (password.size() < 6 || password.size() > 60)
+    constexpr size_t leastBytes = 6, mostBytes = 20 * 3;     // a Chinese character has three bytes
+    if (password.size() < leastBytes || password.size() > mostBytes)
         throw Refusal { 400, "密码长度应为6至20位" };
     return password;
 }
@@ -47,6 +49,7 @@ Account accountOfToken (Library& library, const Fields& fields)
     throw badToken;
 }
 
+// Refuses the request unless it has the verification code that was sent to its phone for this purpose. A code can be used once.
 void needCode (Library& library, const Fields& fields, const std::string& purpose)
 {
     if (! library.codes.take (needPhone (fields), purpose, need (fields, "code")))
@@ -60,6 +63,7 @@ json::Value loginDetail (const Account& account)
     return json::Object { { "detail", since > 0 ? "最近登录：" + market::timeText (since) : "" } };
 }
 
+// What the program learns about its user.
 json::Value userRecord (const Library& library, const Account& account, const std::string& token, bool isNew = false)
 {
     return json::Object { { "username", account.username }, { "userid", account.userid }, { "phone", account.phone },
@@ -70,7 +74,7 @@ json::Value userRecord (const Library& library, const Account& account, const st
                           { "login_detail", loginDetail (account) }, { "isNew", isNew } };
 }
 
-// Announcements on the user's shares.
+// The notices that were unread when the user last looked at the message centre, and the announcements on his shares since then.
 int countUnread (Library& library, const Account& account)
 {
     const auto codes = watchListOf (library, account.userid);
@@ -83,12 +87,13 @@ int countUnread (Library& library, const Account& account)
     }));
 }
 
-// A user is signed in on one device at a time.
-json::Value signedIn (Library& library, const Account& account, const Fields& fields, bool isNew = false)
+// Signs the user in on the device that asks. His other devices lose their sign-in, and are told so.
+json::Value signIn (Library& library, const Account& account, const Fields& fields, bool isNew = false)
 {
     const auto device = fieldOf (fields, "deviceid");
     const auto token = library.accounts.signIn (account.userid, device);
-    announceSignIn (account.userid, device, device);
+    const auto& deviceName = device;                     // the request gives no other name
+    announceSignIn (account.userid, device, deviceName);
     auto present = library.accounts.byUserId (account.userid).value_or (account);
     present.unreadNotices = countUnread (library, present);
     return userRecord (library, present, token, isNew);
@@ -101,7 +106,7 @@ json::Value login (Library& library, const Fields& fields)
     const auto& password = need (fields, "password");
     if (! account || ! AccountStore::isPassword (*account, password))
         throw Refusal { 401, "用户名或密码错误" };
-    return signedIn (library, *account, fields);
+    return signIn (library, *account, fields);
 }
 
 json::Value loginByCode (Library& library, const Fields& fields)
@@ -110,7 +115,7 @@ json::Value loginByCode (Library& library, const Fields& fields)
     if (! account)
         throw unknownPhone;
     needCode (library, fields, "login");
-    return signedIn (library, *account, fields);
+    return signIn (library, *account, fields);
 }
 
 json::Value loginByWeChat (Library& library, const Fields& fields)
@@ -125,9 +130,12 @@ json::Value loginByWeChat (Library& library, const Fields& fields)
         fresh.unionid = unionid;
         account = library.accounts.create (fresh);
     }
-    return signedIn (library, *account, fields, account->phone.empty());
+
+    const bool isNew = account->phone.empty();           // a WeChat user is new until he gives a phone number
+    return signIn (library, *account, fields, isNew);
 }
 
+// Somebody who looks around without an account. His name follows from his device, so that it stays the same.
 json::Value visit (Library& library, const Fields& fields)
 {
     Account visitor;
@@ -138,6 +146,7 @@ json::Value visit (Library& library, const Fields& fields)
     return userRecord (library, visitor, "");
 }
 
+// Ends the sign-in on this device.
 json::Value logout (Library& library, const Fields& fields)
 {
     const auto hash = hashOf (need (fields, "token"));
@@ -164,6 +173,7 @@ json::Value sendRegistrationCode (Library& library, const Fields& fields)
     return sendCode (library, phone, "register");
 }
 
+// What the user wants a verification code for: to sign in, to set a forgotten password, or to add a phone to his account.
 std::string codePurpose (Library& library, const Fields& fields, const std::string& phone)
 {
     const auto type = fieldOf (fields, "type");
@@ -175,6 +185,7 @@ std::string codePurpose (Library& library, const Fields& fields, const std::stri
     return purpose;
 }
 
+// Sends a verification code. After several codes, the user first has to type the digits of a picture.
 json::Value sendPlainCode (Library& library, const Fields& fields)
 {
     const auto& phone = needPhone (fields);
@@ -204,9 +215,10 @@ json::Value registerAccount (Library& library, const Fields& fields)
     account.phone = phone;
     account = library.accounts.create (account);
     library.accounts.setPassword (account.userid, password);
-    return signedIn (library, account, fields);
+    return signIn (library, account, fields);
 }
 
+// Sets a new password for a user who forgot his. He has to sign in again on all devices.
 json::Value recoverPassword (Library& library, const Fields& fields)
 {
     const auto account = library.accounts.byPhone (needPhone (fields));
@@ -219,6 +231,7 @@ json::Value recoverPassword (Library& library, const Fields& fields)
     return json::Object();
 }
 
+// Ends the sign-ins on other devices, too.
 json::Value changePassword (Library& library, const Fields& fields)
 {
     const auto account = accountOfToken (library, fields);
@@ -228,27 +241,30 @@ json::Value changePassword (Library& library, const Fields& fields)
     library.accounts.setPassword (account.userid, password);
     library.accounts.changeSessions (account.userid, [hash = hashOf (fields.at ("token"))] (auto& sessions)
     {
+        // This device may have two tokens, as the old one stays valid for a while after a renewal. Both have the time of the same sign-in.
         const auto own = std::ranges::find (sessions, hash, &Session::tokenHash);
-        const auto since = own != sessions.end() ? own->since : 0;
-        std::erase_if (sessions, [since] (const Session& s) { return s.since != since; });       // a renewed token may be on its way to the user
+        const auto ownSignInTime = own != sessions.end() ? own->since : 0;
+        std::erase_if (sessions, [ownSignInTime] (const Session& s) { return s.since != ownSignInTime; });
     });
     return json::Object();
 }
 
-// A phone that has an account already keeps it, and the WeChat sign-in leads there from now on.
+// Adds a phone number to the user's account. If a WeChat user gives the number of an older account, his new account is removed,
+// and WeChat signs him in to the older one from now on.
 json::Value bindPhone (Library& library, const Fields& fields)
 {
     const auto account = accountOfToken (library, fields);
     const auto& phone = needPhone (fields);
     const auto owner = library.accounts.byPhone (phone);
-    if (owner && owner->userid != account.userid && ! account.phone.empty())
+    const bool belongsToOther = owner && owner->userid != account.userid;
+    if (belongsToOther && ! account.phone.empty())
         throw takenPhone;
     needCode (library, fields, "bind");
-    if (owner && owner->userid != account.userid)
+    if (belongsToOther)
     {
         library.accounts.change (owner->userid, [&] (Account& a) { a.unionid = account.unionid; });
         library.accounts.remove (account.userid);
-        return signedIn (library, *library.accounts.byUserId (owner->userid), fields);
+        return signIn (library, *library.accounts.byUserId (owner->userid), fields);
     }
     library.accounts.change (account.userid, [&] (Account& a) { a.phone = phone; });
     return userRecord (library, *library.accounts.byUserId (account.userid), fields.at ("token"));
@@ -282,15 +298,9 @@ std::string serviceEnd (const Library& library, const Account& account)
     return account.level < 4 ? "" : std::to_string (market::yearOf (library.exchange.now()) + 1) + "-12-31";
 }
 
-std::string answerAccountRequest (Library& library, const std::string& path, const std::string& body)
+// A request has its fields in the body, as JSON or as a form, and in the address behind the question mark.
+static Fields readFields (const std::string& body, const std::string& query)
 {
-    const auto question = path.find ('?');
-    const auto plainPath = path.substr (0, question);
-    const auto name = plainPath.substr (plainPath.rfind ('/') + 1);
-    const auto endpoint = std::find_if (std::begin (endpoints), std::end (endpoints), [&] (const Endpoint& e) { return e.name == name; });
-    if (endpoint == std::end (endpoints))
-        return refusal (404, "没有这项服务");
-
     Fields fields;
     if (body.starts_with ('{'))
     {
@@ -301,9 +311,20 @@ std::string answerAccountRequest (Library& library, const std::string& path, con
     }
     else
         fields = runtime::formFields (body);
-    if (question != std::string::npos)
-        fields.merge (runtime::formFields (path.substr (question + 1)));
+    fields.merge (runtime::formFields (query));
+    return fields;
+}
 
+std::string answerAccountRequest (Library& library, const std::string& path, const std::string& body)
+{
+    const auto question = path.find ('?');
+    const auto plainPath = path.substr (0, question);
+    const auto name = plainPath.substr (plainPath.rfind ('/') + 1);
+    const auto endpoint = std::find_if (std::begin (endpoints), std::end (endpoints), [&] (const Endpoint& e) { return e.name == name; });
+    if (endpoint == std::end (endpoints))
+        return refusal (404, "没有这项服务");
+
+    const auto fields = readFields (body, question == std::string::npos ? "" : path.substr (question + 1));
     try
     {
         return json::Object { { "code", 200 }, { "msg", "成功" }, { "data", endpoint->answer (library, fields) } }.text();

@@ -25,16 +25,17 @@ static std::string hexadecimal (const unsigned char* bytes, size_t count)
     return text;
 }
 
+// A random text of these letters, each as likely as the others.
 static std::string randomFrom (std::string_view letters, size_t length)
 {
     std::string text;
-    const auto fair = 256 - 256 % letters.size();        // larger bytes would favour the first letters
+    const auto fairBytes = 256 - 256 % letters.size();   // larger bytes would favour the first letters
     while (text.size() < length)
     {
         unsigned char byte = 0;
         if (RAND_bytes (&byte, 1) != 1)
             throw std::runtime_error ("The system gives no random numbers");
-        if (byte < fair)
+        if (byte < fairBytes)
             text += letters[byte % letters.size()];
     }
     return text;
@@ -56,6 +57,7 @@ std::string md5Of (const std::string& text) { return digestOf (text, EVP_md5());
 
 int64_t secondsNow() { return std::time (nullptr); }
 
+// Slow on purpose: whoever steals the file of accounts can't try many passwords.
 static std::string passwordHash (const std::string& password, const std::string& salt)
 {
     constexpr int rounds = 200'000;
@@ -65,6 +67,7 @@ static std::string passwordHash (const std::string& password, const std::string&
     return hexadecimal (hash, sizeof (hash));
 }
 
+// Takes equally long wherever the texts differ, so that nobody can guess a password from the time.
 static bool sameText (const std::string& a, const std::string& b)
 {
     return a.size() == b.size() && CRYPTO_memcmp (a.data(), b.data(), a.size()) == 0;
@@ -76,7 +79,8 @@ bool AccountStore::isPassword (const Account& account, const std::string& passwo
 }
 
 //==============================================================================
-static json::Value written (const Account& account)
+// An account as it stands in the file.
+static json::Value accountRecord (const Account& account)
 {
     json::Array sessions;
     for (const auto& session : account.sessions)
@@ -93,11 +97,12 @@ static json::Value written (const Account& account)
                           { "rights", rights }, { "sessions", sessions } };
 }
 
-static std::string textOf (int64_t lastUserId, const std::vector<Account>& accounts)
+// The file of accounts.
+static std::string fileText (int64_t lastUserId, const std::vector<Account>& accounts)
 {
     json::Array list;
     for (const auto& account : accounts)
-        list.add (written (account));
+        list.add (accountRecord (account));
     return json::Object { { "lastUserId", lastUserId }, { "accounts", list } }.text();
 }
 
@@ -132,19 +137,22 @@ void AccountStore::load()
     loadLocked();
 }
 
+// Reads the accounts once, before they are first needed. The caller holds the lock.
 void AccountStore::loadLocked()
 {
-    if (std::exchange (loaded, true))
+    if (loaded)
         return;
+    loaded = true;
 
-    Account example;                                     // with one of all that the file may hold
+    // The file is read only if its structure is that of this example, which has one of each thing that the file may hold.
+    Account example;
     example.rights["*"];
     example.sessions.emplace_back();
-    const auto root = runtime::readOwnJson (accountsFile, textOf (0, { example }));
+    const auto root = runtime::readOwnJson (accountsFile, fileText (0, { example }));
     if (const auto* list = json::member (root, "accounts"))
         for (const auto& entry : list->GetArray())
             accounts.push_back (readAccount (entry));
-    else if (! root.IsNull())
+    else if (! root.IsNull())                            // the file has no accounts: it is kept under another name
         runtime::setAside (accountsFile);
     lastUserId = json::number (root, "lastUserId");
     for (const auto& line : runtime::split (runtime::readOwnFile (samplesFile).value_or (""), "\n"))
@@ -153,16 +161,19 @@ void AccountStore::loadLocked()
     makeSamples();
 }
 
-// One account for each level, with a password nobody could know before.
+// One account for each level to try the program with. Its password is random, and written to a file for the user.
 void AccountStore::makeSamples()
 {
     bool made = false;
-    for (const int level : { 2, 4, 8, 16, 32, 64, 128, 1040 })
+    constexpr int levelWithExtra = 1024 + 16;
+    for (const int level : { 2, 4, 8, 16, 32, 64, 128, levelWithExtra })
     {
+        if (stopping)                                    // each password takes a while to encrypt, and the program ends
+            break;
         const auto number = std::to_string (level);
         const auto samplePhone = std::to_string (19'900'000'000 + level);
         auto entry = std::find_if (accounts.begin(), accounts.end(), [&] (const Account& a) { return a.phone == samplePhone; });
-        if ((entry != accounts.end() && samplePasswords.contains (samplePhone)) || stopping)
+        if (entry != accounts.end() && samplePasswords.contains (samplePhone))
             continue;
 
         if (entry == accounts.end())
@@ -200,9 +211,10 @@ void AccountStore::makeSamples()
 bool AccountStore::save()
 {
     runtime::makeFolder (folder, 0700);
-    return runtime::writeFile (accountsFile, textOf (lastUserId, accounts), 0600);
+    return runtime::writeFile (accountsFile, fileText (lastUserId, accounts), 0600);
 }
 
+// A line for each sample account: phone, name and password. "-" stands for a password that the user has changed.
 void AccountStore::saveSamples()
 {
     std::string text;
@@ -252,6 +264,7 @@ std::optional<Account> AccountStore::byToken (const std::string& token)
     });
 }
 
+// Changes an account and saves it. If it can't be saved, it stays as it was. False: there is no such account.
 bool AccountStore::change (const std::string& userid, const std::function<void (Account&)>& apply)
 {
     std::lock_guard lock (mutex);
@@ -269,6 +282,7 @@ bool AccountStore::change (const std::string& userid, const std::function<void (
     return true;
 }
 
+// Changes on which devices a user is signed in. The change holds even if it can't be saved.
 void AccountStore::changeSessions (const std::string& userid, const std::function<void (std::vector<Session>&)>& apply)
 {
     std::lock_guard lock (mutex);
@@ -284,7 +298,8 @@ Account AccountStore::create (Account account)
 {
     std::lock_guard lock (mutex);
     loadLocked();
-    // User ids follow the clock: lists and archives of a user outlive a lost file of accounts, and nobody else may get his number.
+    // A user id is the time in seconds. So it is never given again, even if the file of accounts gets lost: the lists of its first owner
+    // are still there.
     lastUserId = std::max (lastUserId + 1, secondsNow());
     account.userid = std::to_string (lastUserId);
     if (account.username.empty())
@@ -310,7 +325,7 @@ void AccountStore::remove (const std::string& userid)
 void AccountStore::setPassword (const std::string& userid, const std::string& password)
 {
     const auto salt = randomText (16);
-    const auto hash = passwordHash (password, salt);     // slow on purpose: without the lock
+    const auto hash = passwordHash (password, salt);     // takes long, and so comes before the lock
     change (userid, [&] (Account& account)
     {
         account.salt = salt;
@@ -319,13 +334,15 @@ void AccountStore::setPassword (const std::string& userid, const std::string& pa
 
     std::lock_guard lock (mutex);
     const auto* account = findLocked (userid);
-    if (const auto sample = account != nullptr ? samplePasswords.find (account->phone) : samplePasswords.end(); sample != samplePasswords.end())
+    const bool isSample = account != nullptr && samplePasswords.contains (account->phone);
+    if (isSample)
     {
-        sample->second.clear();                          // a password that somebody chose is written nowhere
+        samplePasswords[account->phone].clear();         // a password that somebody chose is written nowhere
         saveSamples();
     }
 }
 
+// Returns the new token. All former ones of the user are void, so that he is signed in on one device at a time.
 std::string AccountStore::signIn (const std::string& userid, const std::string& device)
 {
     const auto token = randomText (32);
@@ -333,6 +350,7 @@ std::string AccountStore::signIn (const std::string& userid, const std::string& 
     return token;
 }
 
+// Returns a new token for the same sign-in. The old one stays valid for a few minutes: requests with it may be on their way.
 std::string AccountStore::renewToken (const std::string& token)
 {
     const auto account = byToken (token);
@@ -351,6 +369,7 @@ std::string AccountStore::renewToken (const std::string& token)
     return fresh;
 }
 
+// Calls are numbered, as they may get here in another order. The latest one counts.
 void AccountStore::setPresentUser (const std::string& useridOrToken, int call)
 {
     auto account = byUserId (useridOrToken);
@@ -369,6 +388,7 @@ std::string AccountStore::presentUser()
     return present;
 }
 
+// The sample accounts with their passwords. A password that its user changed is empty.
 std::vector<std::pair<Account, std::string>> AccountStore::samples()
 {
     std::lock_guard lock (mutex);

@@ -17,7 +17,8 @@ namespace
 {
 constexpr auto roomFolder = "market/rooms";
 
-struct NoPicture final : platform::ScreenSource          // of a room that only tells who is there
+// The room of a remote control shows nothing: it only tells that the adviser is there.
+struct NoPicture final : platform::ScreenSource
 {
     int getWidth() const override { return 16; }
     int getHeight() const override { return 16; }
@@ -27,7 +28,7 @@ struct NoPicture final : platform::ScreenSource          // of a room that only 
     std::vector<uint32_t> points = std::vector<uint32_t> (16 * 16);
 };
 
-// What an adviser shows who has no display: candles that run on, ten steps a second.
+// Takes the place of the adviser's screen in a demonstration: a made-up chart that gets a new candle every tenth of a second.
 class RunningChart final : public platform::ScreenSource
 {
 public:
@@ -37,23 +38,30 @@ public:
 
     platform::ScreenArea refresh() override
     {
-        const auto step = std::chrono::duration_cast<std::chrono::milliseconds> (std::chrono::steady_clock::now().time_since_epoch()).count() / 100;
-        if (step == shown)
+        using namespace std::chrono;
+        const auto tenthOfSecond = duration_cast<milliseconds> (steady_clock::now().time_since_epoch()).count() / 100;
+        if (tenthOfSecond == paintedTenth)
             return {};
-        shown = step;
-        for (last = std::max (last, step - static_cast<int64_t> (candles) - 1); last < step; ++last)     // no more than the picture has
-        {
-            closes.push_back (std::clamp (closes.empty() ? 0.5 : closes.back() + std::normal_distribution (0.0, 0.02) (random), 0.05, 0.95));
-            if (closes.size() > candles + 1)
-                closes.erase (closes.begin());
-        }
+
+        const auto missingCandles = std::min (tenthOfSecond - paintedTenth, static_cast<int64_t> (maxCloses));
+        for (int64_t i = 0; i < missingCandles; ++i)
+            addClose();
+        paintedTenth = tenthOfSecond;
         paint();
         return { 0, 0, width, height };
     }
 
 private:
     static constexpr int width = 1280, height = 720, pitch = 16;
-    static constexpr size_t candles = width / pitch;
+    static constexpr size_t candles = width / pitch, maxCloses = candles + 1;            // a candle opens at the close before
+
+    // The price takes a random walk between 0, the lower edge of the picture, and 1, the upper edge.
+    void addClose()
+    {
+        closes.push_back (std::clamp (closes.empty() ? 0.5 : closes.back() + std::normal_distribution (0.0, 0.02) (random), 0.05, 0.95));
+        if (closes.size() > maxCloses)
+            closes.erase (closes.begin());
+    }
 
     void fill (int left, int top, int right, int bottom, uint32_t colour)
     {
@@ -66,24 +74,26 @@ private:
         fill (0, 0, width, height, 0x14171f);
         for (int y = 0; y < height; y += 90)
             fill (0, y, width, y + 1, 0x2c3140);
-        const auto at = [] (double price) { return static_cast<int> (std::lround ((1.0 - price) * height)); };
+        const auto yOf = [] (double price) { return static_cast<int> (std::lround ((1.0 - price) * height)); };
         for (size_t i = 0; i < candles; ++i)
         {
-            const int left = static_cast<int> (i) * pitch, from = at (closes[i]), to = at (closes[i + 1]);
-            const auto colour = to <= from ? 0xe83f3fu : 0x2fb36au;
-            const int top = std::min (from, to), bottom = std::max (from, to) + 1;
-            fill (left + 7, top - 12, left + 8, bottom + 12, colour);
-            fill (left + 3, top, left + 12, bottom, colour);
+            const int left = static_cast<int> (i) * pitch, openY = yOf (closes[i]), closeY = yOf (closes[i + 1]);
+            constexpr uint32_t red = 0xe83f3f, green = 0x2fb36a;
+            const auto colour = closeY <= openY ? red : green;           // red rises, as is usual in China
+            const int top = std::min (openY, closeY), bottom = std::max (openY, closeY) + 1;
+            fill (left + 7, top - 12, left + 8, bottom + 12, colour);    // the wick
+            fill (left + 3, top, left + 12, bottom, colour);             // the body
         }
     }
 
     std::vector<uint32_t> points = std::vector<uint32_t> (width * height);
     std::minstd_rand random { std::random_device()() };
     std::vector<double> closes;
-    int64_t shown = -1, last = 0;
+    int64_t paintedTenth = 0;                            // of a second, by the steady clock
 };
 
-std::u32string charactersOf (const std::string& text)    // UTF-8
+// Decodes UTF-8: the first byte of a character tells how many follow, and each of these has six more bits of it.
+std::u32string charactersOf (const std::string& text)
 {
     std::u32string result;
     for (size_t i = 0; i < text.size();)
@@ -102,13 +112,13 @@ std::u32string charactersOf (const std::string& text)    // UTF-8
 struct Adviser::OpenRoom
 {
     Request request;
-    Room room;
+    Room details;
     std::unique_ptr<platform::ScreenServer> server;
     bool answered = false;
 };
 
 // What the adviser sees. The viewer's thread writes the picture.
-struct Adviser::View
+struct Adviser::UserScreen
 {
     std::mutex mutex;
     std::vector<uint32_t> points;
@@ -120,7 +130,8 @@ struct Adviser::View
 Adviser::Adviser() = default;
 Adviser::~Adviser() { leave(); }
 
-std::optional<Adviser::Room> Adviser::open (Request request, const Room& wanted, const std::string& display)
+// Opens the room in which the adviser waits for the user's answer. A demonstration shows the adviser's display, or a made-up chart.
+std::optional<Adviser::Room> Adviser::openRoom (Request request, const Room& wanted, const std::string& display)
 {
     closeRooms (request, wanted.phone);
     runtime::makeFolder (roomFolder, 0700);
@@ -142,37 +153,43 @@ std::optional<Adviser::Room> Adviser::open (Request request, const Room& wanted,
     return wanted;
 }
 
-std::optional<Adviser::Room> Adviser::waiting (Request request, const std::string& phone)
+// The room in which the adviser waits for this user's answer.
+std::optional<Adviser::Room> Adviser::findWaitingRoom (Request request, const std::string& phone)
 {
     const std::lock_guard lock (mutex);
     for (const auto& room : rooms)
-        if (room->request == request && room->room.phone == phone && ! room->answered)
-            return room->room;
+        if (room->request == request && room->details.phone == phone && ! room->answered)
+            return room->details;
     return {};
 }
 
 void Adviser::closeRooms (Request request, const std::string& phone)
 {
-    std::vector<std::unique_ptr<OpenRoom>> closed;       // their threads end outside the lock
+    // Declared before the lock, and so destroyed once it is free: each room waits until its thread has ended.
+    std::vector<std::unique_ptr<OpenRoom>> closedRooms;
     const std::lock_guard lock (mutex);
-    const auto over = std::stable_partition (rooms.begin(), rooms.end(), [&] (const auto& room)
+    const auto firstClosed = std::stable_partition (rooms.begin(), rooms.end(), [&] (const auto& room)
     {
-        return room->request != request || room->room.phone != phone;
+        const bool staysOpen = room->request != request || room->details.phone != phone;
+        return staysOpen;
     });
-    std::move (over, rooms.end(), std::back_inserter (closed));
-    rooms.erase (over, rooms.end());
+    std::move (firstClosed, rooms.end(), std::back_inserter (closedRooms));
+    rooms.erase (firstClosed, rooms.end());
 }
 
-void Adviser::accepted (const std::string& phone, const std::string& address, const std::string& password)
+// The user lets the adviser control his computer: from now on, the adviser sees its screen.
+void Adviser::startControl (const std::string& phone, const std::string& address, const std::string& password)
 {
-    if (! waiting (Request::control, phone))
-        return;                                          // the adviser has left meanwhile
-    auto next = std::make_shared<View>();
-    next->viewer = std::make_unique<platform::ScreenViewer> (address, password, platform::ScreenEvents {
-        .onPicture = [seen = next.get()] (const uint32_t* pixels, int width, int height, platform::ScreenArea area)
+    const bool hasAdviserLeft = ! findWaitingRoom (Request::control, phone);
+    if (hasAdviserLeft)
+        return;
+    auto newScreen = std::make_shared<UserScreen>();
+    newScreen->viewer = std::make_unique<platform::ScreenViewer> (address, password, platform::ScreenEvents {
+        .onPicture = [seen = newScreen.get()] (const uint32_t* pixels, int width, int height, platform::ScreenArea area)
         {
             const std::lock_guard lock (seen->mutex);
-            if (seen->width != width || seen->height != height)
+            const bool hasNewSize = seen->width != width || seen->height != height;
+            if (hasNewSize)
             {
                 seen->points.assign (pixels, pixels + static_cast<size_t> (width) * static_cast<size_t> (height));
                 seen->width = width, seen->height = height;
@@ -181,37 +198,42 @@ void Adviser::accepted (const std::string& phone, const std::string& address, co
             for (int y = area.y; y < area.y + area.height; ++y)
                 std::copy_n (pixels + y * width + area.x, area.width, seen->points.begin() + y * width + area.x);
         },
-        .onEnd = [seen = next.get()] (bool) { seen->ended = true; } });
+        .onEnd = [seen = newScreen.get()] (bool) { seen->ended = true; } });
 
     const std::lock_guard lock (mutex);
     for (const auto& room : rooms)
-        room->answered |= room->request == Request::control && room->room.phone == phone;
-    view.swap (next);                                    // the former view is destroyed once the lock is free
+        if (room->request == Request::control && room->details.phone == phone)
+            room->answered = true;
+    userScreen.swap (newScreen);                         // so the former one is destroyed after the lock is free
 }
 
 void Adviser::refused (const std::string& phone) { closeRooms (Request::control, phone); }
 
+// Closes all rooms and ends the control.
 void Adviser::leave()
 {
-    std::vector<std::unique_ptr<OpenRoom>> closed;
-    std::shared_ptr<View> former;
+    // Declared before the lock, and so destroyed once it is free: each of them waits until its thread has ended.
+    std::vector<std::unique_ptr<OpenRoom>> closedRooms;
+    std::shared_ptr<UserScreen> closedScreen;
     const std::lock_guard lock (mutex);
-    closed.swap (rooms);
-    former.swap (view);
+    closedRooms.swap (rooms);
+    closedScreen.swap (userScreen);
 }
 
-template <typename Function> bool Adviser::withView (Function function)
+// Does something with the user's screen. False: the adviser doesn't control it, or has no picture of it yet.
+template <typename Function> bool Adviser::withUserScreen (Function function)
 {
-    std::shared_ptr<View> present;
+    std::shared_ptr<UserScreen> present;
     {
         const std::lock_guard lock (mutex);
-        present = view;
+        present = userScreen;
     }
     if (present == nullptr || present->ended)
         return false;
     {
         const std::lock_guard lock (present->mutex);
-        if (present->width == 0)
+        const bool hasPicture = present->width > 0;
+        if (! hasPicture)
             return false;
     }
     return function (*present);
@@ -219,17 +241,18 @@ template <typename Function> bool Adviser::withView (Function function)
 
 bool Adviser::click (int x, int y)
 {
-    return withView ([&] (View& seen)
+    return withUserScreen ([&] (UserScreen& seen)
     {
-        for (const int buttons : { 0, 1, 0 })
-            seen.viewer->movePointer (x, y, buttons);
+        constexpr int noButton = 0, leftButton = 1;
+        for (const int pressed : { noButton, leftButton, noButton })
+            seen.viewer->movePointer (x, y, pressed);
         return true;
     });
 }
 
 bool Adviser::type (const std::string& text)
 {
-    return withView ([&] (View& seen)
+    return withUserScreen ([&] (UserScreen& seen)
     {
         for (const auto character : charactersOf (text))
         {
@@ -243,7 +266,7 @@ bool Adviser::type (const std::string& text)
 
 bool Adviser::savePicture (const std::string& file)
 {
-    return withView ([&] (View& seen)
+    return withUserScreen ([&] (UserScreen& seen)
     {
         const std::lock_guard lock (seen.mutex);
         const auto png = pngOf (seen.points, seen.width, seen.height);

@@ -21,10 +21,10 @@ public:
 
     // A room of its own for the request; a former one of the same kind for this phone closes. Control needs no picture.
     // `display` is what a demonstration shows, "" a moving picture. An empty result: the display or the room can't be opened.
-    std::optional<Room> open (Request request, const Room& wanted, const std::string& display = {});
-    std::optional<Room> waiting (Request request, const std::string& phone);     // the room in which the adviser waits
+    std::optional<Room> openRoom (Request request, const Room& wanted, const std::string& display = {});
+    std::optional<Room> findWaitingRoom (Request request, const std::string& phone);     // the room in which the adviser waits
 
-    void accepted (const std::string& phone, const std::string& address, const std::string& password);       // the adviser takes over the computer
+    void startControl (const std::string& phone, const std::string& address, const std::string& password);   // the adviser sees its screen
     void refused (const std::string& phone);
     void leave();                                        // closes all rooms and ends the control
 
@@ -35,13 +35,13 @@ public:
 
 private:
     struct OpenRoom;
-    struct View;
+    struct UserScreen;
 
     void closeRooms (Request request, const std::string& phone);
-    template <typename Function> bool withView (Function function);
+    template <typename Function> bool withUserScreen (Function function);
 
     std::mutex mutex;
     std::vector<std::unique_ptr<OpenRoom>> rooms;
-    std::shared_ptr<View> view;
+    std::shared_ptr<UserScreen> userScreen;              // while the adviser controls the computer
 };
 }

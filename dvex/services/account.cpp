@@ -15,6 +15,7 @@ namespace service
 {
 static Family rightsChanged { "yhqx" }, otherDevice { "sso" };
 
+// Tells the user's other devices that he signed in on this one.
 void announceSignIn (const std::string& userid, const std::string& device, const std::string& deviceName)
 {
     otherDevice.pushToAll (node ("/sso/" + userid, deviceName), [&] (const Arguments& subscriber)
@@ -28,6 +29,7 @@ void announceRights (const Account& account)
     rightsChanged.push ({ account.userid }, node ("/power/" + account.userid, std::to_string (account.level)));
 }
 
+// Sends a request to the account server: to the simulated one, or to a real host.
 static void post (const std::string& call, const std::string& base, unsigned port, const std::string& path,
                   const std::string& body, JsonCallback callback, std::chrono::seconds limit)
 {
@@ -41,6 +43,7 @@ static void post (const std::string& call, const std::string& base, unsigned por
                        plain (std::move (callback)));
 }
 
+// What an account may do with a function. A right that was changed for this user counts before what his level allows.
 std::string rightOf (const Account& account, const FunctionRight& function)
 {
     if (const auto changed = account.rights.find (std::string (function.code)); changed != account.rights.end())
@@ -50,26 +53,30 @@ std::string rightOf (const Account& account, const FunctionRight& function)
 
 static std::string permissions (const Account& account)
 {
+    enum Origin { fromLevel = 1, fromAdviser = 2 };
     json::Array list;
     for (const auto& function : functionRights)
     {
         const auto right = rightOf (account, function);
+        const bool isShownOnly = right == "listed";      // the user sees the function, but can't use it
         if (right != "none")
-            list.add (json::Object { { "code", function.code }, { "name", function.name }, { "ptype", 0 }, { "pfrom", right == "gifted" ? 2 : 1 },
-                                     { "disabled", right == "listed" }, { "clickType", 1 },
+            list.add (json::Object { { "code", function.code }, { "name", function.name }, { "ptype", 0 },
+                                     { "pfrom", static_cast<int> (right == "gifted" ? fromAdviser : fromLevel) },
+                                     { "disabled", isShownOnly }, { "clickType", 1 },
                                      { "link", "#addr#/function?code=" + std::string (function.code) }, { "phone", "" } });
     }
     return dataAnswer (list);
 }
 
 //==============================================================================
-static Account present (Library& library)
+static Account presentAccount (Library& library)
 {
     if (const auto account = library.accounts.byUserId (library.accounts.presentUser()))
         return *account;
     throw CommandError ("Nobody is signed in");
 }
 
+// Simulates two people who scan the WeChat code to sign in: somebody new, and somebody who has an account.
 void offerWeChatCodes (Library& library)
 {
     library.codes.offerWeChat ("wechat-newcomer-" + randomText (6), "somebody new");
@@ -93,7 +100,7 @@ static const Command accountCommands[] {
       } },
     { "elsewhere login", "", "the present user signs in on another device", 0, [] (Library& library, const Arguments&) -> json::Value
       {
-          const auto account = present (library);
+          const auto account = presentAccount (library);
           library.accounts.signIn (account.userid, "elsewhere");
           announceSignIn (account.userid, "elsewhere", "手机客户端");
           return json::Object { { "userid", account.userid } };
@@ -107,8 +114,8 @@ static const Command accountCommands[] {
           if (! wanted.contains ("level"))
               throw CommandError ("level=<n> is missing");
           const auto level = numberFrom (wanted.at ("level"), "The level");
-          const auto bit = level & ~int64_t { 1024 };
-          if (bit < 1 || bit > 128 || ! std::has_single_bit (static_cast<uint64_t> (bit)))
+          const auto levelBit = level & ~int64_t { 1024 };         // some levels have 1024 on top
+          if (levelBit < 1 || levelBit > 128 || ! std::has_single_bit (static_cast<uint64_t> (levelBit)))
               throw CommandError ("The level is 1, 2, 4 ... 128, with or without 1024 added");
           library.accounts.change (account->userid, [level] (Account& a) { a.level = static_cast<int> (level); });
           announceRights (*library.accounts.byUserId (account->userid));
@@ -117,7 +124,7 @@ static const Command accountCommands[] {
     { "right", "<code>=usable, listed, gifted or none", "changes a right of the present user", 1,
       [] (Library& library, const Arguments& words) -> json::Value
       {
-          const auto account = present (library);
+          const auto account = presentAccount (library);
           const auto rights = options (words, 0);
           for (const auto& [code, right] : rights)
           {
@@ -131,9 +138,10 @@ static const Command accountCommands[] {
       } },
 };
 
+// Whether an agreement waits for the present user's signature.
 static json::Value setAgreement (Library& library, bool waits)
 {
-    const auto account = present (library);
+    const auto account = presentAccount (library);
     library.accounts.change (account.userid, [waits] (Account& a) { a.agreement = waits; });
     announceRights (account);
     return json::Object { { "userid", account.userid }, { "agreement", waits } };
@@ -159,6 +167,7 @@ void dvex::QZdata_postLogin (const std::string& base, unsigned port, const std::
     service::post ("dvex::QZdata_postLogin", base, port, path, body, std::move (callback), std::chrono::seconds (15));
 }
 
+// The functions that an account may use. Without a token, those of a visitor.
 void dvex::QZdata_getPermission (const std::string& token, const std::string& deviceId, JsonCallback callback)
 {
     service::answer ("dvex::QZdata_getPermission", { masked (token), deviceId }, std::move (callback), [token] (service::Library& library)
@@ -170,6 +179,7 @@ void dvex::QZdata_getPermission (const std::string& token, const std::string& de
     });
 }
 
+// Whether an agreement waits for the user's signature.
 void dvex::QZdata_hasAgreement (const std::string& token, const std::string& userName, const std::string& phone, JsonCallback callback)
 {
     service::answer ("dvex::QZdata_hasAgreement", { masked (token), userName, phone }, std::move (callback), [token] (service::Library& library)
@@ -181,12 +191,14 @@ void dvex::QZdata_hasAgreement (const std::string& token, const std::string& use
     });
 }
 
+// Tells the program when the rights of a user change.
 void yhqx::subscribe (const std::string& userid, JsonCallback callback)
 {
     service::rightsChanged.subscribe ({ userid }, service::plain (std::move (callback)));
 }
 void yhqx::unsubscribe (const std::string& userid) { service::rightsChanged.unsubscribe ({ userid }); }
 
+// Tells the program when the user signs in on another device.
 void sso::subscribe (const std::string& userid, const std::string& deviceId, JsonCallback callback)
 {
     service::otherDevice.subscribe ({ userid, deviceId }, service::plain (std::move (callback)));

@@ -15,13 +15,15 @@ using Request = Adviser::Request;
 
 std::string keyOfPhone (const std::string& phone) { return md5Of (phone); }
 
-json::Value call (Library& library, Request request, const std::string& phone, const std::string& display)
+// Customer service asks the user for remote control, or invites him to a demonstration. An empty phone: the present user.
+json::Value askUser (Library& library, Request request, const std::string& phone, const std::string& display)
 {
     const auto account = phone.empty() ? library.accounts.byUserId (library.accounts.presentUser()) : library.accounts.byPhone (phone);
     if (! account || account->phone.empty())
         throw CommandError (phone.empty() ? "Nobody with a phone number is signed in" : "Nobody has the number " + phone);
 
-    const auto room = library.adviser.open (request, { "8" + randomDigits (5), account->userid, randomText (24), account->phone }, display);
+    const Adviser::Room wanted { .id = "8" + randomDigits (5), .userId = account->userid, .token = randomText (24), .phone = account->phone };
+    const auto room = library.adviser.openRoom (request, wanted, display);
     if (! room)
         throw CommandError (display.empty() ? "No room could be opened in market/rooms" : "There is no display " + display);
 
@@ -36,12 +38,13 @@ json::Value call (Library& library, Request request, const std::string& phone, c
     return json::Object { { "phone", account->phone }, { "room_id", room->id } };
 }
 
+// Answers with the room in which customer service waits for the user. An empty answer: nobody waits. `key`: the hash of his phone number.
 void getRoom (Request request, const std::string& name, const std::string& key, JsonCallback callback)
 {
     answer (name, { key }, std::move (callback), [request, key] (Library& library)
     {
         const auto account = library.accounts.find ([&] (const Account& a) { return ! a.phone.empty() && keyOfPhone (a.phone) == key; });
-        const auto room = account ? library.adviser.waiting (request, account->phone) : std::nullopt;
+        const auto room = account ? library.adviser.findWaitingRoom (request, account->phone) : std::nullopt;
         if (! room)
             return std::string ("{}");
         json::Object message { { "user_id", room->userId }, { "room_id", room->id }, { "token", room->token } };
@@ -51,10 +54,11 @@ void getRoom (Request request, const std::string& name, const std::string& key, 
     });
 }
 
-json::Value done (bool success, const char* otherwise)
+// The answer to a command that either succeeded or gives this error.
+json::Value done (bool success, const char* error)
 {
     if (! success)
-        throw CommandError (otherwise);
+        throw CommandError (error);
     return json::Object { { "done", true } };
 }
 
@@ -64,12 +68,12 @@ const Command agentCommands[] {
     { "agent control", "[phone]", "customer service asks for remote control", 0,
       [] (Library& library, const Arguments& words)
       {
-          return call (library, Request::control, words.empty() ? "" : words[0], {});
+          return askUser (library, Request::control, words.empty() ? "" : words[0], {});
       } },
     { "agent demo", "[display]", "customer service invites the present user to a demonstration", 0,
       [] (Library& library, const Arguments& words)
       {
-          return call (library, Request::demonstration, {}, words.empty() ? "" : words[0]);
+          return askUser (library, Request::demonstration, {}, words.empty() ? "" : words[0]);
       } },
     { "agent click", "<x> <y>", "clicks on the user's screen", 2,
       [] (Library& library, const Arguments& words)
@@ -101,6 +105,7 @@ void yckz::get (const std::string& key, JsonCallback callback)
 {
     service::getRoom (service::Request::control, "yckz::get", key, std::move (callback));
 }
+// Tells the program when customer service asks for remote control. `key`: the hash of the user's phone number.
 void yckz::subscribe (const std::string& key, JsonCallback callback)
 {
     service::controls.subscribe ({ key }, service::plain (std::move (callback)));
@@ -111,21 +116,24 @@ void ycys::get (const std::string& key, JsonCallback callback)
 {
     service::getRoom (service::Request::demonstration, "ycys::get", key, std::move (callback));
 }
+// Tells the program when customer service invites to a demonstration. `key`: the hash of the user's phone number.
 void ycys::subscribe (const std::string& key, JsonCallback callback)
 {
     service::demonstrations.subscribe ({ key }, service::plain (std::move (callback)));
 }
 void ycys::unsubscribe (const std::string& key) { service::demonstrations.unsubscribe ({ key }); }
 
+// The user's answer to customer service, which asked for remote control.
 void dvex::QZdata_postControl (const std::string& phone, int answer, const std::string& address, const std::string& session, JsonCallback callback)
 {
-    enum { ready = 1, refused = 2 };
+    enum { accepted = 1, refused = 2 };
+    if (! callback)                                      // the program needn't know whether its answer arrived
+        callback = [] (const std::string&, const std::string&, dvex::getter_indicator) {};
     service::answer ("dvex::QZdata_postControl", { phone, std::to_string (answer), address, session.empty() ? "" : runtime::masked (session) },
-                     callback ? std::move (callback) : [] (const std::string&, const std::string&, dvex::getter_indicator) {},
-                     [=] (service::Library& library)
+                     std::move (callback), [=] (service::Library& library)
     {
-        if (answer == ready)
-            library.adviser.accepted (phone, address, session);
+        if (answer == accepted)
+            library.adviser.startControl (phone, address, session);
         else if (answer == refused)
             library.adviser.refused (phone);
         return json::Object { { "code", 200 } }.text();
