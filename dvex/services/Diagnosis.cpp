@@ -20,8 +20,10 @@ using market::averageClose, market::Exchange, market::fixedText;
 using Bars = std::span<const v1::HisQuote>;
 
 constexpr size_t week = 5, twoWeeks = 10, month = 20, quarter = 60;
-constexpr double never = -std::numeric_limits<double>::infinity();     // a known figure that earns no points: a loss, where profit is compared
-constexpr double turned = -never;                        // one that earns them all: a profit after a loss
+
+// Two results that can't be told as a figure where profits are compared.
+constexpr double companyMadeLoss = -std::numeric_limits<double>::infinity();             // earns no points
+constexpr double profitAfterLoss = std::numeric_limits<double>::infinity();              // earns all points
 
 //======================================================================================================================
 // What the rules look at.
@@ -44,7 +46,7 @@ struct Evidence
 
     bool   isOldEnough() const { return bars.size() >= month; }
     bool   earns() const { return ratio > 0; }
-    double withoutEarnings() const { return ratio < 0 ? never : dvex::unknown; }         // a loss, or a B share
+    double withoutEarnings() const { return ratio < 0 ? companyMadeLoss : dvex::unknown; }       // the ratio of a B share is unknown
 
     double close() const { return bars.back().close; }
     Bars   latest (size_t days) const { return Bars (bars).last (std::min (days, bars.size())); }
@@ -66,6 +68,7 @@ struct Evidence
     const bool isExample;                                // the medians of its industry leave it out, as in charts
 };
 
+// In percent.
 double change (double now, double before) { return before > 0 ? 100 * (now / before - 1) : dvex::unknown; }
 
 template <typename Member> double meanOf (Bars bars, Member member)
@@ -77,14 +80,17 @@ template <typename Member> double meanOf (Bars bars, Member member)
 }
 
 //----------------------------------------------------------------------------------------------------------------------
+// How far the average price of a month has moved in two weeks.
 double changeOfAverage (const Evidence& share) { return change (share.average (month), share.averageBefore (twoWeeks, month)); }
 
+// How far the price is from the highest close of the quarter, in percent: 0 or less.
 double belowHighest (const Evidence& share)
 {
     return change (share.close(), std::ranges::max (share.bars, {}, &v1::HisQuote::close).close);
 }
 
-double netPart (Bars bars)                               // what the main force put in, percent of the trade
+// What large investors bought more than they sold, in percent of all trade.
+double netPart (Bars bars)
 {
     double net = 0, amount = 0;
     for (const auto& bar : bars)
@@ -95,6 +101,7 @@ double netPart (Bars bars)                               // what the main force 
     return amount > 0 && market::hasFlows (bars.back()) ? 100 * net / amount : dvex::unknown;
 }
 
+// On how many days of the month large investors bought more than they sold.
 double daysWithInflow (const Evidence& share)
 {
     const auto bars = share.latest (month);
@@ -116,24 +123,28 @@ double risingVolume (const Evidence& share)
         side.volume += bars[i].volume;
         ++side.days;
     }
-    constexpr double onlyRises = 9.99;
+    constexpr double highestShown = 9.99;
     if (falling.days == 0)
-        return onlyRises;
+        return highestShown;
     if (rising.days == 0)
         return 0;
-    return falling.volume > 0 ? rising.volume / rising.days / (falling.volume / falling.days) : dvex::unknown;
+    if (! (falling.volume > 0))
+        return dvex::unknown;
+    return rising.volume / rising.days / (falling.volume / falling.days);
 }
 
+// On how many days of the last two weeks the price fell by more than 1% while volume was half as high again as usual.
 double heavyFalls (const Evidence& share)
 {
     const auto bars = share.latest (twoWeeks + 1);
-    const double usual = meanOf (share.latest (month), &v1::HisQuote::volume);
+    const double usualVolume = meanOf (share.latest (month), &v1::HisQuote::volume);
     int days = 0;
     for (size_t i = 1; i < bars.size(); ++i)
-        days += bars[i].volume > 1.5 * usual && change (bars[i].close, bars[i - 1].close) < -1;
+        days += bars[i].volume > 1.5 * usualVolume && change (bars[i].close, bars[i - 1].close) < -1;
     return days;
 }
 
+// Profit in percent of the book value: price to book value, divided by price to profit.
 double returnOnEquity (const Evidence& share)
 {
     return share.figures != nullptr && share.bookRatio > 0 ? 100 * share.bookRatio / share.ratio : dvex::unknown;
@@ -143,27 +154,34 @@ double profitGrowth (const Evidence& share)
 {
     if (share.figures == nullptr)
         return dvex::unknown;
+    const bool hasProfit = share.figures->supplement()->netProfit > 0;
+    if (! hasProfit)
+        return companyMadeLoss;
     const double growth = share.figures->profitGrowth;
-    return ! (share.figures->supplement()->netProfit > 0) ? never : std::isnan (growth) ? turned : growth;
+    const bool hadLossBefore = std::isnan (growth);      // growth can't be computed from a loss
+    return hadLossBefore ? profitAfterLoss : growth;
 }
 
 double incomeGrowth (const Evidence& share) { return share.figures != nullptr ? share.figures->incomeGrowth : dvex::unknown; }
 double yearsWithProfit (const Evidence& share) { return share.figures != nullptr ? share.yearsWithProfit : dvex::unknown; }
 
+// Price to profit, in percent of what is usual in the industry.
 double ratioInIndustry (const Evidence& share)
 {
     return share.earns() ? 100 * share.ratio / share.usualRatio : share.withoutEarnings();
 }
 
-double ratioInYear (const Evidence& share)               // on how many of the days with a profit it was lower, percent
+// On how many days of the past year the ratio of price to profit was lower than now, in percent. Days without a profit don't count.
+double ratioInYear (const Evidence& share)
 {
     if (! share.earns())
         return share.withoutEarnings();
-    const auto earned = std::ranges::count_if (share.ratios, [] (double ratio) { return ratio > 0; });
-    const auto lower = std::ranges::count_if (share.ratios, [&] (double ratio) { return ratio > 0 && ratio < share.ratio; });
-    return earned > 0 ? 100.0 * static_cast<double> (lower) / static_cast<double> (earned) : dvex::unknown;
+    const auto daysWithProfit = std::ranges::count_if (share.ratios, [] (double ratio) { return ratio > 0; });
+    const auto lowerDays = std::ranges::count_if (share.ratios, [&] (double ratio) { return ratio > 0 && ratio < share.ratio; });
+    return daysWithProfit > 0 ? 100.0 * static_cast<double> (lowerDays) / static_cast<double> (daysWithProfit) : dvex::unknown;
 }
 
+// Price to book value, in percent of what is usual in the industry.
 double bookRatioInIndustry (const Evidence& share)
 {
     return share.figures != nullptr ? 100 * share.bookRatio / share.usualBookRatio : dvex::unknown;
@@ -207,6 +225,7 @@ constexpr Rule rules[]
 };
 // clang-format on
 
+// Whether the rules of a part of the diagnosis give as many points as the part has.
 constexpr bool hasAllPoints (size_t part)
 {
     int sum = 0;
@@ -218,7 +237,7 @@ static_assert (hasAllPoints (trend) && hasAllPoints (money) && hasAllPoints (vol
                "the rules of each part share its points: a new one takes them from the others");
 static_assert (std::ranges::all_of (rules, [] (const Rule& rule) { return rule.points % 2 == 0; }), "half of the points are given, too");
 
-// As precisely as it is shown, so that a figure never contradicts its points.
+// A figure is rounded as it is shown, before it gets its points. Otherwise users might read "2%" and find that 2% didn't count.
 double rounded (double figure, Unit unit)
 {
     const auto toSteps = [&] (double steps) { return std::round (figure * steps) / steps; };
@@ -248,6 +267,7 @@ std::string textOf (double figure, Unit unit)
     return {};
 }
 
+// A limit from which a figure gets points. Limits are written with fewer decimals than figures.
 std::string limitText (double limit, Unit unit)
 {
     switch (unit)
@@ -262,7 +282,8 @@ std::string limitText (double limit, Unit unit)
     return textOf (limit, unit);
 }
 
-std::string explain (const Rule& rule)                   // "≥2%得8分，≥0%得4分"
+// From which figure on a rule gives all or half of its points: "≥2%得8分，≥0%得4分".
+std::string explain (const Rule& rule)
 {
     const auto step = [&] (double limit, int points)
     {
@@ -271,9 +292,10 @@ std::string explain (const Rule& rule)                   // "≥2%得8分，≥0
     return step (rule.full, rule.points) + "，" + step (rule.half, rule.points / 2);
 }
 
+// The title of a rule. Some begin with the period of the company's newest report, without its year.
 std::string titleOf (const Rule& rule, const Evidence& share)
 {
-    constexpr std::string_view placeholder = "{period}", year = "2026年";            // a period begins with its year, which isn't shown
+    constexpr std::string_view placeholder = "{period}", year = "2026年";            // as long as any year
     const std::string title = rule.title;
     if (! title.starts_with (placeholder))
         return title;
@@ -284,80 +306,105 @@ std::string titleOf (const Rule& rule, const Evidence& share)
 int pointsFor (double figure, const Rule& rule)
 {
     const auto reaches = [&] (double limit) { return rule.wantsLow() ? figure <= limit : figure >= limit; };
-    if (std::isnan (figure) || figure == never)
+    if (std::isnan (figure) || figure == companyMadeLoss)
         return 0;
-    return reaches (rule.full) ? rule.points : reaches (rule.half) ? rule.points / 2 : 0;
+    if (reaches (rule.full))
+        return rule.points;
+    return reaches (rule.half) ? rule.points / 2 : 0;
 }
 
+// A figure as users read it.
+std::string resultText (double figure, Unit unit)
+{
+    if (std::isnan (figure))
+        return "--";
+    if (figure == companyMadeLoss)
+        return "亏损";
+    if (figure == profitAfterLoss)
+        return "扭亏";
+    return textOf (figure, unit);
+}
+
+// What a rule finds for a share, and how many points it gives.
 Mark apply (const Rule& rule, const Evidence& share)
 {
     double figure = rule.figure (share);
     if (std::isfinite (figure))
         figure = rounded (figure, rule.unit);
-    const auto text = std::isnan (figure) ? "--" : figure == never ? "亏损" : figure == turned ? "扭亏" : textOf (figure, rule.unit);
-    return { titleOf (rule, share), text, explain (rule), pointsFor (figure, rule), rule.points, ! std::isnan (figure) };
+    const bool isKnown = ! std::isnan (figure);
+    return { titleOf (rule, share), resultText (figure, rule.unit), explain (rule), pointsFor (figure, rule), rule.points, isKnown };
 }
 
 //======================================================================================================================
-int scoreOf (const std::array<int, numParts>& points, bool isWarned)
+// The points of the known parts, as a percentage of what these can give. A share with a risk warning never gets a high score.
+int scoreOf (const std::array<int, numParts>& pointsOfParts, bool isWarned)
 {
-    int sum = 0, known = 0;
-    for (const int part : points)
-        if (part >= 0)
+    int sum = 0, knownParts = 0;
+    for (const int points : pointsOfParts)
+        if (points != unknownPoints)
         {
-            sum += part;
-            ++known;
+            sum += points;
+            ++knownParts;
         }
-    const auto score = static_cast<int> (std::lround (100.0 * sum / (known * pointsOfPart)));
+    const auto score = static_cast<int> (std::lround (100.0 * sum / (knownParts * pointsOfPart)));
     return std::min (isWarned ? mostOfWarned : 100, score);
 }
 
+// Applies all rules to a share. A share that is traded for less than a month isn't judged.
 Diagnosis diagnose (const Evidence& share)
 {
     Diagnosis diagnosis { .code = share.code };
-    diagnosis.points.fill (-1);
+    diagnosis.points.fill (unknownPoints);
     if (! share.isOldEnough())
         return diagnosis;
     for (const auto& rule : rules)
     {
         const auto mark = apply (rule, share);
-        if (auto& points = diagnosis.points[rule.part]; mark.isKnown)
-            points = std::max (points, 0) + mark.points;
+        auto& points = diagnosis.points[rule.part];
+        if (mark.isKnown)
+            points = (points == unknownPoints ? 0 : points) + mark.points;
         diagnosis.marks[rule.part].push_back (mark);
     }
-    if (diagnosis.points[results] >= 0)
+    const bool hasPublishedResults = diagnosis.points[results] != unknownPoints;
+    if (hasPublishedResults)
         diagnosis.score = scoreOf (diagnosis.points, share.isWarned);
     return diagnosis;
 }
 
+// The median of a figure in an industry. Neither example shares nor companies with a loss count.
 double usualOf (const std::vector<std::optional<Evidence>>& shares, double Evidence::*figure)
 {
     std::vector<double> values;
     for (const auto& share : shares)
-        if ((*share).*figure > 0 && ! share->isExample)
-            values.push_back ((*share).*figure);
-    return values.size() > 1 ? market::medianOf (std::move (values)) : dvex::unknown;            // one is nothing to compare with
+    {
+        const double value = (*share).*figure;
+        if (value > 0 && ! share->isExample)
+            values.push_back (value);
+    }
+    const bool canCompare = values.size() > 1;
+    return canCompare ? market::medianOf (std::move (values)) : dvex::unknown;
 }
 }
 
 const Diagnosis& IndustryDiagnosis::of (const std::string& code) const { return *std::ranges::find (members, code, &Diagnosis::code); }
 
+// Diagnoses all shares in the industry of this one, as they are compared with each other. That is done once a day.
 std::shared_ptr<const IndustryDiagnosis> Diagnoses::of (const std::string& code)
 {
     const auto* block = exchange.industryOf (code);
     const auto codes = block != nullptr ? block->members : std::vector { code };
-    const auto day = lastClosedDay (exchange);
-    const auto days = market::dateText (day) + market::dateText (exchange.now());        // reports come out on days without trade, too
+    const auto tradingDay = lastClosedDay (exchange);
+    const auto days = market::dateText (tradingDay) + market::dateText (exchange.now()); // reports come out on days without trade, too
     std::lock_guard lock (mutex);
-    auto& known = industries[block != nullptr ? block->code : code];
-    if (known.days == days)
-        return known.industry;
+    auto& computed = industries[block != nullptr ? block->code : code];
+    if (computed.days == days)
+        return computed.industry;
 
     std::vector<std::optional<Evidence>> shares (codes.size());
     market::inParts (shares.size(), [&] (size_t, size_t first, size_t last)
     {
         for (size_t i = first; i < last; ++i)
-            shares[i].emplace (exchange, codes[i], day);
+            shares[i].emplace (exchange, codes[i], tradingDay);
     });
     auto industry = std::make_shared<IndustryDiagnosis>();
     industry->usualRatio = usualOf (shares, &Evidence::ratio);
@@ -369,7 +416,7 @@ std::shared_ptr<const IndustryDiagnosis> Diagnoses::of (const std::string& code)
         industry->members.push_back (diagnose (*share));
     }
     std::ranges::stable_sort (industry->members, std::greater(), &Diagnosis::score);
-    known = { days, industry };
+    computed = { days, industry };
     return industry;
 }
 }

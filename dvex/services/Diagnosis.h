@@ -12,6 +12,7 @@ namespace service
 {
 enum Part : size_t { trend, money, volume, results, value, numParts };
 constexpr int pointsOfPart = 20;
+constexpr int unknownPoints = -1;                        // of a part of which nothing is known
 constexpr int mostOfWarned = 50;                         // the highest score of a share with a risk warning
 
 // What a rule found.
@@ -26,7 +27,7 @@ struct Diagnosis
 {
     std::string code;
     std::array<std::vector<Mark>, numParts> marks;
-    std::array<int, numParts> points {};                 // -1: nothing is known of this part
+    std::array<int, numParts> points {};                 // or unknownPoints
     int score = -1;                                      // out of 100, by the parts that are known; -1: nothing was published, or it is too new
 };
 
@@ -48,10 +49,10 @@ public:
     std::shared_ptr<const IndustryDiagnosis> of (const std::string& code);
 
 private:
-    struct Known { std::string days; std::shared_ptr<const IndustryDiagnosis> industry; };
+    struct Computed { std::string days; std::shared_ptr<const IndustryDiagnosis> industry; };
 
     const market::Exchange& exchange;
     std::mutex mutex;
-    std::map<std::string, Known> industries;
+    std::map<std::string, Computed> industries;
 };
 }
