@@ -7,6 +7,7 @@
 
 namespace service
 {
+// All commands of dvexctl. Each adds itself when it is constructed.
 static std::vector<Command>& commands()
 {
     static std::vector<Command> list;
@@ -14,12 +15,13 @@ static std::vector<Command>& commands()
 }
 
 Command::Command (std::string commandName, std::string argumentsText, std::string whatItDoes, size_t leastArguments, Run function)
-    : name (std::move (commandName)), usage (std::move (argumentsText)), effect (std::move (whatItDoes)), least (leastArguments),
+    : name (std::move (commandName)), usage (std::move (argumentsText)), effect (std::move (whatItDoes)), fewestArguments (leastArguments),
       run (std::move (function))
 {
     commands().push_back (*this);
 }
 
+// A line for each command. What the command does stands in a second column, on a line of its own if the first column is too narrow.
 static std::string help()
 {
     constexpr size_t effectColumn = 48;
@@ -36,40 +38,47 @@ static std::string help()
     return "dvexctl [--dir <folder>] <command>\n" + runtime::joined (lines, "\n");
 }
 
+// Runs what was typed after dvexctl. The first character of the result is dvexctl's exit code, the rest is printed.
 std::string runCommand (const Arguments& words)
 {
+    const std::string succeeded = "0", failed = "1";
     const auto library = service::Library::running();
     if (! library)
-        return "1The program isn't ready yet";
+        return failed + "The program isn't ready yet";
 
     // The longest name counts: "elsewhere login" before "elsewhere".
     const Command* chosen = nullptr;
-    size_t length = 0;
+    size_t wordsOfName = 0;
     for (const auto& command : commands())
     {
-        const auto parts = runtime::split (command.name, " ");
-        if (parts.size() > length && parts.size() <= words.size() && std::equal (parts.begin(), parts.end(), words.begin()))
+        const auto name = runtime::split (command.name, " ");
+        const bool wasTyped = name.size() <= words.size() && std::equal (name.begin(), name.end(), words.begin());
+        if (wasTyped && name.size() > wordsOfName)
         {
             chosen = &command;
-            length = parts.size();
+            wordsOfName = name.size();
         }
     }
     if (chosen == nullptr)
-        return (words.empty() || words[0] == "help" ? "0" : "1Unknown command " + words[0] + "\n") + help();
+    {
+        const bool wantsHelp = words.empty() || words[0] == "help";
+        return (wantsHelp ? succeeded : failed + "Unknown command " + words[0] + "\n") + help();
+    }
 
-    const Arguments arguments (words.begin() + static_cast<ptrdiff_t> (length), words.end());
-    if (arguments.size() < chosen->least)
-        return "1dvexctl " + chosen->name + " " + chosen->usage;
+    const Arguments arguments (words.begin() + static_cast<ptrdiff_t> (wordsOfName), words.end());
+    if (arguments.size() < chosen->fewestArguments)
+        return failed + "dvexctl " + chosen->name + " " + chosen->usage;
     try
     {
-        return "0" + json::pretty (chosen->run (*library, arguments).text);
+        return succeeded + json::pretty (chosen->run (*library, arguments).text);
     }
     catch (const std::exception& error)
     {
-        return std::string ("1") + error.what();
+        return failed + error.what();
     }
 }
 
+// Reads "delay=300" and "fail", from a certain word on. An option without "=" has an empty value.
 std::map<std::string, std::string> options (const Arguments& words, size_t from)
 {
     std::map<std::string, std::string> result;
@@ -81,6 +90,7 @@ std::map<std::string, std::string> options (const Arguments& words, size_t from)
     return result;
 }
 
+// `what` names the number for whoever typed it wrongly.
 int64_t numberFrom (const std::string& text, const std::string& what)
 {
     int64_t number = 0;

@@ -26,7 +26,7 @@ struct Command
     Command (std::string commandName, std::string argumentsText, std::string whatItDoes, size_t leastArguments, Run function);
 
     std::string name, usage, effect;
-    size_t least;
+    size_t fewestArguments;
     Run run;
 };
 

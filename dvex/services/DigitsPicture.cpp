@@ -23,6 +23,7 @@ constexpr std::array<std::array<uint8_t, digitHeight>, 10> shapes { {
 constexpr uint32_t paper = 0xf0f0f0, speckle = 0xa0a0a0, ink = 0x303030;
 }
 
+// A picture as a PNG file; empty if it can't be written. The points are 0xRRGGBB.
 std::string pngOf (const std::vector<uint32_t>& points, int width, int height)
 {
     png_image image {};
@@ -34,6 +35,7 @@ std::string pngOf (const std::vector<uint32_t>& points, int width, int height)
     for (auto& point : opaque)
         point |= 0xff000000;
 
+    // The first call only tells the size.
     std::string png;
     png_alloc_size_t size = 0;
     if (! png_image_write_to_memory (&image, nullptr, &size, 0, opaque.data(), 0, nullptr))
@@ -42,6 +44,7 @@ std::string pngOf (const std::vector<uint32_t>& points, int width, int height)
     return png_image_write_to_memory (&image, png.data(), &size, 0, opaque.data(), 0, nullptr) ? png : std::string();
 }
 
+// Draws the digits that a user has to type to show that he isn't a program. Speckles, shifts and a slant make them hard to read by machine.
 std::string digitsPicture (const std::string& digits)
 {
     const int width = step * static_cast<int> (digits.size()) + 12;
@@ -63,8 +66,11 @@ std::string digitsPicture (const std::string& digits)
         const int left = 8 + step * static_cast<int> (i) + between (-2, 2), top = 8 + between (-5, 5), lean = between (-2, 2);
         for (int y = 0; y < digitHeight * scale; ++y)
             for (int x = 0; x < digitWidth * scale; ++x)
-                if (shape[static_cast<size_t> (y / scale)] >> (digitWidth - 1 - x / scale) & 1)
+            {
+                const int row = shape[static_cast<size_t> (y / scale)], bit = digitWidth - 1 - x / scale;
+                if ((row >> bit & 1) != 0)
                     paint (left + x + lean * y / 10, top + y, ink);
+            }
     }
     return pngOf (points, width, height);
 }

@@ -11,17 +11,20 @@
 
 namespace service
 {
-// Never destroyed: calls stay harmless while the program's static objects go.
+// The library between dvx_init and dvx_fini, and null otherwise.
 struct Current
 {
     std::mutex mutex;
     std::shared_ptr<Library> library;
 };
+// Never destroyed: when the program ends, its static objects may still call the library.
 static Current& current()
 {
     static auto* const instance = new Current;
     return *instance;
 }
+
+constexpr uint64_t notConnected = 0;                     // in place of a connection's number
 
 std::shared_ptr<Library> Library::running()
 {
@@ -29,10 +32,11 @@ std::shared_ptr<Library> Library::running()
     return current().library;
 }
 
-void Library::start (const std::string& text)
+// Starts the library with these settings. Without any, it reads them from dvex.ini in the working directory.
+void Library::start (const std::string& settingsText)
 {
     finish();
-    auto settings = readSettings (text.empty() ? readFile ("dvex.ini").value_or ("") : text);
+    auto settings = readSettings (settingsText.empty() ? readFile ("dvex.ini").value_or ("") : settingsText);
     for (const auto& line : settings.unreadable)
         log (line);
     settings.market.log = [] (const std::string& line) { log (line); };
@@ -43,14 +47,17 @@ void Library::start (const std::string& text)
         current().library = library;
     }
     library->executor.post ([accounts = &library->accounts] { accounts->load(); });
-    library->executor.postAfter (Milliseconds (500), [exchange = &library->exchange]       // prepares the first chart, while the user signs in
+
+    // While the user signs in, what he needs first is prepared: the chart of Shanghai's index, and the search.
+    library->executor.postAfter (Milliseconds (500), [exchange = &library->exchange]
     {
         exchange->bars ("SH000001", market::dayPeriod, 500, exchange->now() + 1, market::Adjustment::none);
     });
-    library->executor.postAfter (Milliseconds (1500), [search = &library->search] { search->prepare(); });   // before somebody types
+    library->executor.postAfter (Milliseconds (1500), [search = &library->search] { search->prepare(); });
     log ("Started");
 }
 
+// Ends all services, and saves what they remember.
 void Library::finish()
 {
     std::shared_ptr<Library> library;
@@ -69,8 +76,9 @@ void Library::finish()
     library->executor.stop();
     library->remembered.save();
     log ("Ended");
+    // One of the library's own threads may have called this. It still needs the library when it returns: then that is never destroyed.
     if (Executor::isOwnThread())
-        new std::shared_ptr<Library> (library);          // ended from inside a callback, which still needs it on its way out
+        new std::shared_ptr<Library> (library);
 }
 
 Library::Library (Settings chosen)
@@ -82,12 +90,14 @@ Library::Library (Settings chosen)
 
 Library::~Library() = default;
 
+// How long the next answer takes: a random time within the limits of the settings.
 Milliseconds Library::delay() const
 {
     thread_local std::minstd_rand random { std::random_device()() };
     return std::max (leastDelay, Milliseconds (std::uniform_int_distribution (settings.shortestDelay, settings.longestDelay) (random)));
 }
 
+// Records a request, and answers it after a delay. The market's servers answer only while there is a connection.
 void Library::request (const std::string& name, const Arguments& arguments, std::function<void (const Outcome&)> answer, Server server)
 {
     calls.record (name, arguments);
@@ -100,22 +110,31 @@ void Library::request (const std::string& name, const Arguments& arguments, std:
     }
 
     constexpr int attempts = 20;
-    const auto number = connection.number();
-    if (number == 0)
+    const auto connectionNumber = connection.number();
+    if (connectionNumber == notConnected)
         connection.connectIfPossible();
-    executor.postAfter (wait, [this, number, outcome, answer = std::move (answer)] { answerWhenConnected (number, outcome, answer, attempts); });
+    executor.postAfter (wait, [this, connectionNumber, outcome, answer = std::move (answer)]
+    {
+        answerWhenConnected (connectionNumber, outcome, answer, attempts);
+    });
 }
 
-// A request without a connection waits for one. What began under another connection than the present one has failed.
-void Library::answerWhenConnected (uint64_t number, Outcome outcome, const std::function<void (const Outcome&)>& answer, int attempts)
+// Answers a request to the market's servers. `requestConnection` is the connection under which it was made. A request that was made without
+// a connection waits a little for one. A request whose connection was lost meanwhile has failed.
+void Library::answerWhenConnected (uint64_t requestConnection, Outcome outcome, const std::function<void (const Outcome&)>& answer, int attempts)
 {
-    const auto present = connection.number();
-    if (number == 0 && present == 0 && ! connection.isBlocked() && attempts > 0)
+    const auto presentConnection = connection.number();
+    const bool isConnected = presentConnection != notConnected, wasConnected = requestConnection != notConnected;
+    if (! isConnected && ! wasConnected && ! connection.isBlocked() && attempts > 0)
     {
-        executor.postAfter (Milliseconds (20), [this, outcome, answer, attempts] { answerWhenConnected (0, outcome, answer, attempts - 1); });
+        executor.postAfter (Milliseconds (20), [this, outcome, answer, attempts]
+        {
+            answerWhenConnected (notConnected, outcome, answer, attempts - 1);
+        });
         return;
     }
-    if (present == 0 || (number != 0 && present != number))
+    const bool wasConnectionLost = wasConnected && presentConnection != requestConnection;
+    if (! isConnected || wasConnectionLost)
         outcome.kind = Outcome::Kind::failed;
     answer (outcome);
 }
@@ -126,12 +145,14 @@ using service::Library;
 void dvx_init (const std::string& settings) { Library::start (settings); }
 void dvx_fini() { Library::finish(); }
 
+// Tells the program from now on when the connection to the market is lost or comes back.
 std::string AddGMonitor (std::function<void (bool)> monitor)
 {
     const auto library = Library::running();
     return library ? library->connection.addMonitor (std::move (monitor)) : "ended";
 }
 
+// The program says who uses the data from now on, and learns whether the market could be reached in time.
 void WaitForConnected (const std::string& session, std::function<void (bool)> callback, int timeoutSeconds, int retries, bool backupNetwork)
 {
     const auto library = Library::running();
@@ -139,15 +160,17 @@ void WaitForConnected (const std::string& session, std::function<void (bool)> ca
         return;
     library->calls.record ("WaitForConnected", { service::masked (session), std::to_string (timeoutSeconds), std::to_string (retries),
                                                  backupNetwork ? "backup" : "main" });
-    const auto deadline = service::Clock::now() + std::chrono::seconds (std::clamp (timeoutSeconds, 0, 3600) * std::clamp (retries, 1, 100));
-    const auto number = ++library->sessions;
-    library->executor.postAfter (library->delay(), [&library = *library, number, session, deadline, callback = std::move (callback)]
+    const auto allAttempts = std::chrono::seconds (std::clamp (timeoutSeconds, 0, 3600) * std::clamp (retries, 1, 100));
+    const auto deadline = service::Clock::now() + allAttempts;
+    const auto callNumber = ++library->connectionCalls;         // the latest call counts, even if an earlier one gets through later
+    library->executor.postAfter (library->delay(), [&library = *library, callNumber, session, deadline, callback = std::move (callback)]
     {
-        library.accounts.setPresentUser (session, number);
+        library.accounts.setPresentUser (session, callNumber);
         library.connection.waitUntilConnected (deadline, [callback] (bool connected) { if (callback) callback (connected); });
     });
 }
 
+// Drops the connection to the market. The next request connects anew.
 void ClearGrpc()
 {
     if (const auto library = Library::running())
@@ -157,6 +180,7 @@ void ClearGrpc()
     }
 }
 
+// The program wants the day's securities before the market opens. The simulated exchange always has them, so this only answers.
 void dvex::QZdata_initStex (std::function<void (bool)> callback, int timeoutSeconds)
 {
     if (const auto library = Library::running())

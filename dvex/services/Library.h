@@ -51,12 +51,12 @@ public:
     Remembered remembered { executor };
     HttpClient http;
     service::AccountStore accounts;
-    std::atomic<int> sessions = 0;                       // calls of WaitForConnected so far
+    std::atomic<int> connectionCalls = 0;                // calls of WaitForConnected so far
     service::VerificationCodes codes;
     service::Adviser adviser;
 
 private:
-    void answerWhenConnected (uint64_t connectionNumber, Outcome outcome, const std::function<void (const Outcome&)>& answer, int attempts);
+    void answerWhenConnected (uint64_t requestConnection, Outcome outcome, const std::function<void (const Outcome&)>& answer, int attempts);
 
     std::unique_ptr<ControlSocket> control;
 };

@@ -10,6 +10,7 @@ using service::Library;
 
 int32_t v1::getSizeOfKline() { return sizeof (HisQuote); }
 
+// Finds a security, or the one that stands `step` places after it in its list. The list goes round: after the last one comes the first.
 bool v1::QZdata_GetGoodsinfo (ObjInfo& out, const std::string& code, int step)
 {
     out = {};
@@ -22,7 +23,7 @@ bool v1::QZdata_GetGoodsinfo (ObjInfo& out, const std::string& code, int step)
         if (place == list.end())
             return false;
         const auto count = static_cast<int64_t> (list.size());
-        const auto next = ((place - list.begin() + step) % count + count) % count;
+        const auto next = ((place - list.begin() + step) % count + count) % count;       // 0 or more for steps back, too
         found = library->exchange.find (list[static_cast<size_t> (next)]);
     }
     if (found == nullptr)
@@ -31,6 +32,7 @@ bool v1::QZdata_GetGoodsinfo (ObjInfo& out, const std::string& code, int step)
     return true;
 }
 
+// The Chinese name of a security or a block.
 bool v1::QZdata_GetCNName (Minimal& out, const std::string& code)
 {
     out = {};
@@ -82,6 +84,7 @@ v1::stBlock dvex::QZdata_getIndustryBlockWithObj (const std::string& code)
     return industry != nullptr ? *industry : v1::stBlock();
 }
 
+// The index that a security is compared with: that of its exchange or board. An index stands for itself.
 std::string v1::QZdata_getIndexStockWithCode (const std::string& code)
 {
     const auto library = Library::running();
@@ -91,14 +94,15 @@ std::string v1::QZdata_getIndexStockWithCode (const std::string& code)
     if (security->isIndex() && ! security->isBlock())
         return security->code;
 
-    struct Measure { std::string_view beginning, index; };
-    static constexpr Measure measures[] { { "SH688", "SH000688" }, { "SH", "SH000001" }, { "SZ30", "SZ399006" }, { "SZ", "SZ399001" } };
-    for (const auto& measure : measures)
-        if (security->code.starts_with (measure.beginning))
-            return std::string (measure.index);
-    return "SH000001";                                   // sector blocks
+    struct Board { std::string_view beginningOfCode, index; };
+    static constexpr Board boards[] { { "SH688", "SH000688" }, { "SH", "SH000001" }, { "SZ30", "SZ399006" }, { "SZ", "SZ399001" } };
+    for (const auto& board : boards)
+        if (security->code.starts_with (board.beginningOfCode))
+            return std::string (board.index);
+    return "SH000001";                                   // sectors are compared with Shanghai's index
 }
 
+// The codes of the list that a security stands in, such as all shares of its board.
 int v1::QZdata_GetObjList (const std::string& code, std::vector<std::string>& out)
 {
     out.clear();
@@ -118,12 +122,14 @@ std::list<std::shared_ptr<v1::Financial>> v1::QZdata_getFin (const std::vector<s
     return figures;
 }
 
+// How many shares of a company could be traded at a time.
 int64_t dvex::QZdata_getCapital (const std::string& code, int64_t time)
 {
     const auto library = Library::running();
     return library ? static_cast<int64_t> (library->exchange.capitalOn (code, time)) : 0;
 }
 
+// The clock of the simulated exchange. Without an exchange, that of the computer.
 int64_t dvex::marketTime()
 {
     const auto library = Library::running();

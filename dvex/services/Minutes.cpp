@@ -11,51 +11,60 @@ namespace service
 {
 static const std::string minuteKind = "IMinStock";
 
+// The minutes of a day as they are sent, under the code as the program wrote it.
 static norvek::GluedMinChart minuteMessage (market::MinuteDay day, const std::string& asked)
 {
-    if (! day.head.code.empty())                         // else: no data for that day
+    const bool hasData = ! day.head.code.empty();
+    if (hasData)
         day.head.code = asked;
     return { std::make_shared<norvek::MinuteMessage> (norvek::MinuteMessage { std::move (day) }) };
 }
 
+// A live subscription to today's minutes of one security.
 class MinuteWatch : public Watch<norvek::GluedMinChart>
 {
 public:
     using Watch::Watch;
 
 private:
-    void snapshot (bool) override { deliverMinutes (exchange.minutes (code, 0)); }
+    static constexpr int64_t today = 0;
 
+    void snapshot (bool) override { deliverMinutes (exchange.minutes (code, today)); }
+
+    // Sends all minutes since the last one that the program has. That one is sent again if it has changed.
     void changes() override
     {
-        auto today = exchange.minutes (code, 0);
-        auto& minutes = today.minutes;
-        auto first = std::lower_bound (minutes.begin(), minutes.end(), last.time,
+        auto day = exchange.minutes (code, today);
+        auto& minutes = day.minutes;
+        auto firstNew = std::lower_bound (minutes.begin(), minutes.end(), lastSent.time,
                                        [] (const auto& minute, int64_t time) { return minute.time < time; });
-        if (first != minutes.end() && std::memcmp (&*first, &last, sizeof (last)) == 0)          // it hasn't changed since
-            ++first;
-        minutes.erase (minutes.begin(), first);
+        const bool isUnchanged = firstNew != minutes.end() && std::memcmp (&*firstNew, &lastSent, sizeof (lastSent)) == 0;
+        if (isUnchanged)
+            ++firstNew;
+        minutes.erase (minutes.begin(), firstNew);
         if (! minutes.empty())
-            deliverMinutes (std::move (today));
+            deliverMinutes (std::move (day));
     }
 
+    // Sends the new day, which has no minutes yet. Returns false, as there are no changes to send besides.
     bool dayChanged() override
     {
-        snapshot (true);                                 // the day, still without minutes
+        constexpr bool hasOlderState = true;
+        snapshot (hasOlderState);
         return false;
     }
 
     void deliverMinutes (market::MinuteDay day)
     {
-        last = day.minutes.empty() ? v1::HisQuote() : day.minutes.back();
-        if (day.minutes.empty())                         // before the first minute, or suspended: the day has begun all the same
+        lastSent = day.minutes.empty() ? v1::HisQuote() : day.minutes.back();
+        if (day.minutes.empty())                         // before the first trade, the program gets the date and the previous close
             day.head = { code, exchange.currentDay(), exchange.moment (code).quote.previousClose };
         send (minuteMessage (std::move (day), label), Status::data);
     }
 
     uint64_t changeCount() const override { return exchange.changeCount (code); }
 
-    v1::HisQuote last;
+    v1::HisQuote lastSent;
 };
 }
 
@@ -73,6 +82,7 @@ unsigned IMinStock::removeCallback (const std::string& key)
     return service::removeWatch (service::minuteKind, static_cast<MinuteObject*> (this)->label, key);
 }
 
+// The minutes of a past day.
 void IMinStock::getHisMin (const std::string& code, const std::string& yyyymmdd, Callback callback)
 {
     const auto library = service::Library::running();
@@ -82,7 +92,8 @@ void IMinStock::getHisMin (const std::string& code, const std::string& yyyymmdd,
                       [&exchange = library->exchange, code, yyyymmdd, callback = std::move (callback)] (const service::Outcome& outcome)
     {
         const auto time = market::parseTime (yyyymmdd);
-        const bool hasMinutes = outcome.kind == service::Outcome::Kind::normal && time != 0 && exchange.find (code) != nullptr;
+        const bool isDate = time != 0;
+        const bool hasMinutes = outcome.kind == service::Outcome::Kind::normal && isDate && exchange.find (code) != nullptr;
         const auto day = hasMinutes ? exchange.minutes (service::upperCase (code), market::beijingMidnight (time)) : market::MinuteDay();
         const auto status = outcome.kind == service::Outcome::Kind::failed ? service::Status::failed : service::Status::data;
         if (callback)
@@ -90,6 +101,7 @@ void IMinStock::getHisMin (const std::string& code, const std::string& yyyymmdd,
     });
 }
 
+// The days of which a security has minutes, written as 20240510.
 void IMinStock::tradeCalendar (const std::string& code, std::function<void (const std::string&, const std::vector<std::string>&)> callback)
 {
     const auto library = service::Library::running();

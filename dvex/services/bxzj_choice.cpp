@@ -8,9 +8,10 @@ namespace service
 {
 namespace
 {
+// When the list was computed. The stamp is in milliseconds.
 json::Object timeOf (int64_t stamp)
 {
-    const auto text = market::timeText (stamp / 1000);
+    const auto text = market::timeText (stamp / 1000);               // "2024-05-10 10:30:00"
     return { { "date", text.substr (0, 10) }, { "time", text.substr (11, 5) } };
 }
 
@@ -21,6 +22,7 @@ Pool northbound { "beixiang", [] (Library& library, int64_t time) { return items
 
 using namespace service;
 
+// Of the shares that northbound investors bought most of, those with the signal of an indicator.
 void bxzj::getYouXuan (const std::string& signal, JsonCallback callback)
 {
     answer ("bxzj::getYouXuan", { runtime::decoded (signal) }, std::move (callback),

@@ -6,13 +6,12 @@
 
 namespace
 {
-// The list grows with each new year.
 void watch (service::Library&, const service::Arguments&, service::Look);
 service::Family tradingDays { "calendar", watch };
 
-void push (const market::Exchange& exchange)
+void pushTradingDays (const market::Exchange& exchange)
 {
-    constexpr int64_t noon = 12 * 3600;                  // so that both the UTC day and the Beijing date are right
+    constexpr int64_t noon = 12 * 3600;                  // at noon in Beijing, the date is the same there and in UTC
     json::Array days;
     for (const auto midnight : exchange.tradingDays())
         days.add (midnight + noon);
@@ -21,17 +20,19 @@ void push (const market::Exchange& exchange)
 
 void watch (service::Library& library, const service::Arguments&, service::Look look)
 {
-    if (market::yearOf (look.before) != market::yearOf (look.now))
-        push (library.exchange);
+    const bool hasNewYearBegun = market::yearOf (look.before) != market::yearOf (look.now);
+    if (hasNewYearBegun)
+        pushTradingDays (library.exchange);
 }
 }
 
+// Sends the list of trading days soon, and again in each new year.
 void calendar::subscribe (JsonCallback callback)
 {
     tradingDays.subscribe ({}, service::plain (std::move (callback)));
 
     if (const auto library = service::Library::running())
-        library->executor.postAfter (library->delay(), [&exchange = library->exchange] { push (exchange); });
+        library->executor.postAfter (library->delay(), [&exchange = library->exchange] { pushTradingDays (exchange); });
 }
 
 void calendar::unsubscribe() { tradingDays.unsubscribe ({}); }

@@ -15,7 +15,7 @@ json::Value writeWeight (const market::PositionWeight& weight)
     return json::Object { { "modifyTime", weight.time }, { "weightScore", weight.tenths } };
 }
 
-// The categories by their names, as far as there is something to say.
+// What the position advice says of each category: trend, fundamentals, sentiment and money, and the newest weight, if there is one.
 std::vector<std::pair<std::string, json::Value>> categoriesOf (Library& library)
 {
     const auto scores = library.positionAdvice.scores();
@@ -27,17 +27,20 @@ std::vector<std::pair<std::string, json::Value>> categoriesOf (Library& library)
         { "zijinmian", json::Object { { "balanceScores", scores.balance }, { "purchaseScores", scores.purchase },
                                       { "shMeasuringVolScores", scores.shanghaiVolume }, { "szMeasuringVolScores", scores.shenzhenVolume } } },
     };
-    if (const auto weights = library.positionAdvice.weights (1); ! weights.empty())
-        list.emplace_back ("weightScores", writeWeight (weights.back()));
+    const auto newestWeight = library.positionAdvice.weights (1);
+    if (! newestWeight.empty())
+        list.emplace_back ("weightScores", writeWeight (newestWeight.back()));
     return list;
 }
 
 void watch (Library& library, const service::Arguments&, service::Look);
 service::Family advice { "cwkz", watch };
 
+// Sends the scores to a subscriber whenever five minutes of the exchange's clock are over.
 void watch (Library& library, const service::Arguments& arguments, service::Look look)
 {
-    if (look.hasNew (5 * 60))
+    constexpr int64_t fiveMinutes = 5 * 60;
+    if (look.hasNew (fiveMinutes))
         for (const auto& [name, content] : categoriesOf (library))
             advice.push (arguments, service::node ("/cwkz/" + name, content.text));
 }
@@ -54,6 +57,7 @@ void cwkz::get (JsonCallback callback)
     });
 }
 
+// The recommended weight of shares on each day of the past year.
 void cwkz::getHistory (JsonCallback callback)
 {
     service::answer ("cwkz::getHistory", {}, std::move (callback), [] (Library& library)

@@ -11,8 +11,8 @@ namespace service
 {
 namespace
 {
-// `find` picks among the shares of the blocks, at the time of the last computation. What the main force had bought most of by then
-// comes first.
+// Shares of the blocks that `find` picks, at the time when the indicators were last computed. They are sorted by what large investors
+// had bought on that day until then.
 template <typename Find> std::string pick (Library& library, const std::vector<std::string>& blockIds, bool excludeST, const Find& find)
 {
     std::vector<std::string> codes;
@@ -30,10 +30,10 @@ template <typename Find> std::string pick (Library& library, const std::vector<s
 
     const auto time = Pool::find ("TeSeZhiBiao")->stamp (library) / 1000, day = market::beijingMidnight (time);
     auto picked = find (codes, time);
-    std::unordered_map<std::string, int64_t> bought;
+    std::unordered_map<std::string, int64_t> boughtByLargeInvestors;
     for (const auto& flow : library.exchange.periodFlows().ofShares (day, day))
-        bought[flow.code] = flow.mainNet;
-    std::ranges::stable_sort (picked, std::greater(), [&] (const std::string& code) { return bought[code]; });
+        boughtByLargeInvestors[flow.code] = flow.mainNet;
+    std::ranges::stable_sort (picked, std::greater(), [&] (const std::string& code) { return boughtByLargeInvestors[code]; });
     json::Array list;
     for (const auto& code : picked)
         list.add (json::Object { { "marketCode", code } });
@@ -44,6 +44,7 @@ template <typename Find> std::string pick (Library& library, const std::vector<s
 
 using namespace service;
 
+// Shares that gave the signal of an indicator on the latest day.
 void qzxg::QZdata_getszbXg (const std::string& name, const std::vector<std::string>& blockIds, bool excludeST, JsonCallback callback)
 {
     const auto signal = runtime::decoded (name);
@@ -52,11 +53,13 @@ void qzxg::QZdata_getszbXg (const std::string& name, const std::vector<std::stri
     {
         return pick (library, blockIds, excludeST, [&] (const auto& codes, int64_t time)
         {
-            return library.exchange.signals().within (codes, signal, time, 1);
+            constexpr int onlyThatDay = 1;
+            return library.exchange.signals().within (codes, signal, time, onlyThatDay);
         });
     });
 }
 
+// Shares that give the signal of an indicator now, and didn't on the days before.
 void qzxg::QZdata_getszbXg10 (const std::string& name, const std::vector<std::string>& blockIds, bool excludeST, int days, JsonCallback callback, int)
 {
     const auto signal = runtime::decoded (name);
@@ -66,7 +69,8 @@ void qzxg::QZdata_getszbXg10 (const std::string& name, const std::vector<std::st
     {
         return pick (library, blockIds, excludeST, [&] (const auto& codes, int64_t time)
         {
-            return library.exchange.signals().fresh (codes, signal, time, std::clamp (days, 0, 60));
+            const int daysWithoutSignal = std::clamp (days, 0, 60);      // before the day of the signal
+            return library.exchange.signals().fresh (codes, signal, time, daysWithoutSignal);
         });
     });
 }

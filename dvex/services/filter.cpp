@@ -71,6 +71,7 @@ struct Term
 
 using Terms = std::vector<Term>;                         // all must hold
 
+// Reads a comparison such as "EPS > 0.5". One that can't be understood is never fulfilled.
 Term readTerm (const std::string& text)
 {
     Term term;
@@ -88,12 +89,14 @@ Term readTerm (const std::string& text)
         term.quote = static_cast<int> (quote - quoteFields);
     else if (figure != std::end (companyFigures))
         term.figure = figure->value;
-    if (error == std::errc() && end == number.data() + number.size() && (term.quote >= 0 || term.figure != nullptr))
+    const bool isNumber = error == std::errc() && end == number.data() + number.size();
+    const bool isKeywordKnown = term.quote >= 0 || term.figure != nullptr;
+    if (isNumber && isKeywordKnown)
         term.comparison = text[sign];
     return term;
 }
 
-// One of the groups must hold; empty terms don't count. Without a group there is no condition.
+// Reads "EPS > 0.5 and ROE > 10 or PE < 20": groups of comparisons. A share has to fulfil all comparisons of at least one group.
 std::vector<Terms> readCondition (const std::string& text)
 {
     std::vector<Terms> groups;
@@ -109,6 +112,7 @@ std::vector<Terms> readCondition (const std::string& text)
     return groups;
 }
 
+// The shares of the blocks and the single shares, each once and without indices.
 std::vector<std::string> sharesOf (const Exchange& exchange, const std::vector<std::string>& blocks, const std::vector<std::string>& stocks)
 {
     std::vector<std::string> codes;
@@ -149,9 +153,11 @@ public:
         if (term.figure == nullptr)
             return std::nan ("");
         auto& company = companies[share];
-        if (! company)
+        const bool wasRead = company.has_value();
+        if (! wasRead)
             company = exchange.financial (codes[share]);
-        return *company != nullptr ? term.figure (**company) : std::nan ("");
+        const auto& published = *company;
+        return published != nullptr ? term.figure (*published) : std::nan ("");
     }
 
 private:
@@ -161,6 +167,8 @@ private:
     std::vector<std::optional<std::shared_ptr<v1::Financial>>> companies;        // empty: not read yet; null: nothing published
 };
 
+// The shares that fulfil a condition. It consists of a text and of functions that test a quote each. `allSatisfy`: both must hold, else
+// one of them is enough.
 std::vector<std::string> choose (const Exchange& exchange, const std::vector<std::string>& codes, const filter::Condi& condition)
 {
     const auto groups = readCondition (condition.conditionText);
@@ -183,9 +191,9 @@ std::vector<std::string> choose (const Exchange& exchange, const std::vector<std
             return ! std::isnan (value) && test (value);
         };
 
-        // An empty text excludes no share, and chooses none.
+        const bool hasText = ! groups.empty();
         const bool textHolds = std::ranges::any_of (groups, allHold);
-        const bool isChosen = condition.allSatisfy ? (groups.empty() || textHolds) && std::ranges::all_of (predicates, accepts)
+        const bool isChosen = condition.allSatisfy ? (textHolds || ! hasText) && std::ranges::all_of (predicates, accepts)
                                                    : textHolds || std::ranges::any_of (predicates, accepts);
         if (isChosen)
             chosen.push_back (codes[share]);

@@ -10,26 +10,33 @@ namespace service
 {
 namespace
 {
-int64_t findTradingDay (const Library& library, const std::string& date)         // 0: there is none up to now
+constexpr int64_t noTradingDay = 0;
+
+// The past or present trading day with this date.
+int64_t findTradingDay (const Library& library, const std::string& date)
 {
     for (const auto day : library.exchange.tradingDays())
         if (market::dateText (day) == date)
-            return day <= library.exchange.now() ? day : 0;
-    return 0;
+            return day <= library.exchange.now() ? day : noTradingDay;
+    return noTradingDay;
 }
 
 using Quotes = std::unordered_map<std::string, v1::Dyna>;
 
-// Quotes of the shares among the codes, and of the members of the sectors among them.
+// The codes are shares and sectors. The result has quotes of these shares, and of all members of these sectors.
 Quotes quotesOf (const market::Exchange& exchange, const std::vector<std::string>& codes, int64_t day)
 {
     Quotes quotes;
     for (const auto& code : codes)
-        if (const auto* sector = exchange.findBlock (code); sector == nullptr)
+    {
+        const auto* sector = exchange.findBlock (code);
+        if (sector == nullptr)
             quotes.try_emplace (code);
         else
             for (const auto& member : sector->members)
                 quotes.try_emplace (member);
+    }
+
     std::vector<std::string> shares;
     for (const auto& entry : quotes)
         shares.push_back (entry.first);
@@ -39,14 +46,15 @@ Quotes quotesOf (const market::Exchange& exchange, const std::vector<std::string
     return quotes;
 }
 
-// Prices and volumes as the sector's chart has them, the rest from its members.
-v1::Dyna quoteOf (const market::Exchange& exchange, const v1::stBlock& sector, int64_t day, const Quotes& quotes)
+// The quote of a sector on a past day. Prices and volumes are those of its chart, the rest comes from the quotes of its members.
+v1::Dyna quoteOfSector (const market::Exchange& exchange, const v1::stBlock& sector, int64_t day, const Quotes& quotes)
 {
-    constexpr size_t daysBefore = 5, daysWithRange = 1;  // the highest and lowest prices take long
+    constexpr size_t daysBefore = 5, daysWithRange = 1;  // highest and lowest prices take long to compute: only that day gets them
     v1::Dyna quote;
     auto bars = exchange.bars (sector.code, market::dayPeriod, daysBefore + 1, day + market::secondsPerDay, market::Adjustment::none, nullptr,
                                daysWithRange);
-    if (bars.empty() || bars.back().time < day || bars.back().volume <= 0)
+    const bool wasTraded = ! bars.empty() && bars.back().time >= day && bars.back().volume > 0;
+    if (! wasTraded)
         return quote;
     const auto bar = bars.back();
     bars.pop_back();
@@ -90,20 +98,23 @@ v1::Dyna quoteOf (const market::Exchange& exchange, const v1::stBlock& sector, i
     return quote;
 }
 
+// The figure that a list is sorted by.
 double fieldOf (const v1::Dyna& quote, int fieldId)
 {
+    enum { price = market::fieldIds::price, volume = 42, amount = 43, change = 198, amplitude = 201, volumeRatio = 205 };
     switch (fieldId)
     {
-        case 33: return quote.last;
-        case 42: return static_cast<double> (quote.volume);
-        case 43: return quote.amount;
-        case 198: return quote.change;
-        case 201: return quote.amplitude;
-        case 205: return quote.volumeRatio;
-        default: return quote.changePercent;
+        case price:       return quote.last;
+        case volume:      return static_cast<double> (quote.volume);
+        case amount:      return quote.amount;
+        case change:      return quote.change;
+        case amplitude:   return quote.amplitude;
+        case volumeRatio: return quote.volumeRatio;
+        default:          return quote.changePercent;
     }
 }
 
+// A row of the list. The program knows each figure by a short key.
 json::Value toJson (const market::Exchange& exchange, const v1::ObjInfo& info, const v1::Dyna& quote)
 {
     static constexpr std::pair<const char*, double v1::Dyna::*> figures[] {
@@ -126,13 +137,15 @@ json::Value toJson (const market::Exchange& exchange, const v1::ObjInfo& info, c
                           { "hugeNetData", static_cast<int64_t> (quote.mainNet) }, { "financialData", financial.text() } };
 }
 
+// The quotes of a block's members on a past day, sorted by a figure, the highest first. A block consists of shares or of sectors.
+// Only `count` rows from the row `first` on are sent.
 std::string rowsOfDay (const Library& library, const std::string& blockId, const std::string& date, int fieldId, size_t first, size_t count)
 {
     const auto& exchange = library.exchange;
     const auto* block = exchange.findBlock (blockId);
     const auto day = findTradingDay (library, date);
     std::vector<v1::Dyna> rows;
-    if (block != nullptr && day > 0)
+    if (block != nullptr && day != noTradingDay)
     {
         const auto quotes = quotesOf (exchange, block->members, day);
         rows.resize (block->members.size());
@@ -141,12 +154,12 @@ std::string rowsOfDay (const Library& library, const std::string& blockId, const
             for (size_t i = begin; i < end; ++i)
             {
                 const auto* sector = exchange.findBlock (block->members[i]);
-                rows[i] = sector != nullptr ? quoteOf (exchange, *sector, day, quotes) : quotes.at (block->members[i]);
+                rows[i] = sector != nullptr ? quoteOfSector (exchange, *sector, day, quotes) : quotes.at (block->members[i]);
                 rows[i].code = block->members[i];
             }
         });
     }
-    std::erase_if (rows, [] (const auto& quote) { return quote.last <= 0; });
+    std::erase_if (rows, [] (const auto& quote) { return quote.last <= 0; });            // not traded on that day
     std::ranges::stable_sort (rows, std::greater(), [fieldId] (const auto& quote) { return fieldOf (quote, fieldId); });
     json::Array list;
     for (size_t i = first; i < rows.size() && i - first < count; ++i)
@@ -158,8 +171,9 @@ std::string rowsOfDay (const Library& library, const std::string& blockId, const
 
 void hisdyna::getDynaWithBlockId (const std::string& blockId, const std::string& date, int fieldId, JsonCallback callback)
 {
+    constexpr size_t allRows = SIZE_MAX;
     service::answer ("hisdyna::getDynaWithBlockId", { blockId, date, std::to_string (fieldId) }, std::move (callback),
-                     [=] (service::Library& library) { return service::rowsOfDay (library, blockId, date, fieldId, 0, SIZE_MAX); });
+                     [=] (service::Library& library) { return service::rowsOfDay (library, blockId, date, fieldId, 0, allRows); });
 }
 
 void hisdyna::getStockDynaWithBlockId (const std::string& blockId, const std::string& date, int fieldId, JsonCallback callback,
@@ -169,6 +183,7 @@ void hisdyna::getStockDynaWithBlockId (const std::string& blockId, const std::st
                      { blockId, date, std::to_string (fieldId), std::to_string (first), std::to_string (count) },
                      std::move (callback), [=] (service::Library& library)
     {
-        return service::rowsOfDay (library, blockId, date, fieldId, std::max (1u, first) - 1, count);
+        const auto firstRow = std::max (1u, first) - 1;                  // the program counts rows from 1
+        return service::rowsOfDay (library, blockId, date, fieldId, firstRow, count);
     });
 }

@@ -12,8 +12,10 @@ namespace service
 using runtime::Outcome;
 using runtime::Status;
 
+// Whether the simulated exchange itself answers for this host.
 bool isOwnHost (const std::string& base) { return runtime::hostOf (base).ends_with (".test"); }
 
+// Sends a request to a real host. dvexctl may have planned another outcome for this call: then that is the answer, and nothing is sent.
 void forwardToHost (const std::string& call, const Arguments& arguments, runtime::HttpRequest request, TextCallback callback)
 {
     const auto library = Library::running();
@@ -28,17 +30,22 @@ void forwardToHost (const std::string& call, const Arguments& arguments, runtime
     };
 
     const auto wait = std::max (Library::leastDelay, runtime::Milliseconds (outcome.delay.value_or (0)));
-    if (outcome.kind != Outcome::Kind::normal || request.url.empty())
-        finish (outcome.text, outcome.kind == Outcome::Kind::failed || request.url.empty() ? Status::failed : Status::data, wait);
-    else
-        library->http.send (std::move (request), [finish, wait] (const runtime::HttpAnswer& answer)
-        {
-            const bool good = answer.status == 200;
-            finish (good ? answer.body : "", good ? Status::data : Status::failed, wait);
-        });
+    const bool hasFailed = outcome.kind == Outcome::Kind::failed || request.url.empty();
+    const bool isPlanned = outcome.kind != Outcome::Kind::normal;
+    if (hasFailed || isPlanned)
+        return finish (outcome.text, hasFailed ? Status::failed : Status::data, wait);
+
+    library->http.send (std::move (request), [finish, wait] (const runtime::HttpAnswer& answer)
+    {
+        constexpr int httpOk = 200;
+        if (answer.status == httpOk)
+            finish (answer.body, Status::data, wait);
+        else
+            finish ("", Status::failed, wait);
+    });
 }
 
-// A file below market/www/. The path comes from outside: no part of it may lead elsewhere.
+// Reads a file below market/www/. Its path comes from a web address. So hidden files and ways out of the folder are refused.
 static std::optional<std::string> readWebFile (const std::string& host, const std::vector<std::string>& parts, const std::string& ending = {})
 {
     std::string file = "market/www/" + host;
@@ -52,14 +59,15 @@ static std::optional<std::string> readWebFile (const std::string& host, const st
     return runtime::readFile (file + ending, 20'000'000);
 }
 
-// <script src="/article.js"></script> becomes the script itself. before, after: the name of its file.
+// Replaces references to shared files by their content: <script src="/article.js"></script> becomes <script>...</script>.
+// `before` and `after` are the texts around the file's name.
 static void insertSharedFiles (std::string& page, std::string_view before, std::string_view after, const std::string& element)
 {
     for (size_t place = 0; (place = page.find (before, place)) != std::string::npos;)
     {
         const auto name = place + before.size(), end = page.find (after, name);
         const auto content = end == std::string::npos ? std::nullopt : readWebFile ("shared", { page.substr (name, end - name) });
-        if (! content)
+        if (! content)                                   // no shared file has that name: the reference stays
         {
             ++place;
             continue;
@@ -70,10 +78,12 @@ static void insertSharedFiles (std::string& page, std::string_view before, std::
     }
 }
 
-// A page and what it shares with others go out as one. What all pages begin with, before their title and after <body>, isn't in their files.
+// Completes a page: adds the beginning that all pages have in common, and puts shared styles and scripts into the page itself.
 static std::string withSharedParts (std::string page)
 {
-    if (const auto body = page.find ("<body"); body != std::string::npos && ! page.starts_with ("<!DOCTYPE"))
+    const auto body = page.find ("<body");
+    const bool lacksBeginning = body != std::string::npos && ! page.starts_with ("<!DOCTYPE");
+    if (lacksBeginning)
     {
         page.insert (page.find ('>', body) + 1, "<script src=\"/common.js\"></script>");
         page.insert (0, "<!DOCTYPE html><html lang=\"zh-CN\"><meta charset=\"utf-8\"><link rel=\"stylesheet\" href=\"/common.css\">");
@@ -83,18 +93,21 @@ static std::string withSharedParts (std::string page)
     return page;
 }
 
-// The file itself, else a page of that name, else the page that reads the last parts from its address. Where pages of one name have nothing in
-// common, each kind has its own: /invest?kind=hot is invest/hot.html.
+// Finds what a simulated website shows under an address. These are tried in turn:
+// - the page of a kind: /invest?kind=hot is invest/hot.html
+// - a film or another file of that name
+// - a page: /news/12 is news/12.html, or else news.html, which reads the number from its address.
 static std::string findWebPage (const std::string& host, const std::string& path, const std::string& kind)
 {
     auto parts = runtime::split (path, "/");
     if (parts.size() == 1 && ! kind.empty())
         if (auto page = readWebFile (host, { parts[0], kind }, ".html"))
             return withSharedParts (std::move (*page));
-    if (parts.size() > 1 && parts[0] == "films")         // every host has them
+    if (parts.size() > 1 && parts[0] == "films")         // films are the same on all hosts
         if (auto film = readWebFile ("shared", parts))
             return std::move (*film);
-    if (! parts.empty() && parts.back().find ('.') != std::string::npos)    // else it may be the folder of its kinds, as rank is
+    const bool isFileName = ! parts.empty() && parts.back().find ('.') != std::string::npos;             // folders have no point in their names
+    if (isFileName)
         if (auto file = readWebFile (host, parts))
             return parts.back().ends_with (".html") ? withSharedParts (std::move (*file)) : std::move (*file);
     if (parts.empty())
@@ -102,11 +115,14 @@ static std::string findWebPage (const std::string& host, const std::string& path
     for (; ! parts.empty(); parts.pop_back())
         if (auto page = readWebFile (host, parts, ".html"))
             return withSharedParts (std::move (*page));
-    if (auto page = readWebFile ("web.tarnwick.test", { "notfound.html" }); page && path.find ('.') == std::string::npos)
-        return withSharedParts (std::move (*page));
+
+    const bool wantsPage = path.find ('.') == std::string::npos;         // and no picture or script
+    if (auto notFound = wantsPage ? readWebFile ("web.tarnwick.test", { "notfound.html" }) : std::nullopt)
+        return withSharedParts (std::move (*notFound));
     throw std::runtime_error ("no such address");
 }
 
+// What a simulated website answers: a picture check, the address of a film, the figures of a page, or a file.
 static std::string answerGet (Library& library, const std::string& host, const std::string& address)
 {
     const auto question = address.find ('?');
@@ -117,8 +133,9 @@ static std::string answerGet (Library& library, const std::string& host, const s
         return digitsPicture (library.codes.makePicture (runtime::fieldOf (fields, "phone")));
     if (path == "/api/getVideo")
         return json::Object { { "data", json::Array().add (json::Object { { "url", "https://" + host + "/films/lesson.webm" } }) } }.text();
-    if (path.starts_with ("/figures/"))
-        return answerFigures (library, path.substr (9), fields);
+    constexpr std::string_view figures = "/figures/";
+    if (path.starts_with (figures))
+        return answerFigures (library, path.substr (figures.size()), fields);
     return findWebPage (host, path, runtime::fieldOf (fields, "kind"));
 }
 }

@@ -20,20 +20,30 @@ struct Kind { const char *node, *name; double likelihood, largestPart; };       
 constexpr Kind kinds[] { { "gongmu", "公募基金", 0.35, 0.12 }, { "simu", "私募基金", 0.15, 0.05 }, { "qfii", "QFII", 0.08, 0.04 },
                          { "baoxian", "保险", 0.10, 0.06 }, { "shebao", "社保基金", 0.12, 0.05 } };
 
-// The number of the latest quarter whose holdings are published. The first one of the year 0 is 1.
+// The latest quarter whose holdings are published. Quarters are numbered through all years: the first one of the year 0 is 1.
 int publishedQuarter (int64_t time) { return market::monthNumber (time - publishedAfter * market::secondsPerDay) / 3; }
-int64_t endOf (int quarter) { return market::timeOfDate (3 * quarter / 12, 3 * quarter % 12 + 1, 1); }       // the midnight after it
 
-// The part of a share that one kind of institution holds at the end of a quarter: 0 for most.
-double heldPart (Library& library, const std::string& code, size_t kind, int quarter)
+// The midnight after the last day of a quarter.
+int64_t endOf (int quarter)
 {
-    const auto key = market::mix (market::hashText (code), library.settings.market.seed, 0x6a63 + kind);
-    if (market::unitOf (key) >= kinds[kind].likelihood || ! library.exchange.wasListed (code, endOf (quarter) - 1))
-        return 0;
-    const auto change = market::mix (key, static_cast<uint64_t> (quarter));
-    return kinds[kind].largestPart * (0.05 + 0.75 * market::unitOf (market::mix (key, 1)) + 0.2 * market::unitOf (change));
+    const int monthsBefore = 3 * quarter;                // since the year 0
+    return market::timeOfDate (monthsBefore / 12, monthsBefore % 12 + 1, 1);
 }
 
+// The part of a share that one kind of institution holds at the end of a quarter: 0 for most shares. It is made up from random numbers
+// that are always the same for a share, a kind and a quarter. Most of it stays from quarter to quarter, and a fifth changes.
+double heldPart (Library& library, const std::string& code, size_t kind, int quarter)
+{
+    constexpr uint64_t institutions = 0x6a63;            // keeps these random numbers apart from others of the share
+    const auto key = market::mix (market::hashText (code), library.settings.market.seed, institutions + kind);
+    const bool isHeld = market::unitOf (key) < kinds[kind].likelihood && library.exchange.wasListed (code, endOf (quarter) - 1);
+    if (! isHeld)
+        return 0;
+    const double lasting = market::unitOf (market::mix (key, 1)), changing = market::unitOf (market::mix (key, static_cast<uint64_t> (quarter)));
+    return kinds[kind].largestPart * (0.05 + 0.75 * lasting + 0.2 * changing);
+}
+
+// All shares that one kind of institution holds, by the latest published quarter.
 std::vector<PoolItem> holdings (Library& library, int64_t time, size_t kind)
 {
     const int quarter = publishedQuarter (time);
@@ -65,31 +75,35 @@ std::array<Pool, 5> pools { {
 } };
 }
 
+// Who holds a share at the end of the latest published quarter, and how that has changed since the quarter before.
 Holders holdersOf (Library& library, const std::string& code)
 {
-    const int quarter = publishedQuarter (pools[0].stamp (library) / 1000);
+    const auto lastComputed = pools[0].stamp (library) / 1000;           // all kinds are computed at the same time
+    const int quarter = publishedQuarter (lastComputed);
     Holders holders { .year = (quarter - 1) / 4, .quarter = (quarter - 1) % 4 + 1, .list = {} };
     for (size_t kind = 0; kind < std::size (kinds); ++kind)
         if (const double now = heldPart (library, code, kind, quarter); now > 0)
             holders.list.push_back ({ kinds[kind].name, 100 * now, 100 * (now - heldPart (library, code, kind, quarter - 1)) });
 
     const auto northbound = library.exchange.figures().northbound (code);
-    const auto heldBefore = [&] (int64_t time)
+    const auto northboundPercentBefore = [&] (int64_t time)
     {
         const auto day = std::ranges::lower_bound (northbound, time, {}, &market::DayHolding::day);
         return day == northbound.begin() ? 0 : std::prev (day)->percent;
     };
-    if (const double now = heldBefore (endOf (quarter)); now > 0)
-        holders.list.push_back ({ "北向资金", now, now - heldBefore (endOf (quarter - 1)) });
+    if (const double now = northboundPercentBefore (endOf (quarter)); now > 0)
+        holders.list.push_back ({ "北向资金", now, now - northboundPercentBefore (endOf (quarter - 1)) });
     return holders;
 }
 }
 
 using namespace service;
 
+// Of the shares that one kind of institution holds, those with the signal of an indicator.
 void jgcc::getResult (PositionType type, const std::string& signal, JsonCallback callback)
 {
     const auto kind = static_cast<size_t> (type);
+    // The record of calls shows the signal decoded, for people. The pool decodes it itself.
     answer ("jgcc::getResult", { std::to_string (kind), runtime::decoded (signal) }, std::move (callback), [=] (Library& library)
     {
         return kind < pools.size() ? pools[kind].answer (library, signal) : refusal (404, "没有这个榜单");

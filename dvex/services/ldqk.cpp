@@ -6,14 +6,15 @@
 
 namespace
 {
-// New results every five minutes of the exchange's clock.
 void watch (service::Library& library, const service::Arguments&, service::Look);
 service::Family updates { "ldqk", watch };
 
+// Tells a subscriber every five minutes during trade that there are new results. The last ones come when trade has just ended.
 void watch (service::Library& library, const service::Arguments& arguments, service::Look look)
 {
     const auto& exchange = library.exchange;
-    if (look.hasNew (5 * 60) && (exchange.isTrading (look.before) || exchange.isTrading (look.now)))
+    constexpr int64_t fiveMinutes = 5 * 60;
+    if (look.hasNew (fiveMinutes) && (exchange.isTrading (look.before) || exchange.isTrading (look.now)))
         updates.push (arguments, service::node ("/ldqk/zijin_bs", std::to_string (look.now * 1000)));
 }
 
@@ -23,6 +24,7 @@ json::Value toJson (const market::DayFlags& entry)
 }
 }
 
+// Who bought a share on each past day.
 void ldqk::getHistoryResult (const std::string& code, JsonCallback callback)
 {
     service::answer ("ldqk::getHistoryResult", { code }, std::move (callback), [=] (service::Library& library)
@@ -31,12 +33,14 @@ void ldqk::getHistoryResult (const std::string& code, JsonCallback callback)
     });
 }
 
+// Who bought a share by the newest results. An empty answer: there are none.
 void ldqk::getNewestResult (const std::string& code, JsonCallback callback)
 {
     service::answer ("ldqk::getNewestResult", { code }, std::move (callback), [=] (service::Library& library)
     {
         const auto entry = library.exchange.figures().newestRotation (code);
-        return service::dataAnswer (entry.day == 0 ? json::Value (json::Object()) : toJson (entry));
+        const bool hasResult = entry.day != 0;
+        return service::dataAnswer (hasResult ? toJson (entry) : json::Value (json::Object()));
     });
 }
 

@@ -21,13 +21,16 @@ Pool margin { "LrclStockPool", [] (Library& library, int64_t time)
     {
         auto days = exchange.figures().marginTrading (code, 45);             // enough for 30 up to that time
         std::erase_if (days, [=] (const auto& day) { return day.day + market::secondsPerDay > time; });          // figures appear the next morning
-        if (days.size() < 30 || ! std::all_of (days.end() - 3, days.end(), [] (const auto& day) { return day.netBuying > 0; }))
+        const auto isBought = [] (const auto& day) { return day.netBuying > 0; };
+        if (days.size() < 30 || ! std::all_of (days.end() - 3, days.end(), isBought))
             continue;
         const auto bars = exchange.dayBars (code, 20, time, market::Adjustment::forward);
-        if (bars.size() < 20 || market::averageClose (bars, 1) <= market::averageClose (bars, 20))
+        const double close = market::averageClose (bars, 1);             // rounded as the average is
+        const bool isRising = bars.size() >= 20 && close > market::averageClose (bars, 20);
+        if (! isRising)
             continue;
 
-        const auto bought = [&] (int count)
+        const auto boughtInDays = [&] (int count)
         {
             double total = 0;
             for (auto day = days.end() - count; day != days.end(); ++day)
@@ -36,10 +39,11 @@ Pool margin { "LrclStockPool", [] (Library& library, int64_t time)
         };
         const auto traded = std::ranges::find (bars, days.back().day, &v1::HisQuote::time);
         const double amount = traded != bars.end() ? traded->amount : 0;
-        items.push_back ({ code, json::Object { { "marketCode", code }, { "netMarginTradingSellAmt", bought (1) },
-                                                { "marginTradingSellAmtRatio", amount > 0 ? std::round (10000 * bought (1) / amount) / 100 : 0.0 },
-                                                { "netMarginTradingSellAmt5", bought (5) }, { "netMarginTradingSellAmt10", bought (10) },
-                                                { "netMarginTradingSellAmt20", bought (20) }, { "netMarginTradingSellAmt30", bought (30) } } });
+        const double percentOfTrade = amount > 0 ? std::round (10000 * boughtInDays (1) / amount) / 100 : 0.0;
+        items.push_back ({ code, json::Object {
+            { "marketCode", code }, { "netMarginTradingSellAmt", boughtInDays (1) }, { "marginTradingSellAmtRatio", percentOfTrade },
+            { "netMarginTradingSellAmt5", boughtInDays (5) }, { "netMarginTradingSellAmt10", boughtInDays (10) },
+            { "netMarginTradingSellAmt20", boughtInDays (20) }, { "netMarginTradingSellAmt30", boughtInDays (30) } } });
     }
     return items;
 } };
@@ -48,8 +52,10 @@ Pool margin { "LrclStockPool", [] (Library& library, int64_t time)
 
 using namespace service;
 
+// Of the rising shares that investors buy on credit, those with the signal of an indicator.
 void lrcl::getResult (const std::string& signal, JsonCallback callback)
 {
+    // The record of calls shows the signal decoded, for people. The pool decodes it itself.
     answer ("lrcl::getResult", { runtime::decoded (signal) }, std::move (callback), [=] (Library& library)
     {
         return dataAnswer (margin.choose (library, signal));

@@ -9,6 +9,7 @@ namespace service
 {
 static const json::Value done = json::Object { { "done", true } };
 
+// Clock, connection and user, how many subscriptions there are of each kind, and the latest calls.
 static json::Value status (Library& library, const Arguments&)
 {
     std::map<std::string, std::map<std::string, int>> counts;
@@ -41,6 +42,7 @@ static json::Value showBlock (const v1::stBlock& block)
                           { "count", block.members.size() }, { "members", json::Array (block.members) } };
 }
 
+// All that the exchange knows of a security, or the members of a block.
 static json::Value show (Library& library, const Arguments& words)
 {
     const auto& exchange = library.exchange;
@@ -48,14 +50,15 @@ static json::Value show (Library& library, const Arguments& words)
     const auto* block = exchange.findBlock (words[0]);
     if (security == nullptr && block == nullptr)
         throw CommandError ("Nobody knows " + words[0]);
-    if (security == nullptr)
+    if (security == nullptr)                             // many blocks have no quote, and so aren't securities
         return showBlock (*block);
 
     const auto moment = exchange.moment (security->code);
     const auto& quote = moment.quote;
     const auto& flows = moment.flows;
     json::Array bids, asks, blocks;
-    for (int i = 0; i < 5; ++i)
+    constexpr int pricesOnEachSide = 5;
+    for (int i = 0; i < pricesOnEachSide; ++i)
     {
         bids.add (json::Array (std::vector<double> { moment.orders.bid[i], static_cast<double> (moment.orders.bidVolume[i]) }));
         asks.add (json::Array (std::vector<double> { moment.orders.ask[i], static_cast<double> (moment.orders.askVolume[i]) }));
@@ -103,6 +106,7 @@ static json::Value show (Library& library, const Arguments& words)
     return result;
 }
 
+// Ends subscriptions as a server does, by the name of their kind and, if given, by what was subscribed. "all" is every kind.
 static json::Value end (Library& library, const Arguments& words)
 {
     const auto& name = words[0];
@@ -112,7 +116,8 @@ static json::Value end (Library& library, const Arguments& words)
     {
         const bool hasName = name == "all" || registration->kind == name || registration->kind.starts_with (name + "::");
         const bool hasLabel = label.empty() || registration->label == label || registration->label.starts_with (label + " ");
-        if (hasName && hasLabel && registration->kind != "monitor" && ! registration->ended)
+        const bool isSubscription = registration->kind != "monitor";     // a monitor tells the program whether it is connected
+        if (hasName && hasLabel && isSubscription && ! registration->ended)
         {
             registration->end();
             ++count;
@@ -123,8 +128,10 @@ static json::Value end (Library& library, const Arguments& words)
     return json::Object { { "ended", count } };
 }
 
+// Plans what happens to the next answers of a call: they come late, fail, are empty, or are replaced by another text.
 static json::Value next (Library& library, const Arguments& words)
 {
+    constexpr auto unreadable = "{\"code\":200,\"data\":[{\"\xff\x01";
     runtime::Outcome outcome;
     int64_t times = 1;
     for (const auto& [option, value] : options (words, 1))
@@ -133,7 +140,7 @@ static json::Value next (Library& library, const Arguments& words)
         else if (option == "times")   times = numberFrom (value, "times");
         else if (option == "fail")    outcome.kind = runtime::Outcome::Kind::failed;
         else if (option == "empty")   outcome.kind = runtime::Outcome::Kind::empty;
-        else if (option == "garbage") outcome = { runtime::Outcome::Kind::replaced, "{\"code\":200,\"data\":[{\"\xff\x01", outcome.delay };
+        else if (option == "garbage") outcome = { runtime::Outcome::Kind::replaced, unreadable, outcome.delay };
         else if (option == "json")    outcome = { runtime::Outcome::Kind::replaced, value, outcome.delay };
         else throw CommandError ("Unknown: " + option);
     }
@@ -141,12 +148,14 @@ static json::Value next (Library& library, const Arguments& words)
     return done;
 }
 
+// Sends the last word to the subscribers of a family: to all, or only to those who subscribed with the arguments in between.
 static json::Value push (Library&, const Arguments& words)
 {
     for (auto* family : Family::all())
         if (family->name == words[0])
         {
-            if (words.size() == 2)
+            const bool hasArguments = words.size() > 2;
+            if (! hasArguments)
                 family->pushToAll (words.back());
             else
                 family->push ({ words.begin() + 1, words.end() - 1 }, words.back());
@@ -155,6 +164,7 @@ static json::Value push (Library&, const Arguments& words)
     throw CommandError ("There is no family " + words[0]);
 }
 
+// Makes a trade: code, price and perhaps a volume.
 static json::Value trade (Library& library, const Arguments& words)
 {
     double price = 0;
@@ -168,6 +178,7 @@ static json::Value trade (Library& library, const Arguments& words)
     return done;
 }
 
+// Moves the exchange's clock to the next trading day or to a time, which may be followed by a new speed.
 static json::Value clock (Library& library, const Arguments& words)
 {
     auto& exchange = library.exchange;
@@ -175,15 +186,16 @@ static json::Value clock (Library& library, const Arguments& words)
         exchange.nextDay();
     else
     {
-        const bool twoWords = words.size() > 1 && words[1].find (':') != std::string::npos;
-        const auto time = market::parseTime (twoWords ? words[0] + " " + words[1] : words[0]);
+        const bool hasTimeOfDay = words.size() > 1 && words[1].find (':') != std::string::npos;
+        const auto time = market::parseTime (hasTimeOfDay ? words[0] + " " + words[1] : words[0]);
         if (time == 0)
             throw CommandError ("A time, please: 2024-05-10 10:30:00");
         if (time < exchange.now())
             throw CommandError ("The clock only goes forward; it is " + market::timeText (exchange.now()));
         std::optional<double> speed;
-        if (const size_t place = twoWords ? 2 : 1; words.size() > place)
-            speed = static_cast<double> (std::clamp<int64_t> (numberFrom (words[place], "The speed"), 0, 100'000));
+        const size_t speedWord = hasTimeOfDay ? 2 : 1;
+        if (words.size() > speedWord)
+            speed = static_cast<double> (std::clamp<int64_t> (numberFrom (words[speedWord], "The speed"), 0, 100'000));
         exchange.moveClock (time, speed);
     }
     library.registrations.checkAllAtOnce();

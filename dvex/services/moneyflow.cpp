@@ -14,6 +14,7 @@ using service::Library;
 // The figures of a row by their names, to be sorted by one of them.
 struct Row { std::string code; std::vector<std::pair<const char*, double>> figures; };
 
+// Sorts rows by the figure of that name. Rows without this figure come last, and equal ones follow their codes.
 void sortBy (std::vector<Row>& rows, const std::string& key, bool descending)
 {
     if (rows.empty())
@@ -26,15 +27,19 @@ void sortBy (std::vector<Row>& rows, const std::string& key, bool descending)
         throw std::runtime_error ("no figure is called " + key);
     std::sort (rows.begin(), rows.end(), [&] (const Row& a, const Row& b)
     {
-        const double x = a.figures[column].second, y = b.figures[column].second;
-        if (std::isnan (x) != std::isnan (y))
-            return std::isnan (y);
-        return x != y && ! std::isnan (x) ? (x > y) == descending : a.code < b.code;
+        const double figureA = a.figures[column].second, figureB = b.figures[column].second;
+        const bool isKnownA = ! std::isnan (figureA), isKnownB = ! std::isnan (figureB);
+        if (isKnownA != isKnownB)
+            return isKnownA;
+        if (! isKnownA || figureA == figureB)
+            return a.code < b.code;
+        return descending ? figureA > figureB : figureA < figureB;
     });
 }
 
 double percentOf (double part, double whole) { return whole > 0 ? std::round (10000 * part / whole) / 100 : 0; }
 
+// Margin trading by the names that the program knows. Despite its name, "marginTradingSellAmt" is what investors bought on credit.
 std::vector<std::pair<const char*, double>> named (const market::MarginFigures& figures)
 {
     return { { "marginTradingBalance", figures.balance }, { "marginTradingSellAmt", figures.bought }, { "marginTradingPayAmt", figures.repaid },
@@ -46,7 +51,7 @@ std::vector<std::pair<const char*, double>> named (const market::MarginFigures& 
              { "shortSellingSellVolRatio", percentOf (figures.netSold(), figures.volume) } };
 }
 
-// Members of a list: shares have figures of their own, sectors the sums of their shares.
+// A row for each share or sector with its margin trading. The figures of a sector are the sums of its shares.
 std::vector<Row> marginRows (const market::Exchange& exchange, const std::vector<std::string>& codes)
 {
     std::map<std::string_view, std::optional<market::MarginFigures>> ofShares;          // computed once each, as a share is in several sectors
@@ -79,6 +84,7 @@ std::vector<Row> marginRows (const market::Exchange& exchange, const std::vector
 }
 }
 
+// What large investors bought more than they sold between two days, for each share or sector.
 void dvex::QZdata_getFundFlow (const std::string& start, const std::string& end, SecType type, JsonCallback callback)
 {
     service::answer ("dvex::QZdata_getFundFlow", { start, end, std::to_string (static_cast<int> (type)) },
@@ -95,16 +101,18 @@ void dvex::QZdata_getFundFlow (const std::string& start, const std::string& end,
     });
 }
 
+// Ranks the shares or sectors of a list by a figure of margin trading.
 void dvex::QZdata_getMTSSRank (const std::string& listId, const std::string& memberBlock, const std::string& key, bool descending,
                                JsonCallback callback)
 {
     service::answer ("dvex::QZdata_getMTSSRank", { listId, memberBlock, key, descending ? "descending" : "ascending" },
                      std::move (callback), [=] (Library& library)
     {
+        // The program asks for a whole list, or for one sector of the list. Then it leaves out the letters QZ that the sector's code begins with.
         const auto& exchange = library.exchange;
         const auto* list = exchange.findBlock (memberBlock.empty() ? listId : memberBlock);
         if (list == nullptr)
-            list = exchange.findBlock ("QZ" + memberBlock);              // a sector's code comes without its first two letters
+            list = exchange.findBlock ("QZ" + memberBlock);
         if (list == nullptr)
             throw std::runtime_error ("there is no such list");
         auto rows = marginRows (exchange, list->members);
@@ -122,12 +130,14 @@ void dvex::QZdata_getMTSSRank (const std::string& listId, const std::string& mem
     });
 }
 
+// Ranks shares by what northbound investors hold or have bought.
 void dvex::QZdata_getGeGuJiHui (const std::string& key, bool ascending, JsonCallback callback)
 {
     service::answer ("dvex::QZdata_getGeGuJiHui", { key, ascending ? "ascending" : "descending" }, std::move (callback), [=] (Library& library)
     {
+        constexpr auto sharesOpenToNorthbound = "qz_1_sec_10";           // 沪深股通
         std::vector<Row> rows;
-        for (const auto& code : library.exchange.findBlock ("qz_1_sec_10")->members)             // 沪深股通
+        for (const auto& code : library.exchange.findBlock (sharesOpenToNorthbound)->members)
             if (const auto held = library.exchange.figures().newestHolding (code))
                 rows.push_back ({ code, { { "ccass_holding", held->shares }, { "net_buy_vol", held->bought },
                                           { "holding_ratio", held->ratio }, { "holding_ratio2", held->ratioOfAll },
