@@ -23,8 +23,10 @@ constexpr int daysOfBackground = 250;
 //----------------------------------------------------------------------------------------------------------------------
 FigureTable::Row rowOf (const market::Exchange& exchange, const std::string& code, std::vector<json::Value> cells, std::string reason = {});
 inline FigureTable::Row plainRow (std::vector<json::Value> cells) { return { {}, {}, {}, std::move (cells) }; }         // belongs to no security
-inline json::Value known (double value) { return std::isfinite (value) ? json::Value (value) : noValue(); }
-inline json::Value knownIf (bool isKnown, double value) { return isKnown ? known (value) : noValue(); }
+// The cell for a figure. It is null if the figure isn't finite, which stands for an unknown one.
+inline json::Value orNull (double value) { return std::isfinite (value) ? json::Value (value) : noValue(); }
+// The cell for a figure, or null if the figure isn't known.
+inline json::Value valueIf (bool isKnown, double value) { return isKnown ? orNull (value) : noValue(); }
 
 template <typename Each> std::vector<std::string> codesOf (const std::vector<Each>& list)            // of shares, or what belongs to one
 {
@@ -63,9 +65,9 @@ class Afterwards
 {
 public:
     Afterwards (const market::Exchange& exchange, const std::string& code, int days = daysOfBackground);
-    double next (int64_t day) const { return change (day, 1); }                  // on the trading day after it
-    double within5Days (int64_t day) const { return change (day, 5); }
-    double untilNow (int64_t time) const;                // from the first close after that time; NaN also without trade since then
+    double changeOnNextDay (int64_t day) const { return change (day, 1); }
+    double changeWithin5Days (int64_t day) const { return change (day, 5); }
+    double changeUntilNow (int64_t time) const;          // from the first close after that time; NaN also without trade since then
 
 private:
     double change (int64_t day, size_t later) const;

@@ -6,6 +6,7 @@
 
 namespace service
 {
+// The quotes of the shares that were traded on this day.
 static std::vector<v1::Dyna> tradedOn (const market::Exchange& exchange, std::span<const std::string> codes, int64_t day)
 {
     auto quotes = exchange.quotesOn (codes, day);
@@ -44,17 +45,19 @@ double Sector::mainNet5Days() const
     return sum;
 }
 
+// A sector's bars until the day of these shares, and how its shares did on that day.
 static Sector readSector (const SharesOfDay& shares, const v1::stBlock& block, size_t days)
 {
     const auto end = shares.day + market::secondsPerDay;
     Sector sector { .block = &block };
-    sector.bars = shares.exchange.dayBars (block.code, days + 1, end);
+    sector.bars = shares.exchange.dayBars (block.code, days + 1, end);          // the first is only compared with
     for (const auto& code : block.members)
     {
         const auto* quote = shares.find (code);
         if (quote == nullptr)
             continue;
         sector.traded.push_back (quote);
+        // What an example share did depends on the day on which the exchange was started. So figures of the market leave it out.
         if (shares.exchange.isExample (code))
             continue;
         sector.rising += quote->changePercent > 0;
@@ -67,11 +70,12 @@ std::vector<Sector> readSectors (const SharesOfDay& shares, v1::eBlockType type,
 {
     const auto blocks = shares.exchange.blocksOfType (type);
     std::vector<Sector> sectors (blocks.size());
-    // In turns, as some have a hundred times as many members as others.
+    // Some sectors have a hundred times as many members as others. So each thread takes the next sector when it has finished one.
     market::inTurns (blocks.size(), [&] (size_t i) { sectors[i] = readSector (shares, *blocks[i], days); });
     return sectors;
 }
 
+// The tiles of a heat map: coloured by the change of a sector, and as large as its turnover.
 json::Array heatMapOf (const std::vector<Sector>& sectors)
 {
     json::Array tiles;

@@ -128,7 +128,7 @@ double Afterwards::change (int64_t day, size_t later) const
     return bar + later < bars.size() ? 100 * (bars[bar + later].close / bars[bar].close - 1) : std::nan ("");
 }
 
-double Afterwards::untilNow (int64_t time) const
+double Afterwards::changeUntilNow (int64_t time) const
 {
     const auto bar = std::ranges::find_if (bars, [time] (const v1::HisQuote& each) { return each.time + market::clock_times::close >= time; });
     return bar != bars.end() && std::next (bar) != bars.end() ? 100 * (bars.back().close / bar->close - 1) : std::nan ("");

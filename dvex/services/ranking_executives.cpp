@@ -25,6 +25,7 @@ std::vector<ExecutiveTrade> tradesWhere (const std::vector<ExecutiveTrade>& trad
     return selected;
 }
 
+// How much money the executives of each company moved, by the company's code.
 std::map<std::string, double> sumsOfCompanies (const std::vector<ExecutiveTrade>& trades)
 {
     std::map<std::string, double> sums;
@@ -33,6 +34,7 @@ std::map<std::string, double> sumsOfCompanies (const std::vector<ExecutiveTrade>
     return sums;
 }
 
+// The sum of these trades, with the number of companies and trades.
 FigureTable::Fact factOfAll (const char* title, const std::vector<ExecutiveTrade>& trades)
 {
     double sum = 0;
@@ -42,6 +44,7 @@ FigureTable::Fact factOfAll (const char* title, const std::vector<ExecutiveTrade
     return moneyFact (title, sum, std::to_string (companies) + "家公司，" + std::to_string (trades.size()) + "笔");
 }
 
+// The company whose executives moved most money.
 FigureTable::Fact factOfLargest (const char* title, const Exchange& exchange, const std::vector<ExecutiveTrade>& trades)
 {
     const auto companies = sumsOfCompanies (trades);
@@ -50,6 +53,7 @@ FigureTable::Fact factOfLargest (const char* title, const Exchange& exchange, co
     return shareFact (exchange, title, code, moneyText (money));
 }
 
+// What executives bought and sold on each trading day from `start` until today.
 std::vector<DayMoney> sumsOfDays (const Exchange& exchange, const std::vector<ExecutiveTrade>& trades, int64_t start)
 {
     std::vector<DayMoney> days;
@@ -58,7 +62,8 @@ std::vector<DayMoney> sumsOfDays (const Exchange& exchange, const std::vector<Ex
     for (const auto& trade : trades)
     {
         auto& day = *std::ranges::find (days, trade.day, &DayMoney::day);
-        (trade.shares > 0 ? day.bought : day.sold) += std::abs (moneyOf (trade));
+        double& sum = isPurchase (trade) ? day.bought : day.sold;
+        sum += std::abs (moneyOf (trade));
     }
     return days;
 }
@@ -70,11 +75,11 @@ void addRows (const Exchange& exchange, const std::vector<ExecutiveTrade>& trade
     for (const auto& trade : trades | std::views::take (longestTable))
     {
         const double part = 100 * std::abs (trade.shares) / exchange.moment (trade.code).quote.totalShares;
-        const double since = Afterwards (exchange, trade.code, daysCounted).untilNow (trade.day);
+        const double changeSince = Afterwards (exchange, trade.code, daysCounted).changeUntilNow (trade.day);
         const auto reason = dayText (trade.day) + "，" + trade.post + trade.name + (isPurchase (trade) ? "增持" : "减持") + "的股份占总股本"
                           + market::smallPartText (part) + "。";
         table.rows.push_back (rowOf (exchange, trade.code, { market::dateText (trade.day), trade.name, trade.post, trade.shares, trade.price,
-                                                             moneyOf (trade), known (since) }, reason));
+                                                             moneyOf (trade), orNull (changeSince) }, reason));
     }
 }
 
@@ -116,6 +121,7 @@ void rankExecutives (Library& library, const std::string& kind, FigureTable& tab
         listNewest (exchange, trades, table);
 }
 
+// A table for a share's page: what the company's executives traded within a year, and how the price moved afterwards.
 Background backgroundOfExecutives (Library& library, const std::string& code)
 {
     constexpr size_t shown = 12;
@@ -132,8 +138,8 @@ Background backgroundOfExecutives (Library& library, const std::string& code)
     table.title = "近一年" + std::to_string (trades.size()) + "笔，合计" + (sum > 0 ? "净增持" : "净减持") + moneyText (sum);
     table.columns = { { "日期" }, { "姓名" }, { "金额", Kind::money }, { "5日后", Kind::percent }, { "至今", Kind::percent } };
     for (const auto& trade : trades | std::views::take (shown))
-        table.rows.push_back (plainRow ({ market::dateText (trade.day), trade.name, moneyOf (trade), known (afterwards.within5Days (trade.day)),
-                                          known (afterwards.untilNow (trade.day)) }));
+        table.rows.push_back (plainRow ({ market::dateText (trade.day), trade.name, moneyOf (trade),
+                                          orNull (afterwards.changeWithin5Days (trade.day)), orNull (afterwards.changeUntilNow (trade.day)) }));
     return { table };
 }
 }

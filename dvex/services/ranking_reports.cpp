@@ -14,29 +14,38 @@ namespace
 {
 using market::Article;
 
-// At least as many as the table shows. Day by day, as the rest of the year isn't needed.
+// At least as many research papers as the table shows, the newest first. They are read day by day, until there are enough.
 std::vector<Article> newestPapers (const market::Articles& articles, int64_t until)
 {
     constexpr int daysLookedBack = 365;
     std::vector<Article> papers;
-    for (int64_t end = until + 1; papers.size() < longestTable && end > until - daysLookedBack * market::secondsPerDay; end -= market::secondsPerDay)
-        std::ranges::move (articles.between (market::Subject::research, end - market::secondsPerDay, end), std::back_inserter (papers));
+    const int64_t earliest = until - daysLookedBack * market::secondsPerDay;
+    int64_t end = until + 1;
+    while (papers.size() < longestTable && end > earliest)
+    {
+        const int64_t begin = end - market::secondsPerDay;
+        std::ranges::move (articles.between (market::Subject::research, begin, end), std::back_inserter (papers));
+        end = begin;
+    }
     return papers;
 }
 
-// "增持→买入" for a paper that rates its company higher than the one before did, else nothing.
-std::string raiseOf (const Library& library, const Article& paper)
+// Both ratings, as in "增持→买入", if a paper rates its company higher than the paper before. Otherwise an empty text.
+std::string raisedRatingOf (const Library& library, const Article& paper)
 {
-    const auto former = library.articles.formerPaper (paper.code, paper.time);
-    if (former == 0)
+    const auto formerTime = library.articles.formerPaper (paper.code, paper.time);
+    const bool isFirstPaper = formerTime == 0;
+    if (isFirstPaper)
         return {};
-    const market::AnalystView before (library.exchange, paper.code, former), now (library.exchange, paper.code, paper.time);
+    const market::AnalystView before (library.exchange, paper.code, formerTime), now (library.exchange, paper.code, paper.time);
     if (! before.hasReport() || now.rating() <= before.rating())
         return {};
     return std::string (nameOf (before.rating())) + "→" + nameOf (now.rating());
 }
 
-struct Raise { Article paper; std::string ratings; };
+struct Raise { Article paper; std::string ratings; };    // ratings: "增持→买入"
+
+// The papers of the last 60 days that rate their company higher than the paper before.
 std::vector<Raise> newestRaises (const Library& library, int64_t until)
 {
     constexpr int daysLookedBack = 60;
@@ -45,24 +54,25 @@ std::vector<Raise> newestRaises (const Library& library, int64_t until)
     market::inParts (papers.size(), [&] (size_t, size_t first, size_t last)
     {
         for (size_t i = first; i < last; ++i)
-            raises[i] = { papers[i], raiseOf (library, papers[i]) };
+            raises[i] = { papers[i], raisedRatingOf (library, papers[i]) };
     });
     std::erase_if (raises, [] (const Raise& raise) { return raise.ratings.empty(); });
     return raises;
 }
 
+// How each paper's share moved since the paper was published, in percent; NaN: it wasn't traded since.
 std::vector<double> changesSince (const market::Exchange& exchange, const std::vector<Article>& papers)
 {
     std::vector<double> changes (papers.size());
     market::inParts (papers.size(), [&] (size_t, size_t first, size_t last)
     {
         for (size_t i = first; i < last; ++i)
-            changes[i] = Afterwards (exchange, papers[i].code).untilNow (papers[i].time);
+            changes[i] = Afterwards (exchange, papers[i].code).changeUntilNow (papers[i].time);
     });
     return changes;
 }
 
-// What became of their shares, and who or what stands out.
+// Adds the house with the most papers, how the shares moved since, and the company with the most papers. `changes` has no NaN.
 void addFacts (const market::Exchange& exchange, const std::vector<Article>& papers, const std::vector<double>& changes, FigureTable& table)
 {
     if (papers.empty())
@@ -82,10 +92,12 @@ void addFacts (const market::Exchange& exchange, const std::vector<Article>& pap
 }
 }
 
+// Lists research papers: the first ones on a company (kind yb_first), those that raise a rating (yb_up), or the newest.
 void rankReports (Library& library, const std::string& kind, FigureTable& table)
 {
     const auto& exchange = library.exchange;
-    const auto time = kind == "sd_reports" ? exchange.now() : Pool::find ("YanBaoCeLue")->stamp (library) / 1000;   // 研报策略 says when it was computed
+    // 研报策略 is computed from time to time and shows the papers until then. The page sd_reports shows those until now.
+    const auto time = kind == "sd_reports" ? exchange.now() : Pool::find ("YanBaoCeLue")->stamp (library) / 1000;
     const char* title = "研报";
     std::vector<Article> papers;
     std::vector<std::string> ratings;                    // "增持→买入", where the table is of those that were raised
@@ -114,7 +126,7 @@ void rankReports (Library& library, const std::string& kind, FigureTable& table)
     for (size_t i = 0; i < papers.size(); ++i)
     {
         const auto& paper = papers[i];
-        std::vector<json::Value> cells { titleWithoutName (paper), paper.source, paper.author, market::dateText (paper.time), known (changes[i]) };
+        std::vector<json::Value> cells { titleWithoutName (paper), paper.source, paper.author, market::dateText (paper.time), orNull (changes[i]) };
         if (! ratings.empty())
             cells.insert (cells.begin(), ratings[i]);
         table.rows.push_back ({ paper.code, paper.name, paper.link, std::move (cells) });
@@ -128,6 +140,7 @@ void rankReports (Library& library, const std::string& kind, FigureTable& table)
     table.picture = pictureOfMoves ("研报发布后至今的涨跌", changes);
 }
 
+// A table for a share's page: the research papers of a year, and how the price moved after each.
 Background backgroundOfReports (Library& library, const std::string& code)
 {
     constexpr size_t shown = 10;
@@ -139,7 +152,8 @@ Background backgroundOfReports (Library& library, const std::string& code)
     table.title = "近一年" + std::to_string (papers.size()) + "篇研报，发布后的涨跌";
     table.columns = { { "日期" }, { "机构" }, { "研究员" }, { "至今", Kind::percent } };
     for (const auto& paper : papers | std::views::take (shown))
-        table.rows.push_back (plainRow ({ market::dateText (paper.time), paper.source, paper.author, known (afterwards.untilNow (paper.time)) }));
+        table.rows.push_back (plainRow ({ market::dateText (paper.time), paper.source, paper.author,
+                                          orNull (afterwards.changeUntilNow (paper.time)) }));
     return { table };
 }
 }

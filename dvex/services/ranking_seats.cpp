@@ -16,69 +16,85 @@ using market::Exchange, market::ListedShare;
 struct Sums
 {
     double net() const { return bought - sold; }
-    double all() const { return bought + sold; }
+    double total() const { return bought + sold; }
 
     double bought = 0, sold = 0;
 };
 
-Sums sumsOf (const ListedShare& share, bool onlyInstitutions = false)
+void add (Sums& sums, const ListedShare::Seat& seat)
+{
+    if (seat.money > 0)
+        sums.bought += seat.money;
+    else
+        sums.sold += std::abs (seat.money);
+}
+
+Sums sumsOfSeats (const ListedShare& share)
 {
     Sums sums;
     for (const auto& seat : share.seats)
-        if (! onlyInstitutions || seat.name == market::institutionSeat)
-            (seat.money > 0 ? sums.bought : sums.sold) += std::abs (seat.money);
+        add (sums, seat);
     return sums;
 }
 
-// The list that all these pages speak of, and what its shares did on the next trading day, as far as that has come.
-struct Newest
+Sums sumsOfInstitutions (const ListedShare& share)
 {
-    explicit Newest (const Exchange& exchange)
+    Sums sums;
+    for (const auto& seat : share.seats)
+        if (seat.name == market::institutionSeat)
+            add (sums, seat);
+    return sums;
+}
+
+// The shares that were listed last, and how they moved on the next trading day (percent; NaN: that day hasn't come yet).
+struct NewestList
+{
+    explicit NewestList (const Exchange& exchange)
         : day (exchange.buyers().newestListedDay (exchange.now())), shares (exchange.buyers().listed (day)),
-          next (changesOn (exchange, codesOf (shares), market::dayNumber (day) + 1)) {}
+          nextDayChanges (changesOn (exchange, codesOf (shares), market::dayNumber (day) + 1)) {}
 
     std::string note() const { return dayText (day) + "收盘后公布，共" + std::to_string (shares.size()) + "只"; }
 
     const int64_t day;
     const std::vector<ListedShare> shares;
-    const std::vector<double> next;
+    const std::vector<double> nextDayChanges;
 };
 
 // "5月10日因日涨幅偏离值达7%上榜。十个席位合计净买入3.20亿，占成交12.0%；其中机构净卖出2000万。"
 std::string reasonOf (const ListedShare& share)
 {
     const auto netText = [] (double net) { return std::string (net > 0 ? "净买入" : "净卖出") + moneyText (net); };
-    const auto all = sumsOf (share), institutions = sumsOf (share, true);
+    const auto all = sumsOfSeats (share), institutions = sumsOfInstitutions (share);
     const auto part = market::fixedText (100 * std::abs (all.net()) / share.amount, 1) + "%";
     return dayText (share.day) + "因" + share.reason + "上榜。十个席位合计" + netText (all.net()) + "，占成交" + part
-         + (institutions.all() > 0 ? "；其中机构" + netText (institutions.net()) : "，没有机构席位") + "。";
+         + (institutions.total() > 0 ? "；其中机构" + netText (institutions.net()) : "，没有机构席位") + "。";
 }
 
-// The shares with the highest and the lowest net purchase.
-void addEnds (const Exchange& exchange, const std::vector<ListedShare>& shares, FigureTable& table)
+// The share that all seats together bought most of, and the share that they sold most of.
+void addMostBoughtAndSold (const Exchange& exchange, const std::vector<ListedShare>& shares, FigureTable& table)
 {
-    std::string bought, sold;                            // codes
-    double most = 0, least = 0;
+    std::string mostBought, mostSold;                    // codes
+    double highestNet = 0, lowestNet = 0;
     for (const auto& share : shares)
     {
-        const double net = sumsOf (share).net();
-        if (net > most)
+        const double net = sumsOfSeats (share).net();
+        if (net > highestNet)
         {
-            most = net;
-            bought = share.code;
+            highestNet = net;
+            mostBought = share.code;
         }
-        if (net < least)
+        if (net < lowestNet)
         {
-            least = net;
-            sold = share.code;
+            lowestNet = net;
+            mostSold = share.code;
         }
     }
-    table.facts.push_back (shareFact (exchange, "净买入最多", bought, moneyText (most)));
-    table.facts.push_back (shareFact (exchange, "净卖出最多", sold, moneyText (-least)));
+    table.facts.push_back (shareFact (exchange, "净买入最多", mostBought, moneyText (highestNet)));
+    table.facts.push_back (shareFact (exchange, "净卖出最多", mostSold, moneyText (-lowestNet)));
 }
 
-// Three of each end, as far as there are.
-json::Value pictureOfEnds (const std::string& title, std::vector<NamedMoney> list)
+// The three largest net purchases and the three largest net sales. Up to six entries are all shown.
+json::Value pictureOfMostBoughtAndSold (const std::string& title, std::vector<NamedMoney> list)
 {
     constexpr size_t shown = 3;
     std::erase_if (list, [] (const auto& each) { return each.money == 0; });
@@ -88,37 +104,39 @@ json::Value pictureOfEnds (const std::string& title, std::vector<NamedMoney> lis
     return pictureOfMoney (title, list);
 }
 
-// What became of the newest list that has seen another day.
-json::Value pictureOfNextDay (const Exchange& exchange, const Newest& newest)
+// How the shares that were listed on the last trading day but one moved on the last one.
+json::Value pictureOfNextDay (const Exchange& exchange, const NewestList& newest)
 {
-    const int next = newestTradedDay (exchange);
-    const auto day = market::midnightOf (next - 1);
-    const auto changes = day == newest.day ? newest.next : changesOn (exchange, codesOf (exchange.buyers().listed (day)), next);
-    return pictureOfMoves (dayText (day) + "上榜的股票，" + dayText (market::midnightOf (next)) + "的涨跌", changes);
+    const int lastDay = newestTradedDay (exchange);
+    const auto listedDay = market::midnightOf (lastDay - 1);
+    const auto changes = listedDay == newest.day ? newest.nextDayChanges
+                                                 : changesOn (exchange, codesOf (exchange.buyers().listed (listedDay)), lastDay);
+    return pictureOfMoves (dayText (listedDay) + "上榜的股票，" + dayText (market::midnightOf (lastDay)) + "的涨跌", changes);
 }
 }
 
 //======================================================================================================================
+// Lists the shares of the newest 龙虎榜, with what all seats and what the institutions bought on balance.
 void rankListed (Library& library, const std::string&, FigureTable& table)
 {
     const auto& exchange = library.exchange;
-    const Newest newest (exchange);
+    const NewestList newest (exchange);
     table.columns = { { "收盘价", Kind::price }, { "涨跌幅", Kind::percent }, { "成交额", Kind::number }, { "换手率", Kind::part }, { "席位净买入", Kind::money },
                       { "机构净买入", Kind::money }, { "次日涨跌", Kind::percent }, { "上榜原因" } };
     double net = 0;                                      // of all institutions
     for (size_t i = 0; i < newest.shares.size(); ++i)
     {
         const auto& share = newest.shares[i];
-        const auto institutions = sumsOf (share, true);
+        const auto institutions = sumsOfInstitutions (share);
         net += institutions.net();
-        const auto netOfInstitutions = knownIf (institutions.all() > 0, institutions.net());
-        table.rows.push_back (rowOf (exchange, share.code, { share.price, share.change, share.amount, share.turnover, sumsOf (share).net(),
-                                                             netOfInstitutions, known (newest.next[i]), share.reason }, reasonOf (share)));
+        const auto netOfInstitutions = valueIf (institutions.total() > 0, institutions.net());
+        table.rows.push_back (rowOf (exchange, share.code, { share.price, share.change, share.amount, share.turnover, sumsOfSeats (share).net(),
+                                                             netOfInstitutions, orNull (newest.nextDayChanges[i]), share.reason }, reasonOf (share)));
     }
     const auto rising = std::ranges::count_if (newest.shares, [] (const auto& share) { return share.change > 0; });
     table.facts = { { "上榜", std::to_string (newest.shares.size()) + "只", "当日上涨" + std::to_string (rising) + "只" },
                     moneyFact ("机构净买入", net, "全部机构席位") };
-    addEnds (exchange, newest.shares, table);
+    addMostBoughtAndSold (exchange, newest.shares, table);
     table.note = newest.note();
     table.picture = pictureOfNextDay (exchange, newest);
 }
@@ -126,47 +144,54 @@ void rankListed (Library& library, const std::string&, FigureTable& table)
 //======================================================================================================================
 namespace
 {
-// What a seat did on all shares of the list.
+// Which shares a seat traded, and for how much.
 struct Activity { std::set<std::string> shares; Sums sums; };
-using Houses = std::map<std::string, Activity>;          // by the seat's name; institutions hide behind a common one
+using Activities = std::map<std::string, Activity>;     // by the seat's name; institutions hide behind a common one
 
-Houses housesOf (const std::vector<ListedShare>& shares)
+Activities activitiesOf (const std::vector<ListedShare>& shares)
 {
-    Houses houses;
+    Activities activities;
     for (const auto& share : shares)
         for (const auto& seat : share.seats)
         {
-            auto& [codes, sums] = houses[seat.name];
+            auto& [codes, sums] = activities[seat.name];
             codes.insert (share.code);
-            (seat.money < 0 ? sums.sold : sums.bought) += std::abs (seat.money);
+            add (sums, seat);
         }
-    return houses;
+    return activities;
 }
 
-// The largest purchase (sign 1) or sale (-1) of one seat.
-void addLargest (const Exchange& exchange, const std::vector<ListedShare>& shares, double sign, FigureTable& table)
+// The largest purchase and the largest sale of one seat.
+void addLargestTrades (const Exchange& exchange, const std::vector<ListedShare>& shares, FigureTable& table)
 {
-    const ListedShare* largestShare = nullptr;
-    const ListedShare::Seat* largest = nullptr;
+    struct Trade { const ListedShare* share; const ListedShare::Seat* seat; };
+    std::vector<Trade> trades;
     for (const auto& share : shares)
         for (const auto& seat : share.seats)
-            if (sign * seat.money > (largest != nullptr ? sign * largest->money : 0))
-            {
-                largest = &seat;
-                largestShare = &share;
-            }
-    if (largest == nullptr)
+            trades.push_back ({ &share, &seat });
+    if (trades.empty())
         return;
-    const auto note = largest->name + " " + moneyText (largest->money);
-    table.facts.push_back (shareFact (exchange, sign > 0 ? "最大一笔买入" : "最大一笔卖出", largestShare->code, note));
+
+    const auto moneyOf = [] (const Trade& trade) { return trade.seat->money; };
+    const auto addFact = [&] (const char* title, const Trade& trade)
+    {
+        table.facts.push_back (shareFact (exchange, title, trade.share->code, trade.seat->name + " " + moneyText (moneyOf (trade))));
+    };
+    const auto& purchase = *std::ranges::max_element (trades, {}, moneyOf);
+    const auto& sale = *std::ranges::min_element (trades, {}, moneyOf);
+    if (moneyOf (purchase) > 0)
+        addFact ("最大一笔买入", purchase);
+    if (moneyOf (sale) < 0)
+        addFact ("最大一笔卖出", sale);
 }
 }
 
+// Lists each trade of a seat, that is of a broker's branch or an institution, on the newest 龙虎榜.
 void rankSeats (Library& library, const std::string&, FigureTable& table)
 {
     const auto& exchange = library.exchange;
-    const Newest newest (exchange);
-    auto houses = housesOf (newest.shares);
+    const NewestList newest (exchange);
+    auto activities = activitiesOf (newest.shares);
     table.columns = { { "营业部" }, { "方向" }, { "金额", Kind::money }, { "占成交", Kind::part }, { "涨跌幅", Kind::percent }, { "次日涨跌", Kind::percent } };
     for (size_t i = 0; i < newest.shares.size(); ++i)
     {
@@ -175,49 +200,50 @@ void rankSeats (Library& library, const std::string&, FigureTable& table)
         {
             if (seat.money == 0)
                 continue;
-            const auto& [codes, sums] = houses[seat.name];
+            const auto& [codes, sums] = activities[seat.name];
             const auto reason = seat.name + "当日上榜" + std::to_string (codes.size()) + "只股票，共买入" + moneyText (sums.bought) + "、卖出"
                               + moneyText (sums.sold) + "。";
             const double part = 100 * std::abs (seat.money) / share.amount;
             table.rows.push_back (rowOf (exchange, share.code, { seat.name, seat.money > 0 ? "买入" : "卖出", seat.money, part, share.change,
-                                                                 known (newest.next[i]) }, reason));
+                                                                 orNull (newest.nextDayChanges[i]) }, reason));
         }
     }
 
-    const auto institutions = houses.extract (market::institutionSeat);
+    const auto institutions = activities.extract (market::institutionSeat);
     if (! institutions.empty())
     {
         const auto& [codes, sums] = institutions.mapped();
         table.facts.push_back (moneyFact ("机构净买入", sums.net(), "上榜" + std::to_string (codes.size()) + "只"));
     }
-    const auto busiest = std::ranges::max_element (houses, {}, [] (const auto& house) { return house.second.shares.size(); });
-    if (busiest != houses.end())
+    const auto busiest = std::ranges::max_element (activities, {}, [] (const auto& seat) { return seat.second.shares.size(); });
+    if (busiest != activities.end())
     {
         const auto& [name, activity] = *busiest;
         table.facts.push_back ({ "最活跃的营业部", name, std::to_string (activity.shares.size()) + "只，净额" + market::signedMoney (activity.sums.net()) });
     }
-    addLargest (exchange, newest.shares, 1, table);
-    addLargest (exchange, newest.shares, -1, table);
+    addLargestTrades (exchange, newest.shares, table);
     std::vector<NamedMoney> nets;
-    for (const auto& [name, activity] : houses)
+    for (const auto& [name, activity] : activities)
         nets.push_back ({ {}, name, activity.sums.net() });
-    table.picture = pictureOfEnds ("净买入和净卖出最多的营业部", nets);
+    table.picture = pictureOfMostBoughtAndSold ("净买入和净卖出最多的营业部", nets);
     table.note = newest.note();
 }
 
 //======================================================================================================================
+// Lists the shares of the newest 龙虎榜 that institutions traded, those that they bought most of first.
 void rankInstitutions (Library& library, const std::string&, FigureTable& table)
 {
     const auto& exchange = library.exchange;
-    const Newest newest (exchange);
+    const NewestList newest (exchange);
     struct Trade { double net() const { return sums.net(); } size_t place; Sums sums; };
     std::vector<Trade> trades;
     std::vector<NamedMoney> nets;
     Sums all;
     for (size_t i = 0; i < newest.shares.size(); ++i)
     {
-        const auto sums = sumsOf (newest.shares[i], true);
-        if (! (sums.all() > 0))
+        const auto sums = sumsOfInstitutions (newest.shares[i]);
+        const bool hasInstitutions = sums.total() > 0;
+        if (! hasInstitutions)
             continue;
         const auto& code = newest.shares[i].code;
         trades.push_back ({ i, sums });
@@ -229,31 +255,31 @@ void rankInstitutions (Library& library, const std::string&, FigureTable& table)
 
     table.columns = { { "收盘价", Kind::price }, { "涨跌幅", Kind::percent }, { "机构买入", Kind::number }, { "机构卖出", Kind::number }, { "净买入", Kind::money },
                       { "占成交", Kind::part }, { "次日涨跌", Kind::percent } };
-    int followed = 0, rising = 0;                        // whether it helped to know that institutions bought
+    int boughtCount = 0, risingCount = 0;                // shares that institutions bought, and those of them that rose on the next day
     for (const auto& [place, sums] : trades)
     {
         const auto& share = newest.shares[place];
-        const double next = newest.next[place];
+        const double next = newest.nextDayChanges[place];
         table.rows.push_back (rowOf (exchange, share.code, { share.price, share.change, sums.bought, sums.sold, sums.net(),
-                                                             100 * sums.all() / share.amount, known (next) }, reasonOf (share)));
+                                                             100 * sums.total() / share.amount, orNull (next) }, reasonOf (share)));
         if (sums.net() > 0 && ! std::isnan (next))
         {
-            ++followed;
-            rising += next > 0;
+            ++boughtCount;
+            risingCount += next > 0;
         }
     }
     table.facts = { { "有机构买卖", std::to_string (trades.size()) + "只", "全部上榜" + std::to_string (newest.shares.size()) + "只" },
                     moneyFact ("机构净买入", all.net(), "买入" + moneyText (all.bought) + "，卖出" + moneyText (all.sold)) };
-    if (followed > 0)
-        table.facts.push_back ({ "机构净买入的股票次日上涨", std::to_string (rising) + "只", "共" + std::to_string (followed) + "只" });
-    table.picture = pictureOfEnds ("机构净买入和净卖出最多的股票", nets);
+    if (boughtCount > 0)
+        table.facts.push_back ({ "机构净买入的股票次日上涨", std::to_string (risingCount) + "只", "共" + std::to_string (boughtCount) + "只" });
+    table.picture = pictureOfMostBoughtAndSold ("机构净买入和净卖出最多的股票", nets);
     table.note = newest.note();
 }
 
 //======================================================================================================================
 namespace
 {
-FigureTable seatsOf (const ListedShare& share)
+FigureTable tableOfSeats (const ListedShare& share)
 {
     FigureTable table;
     table.title = dayText (share.day) + "的买卖席位";
@@ -263,19 +289,20 @@ FigureTable seatsOf (const ListedShare& share)
     return table;
 }
 
-FigureTable historyOf (const std::vector<ListedShare>& listings, const Afterwards& afterwards)
+FigureTable tableOfListings (const std::vector<ListedShare>& listings, const Afterwards& afterwards)
 {
     constexpr size_t shown = 8;
     FigureTable table;
     table.title = "近一年上榜" + std::to_string (listings.size()) + "次，之后的涨跌";
     table.columns = { { "日期" }, { "当日", Kind::percent }, { "席位净买入", Kind::money }, { "次日", Kind::percent }, { "5日后", Kind::percent } };
     for (const auto& listing : listings | std::views::take (shown))
-        table.rows.push_back (plainRow ({ market::dateText (listing.day), listing.change, sumsOf (listing).net(),
-                                          known (afterwards.next (listing.day)), known (afterwards.within5Days (listing.day)) }));
+        table.rows.push_back (plainRow ({ market::dateText (listing.day), listing.change, sumsOfSeats (listing).net(),
+                                          orNull (afterwards.changeOnNextDay (listing.day)), orNull (afterwards.changeWithin5Days (listing.day)) }));
     return table;
 }
 }
 
+// Two tables for a share's page: the seats of its latest listing, and how its price moved after each listing of the last year.
 Background backgroundOfListings (Library& library, const std::string& code)
 {
     const auto& exchange = library.exchange;
@@ -284,8 +311,9 @@ Background backgroundOfListings (Library& library, const std::string& code)
     if (listings.empty())
         return {};
     std::ranges::reverse (listings);                     // newest first
-    const auto seats = seatsOf (listings.front()), earlier = historyOf (listings, Afterwards (exchange, code));
-    if (listings.front().day == lastDay)                 // the first one stands above the chart
+    const auto seats = tableOfSeats (listings.front()), earlier = tableOfListings (listings, Afterwards (exchange, code));
+    // The first table stands above the chart. The seats belong there only if the share is on the newest list.
+    if (listings.front().day == lastDay)
         return { seats, earlier };
     return { earlier, seats };
 }

@@ -1,6 +1,8 @@
 // Rising and falling stages by the crossings of two averages, as the indicator "orva" colours them.
 #include <dvex/statistics.h>
 
+#include <optional>
+
 #include "market/Averages.h"
 #include "services/Service.h"
 
@@ -10,24 +12,27 @@ namespace
 {
 struct Stage { bool rising = false; double change = 0; };               // percent
 
-// A stage lasts from the close of the day that changed the colour to the next such close; the last one still runs.
+// The stages of a share. In a rising stage the average of 5 days is at least that of 10 days, in a falling stage it is lower.
+// A stage lasts from the close of the day on which the averages cross until the close at their next crossing. The last stage still runs.
 std::vector<Stage> stagesOf (const std::vector<v1::HisQuote>& bars)
 {
     constexpr size_t fastDays = 5, slowDays = 10;
-    const auto rises = [&] (size_t i)
+    const auto isRisingOn = [&] (size_t i)
     {
-        const auto known = std::span (bars).first (i + 1);
-        return market::averageClose (known, fastDays) >= market::averageClose (known, slowDays);
+        const auto barsUntilDay = std::span (bars).first (i + 1);
+        return market::averageClose (barsUntilDay, fastDays) >= market::averageClose (barsUntilDay, slowDays);
     };
     std::vector<Stage> stages;
-    size_t start = 0;                                    // of the present stage; 0: it began before the first averages
+    std::optional<size_t> firstDay;                      // of the present stage; none before the first crossing
     for (size_t i = slowDays; i < bars.size(); ++i)
     {
-        const bool rose = rises (i - 1), changed = rises (i) != rose, last = i + 1 == bars.size();
-        if (start > 0 && (changed || last))
-            stages.push_back ({ rose, (bars[i].close / bars[start].close - 1) * 100 });
-        if (changed)
-            start = i;
+        const bool wasRising = isRisingOn (i - 1);
+        const bool haveCrossed = isRisingOn (i) != wasRising;
+        const bool isLastDay = i + 1 == bars.size();
+        if (firstDay && (haveCrossed || isLastDay))
+            stages.push_back ({ wasRising, (bars[i].close / bars[*firstDay].close - 1) * 100 });
+        if (haveCrossed)
+            firstDay = i;
     }
     return stages;
 }
@@ -47,13 +52,14 @@ struct Sums
         total += gain;
     }
     double average() const { return count > 0 ? total / count : 0; }
-    std::string ratio() const { return json::numberText (count > 0 ? rounded (100.0 * successes / count) : 0); }
+    std::string successPercent() const { return json::numberText (count > 0 ? rounded (100.0 * successes / count) : 0); }
 };
 
 std::string timeText (int64_t time) { return market::dateText (time) + " 00:00:00"; }
 }
 }
 
+// What somebody would have earned who held a share only in its rising stages, and the losses that he avoided in the falling ones.
 void dvex::QZdata_getLiShiShouYiTongJi (const std::string& code, JsonCallback callback)
 {
     using namespace service;
@@ -67,19 +73,23 @@ void dvex::QZdata_getLiShiShouYiTongJi (const std::string& code, JsonCallback ca
         if (bars.empty())
             return json::Object { { "msg", "没有数据" }, { "state", false } }.text();
         Sums rising, falling;
-        double value = 1;
+        double capital = 1;
         for (const auto& stage : stagesOf (bars))
         {
-            (stage.rising ? rising : falling).add (stage.rising ? stage.change : -stage.change);
             if (stage.rising)
-                value *= 1 + stage.change / 100;
+            {
+                rising.add (stage.change);
+                capital *= 1 + stage.change / 100;
+            }
+            else
+                falling.add (-stage.change);             // a loss that was avoided counts as a gain
         }
         const json::Object row { { "secCode", security->code }, { "firstDate", timeText (bars.front().time) },
                                  { "latestDate", timeText (bars.back().time) }, { "days", bars.size() },
-                                 { "totalEarning", rounded ((value - 1) * 100) },
-                                 { "attackTimes", rising.count }, { "winRatio", rising.ratio() },
+                                 { "totalEarning", rounded ((capital - 1) * 100) },
+                                 { "attackTimes", rising.count }, { "winRatio", rising.successPercent() },
                                  { "maxEarning", rounded (rising.best) }, { "avgEarningRatio", rounded (rising.average()) },
-                                 { "avoidTimes", falling.count }, { "avoidRatio", falling.ratio() },
+                                 { "avoidTimes", falling.count }, { "avoidRatio", falling.successPercent() },
                                  { "maxAvoidLoss", rounded (falling.best) }, { "avgAvoidLoss", rounded (falling.average()) } };
         return json::Object { { "msg", "成功" }, { "state", true }, { "data", json::Object { { "list", json::Array().add (row) } } } }.text();
     });
