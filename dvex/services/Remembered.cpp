@@ -12,12 +12,17 @@ namespace service
 {
 static const std::string rememberedFile = "market/remembered.json";
 
+// Reads the file when it is first needed.
 void Remembered::load()
 {
-    if (std::exchange (loaded, true))
+    if (loaded)
         return;
-    const Group example { "", { std::string() } };       // with one of all that the file may hold
-    const auto root = readOwnJson (rememberedFile, textOf ({ v1::Minimal() }, { { "*", std::vector { example } } }));
+    loaded = true;
+
+    // The file must have the structure of this example: one browsed security, and for any user one group with one code.
+    const Group groupWithOneCode { "", { std::string() } };
+    const auto example = textOf ({ v1::Minimal() }, { { "*", std::vector { groupWithOneCode } } });
+    const auto root = readOwnJson (rememberedFile, example);
     if (const auto* list = json::member (root, "recent"))
         for (const auto& entry : list->GetArray())
             browsed.push_back ({ json::text (entry, "code"), json::text (entry, "name") });
@@ -51,9 +56,12 @@ std::string Remembered::textOf (const std::vector<v1::Minimal>& browsed, const s
     return json::Object { { "recent", recentList }, { "groups", byUser } }.text();
 }
 
+// Something was changed. It is saved after a second, together with what changes until then.
 void Remembered::changed()
 {
-    if (! std::exchange (unsaved, true))
+    const bool willBeSaved = unsaved;
+    unsaved = true;
+    if (! willBeSaved)
         executor.postAfter (Milliseconds (1000), [this] { save(); });
 }
 
@@ -63,14 +71,19 @@ void Remembered::save()
     std::string content;
     {
         std::lock_guard lock (mutex);
-        if (! std::exchange (unsaved, false))
+        if (! unsaved)
             return;
+        unsaved = false;
         content = textOf (browsed, users);
     }
     if (writeFile (rememberedFile, content, 0600))
         return;
+
+    // The file can't be written now. Unless a change came meanwhile, which will save everything, this is tried again.
     std::lock_guard lock (mutex);
-    if (! std::exchange (unsaved, true))                 // already true: a later change will save everything
+    const bool willBeSaved = unsaved;
+    unsaved = true;
+    if (! willBeSaved)
         executor.postAfter (Milliseconds (5000), [this] { save(); });
 }
 
@@ -118,7 +131,7 @@ void Remembered::clearGroups (const std::string& user)
         changed();
 }
 
-// The full record when the exchange still knows the security.
+// The exchange's full record of a security. If the exchange no longer knows the security, the record has only code and name.
 static v1::ObjInfo securityRecord (const Library& library, const std::string& code, const std::string& name)
 {
     if (const auto* known = library.exchange.find (code))

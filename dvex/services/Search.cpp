@@ -16,6 +16,8 @@ enum Wanted { stocks = 1, functionKeys = 2, indicatorNames = 4, blocks = 8 + 16,
 
 namespace
 {
+constexpr size_t nameKey = 2;                            // the place of a security's name among the keys of its row
+
 // 行 is read "xing" by most input tables and "hang" by people who say 银行 or 排行: both find them. Empty for names without it.
 std::string otherInitials (std::string name)
 {
@@ -33,9 +35,10 @@ const std::vector<Search::Row>& Search::securities() const
         for (const auto& security : exchange.securities())
         {
             Row row;
+            const std::string initials (exchange.initialsOf (security.code));
+            const bool hasStar = security.name.starts_with ('*');                // *ST: the share may lose its listing
             row.keys = { upperCase (security.code), upperCase (security.shortCode), upperCase (security.name),
-                         std::string (exchange.initialsOf (security.code)), otherInitials (security.name),
-                         security.name.starts_with ('*') ? '*' + std::string (exchange.initialsOf (security.code)) : std::string() };
+                         initials, otherInitials (security.name), hasStar ? '*' + initials : std::string() };
             row.order = security.shortCode;
             row.maskBits = security.isBlock() ? blocks : security.isIndex() ? indices : stocks;
             row.rank = security.isBlock() ? Rank::blocks : security.isIndex() ? Rank::indices : Rank::stocks;
@@ -49,17 +52,21 @@ const std::vector<Search::Row>& Search::securities() const
         std::sort (securityKeys.begin(), securityKeys.end());
         for (const auto& row : securityRows)
         {
-            const std::string_view name = row.keys[2];
+            const std::string_view name = row.keys[nameKey];
             for (size_t i = 1; i < name.size(); ++i)
-                // A Chinese character begins, or the ST of *ST.
-                if (static_cast<unsigned char> (name[i]) >= 0xc0 || name[i - 1] == '*')
+            {
+                // A name is also found by its end, from any Chinese character on, and *ST by ST.
+                const bool beginsCharacter = static_cast<unsigned char> (name[i]) >= 0xc0;       // in UTF-8
+                if (beginsCharacter || name[i - 1] == '*')
                     nameEnds.emplace_back (name.substr (i), &row);
+            }
         }
         std::sort (nameEnds.begin(), nameEnds.end());
     });
     return securityRows;
 }
 
+// Replaces the indicators or the function keys that the search finds. An indicator has no code: its name serves as code.
 void Search::setRows (int kind, const std::vector<std::string>& codes, const std::vector<std::string>& names)
 {
     std::vector<Row> rows;
@@ -70,9 +77,12 @@ void Search::setRows (int kind, const std::vector<std::string>& codes, const std
         row.own.name = names[i];
         row.own.shortCode = codes[i];
         row.own.kind = row.own.subKind = kind;
-        row.keys = { upperCase (codes[i]), upperCase (names[i]), market::initialsOfText (names[i]), otherInitials (names[i]) };
-        if (const std::string_view quotes = "报价"; names[i].ends_with (quotes))   // cyb means the list of 创业板, not a share that begins so
-            row.keys[4] = market::initialsOfText (names[i].substr (0, names[i].size() - quotes.size()));
+
+        // Who types cyb means the list 创业板报价, though its initials are cybbj. So this is a whole match.
+        constexpr std::string_view quotes = "报价";
+        const bool isQuoteList = names[i].ends_with (quotes);
+        const auto initialsOfList = isQuoteList ? market::initialsOfText (names[i].substr (0, names[i].size() - quotes.size())) : std::string();
+        row.keys = { upperCase (codes[i]), upperCase (names[i]), market::initialsOfText (names[i]), otherInitials (names[i]), initialsOfList };
         row.order = codes[i];
         row.maskBits = kind == indicator ? indicatorNames : functionKeys;
         row.rank = kind == indicator ? Rank::indicators : Rank::functions;
@@ -82,6 +92,7 @@ void Search::setRows (int kind, const std::vector<std::string>& codes, const std
     (kind == indicator ? indicators : functions).swap (rows);
 }
 
+// Adds the function keys or indicators of which a key begins with the text. A search whose mask excludes them finds none.
 void Search::collect (const std::vector<Row>& rows, const std::string& text, int mask, std::vector<Found>& found)
 {
     for (const auto& row : rows)
@@ -89,6 +100,7 @@ void Search::collect (const std::vector<Row>& rows, const std::string& text, int
             found.push_back ({ std::find (row.keys.begin(), row.keys.end(), text) != row.keys.end() ? whole : beginning, &row });
 }
 
+// Adds the securities that have the text at the beginning of a key or within their name.
 void Search::collectSecurities (const std::string& text, int mask, std::vector<Found>& found) const
 {
     securities();
@@ -108,6 +120,7 @@ void Search::collectSecurities (const std::string& text, int mask, std::vector<F
     found.erase (std::unique (start, found.end(), [] (const auto& a, const auto& b) { return a.row == b.row; }), found.end());
 }
 
+// The best matches for a text, at most `limit`. `count` becomes the number of all matches.
 std::vector<v1::ObjInfo> Search::find (const std::string& asked, int mask, size_t limit, size_t& count) const
 {
     count = 0;
@@ -134,6 +147,7 @@ std::vector<v1::ObjInfo> Search::find (const std::string& asked, int mask, size_
 }
 }
 
+// Keyboard search: hands on the best matches for what the user has typed so far, and returns the number of all matches.
 int v1::QZdata_SpiritChange (const std::string& text, int max, const std::function<void (const std::vector<ObjInfo>&)>& callback, int mask)
 {
     const auto library = service::Library::running();
@@ -144,12 +158,14 @@ int v1::QZdata_SpiritChange (const std::string& text, int max, const std::functi
     return static_cast<int> (count);
 }
 
+// The program names its function keys, so that the keyboard search finds them.
 void v1::QZdata_updateFunctionKeyInfo (const std::vector<std::string>& keys, const std::vector<std::string>& names, int)
 {
     if (const auto library = service::Library::running())
         library->search.setRows (service::functionKey, keys, names);
 }
 
+// The program names its indicators, so that the keyboard search finds them.
 void v1::QZdata_updateFormulaInfo (const std::vector<std::string>& initials, const std::vector<std::string>& names, int)
 {
     if (const auto library = service::Library::running())

@@ -14,6 +14,9 @@
 namespace service
 {
 
+// What became of a change that a user asked for. The numbers are those that the program gets.
+enum ChangeResult { accepted = 0, invalidName = 400, notSignedIn = 401, notFound = 404, nameTaken = 409 };
+
 template <typename Entry>
 class UserLists
 {
@@ -57,7 +60,8 @@ private:
     // Read anew for each run of the library: tests start it in other folders.
     void load (Library& library)
     {
-        if (loadedFor.lock() == Library::running() && ! loadedFor.expired())
+        const bool isLoaded = ! loadedFor.expired() && loadedFor.lock() == Library::running();
+        if (isLoaded)
             return;
         loadedFor = Library::running();
         users.clear();
@@ -70,7 +74,9 @@ private:
                 for (const auto& entry : user.value.GetArray())
                     list.push_back (form.read (entry));
             }
-        if (const auto account = library.accounts.byName ("demo16"); account && ! users.contains (account->userid))
+
+        constexpr auto sampleAccount = "demo16";         // has lists from the beginning
+        if (const auto account = library.accounts.byName (sampleAccount); account && ! users.contains (account->userid))
         {
             users[account->userid] = form.samples (library);
             save();

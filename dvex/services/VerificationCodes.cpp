@@ -6,9 +6,10 @@
 
 namespace service
 {
-constexpr int64_t codeLife = 5 * 60, pause = 60, watchedTime = 3600;
+constexpr int64_t codeLife = 5 * 60, pauseBetweenCodes = 60, watchedTime = 3600;
 constexpr size_t codesWithoutPicture = 3;
 
+// Removes the codes that are no longer valid, and requests for codes that are older than an hour.
 void VerificationCodes::forgetOld()
 {
     const auto now = secondsNow();
@@ -19,13 +20,14 @@ void VerificationCodes::forgetOld()
     std::erase_if (asked, [] (const auto& entry) { return entry.second.empty(); });
 }
 
+// Makes the code that is sent to this phone. False: the last one was sent less than a minute ago.
 bool VerificationCodes::make (const std::string& phone, const std::string& purpose)
 {
     std::lock_guard lock (mutex);
     forgetOld();
     const auto now = secondsNow();
     auto& times = asked[phone];
-    if (! times.empty() && times.back() > now - pause)
+    if (! times.empty() && times.back() > now - pauseBetweenCodes)
         return false;
     times.push_back (now);
     std::erase_if (codes, [&] (const Code& code) { return code.owner == phone && code.purpose == purpose; });
@@ -33,6 +35,7 @@ bool VerificationCodes::make (const std::string& phone, const std::string& purpo
     return true;
 }
 
+// True if this is the code that was sent to the phone for this purpose. A code is valid only once.
 bool VerificationCodes::take (const std::string& phone, const std::string& purpose, const std::string& text)
 {
     std::lock_guard lock (mutex);
@@ -40,6 +43,7 @@ bool VerificationCodes::take (const std::string& phone, const std::string& purpo
     return std::erase_if (codes, [&] (const Code& code) { return code.owner == phone && code.purpose == purpose && code.text == text; }) > 0;
 }
 
+// Who has asked for several codes within an hour must first type the text of a picture.
 bool VerificationCodes::needsPicture (const std::string& phone)
 {
     std::lock_guard lock (mutex);
@@ -69,14 +73,17 @@ bool VerificationCodes::takePicture (const std::string& phone, const std::string
     return right;
 }
 
-void VerificationCodes::offerWeChat (const std::string& unionid, const std::string& owner)
+// Makes a code by which this user can sign in through WeChat, unless there is one. `unionid` is the user's identity at WeChat.
+// The code is kept under this identity, with the user's name as its purpose.
+void VerificationCodes::offerWeChat (const std::string& unionid, const std::string& userName)
 {
     std::lock_guard lock (mutex);
     forgetOld();
-    if (std::none_of (weChat.begin(), weChat.end(), [&] (const Code& code) { return code.purpose == owner; }))
-        weChat.push_back ({ unionid, owner, "wx" + randomText (14), secondsNow() + codeLife });
+    if (std::none_of (weChat.begin(), weChat.end(), [&] (const Code& code) { return code.purpose == userName; }))
+        weChat.push_back ({ unionid, userName, "wx" + randomText (14), secondsNow() + codeLife });
 }
 
+// The WeChat identity of the user to whom this code belongs; empty if there is no such code. A code is valid only once.
 std::string VerificationCodes::takeWeChat (const std::string& text)
 {
     std::lock_guard lock (mutex);
@@ -89,6 +96,7 @@ std::string VerificationCodes::takeWeChat (const std::string& text)
     return unionid;
 }
 
+// The codes for signing in through WeChat. Each has the user's name as its purpose.
 json::Value VerificationCodes::weChatCodes() const
 {
     json::Array result;
@@ -104,6 +112,7 @@ json::Value VerificationCodes::listWeChat()
     return weChatCodes();
 }
 
+// All valid codes, for testers. No real message is sent.
 json::Value VerificationCodes::list()
 {
     std::lock_guard lock (mutex);

@@ -60,6 +60,7 @@ std::string newKey (const Combinations& list)
     return std::to_string (key);
 }
 
+// Tells the program that a combination was added, changed or deleted. A key is also the time at which the combination was added.
 void announce (const std::string& userId, const Combination& combination, NodeEvent event)
 {
     const auto path = "/" + userId + "/YiJianSanDiao";
@@ -72,26 +73,30 @@ void announce (const std::string& userId, const Combination& combination, NodeEv
     changes.push ({ userId }, node (path + "/" + combination.key, content, event));
 }
 
-std::string refused (int code)
+std::string refused (ChangeResult result)
 {
-    return refusal (code, code == 401 ? "请先登录" : code == 404 ? "没有这个组合" : code == 409 ? "该组合名称已存在" : "组合名称不能为空");
+    const auto* message = result == notSignedIn ? "请先登录"
+                        : result == notFound    ? "没有这个组合"
+                        : result == nameTaken   ? "该组合名称已存在"
+                                                : "组合名称不能为空";
+    return refusal (result, message);
 }
 
-// Stores a new combination or a changed one; the code of a refusal, or 0.
-int put (Library& library, const std::string& userId, Combination& combination)
+// Adds a combination that has no key yet, and gives it one. Replaces the combination with the same key otherwise.
+ChangeResult put (Library& library, const std::string& userId, Combination& combination)
 {
     if (userId.empty())
-        return 401;
+        return notSignedIn;
     if (combination.name.empty())
-        return 400;
+        return invalidName;
     const bool isNew = combination.key.empty();
-    const int code = store().change (library, userId, [&] (Combinations& list)
+    const auto result = store().change (library, userId, [&] (Combinations& list)
     {
         const auto found = findKey (list, combination.key);
         if (! isNew && found == list.end())
-            return 404;
+            return notFound;
         if (isTaken (list, combination))
-            return 409;
+            return nameTaken;
         if (isNew)
         {
             combination.key = newKey (list);
@@ -99,22 +104,22 @@ int put (Library& library, const std::string& userId, Combination& combination)
         }
         else
             *found = combination;
-        return 0;
+        return accepted;
     });
-    if (code == 0)
+    if (result == accepted)
         announce (userId, combination, isNew ? NodeEvent::created : NodeEvent::changed);
-    return code;
+    return result;
 }
 
-int removeKey (Library& library, const std::string& userId, const std::string& key)
+ChangeResult removeKey (Library& library, const std::string& userId, const std::string& key)
 {
-    const int code = userId.empty() ? 401 : store().change (library, userId, [&] (Combinations& list)
+    const auto result = userId.empty() ? notSignedIn : store().change (library, userId, [&] (Combinations& list)
     {
-        return std::erase_if (list, [&] (const Combination& c) { return c.key == key; }) > 0 ? 0 : 404;
+        return std::erase_if (list, [&] (const Combination& c) { return c.key == key; }) > 0 ? accepted : notFound;
     });
-    if (code == 0)
+    if (result == accepted)
         announce (userId, { .key = key }, NodeEvent::deleted);
-    return code;
+    return result;
 }
 
 const Command elsewhere { "elsewhere combination", "<name> [<signals> [<ranges>]]",
@@ -166,8 +171,8 @@ void yjsd::add (const std::string& userId, const std::string& name, const std::s
     answer ("yjsd::add", { userId, wanted.name, wanted.ranges, wanted.signals }, std::move (callback), once ([=] (Library& library)
     {
         auto combination = wanted;
-        const int code = put (library, userId, combination);
-        return code == 0 ? dataAnswer (json::Object { { "key", combination.key } }) : refused (code);
+        const auto result = put (library, userId, combination);
+        return result == accepted ? dataAnswer (json::Object { { "key", combination.key } }) : refused (result);
     }));
 }
 
@@ -175,8 +180,8 @@ void yjsd::remove (const std::string& userId, const std::string& key, JsonCallba
 {
     answer ("yjsd::remove", { userId, key }, std::move (callback), once ([=] (Library& library)
     {
-        const int code = removeKey (library, userId, key);
-        return code == 0 ? success() : refused (code);
+        const auto result = removeKey (library, userId, key);
+        return result == accepted ? success() : refused (result);
     }));
 }
 
@@ -187,11 +192,12 @@ void yjsd::rename (const std::string& userId, const std::string& key, const std:
     answer ("yjsd::rename", { userId, key, wanted.ranges, wanted.signals, wanted.name }, std::move (callback), once ([=] (Library& library)
     {
         auto combination = wanted;
-        const int code = key.empty() ? 404 : put (library, userId, combination);
-        return code == 0 ? success() : refused (code);
+        const auto result = key.empty() ? notFound : put (library, userId, combination);
+        return result == accepted ? success() : refused (result);
     }));
 }
 
+// The shares of these blocks that gave all the wanted signals. `first` is the number of the first wanted share, counted from 1.
 void yjsd::getResult (const std::string& blockIds, const std::string& conditions, bool excludeST, JsonCallback callback,
                       unsigned first, unsigned count)
 {

@@ -45,20 +45,21 @@ UserLists<Group>& store()
 
 std::string pathOf (const std::string& userId, const std::string& group) { return "/" + userId + "/OptionalStock/" + group; }
 
-// One change of a user's groups. `apply` answers with the code of a refusal, or 0.
+// Answers a request to change a user's watch lists. The arguments begin with the user and the encoded name of a list.
+// `apply` makes the change and gets this name decoded.
 void request (const std::string& call, const runtime::Arguments& arguments, JsonCallback callback,
-              std::function<int (Groups&, const std::string& group)> apply)
+              std::function<ChangeResult (Groups&, const std::string& group)> apply)
 {
     answer (call, arguments, std::move (callback), once ([arguments, apply = std::move (apply)] (Library& library)
     {
         const auto& userId = arguments[0];
         const auto group = runtime::decoded (arguments[1]);
         if (userId.empty())
-            return refusal (401, "请先登录");
+            return refusal (notSignedIn, "请先登录");
         if (group.empty() || group.find_first_of (" /\\") != std::string::npos)
-            return refusal (400, "板块名称无效");
-        const int refused = store().change (library, userId, [&] (Groups& groups) { return apply (groups, group); });
-        return refused == 0 ? success() : refusal (refused, refused == 409 ? "存在同名板块" : "没有这个板块");
+            return refusal (invalidName, "板块名称无效");
+        const auto result = store().change (library, userId, [&] (Groups& groups) { return apply (groups, group); });
+        return result == accepted ? success() : refusal (result, result == nameTaken ? "存在同名板块" : "没有这个板块");
     }));
 }
 
@@ -92,6 +93,7 @@ const Command elsewhere { "elsewhere group", "<name> [codes]", "another device s
 }
 }
 
+// The codes in the standard watch list of a user, 自选股.
 std::vector<std::string> service::watchListOf (Library& library, const std::string& userId)
 {
     auto groups = store().read (library, userId);
@@ -122,7 +124,7 @@ void zxg::add (const std::string& userId, const std::string& group, JsonCallback
     {
         if (find (groups, name) == groups.end())
             groups.push_back ({ name, {} });
-        return 0;
+        return accepted;
     });
 }
 
@@ -130,7 +132,7 @@ void zxg::remove (const std::string& userId, const std::string& group, JsonCallb
 {
     request ("zxg::remove", { userId, group }, std::move (callback), [] (Groups& groups, const std::string& name)
     {
-        return std::erase_if (groups, [&] (const Group& g) { return g.name == name; }) > 0 ? 0 : 404;
+        return std::erase_if (groups, [&] (const Group& g) { return g.name == name; }) > 0 ? accepted : notFound;
     });
 }
 
@@ -141,11 +143,11 @@ void zxg::rename (const std::string& userId, const std::string& newGroup, const 
     {
         const auto found = find (groups, oldName);
         if (found == groups.end())
-            return 404;
+            return notFound;
         if (name != oldName && find (groups, name) != groups.end())
-            return 409;
+            return nameTaken;
         found->name = name;
-        return 0;
+        return accepted;
     });
 }
 
@@ -157,6 +159,6 @@ void zxg::replace (const std::string& userId, const std::string& group, const st
             found->codes = codes;
         else
             groups.push_back ({ name, codes });
-        return 0;
+        return accepted;
     });
 }
