@@ -7,6 +7,7 @@ namespace service
 using runtime::Outcome;
 using runtime::Status;
 
+// A callback for the answer that is also told what was asked for.
 template <typename Callback, typename Subject> static TextCallback withSubject (Callback callback, Subject subject)
 {
     if (! callback)
@@ -30,9 +31,9 @@ static json::Value emptied (const rapidjson::Value& value)
     {
         const auto isRow = [] (const auto& member) { return member.value.IsObject() || member.value.IsArray(); };
         const bool isTable = value.MemberCount() > 1 && std::all_of (value.MemberBegin(), value.MemberEnd(), isRow);
-        json::Object result;
         if (isTable)
-            return result;
+            return json::Object();
+        json::Object result;
         for (const auto& member : value.GetObject())
             result.add (member.name.GetString(), emptied (member.value));
         return result;
@@ -40,14 +41,18 @@ static json::Value emptied (const rapidjson::Value& value)
     if (value.IsString())
     {
         const std::string text (value.GetString(), value.GetStringLength());
-        return text.starts_with ('{') ? "{}" : text.starts_with ('[') ? "[]" : text;     // some hold JSON
+        const bool holdsObject = text.starts_with ('{'), holdsArray = text.starts_with ('[');        // JSON within a text
+        return holdsObject ? "{}" : holdsArray ? "[]" : text;
     }
-    return value.IsNumber() ? json::raw (json::numberText (value.GetDouble()))
-                            : json::raw (value.IsTrue() ? "true" : value.IsFalse() ? "false" : "null");
+    if (value.IsNumber())
+        return json::raw (json::numberText (value.GetDouble()));
+    if (value.IsBool())
+        return json::raw (value.GetBool() ? "true" : "false");
+    return json::raw ("null");
 }
 
 // Pushes of the families that a call belongs to: `qzxg::get` belongs to qzxg.
-static uint64_t pushesBeside (const std::string& call)
+static uint64_t pushesOfSameFamily (const std::string& call)
 {
     const auto group = call.substr (0, call.find (':'));
     uint64_t count = 0;
@@ -57,18 +62,20 @@ static uint64_t pushesBeside (const std::string& call)
     return count;
 }
 
-// An answer is never older than a push that came before it.
-static std::string upToDate (const std::string& call, const Compute& compute, Library& library)
+// Computes an answer. If its family pushed something meanwhile, the answer may be older than the push and is computed again.
+static std::string computeUpToDate (const std::string& call, const Compute& compute, Library& library)
 {
-    for (int attempt = 0;; ++attempt)
+    constexpr int mostAttempts = 3;
+    for (int attempt = 1;; ++attempt)
     {
-        const auto before = pushesBeside (call);
+        const auto pushesBefore = pushesOfSameFamily (call);
         auto text = compute (library);
-        if (before == pushesBeside (call) || attempt == 2)
+        if (pushesOfSameFamily (call) == pushesBefore || attempt == mostAttempts)
             return text;
     }
 }
 
+// For requests that change something. Their answer may be computed several times, but the change is made only the first time.
 Compute once (std::function<std::string (Library&)> change)
 {
     return [change = std::move (change), result = std::make_shared<std::optional<std::string>>()] (Library& library)
@@ -79,6 +86,18 @@ Compute once (std::function<std::string (Library&)> change)
     };
 }
 
+// The text of an answer. A tester may have planned another text, or an answer without its content.
+static std::string textOfAnswer (const std::string& call, const Outcome& outcome, const Compute& compute, Library& library)
+{
+    if (outcome.kind == Outcome::Kind::replaced)
+        return outcome.text;
+    auto text = computeUpToDate (call, compute, library);
+    if (outcome.kind == Outcome::Kind::empty)
+        return emptied (json::parse (text)).text;
+    return text;
+}
+
+// Answers a request of the program, later and on a thread of the library. An exception while computing becomes a failed answer.
 void answer (const std::string& call, const Arguments& arguments, TextCallback callback, Compute compute, Library::Server server)
 {
     const auto library = Library::running();
@@ -88,21 +107,18 @@ void answer (const std::string& call, const Arguments& arguments, TextCallback c
                                        (const Outcome& outcome)
     {
         std::string text;
-        auto status = outcome.kind == Outcome::Kind::failed ? Status::failed : Status::data;
+        auto status = Status::failed;
         try
         {
-            if (outcome.kind == Outcome::Kind::replaced)
-                text = outcome.text;
-            else if (outcome.kind != Outcome::Kind::failed)
-                text = upToDate (call, compute, library);
-            if (outcome.kind == Outcome::Kind::empty)
-                text = emptied (json::parse (text)).text;
+            if (outcome.kind != Outcome::Kind::failed)
+            {
+                text = textOfAnswer (call, outcome, compute, library);
+                status = Status::data;
+            }
         }
         catch (const std::exception& error)
         {
             runtime::log (call + " failed: " + error.what());
-            text.clear();
-            status = Status::failed;
         }
         if (callback)
             callback (text, status);
@@ -155,14 +171,18 @@ public:
     bool needsChecks() const override { return family.watch && ! ended; }
     void checkForChanges (runtime::Clock::time_point now, bool isUrgent) override
     {
-        if (! family.watch || (now < nextTurn.load() && ! isUrgent) || isBusy())
+        const bool isPausing = now < nextTurn.load() && ! isUrgent;
+        if (! family.watch || isPausing || isBusy())
             return;
         nextTurn = now + leastPause;
         runInTurn ([this]
         {
             const auto time = library.exchange.now();
-            if (! ended)
-                family.watch (library, arguments, { std::exchange (lastLook, time), time });
+            if (ended)
+                return;
+            const Look look { lastLook, time };
+            lastLook = time;
+            family.watch (library, arguments, look);
         });
     }
 
@@ -183,6 +203,7 @@ Family::Family (std::string familyName, Watch watchFunction) : name (std::move (
 
 const std::vector<Family*>& Family::all() { return families(); }
 
+// From now on, the callback gets what this family pushes for these arguments.
 void Family::subscribe (const Arguments& arguments, TextCallback callback)
 {
     const auto library = Library::running();
@@ -210,6 +231,7 @@ void Family::unsubscribe (const Arguments& arguments)
     }
 }
 
+// Sends a text to the subscription with these arguments, if there is one.
 void Family::push (const Arguments& arguments, const std::string& text)
 {
     const auto library = Library::running();
@@ -220,6 +242,7 @@ void Family::push (const Arguments& arguments, const std::string& text)
         subscription->push (text);
 }
 
+// Sends a text to all subscriptions of this family, or to those whose arguments are wanted.
 void Family::pushToAll (const std::string& text, const std::function<bool (const Arguments&)>& wanted)
 {
     const auto library = Library::running();
@@ -232,6 +255,7 @@ void Family::pushToAll (const std::string& text, const std::function<bool (const
             subscription->push (text);
 }
 
+// The text of a push: a node of the server's tree was created, changed or deleted.
 std::string node (const std::string& path, const std::string& content, NodeEvent event)
 {
     const json::Object data { { "success", true }, { "nodePath", path }, { "nodeContent", content } };

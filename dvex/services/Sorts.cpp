@@ -17,11 +17,11 @@ namespace service
 {
 static const std::string sortKind = "IBlockSort";
 
-// Ranked by any other field, members stand in the order of their codes.
+// The quote fields by which members can be ranked. By any other field they stand in the order of their codes.
 constexpr int sortableFields[] { 33, 34, 36, 37, 38, 40, 42, 43, 195, 196, 197, 198, 199, 200, 201, 202, 203, 205, 213, 214, 216, 217, 220, 222,
                                  230, 231, 256, 258, 259, 260, 261, 289, 1000, 1001, 1002, 1003 };
 
-// Positions of the wanted members with their values, best first.
+// Ranks the members of a block by one quote field. Returns the wanted part: each member's position in the block, and its value.
 static std::vector<std::pair<size_t, double>> sortedMembers (const market::Exchange& exchange,
                                                              const std::vector<std::string>& members, const LabelExSort& label)
 {
@@ -35,9 +35,11 @@ static std::vector<std::pair<size_t, double>> sortedMembers (const market::Excha
     const auto end = label.count <= 0 ? order.size() : std::min (begin + static_cast<size_t> (label.count), order.size());
     std::partial_sort (order.begin(), order.begin() + static_cast<ptrdiff_t> (end), order.end(), [&] (size_t a, size_t b)
     {
-        const bool noA = std::isnan (values[a]), noB = std::isnan (values[b]);
-        if (noA || noB || values[a] == values[b])
-            return noA == noB ? members[a] < members[b] : noB;
+        const bool hasValueA = ! std::isnan (values[a]), hasValueB = ! std::isnan (values[b]);
+        if (hasValueA != hasValueB)
+            return hasValueA;                            // members without a value come last
+        if (! hasValueA || values[a] == values[b])
+            return members[a] < members[b];
         return label.descending ? values[a] > values[b] : values[a] < values[b];
     });
 
@@ -62,6 +64,7 @@ static norvek::FullSortResponse sortMessage (const market::Exchange& exchange, c
     return { message };
 }
 
+// Names a ranking in the record of calls and in the keys of its receivers.
 static std::string labelText (const LabelExSort& label)
 {
     return label.blockId + " " + std::to_string (label.fieldId) + (label.descending ? " descending " : " ascending ")
@@ -73,39 +76,41 @@ class SortWatch : public Watch<norvek::FullSortResponse>
 public:
     SortWatch (Library& owner, std::string kindOfObject, std::string text, const LabelExSort& chosen, IBlockSort::Callback callback)
         : Watch (owner, std::move (kindOfObject), std::move (text), std::move (callback)),
-          asked (chosen), members (owner.exchange.findBlock (chosen.blockId)->members)
+          wantedOrder (chosen), members (owner.exchange.findBlock (chosen.blockId)->members)
     {
-        canHurry = false;
+        urgentCheckSkipsPause = false;
     }
 
 private:
-    void snapshot (bool) override { deliverRows (sortedMembers (exchange, members, asked)); }
+    void snapshot (bool) override { deliverRows (sortedMembers (exchange, members, wantedOrder)); }
 
     void changes() override
     {
-        const auto rows = sortedMembers (exchange, members, asked);
-        if (! std::equal (rows.begin(), rows.end(), order.begin(), order.end(), [] (const auto& row, size_t member) { return row.first == member; }))
+        const auto rows = sortedMembers (exchange, members, wantedOrder);
+        const auto isSameMember = [] (const auto& row, size_t member) { return row.first == member; };
+        const bool isSameOrder = std::equal (rows.begin(), rows.end(), sentMembers.begin(), sentMembers.end(), isSameMember);
+        if (! isSameOrder)
             deliverRows (rows);
     }
 
     void deliverRows (const std::vector<std::pair<size_t, double>>& rows)
     {
-        order.clear();
+        sentMembers.clear();
         for (const auto& row : rows)
-            order.push_back (row.first);
+            sentMembers.push_back (row.first);
         send (sortMessage (exchange, members, rows), Status::data);
     }
 
-    // While the market trades the order may always have changed; outside only by hand.
+    // While the market trades, the order may change every second. Otherwise it changes only by hand, which asks for an urgent check.
     uint64_t changeCount() const override
     {
         const auto now = exchange.now();
         return (exchange.isTrading (now) ? static_cast<uint64_t> (now) << 16 : 0) + library.registrations.urgentCheckCount();
     }
 
-    const LabelExSort asked;
+    const LabelExSort wantedOrder;
     const std::vector<std::string>& members;             // lives as long as the exchange
-    std::vector<size_t> order;                           // as sent last
+    std::vector<size_t> sentMembers;                     // positions in the block, in the order that was sent last
 };
 }
 
@@ -128,6 +133,7 @@ unsigned IBlockSort::removeCallback (const std::string& key)
     return service::removeWatch (service::sortKind, service::labelText (static_cast<SortObject*> (this)->label), key);
 }
 
+// Ranks the members of a block once, without telling later changes.
 void IBlockSort::get_once (const LabelExSort& label, Callback callback)
 {
     const auto library = service::Library::running();
@@ -139,11 +145,13 @@ void IBlockSort::get_once (const LabelExSort& label, Callback callback)
         const auto* block = exchange.findBlock (label.blockId);
         if (! callback)
             return;
-        if (outcome.kind == service::Outcome::Kind::normal && block != nullptr)
+        if (outcome.kind == service::Outcome::Kind::failed || block == nullptr)
+            callback ({}, service::Status::failed);
+        else if (outcome.kind == service::Outcome::Kind::normal)
             callback (service::sortMessage (exchange, block->members, service::sortedMembers (exchange, block->members, label)),
                       service::Status::data);
         else
-            callback ({}, outcome.kind == service::Outcome::Kind::failed || block == nullptr ? service::Status::failed : service::Status::data);
+            callback ({}, service::Status::data);        // a tester has planned an empty answer
     });
 }
 

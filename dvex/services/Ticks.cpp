@@ -18,15 +18,15 @@ public:
     using Watch::Watch;
 
 private:
-    // The newest ticks are on screen first; the rest of the day follows backwards.
-    void snapshot (bool again) override
+    // Sends all trades of the day. The newest are on screen first, so they are sent first. The earlier ones follow in batches.
+    void snapshot (bool receiverHasOldState) override
     {
         constexpr ptrdiff_t firstBatch = 200, laterBatches = 1000;
-        if (again)
-            clear();
+        if (receiverHasOldState)
+            clearReceiver();
         previousClose = exchange.moment (code).quote.previousClose;
         const auto ticks = exchange.ticks (code);
-        lastTime = ticks.empty() ? 0 : ticks.back().time;
+        lastSentTime = ticks.empty() ? 0 : ticks.back().time;
         auto end = ticks.end();
         auto size = firstBatch;
         do
@@ -42,22 +42,26 @@ private:
 
     void changes() override
     {
-        auto ticks = exchange.ticks (code, lastTime);
+        auto ticks = exchange.ticks (code, lastSentTime);
         if (ticks.empty())
             return;
-        lastTime = ticks.back().time;
+        lastSentTime = ticks.back().time;
         deliverTicks (std::move (ticks));
     }
 
     bool dayChanged() override
     {
         previousClose = exchange.moment (code).quote.previousClose;
-        lastTime = 0;
-        clear();
+        lastSentTime = 0;
+        clearReceiver();
         return true;
     }
 
-    void clear() { send ({ std::make_shared<norvek::TickMessage> (norvek::TickMessage { { label, previousClose, true } }) }, Status::data); }
+    // Tells the receiver to forget all trades that it has.
+    void clearReceiver()
+    {
+        send ({ std::make_shared<norvek::TickMessage> (norvek::TickMessage { { label, previousClose, true } }) }, Status::data);
+    }
     bool deliverTicks (std::vector<v1::Tick> ticks)
     {
         return send ({ std::make_shared<norvek::TickMessage> (norvek::TickMessage { { label, previousClose, false },
@@ -66,7 +70,7 @@ private:
 
     uint64_t changeCount() const override { return exchange.changeCount (code); }
 
-    int64_t lastTime = 0;
+    int64_t lastSentTime = 0;
     double previousClose = 0;
 };
 
@@ -76,12 +80,12 @@ public:
     using Watch::Watch;
 
 private:
-    void snapshot (bool again) override
+    void snapshot (bool receiverHasOldState) override
     {
-        if (again)
-            clear();
+        if (receiverHasOldState)
+            clearReceiver();
         previousClose = exchange.moment (code).quote.previousClose;
-        sent.clear();
+        sharesSentAtPrice.clear();                       // so all prices count as changed
         deliverPrices (takeChanged());
     }
 
@@ -94,24 +98,31 @@ private:
     bool dayChanged() override
     {
         previousClose = exchange.moment (code).quote.previousClose;
-        sent.clear();
-        clear();
+        sharesSentAtPrice.clear();
+        clearReceiver();
         return true;
     }
 
+    // The prices at which shares were traded since the receiver was last told. They count as told from now on.
     std::vector<v1::stPriVol> takeChanged()
     {
         auto prices = exchange.priceVolumes (code);
         std::erase_if (prices, [this] (const v1::stPriVol& price)
         {
-            auto& told = sent[price.price];
+            auto& sentVolume = sharesSentAtPrice[price.price];
             const auto volume = price.buy + price.sell;
-            return std::exchange (told, volume) == volume;
+            const bool isUnchanged = sentVolume == volume;
+            sentVolume = volume;
+            return isUnchanged;
         });
         return prices;
     }
 
-    void clear() { send ({ std::make_shared<norvek::PriceMessage> (norvek::PriceMessage { { label, previousClose, true } }) }, Status::data); }
+    // Tells the receiver to forget all prices that it has.
+    void clearReceiver()
+    {
+        send ({ std::make_shared<norvek::PriceMessage> (norvek::PriceMessage { { label, previousClose, true } }) }, Status::data);
+    }
     void deliverPrices (std::vector<v1::stPriVol> prices)
     {
         send ({ std::make_shared<norvek::PriceMessage> (norvek::PriceMessage { { label, previousClose, false },
@@ -120,7 +131,7 @@ private:
 
     uint64_t changeCount() const override { return exchange.changeCount (code); }
 
-    std::unordered_map<double, int64_t> sent;            // price -> shares told
+    std::unordered_map<double, int64_t> sharesSentAtPrice;
     double previousClose = 0;
 };
 }

@@ -16,7 +16,8 @@ public:
     {
     }
 
-    void begin()                                         // once, after it was added
+    // Sends the first state, after the delay that a real exchange would have. Called once, when the watch has been registered.
+    void begin()
     {
         const auto name = this->kind + "::addCallback";
         library.calls.record (name, { this->label });
@@ -26,30 +27,37 @@ public:
         {
             const bool isOutOfReach = library.connection.isBlocked();
             if (outcome.kind == Outcome::Kind::normal && ! isOutOfReach)
-                return startSnapshot (nullptr);
-            // Only this answer is spoilt: the next one is the present state.
+                return startSnapshot();
+
+            // The connection is blocked, or a tester has planned another first answer. The receiver gets an answer without data,
+            // and the present state after a short pause.
             this->runInTurn ([this, failed = isOutOfReach || outcome.kind == Outcome::Kind::failed]
             {
                 this->send (Message {}, failed ? Status::failed : Status::data);
             });
-            library.executor.postAfter (leastPause, [self, this] { startSnapshot (nullptr); });
+            library.executor.postAfter (leastPause, [self, this] { startSnapshot(); });
         });
     }
 
+    // Sends what has changed since the last message, if the receiver has taken that.
     void checkForChanges (Clock::time_point now, bool isUrgent) override
     {
-        if (! isLive() || this->ended || this->isBusy() || (now < nextTurn.load() && ! (isUrgent && canHurry)))
+        const bool mustPause = ! (isUrgent && urgentCheckSkipsPause);
+        const bool isPausing = mustPause && now < nextTurn.load();
+        if (! isLive() || this->ended || this->isBusy() || isPausing)
             return;
+
         const auto day = exchange.currentDay();
         const auto count = changeCount();
         if (day == seenDay && count == seenCount)
             return;
-        const bool newDay = seenDay.exchange (day) != day;
+        const auto formerDay = seenDay.exchange (day);
+        const bool isNewDay = formerDay != day;
         seenCount = count;
         nextTurn = now + leastPause;
-        this->runInTurn ([this, newDay]
+        this->runInTurn ([this, isNewDay]
         {
-            if (isLive() && (! newDay || dayChanged()))
+            if (isLive() && (! isNewDay || dayChanged()))
                 changes();
         });
     }
@@ -66,7 +74,7 @@ public:
     }
 
 protected:
-    virtual void snapshot (bool again) = 0;              // `again`: the receiver has an older state
+    virtual void snapshot (bool receiverHasOldState) = 0;
     virtual void changes() = 0;
     virtual bool dayChanged() { return true; }           // false: nothing more to send now
     virtual uint64_t changeCount() const = 0;
@@ -74,10 +82,10 @@ protected:
     Library& library;
     const market::Exchange& exchange;
     const std::string code = upperCase (this->label);    // as the exchange writes it
-    bool canHurry = true;
+    bool urgentCheckSkipsPause = true;
 
 private:
-    void startSnapshot (std::shared_ptr<void> heldUntilSent)
+    void startSnapshot (std::shared_ptr<void> heldUntilSent = {})
     {
         this->runInTurn ([this, heldUntilSent = std::move (heldUntilSent)]
         {
@@ -86,7 +94,9 @@ private:
                 return;
             seenDay = exchange.currentDay();
             seenCount = changeCount();
-            snapshot (std::exchange (sentBefore, true));
+            const bool receiverHasOldState = sentBefore;
+            sentBefore = true;
+            snapshot (receiverHasOldState);
             nextTurn = Clock::now() + leastPause;
             liveConnection = connection;
         });
@@ -118,7 +128,7 @@ std::string addWatch (const std::string& kind, const std::string& label, Argumen
 {
     const auto library = Library::running();
     if (! library)
-        return kind + " ended";
+        return kind + " ended";                          // a key that belongs to no watch
     const auto key = kind + " " + label + " " + library->registrations.newKey();
     const auto watch = std::make_shared<WatchType> (*library, kind, label, std::forward<Arguments> (arguments)...);
     library->registrations.add (key, watch);

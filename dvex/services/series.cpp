@@ -8,6 +8,7 @@
 
 using service::dataAnswer, service::Library, service::newestFirst;
 
+// The ratio of price to profit on each of the latest days.
 void dvex::QZdata_getPE (const std::string& code, int count, JsonCallback callback)
 {
     service::answer ("dvex::QZdata_getPE", { code, std::to_string (count) }, std::move (callback), [=] (Library& library)
@@ -17,6 +18,7 @@ void dvex::QZdata_getPE (const std::string& code, int count, JsonCallback callba
     });
 }
 
+// The median ratio of price to profit in an industry on each of the latest days.
 void dvex::QZdata_getMedianPE (const std::string& blockShortCode, int count, JsonCallback callback)
 {
     service::answer ("dvex::QZdata_getMedianPE", { blockShortCode, std::to_string (count) }, std::move (callback), [=] (Library& library)
@@ -34,6 +36,7 @@ void dvex::QZdata_getMedianPE (const std::string& blockShortCode, int count, Jso
     });
 }
 
+// How many shares of a company northbound investors, who trade from Hong Kong, held on each day.
 void dvex::QZdata_getHodingVol (const std::string& code, JsonCallback callback)
 {
     service::answer ("dvex::QZdata_getHodingVol", { code }, std::move (callback), [=] (Library& library)
@@ -46,10 +49,12 @@ void dvex::QZdata_getHodingVol (const std::string& code, JsonCallback callback)
     });
 }
 
+// Margin trading: what was bought on credit on each day, and the debt that was left.
 void dvex::QZdata_getMTSSWithStock (const std::string& code, JsonCallback callback)
 {
     service::answer ("dvex::QZdata_getMTSSWithStock", { code }, std::move (callback), [=] (Library& library)
     {
+        // The field netMarginTradingSellAmt has a misleading name: it holds the net buying.
         return dataAnswer (newestFirst (library.exchange.figures().marginTrading (code), [] (const market::DayMargin& entry)
         {
             return json::Object { { "tdDate", market::dateText (entry.day) }, { "netMarginTradingSellAmt", entry.netBuying },
@@ -58,6 +63,7 @@ void dvex::QZdata_getMTSSWithStock (const std::string& code, JsonCallback callba
     });
 }
 
+// Income and profit of a company: the yearly results (nianbao) and the forecasts (yuce).
 void dvex::QZdata_getForecastData (const std::string& code, JsonCallback callback)
 {
     service::answer ("dvex::QZdata_getForecastData", { code }, std::move (callback), [=] (Library& library)

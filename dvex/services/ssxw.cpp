@@ -5,6 +5,7 @@
 
 namespace service
 {
+// The newest 20 articles on companies, numbered from 1.
 static json::Value headlines (const Library& library)
 {
     constexpr size_t count = 20;
@@ -20,7 +21,7 @@ static json::Value headlines (const Library& library)
     return items;
 }
 
-// A new list whenever something was written.
+// Pushes the headlines when an article on a company was written since the last look.
 static void watch (Library& library, const Arguments& arguments, Look look);
 static Family news { "ssxw", watch };
 

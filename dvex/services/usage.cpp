@@ -4,7 +4,8 @@
 #include "runtime/Files.h"
 #include "services/Service.h"
 
-static std::string keep (const std::string& records)
+// Appends usage records to a file, which loses its oldest lines when it grows too large. Returns the answer to the program.
+static std::string appendToUsageFile (const std::string& records)
 {
     constexpr size_t sizeLimit = 5'000'000;
     runtime::makeFolder ("market");
@@ -19,13 +20,13 @@ void dvex::QZdata_postAccRecords (const std::vector<AccessRecord>& records, Json
     for (const auto& record : records)
         list.add (json::Object { { "page", record.page }, { "userId", record.userId }, { "time", record.time } });
     service::answer ("dvex::QZdata_postAccRecords", { std::to_string (records.size()) + " records" }, std::move (callback),
-                     [text = list.text()] (service::Library&) { return keep (text); });
+                     [text = list.text()] (service::Library&) { return appendToUsageFile (text); });
 }
 
 void dvex::QZdata_postUsage (const std::string& text, JsonCallback callback)
 {
     service::answer ("dvex::QZdata_postUsage", { std::to_string (text.size()) + " bytes" }, std::move (callback), [text] (service::Library&)
     {
-        return json::parse (text).IsArray() ? keep (text) : service::refusal (400, "使用记录格式错误");
+        return json::parse (text).IsArray() ? appendToUsageFile (text) : service::refusal (400, "使用记录格式错误");
     });
 }

@@ -8,16 +8,20 @@ namespace
 {
 service::Family messages { "xxzx" };
 
+// The newest article that a notice of this type may open; empty: there is none.
+std::string newestArticleFor (const service::Library& library, const std::string& noticeType)
+{
+    const auto subject = noticeType == "公告" ? market::Subject::announcement : market::Subject::focus;
+    const auto latest = library.articles.latest (subject, 0, 1).articles;
+    return latest.empty() ? std::string() : latest[0].id;
+}
+
 // dvexctl notice 公告 标题 内容: to whoever listens, whatever his level.
 const service::Command notice { "notice", "<type> <title> <content> [<id>]", "a notice for the present user; types: 热点聚焦, 公告, 补充协议, 直播", 3,
                                 [] (service::Library& library, const runtime::Arguments& words) -> json::Value
 {
-    auto id = words.size() > 3 ? words[3] : std::string();
-    if (id.empty())                                      // not given: that of an article that exists
-        if (const auto latest = library.articles.latest (words[0] == "公告" ? market::Subject::announcement : market::Subject::focus,
-                                                         0, 1).articles;
-            ! latest.empty())
-            id = latest[0].id;
+    const bool hasId = words.size() > 3 && ! words[3].empty();
+    const auto id = hasId ? words[3] : newestArticleFor (library, words[0]);
     const auto content = json::Object { { "id", id }, { "type", words[0] }, { "title", words[1] }, { "content", words[2] } }.text();
     messages.pushToAll (service::node ("/message/3", content));
     return json::Object { { "sent", true }, { "id", id } };

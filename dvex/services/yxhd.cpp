@@ -14,6 +14,7 @@ json::Value picture (const std::string& file, const std::string& page)
 }
 }
 
+// The entry that the menu bar shows to each user level. Level 66 has none.
 void yxhd::QZdata_getDaoHang (const std::string& channel, JsonCallback callback)
 {
     service::answer ("yxhd::QZdata_getDaoHang", { channel }, std::move (callback), [] (service::Library&)
@@ -25,6 +26,7 @@ void yxhd::QZdata_getDaoHang (const std::string& channel, JsonCallback callback)
     });
 }
 
+// The pictures that the pop-up of the home page shows in turn, for each user level.
 void yxhd::QZdata_getLunBoTu (const std::string& channel, JsonCallback callback)
 {
     service::answer ("yxhd::QZdata_getLunBoTu", { channel }, std::move (callback), [] (service::Library&)
@@ -38,6 +40,7 @@ void yxhd::QZdata_getLunBoTu (const std::string& channel, JsonCallback callback)
     });
 }
 
+// The picture that the exit dialog shows to each user level.
 void yxhd::QZdata_getTuiChu (const std::string& channel, JsonCallback callback)
 {
     service::answer ("yxhd::QZdata_getTuiChu", { channel }, std::move (callback), [] (service::Library&)
@@ -49,6 +52,7 @@ void yxhd::QZdata_getTuiChu (const std::string& channel, JsonCallback callback)
     });
 }
 
+// Where the permission page sends a user who wants to buy one of the paid levels.
 void yxhd::QZdata_getFuFei (JsonCallback callback)
 {
     service::answer ("yxhd::QZdata_getFuFei", {}, std::move (callback), [] (service::Library&)

@@ -21,6 +21,7 @@ constexpr Room rooms[] { { "twkzbj", "盘中热点梳理", "陈知远", live, fa
                          { "TwkZbjSixMarketing", "早盘复盘与策略", "周克明", over, false, -1 },
                          { "TwkZbjSixService", "强势板块复盘", "许听澜", over, true, -2 } };
 
+// The present lesson of the live room with this channel. An unknown channel has a lesson without content.
 json::Object lessonOf (const service::Library& library, const std::string& channel)
 {
     const auto room = std::ranges::find_if (rooms, [&] (const Room& entry) { return entry.channel == channel; });
@@ -39,14 +40,17 @@ json::Object lessonOf (const service::Library& library, const std::string& chann
 void watch (service::Library& library, const service::Arguments& arguments, service::Look look);
 service::Family lessons { "zbjkc", watch };
 
+// Pushes the room's lesson when a new hour begins. The only argument is the room's channel.
 void watch (service::Library& library, const service::Arguments& arguments, service::Look look)
 {
-    if (look.hasNew (3600))
+    constexpr int64_t hour = 3600;
+    if (look.hasNew (hour))
         lessons.push (arguments, service::node ("/zbj/" + arguments.front(), "[" + lessonOf (library, arguments.front()).text() + "]"));
 }
 }
 
-// For the room's page: the lesson, with the seconds since it began. `level` is the user's level as in the page's address.
+// For the page of a live room: the lesson, with the seconds since it began. `level` is the user's level as in the page's address.
+// The level decides which room the user sees. Each room has a channel, by which its lesson is found.
 json::Value service::makeLesson (Library& library, const std::string& level)
 {
     const auto* channel = level == "66"                ? "TwkZbjSixService"
