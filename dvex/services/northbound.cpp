@@ -8,11 +8,13 @@ namespace
 {
 using service::Library;
 
+// The minutes of today that are over in one of the two channels.
 std::vector<market::NorthboundMinute> minutesOf (Library& library, bool shanghai)
 {
     return market::northboundMinutes (library.exchange, library.settings.market.seed, shanghai);
 }
 
+// What northbound investors have bought and sold today, and how much of the day's limit is left. Before trade begins, nothing is used.
 json::Value amountsOf (const std::vector<market::NorthboundMinute>& minutes)
 {
     const auto now = minutes.empty() ? market::NorthboundMinute() : minutes.back();
@@ -27,56 +29,65 @@ json::Value pointOf (const market::NorthboundMinute& minute)
     return json::Object { { "unix_trade_time", minute.time }, { "net_buy", minute.bought - minute.sold }, { "net_in", minute.used } };
 }
 
-service::Arguments nameOf (bool shanghai) { return { shanghai ? "SH" : "SZ" }; }
+// Subscriptions name the channel by its stock exchange.
+service::Arguments channelName (bool shanghai) { return { shanghai ? "SH" : "SZ" }; }
 
-// A family that pushes each minute once to each channel.
-struct Minutes
+// Sends a message to the subscribers of a channel whenever a minute of trade is over.
+struct MinuteFeed
 {
-    using Write = std::function<std::string (const std::vector<market::NorthboundMinute>&)>;
+    using WriteMessage = std::function<std::string (const std::vector<market::NorthboundMinute>&)>;
 
-    Minutes (const char* name, Write writer)
-        : write (std::move (writer)),
-          feed (name, [this] (Library& library, const service::Arguments& arguments, service::Look look)
-                      { watch (library, arguments, look); }) {}
+    MinuteFeed (const char* name, WriteMessage writer)
+        : writeMessage (std::move (writer)),
+          subscriptions (name, [this] (Library& library, const service::Arguments& channel, service::Look look)
+                               { pushNewMinute (library, channel, look); }) {}
 
-    void watch (Library& library, const service::Arguments& arguments, service::Look look)
+    void pushNewMinute (Library& library, const service::Arguments& channel, service::Look look)
     {
-        if (! look.hasNew (60))                                  // nothing can have changed
+        constexpr int64_t secondsOfMinute = 60;
+        if (! look.hasNew (secondsOfMinute))
             return;
-        const auto minutes = minutesOf (library, arguments == nameOf (true));
+        const bool isShanghai = channel == channelName (true);
+        const auto minutes = minutesOf (library, isShanghai);
         if (! minutes.empty() && minutes.back().time > look.before)
-            feed.push (arguments, write (minutes));
+            subscriptions.push (channel, writeMessage (minutes));
     }
 
-    const Write write;
-    service::Family feed;
+    const WriteMessage writeMessage;
+    service::Family subscriptions;
 };
 
-Minutes texts { "bxzj::text", [] (const auto& minutes) { return service::node ("/bxzj/text", amountsOf (minutes).text); } };
-Minutes lines { "bxzj::line", [] (const auto& minutes) { return service::node ("/bxzj/line", pointOf (minutes.back()).text); } };
+MinuteFeed amountFeed { "bxzj::text", [] (const auto& minutes) { return service::node ("/bxzj/text", amountsOf (minutes).text); } };
+MinuteFeed pointFeed { "bxzj::line", [] (const auto& minutes) { return service::node ("/bxzj/line", pointOf (minutes.back()).text); } };
 }
 
+// Today's northbound amounts in the channel through Shanghai or Shenzhen.
 void bxzj::getText (bool shanghai, MarketCallback callback)
 {
-    service::answer ("bxzj::getText", nameOf (shanghai), service::forMarket (std::move (callback), shanghai),
+    service::answer ("bxzj::getText", channelName (shanghai), service::forMarket (std::move (callback), shanghai),
                      [=] (Library& library) { return amountsOf (minutesOf (library, shanghai)).text; });
 }
+
+// Sends these amounts again after each minute of trade.
 void bxzj::subscribeText (bool shanghai, MarketCallback callback)
 {
-    texts.feed.subscribe (nameOf (shanghai), service::forMarket (std::move (callback), shanghai));
+    amountFeed.subscriptions.subscribe (channelName (shanghai), service::forMarket (std::move (callback), shanghai));
 }
-void bxzj::unsubscribeText (bool shanghai) { texts.feed.unsubscribe (nameOf (shanghai)); }
+void bxzj::unsubscribeText (bool shanghai) { amountFeed.subscriptions.unsubscribe (channelName (shanghai)); }
 
+// Today's northbound money as a line: a point for each minute that is over, the newest first.
 void bxzj::getLine (bool shanghai, MarketCallback callback)
 {
-    service::answer ("bxzj::getLine", nameOf (shanghai), service::forMarket (std::move (callback), shanghai), [=] (Library& library)
+    service::answer ("bxzj::getLine", channelName (shanghai), service::forMarket (std::move (callback), shanghai), [=] (Library& library)
     {
         return json::Object { { "data", service::newestFirst (minutesOf (library, shanghai), [] (const auto& minute)
                                         { return json::Object { { "p", pointOf (minute) } }; }) } }.text();
     });
 }
+
+// Sends the next point of the line after each minute of trade.
 void bxzj::subscribeLine (bool shanghai, MarketCallback callback)
 {
-    lines.feed.subscribe (nameOf (shanghai), service::forMarket (std::move (callback), shanghai));
+    pointFeed.subscriptions.subscribe (channelName (shanghai), service::forMarket (std::move (callback), shanghai));
 }
-void bxzj::unsubscribeLine (bool shanghai) { lines.feed.unsubscribe (nameOf (shanghai)); }
+void bxzj::unsubscribeLine (bool shanghai) { pointFeed.subscriptions.unsubscribe (channelName (shanghai)); }

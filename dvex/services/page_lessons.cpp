@@ -12,12 +12,14 @@ namespace service
 {
 using market::Exchange;
 
+constexpr int noLaterDays = 0;                            // for makeBars: the bars end with the day that is named
+
 static json::Object codeAndName (const v1::ObjInfo& info) { return { { "code", info.code }, { "name", info.name } }; }
 
 //======================================================================================================================
-// Adds a figure of the bar's day. Days without one lack the member.
+// Adds the figure of one day to the record of that day's bar. If `list` has no figure of the day, the record gets no member `name`.
 template <typename Entry, typename Figure>
-static void addOfDay (json::Object& record, const char* name, const std::vector<Entry>& list, int64_t time, Figure Entry::*figure)
+static void addFigureOfDay (json::Object& record, const char* name, const std::vector<Entry>& list, int64_t time, Figure Entry::*figure)
 {
     const int day = market::dayNumber (time);
     const auto found = std::ranges::lower_bound (list, market::midnightOf (day), {}, &Entry::day);
@@ -25,18 +27,22 @@ static void addOfDay (json::Object& record, const char* name, const std::vector<
         record.add (name, (*found).*figure);
 }
 
+// A share's day bars around `day`: up to `after` trading days later, and beginning `before` days earlier. Each has the figures that indicators
+// show below the chart.
 json::Value makeBars (Library& library, const std::string& code, int64_t day, int after, int before)
 {
     const auto& exchange = library.exchange;
     const auto* info = exchange.find (code);
     if (info == nullptr)
         return json::Object();
-    const int last = market::dayNumber (day) + after;
-    const int count = before + market::dayNumber (exchange.now()) - market::dayNumber (day);
-    const auto end = exchange.now() + market::secondsPerDay;             // not that day: adjusted as in the chart of today
+    const int lastDay = market::dayNumber (day) + after;                 // trading days are numbered
+    const int daysSince = market::dayNumber (exchange.now()) - market::dayNumber (day);
+    const int count = before + daysSince;
+
+    // Bars are read up to today, so that their prices are adjusted as in today's chart. Those after `lastDay` are left out below.
+    const auto end = exchange.now() + market::secondsPerDay;
     const auto bars = exchange.dayBars (info->code, static_cast<size_t> (count), end, market::Adjustment::forward);
 
-    // What indicators show below them.
     const auto& figures = exchange.figures();
     const auto* industry = exchange.industryOf (info->code);
     const auto ratios = figures.ratios (info->code, count);
@@ -46,7 +52,7 @@ json::Value makeBars (Library& library, const std::string& code, int64_t day, in
     json::Array rows;
     for (const auto& bar : bars)
     {
-        if (market::dayNumber (bar.time) > last)
+        if (market::dayNumber (bar.time) > lastDay)
             break;
         auto row = dayRecord (bar, *info);
         if (market::hasFlows (bar))
@@ -56,11 +62,11 @@ json::Value makeBars (Library& library, const std::string& code, int64_t day, in
             row.add ("medium", bar.mediumIn - bar.mediumOut);
             row.add ("small", bar.smallIn - bar.smallOut);
         }
-        addOfDay (row, "pe", ratios, bar.time, &market::DayFigure::value);
-        addOfDay (row, "industryPe", medians, bar.time, &market::DayFigure::value);
-        addOfDay (row, "held", holdings, bar.time, &market::DayHolding::shares);
-        addOfDay (row, "margin", margins, bar.time, &market::DayMargin::netBuying);
-        addOfDay (row, "balance", margins, bar.time, &market::DayMargin::balance);
+        addFigureOfDay (row, "pe", ratios, bar.time, &market::DayFigure::value);
+        addFigureOfDay (row, "industryPe", medians, bar.time, &market::DayFigure::value);
+        addFigureOfDay (row, "held", holdings, bar.time, &market::DayHolding::shares);
+        addFigureOfDay (row, "margin", margins, bar.time, &market::DayMargin::netBuying);
+        addFigureOfDay (row, "balance", margins, bar.time, &market::DayMargin::balance);
         rows.add (row);
     }
     return codeAndName (*info).add ("bars", rows);
@@ -70,34 +76,40 @@ json::Value makeBars (Library& library, const std::string& code, int64_t day, in
 // What a company earned in former years, and what is expected of the next one.
 static json::Array yearsOf (const market::ShareFigures& figures, const std::string& code)
 {
-    json::Array years;
-    const auto add = [&] (int year, const market::YearFigures& results, bool isExpected)
+    const auto yearRecord = [] (int year, const market::YearFigures& results)
     {
-        years.add (json::Object { { "year", year }, { "income", results.income }, { "profit", results.profit }, { "expected", isExpected } });
+        return json::Object { { "year", year }, { "income", results.income }, { "profit", results.profit } };
     };
+    json::Array years;
     for (const auto& results : figures.yearlyResults (code))
-        add (market::yearOf (results.year), results, false);
-    const auto next = figures.forecasts (code).back();
-    add (market::yearOf (next.year) + 1, next, true);
+        years.add (yearRecord (market::yearOf (results.year), results).add ("expected", false));
+
+    const auto forecast = figures.forecasts (code).back();
+    const int expectedYear = market::yearOf (forecast.year) + 1;         // a forecast names the year before, whose results it builds on
+    years.add (yearRecord (expectedYear, forecast).add ("expected", true));
     return years;
 }
 
-// Whether all kinds of investors may buy a share, and it earns money.
-static bool isOpenToAll (const market::ShareFigures& figures, const v1::Dyna& quote)
+// Whether a share can serve as the example for all indicators: it has northbound holdings, margin trading, a forecast and a profit.
+static bool hasAllFigures (const market::ShareFigures& figures, const v1::Dyna& quote)
 {
+    constexpr int latestDays = 5;
     const auto& code = quote.code;
-    return ! figures.northbound (code).empty() && ! figures.marginTrading (code, 5).empty() && ! figures.forecasts (code).empty() && quote.pe > 0;
+    return ! figures.northbound (code).empty() && ! figures.marginTrading (code, latestDays).empty() && ! figures.forecasts (code).empty()
+        && quote.pe > 0;
 }
 
+// The example share of the lessons on indicators, with its days, its hours, who bought it, and its yearly results. It is the share that was
+// traded most among those that have all these figures.
 json::Value makeHistory (Library& library)
 {
-    constexpr int daysBefore = 180, hourPeriod = 4, shownHours = 80;
+    constexpr int daysBefore = 180, hourPeriod = 4, shownHours = 80, daysOfBuyers = 60;
     const auto& exchange = library.exchange;
     const auto& figures = exchange.figures();
     const auto day = lastClosedDay (exchange);
     auto quotes = exchange.quotesOn (allShares (exchange), day);
     std::ranges::sort (quotes, std::greater(), &v1::Dyna::amount);
-    const auto busiest = std::ranges::find_if (quotes, [&] (const v1::Dyna& quote) { return isOpenToAll (figures, quote); });
+    const auto busiest = std::ranges::find_if (quotes, [&] (const v1::Dyna& quote) { return hasAllFigures (figures, quote); });
     if (busiest == quotes.end())
         return json::Object();
 
@@ -105,27 +117,32 @@ json::Value makeHistory (Library& library)
     for (const auto& bar : exchange.bars (busiest->code, hourPeriod, shownHours, day + market::secondsPerDay, market::Adjustment::forward))
         hours.add (json::Object { { "time", market::timeText (bar.time).substr (5, 11) }, { "open", bar.open }, { "high", bar.high },
                                   { "low", bar.low }, { "close", bar.close } });
-    for (const auto& [buyingDay, flags] : figures.rotation (busiest->code, 60))
-        buyers.add (json::Object { { "date", market::dateText (buyingDay) }, { "flags", flags } });
-    return json::Object { { "share", makeBars (library, busiest->code, day, 0, daysBefore) }, { "hours", hours }, { "buyers", buyers },
+    for (const auto& [buyingDay, kindsOfBuyers] : figures.rotation (busiest->code, daysOfBuyers))        // a bit for each kind
+        buyers.add (json::Object { { "date", market::dateText (buyingDay) }, { "flags", kindsOfBuyers } });
+    return json::Object { { "share", makeBars (library, busiest->code, day, noLaterDays, daysBefore) }, { "hours", hours }, { "buyers", buyers },
                           { "years", yearsOf (figures, busiest->code) } };
 }
 
+// Which part of his capital a user was advised to hold in shares on the latest days, and what northbound investors bought today, minute by
+// minute.
 json::Value makeAdvice (Library& library)
 {
+    constexpr int adviceDays = 60;
+    const auto minutesOf = [&] (bool isShanghai) { return market::northboundMinutes (library.exchange, library.settings.market.seed, isShanghai); };
     json::Array weights, times, shanghai, shenzhen;
-    for (const auto& weight : library.positionAdvice.weights (60))
+    for (const auto& weight : library.positionAdvice.weights (adviceDays))
         weights.add (json::Object { { "date", market::dateText (weight.time) }, { "tenths", weight.tenths } });
-    for (const auto& minute : market::northboundMinutes (library.exchange, library.settings.market.seed, true))
+    for (const auto& minute : minutesOf (true))
     {
         times.add (market::timeText (minute.time).substr (11, 5));
         shanghai.add (minute.bought - minute.sold);
     }
-    for (const auto& minute : market::northboundMinutes (library.exchange, library.settings.market.seed, false))
+    for (const auto& minute : minutesOf (false))
         shenzhen.add (minute.bought - minute.sold);
     return json::Object { { "weights", weights }, { "times", times }, { "shanghai", shanghai }, { "shenzhen", shenzhen } };
 }
 
+// The ten shares of which investment funds hold the largest part.
 json::Value makeHoldings (Library& library)
 {
     constexpr size_t shown = 10;
@@ -144,29 +161,32 @@ json::Value makeHoldings (Library& library)
 //======================================================================================================================
 namespace
 {
-// The largest shares of an industry on one day, and the one that moved furthest from the others.
+// The largest shares of an industry on one day. All but one moved alike.
 struct Group
 {
     const v1::stBlock* industry = nullptr;
     std::vector<v1::Dyna> quotes;
-    size_t odd = 0;
-    double gap = 0;
+    size_t outsider = 0;                                 // the place of that one
+    double clearness = 0;
 };
 
-// How far one lies outside the others, less how far these lie apart: most where the others keep together.
-double gapOf (const std::vector<v1::Dyna>& quotes, size_t odd)
+// How clearly one share moved apart from the others: its distance from the nearest of them, less the distance between these themselves.
+// The result is largest where the others moved alike.
+double clearnessOf (const std::vector<v1::Dyna>& quotes, size_t outsider)
 {
-    double least = 100, most = -100;
+    double lowest = 100, highest = -100;                 // of the others, in percent
     for (size_t i = 0; i < quotes.size(); ++i)
-        if (i != odd)
+        if (i != outsider)
         {
-            least = std::min (least, quotes[i].changePercent);
-            most = std::max (most, quotes[i].changePercent);
+            lowest = std::min (lowest, quotes[i].changePercent);
+            highest = std::max (highest, quotes[i].changePercent);
         }
-    const double own = quotes[odd].changePercent;
-    return std::max (own - most, least - own) - (most - least);
+    const double own = quotes[outsider].changePercent;
+    const double distance = std::max (own - highest, lowest - own);
+    return distance - (highest - lowest);
 }
 
+// Finds an example for a lesson: the industry in which one of the five largest shares went its own way most clearly on that day.
 Group clearestGroup (const Exchange& exchange, int64_t day)
 {
     constexpr size_t size = 5;
@@ -174,27 +194,31 @@ Group clearestGroup (const Exchange& exchange, int64_t day)
     for (const auto* block : exchange.blocksOfType (v1::eBlockType::industry))
     {
         auto quotes = exchange.quotesOn (block->members, day);
-        std::erase_if (quotes, [&] (const v1::Dyna& quote) { return ! (quote.last > 0); });
+        std::erase_if (quotes, [&] (const v1::Dyna& quote) { return ! (quote.last > 0); });              // suspended
         std::ranges::sort (quotes, std::greater(), &v1::Dyna::circulatingValue);
         if (quotes.size() < size)
             continue;
         quotes.resize (size);
-        for (size_t odd = 0; odd < size; ++odd)
-            if (const double gap = gapOf (quotes, odd); best.industry == nullptr || gap > best.gap)
-                best = { block, quotes, odd, gap };
+        for (size_t outsider = 0; outsider < size; ++outsider)
+        {
+            const double clearness = clearnessOf (quotes, outsider);
+            if (best.industry == nullptr || clearness > best.clearness)
+                best = { block, quotes, outsider, clearness };
+        }
     }
     return best;
 }
 }
 
-// The five largest shares of that industry in which one moved furthest from the others, some days ago, and their closes from two weeks before
-// then until now.
+// An example of a share that left the others of its industry, and of what came then: the closes of five shares, from ten trading days before
+// that day until five days after it.
 json::Value makeGroup (Library& library)
 {
-    constexpr size_t followed = 5, before = 10;
+    constexpr size_t daysAfter = 5, daysBefore = 10;
     const auto& exchange = library.exchange;
-    const auto days = exchange.tradingDays();
-    const auto newest = std::ranges::upper_bound (days, lastClosedDay (exchange)) - 1, day = newest - followed;
+    const auto calendar = exchange.tradingDays();
+    const auto newest = std::ranges::upper_bound (calendar, lastClosedDay (exchange)) - 1;
+    const auto day = newest - daysAfter;
     const auto end = *newest + market::secondsPerDay;
     const auto group = clearestGroup (exchange, *day);
 
@@ -202,22 +226,23 @@ json::Value makeGroup (Library& library)
     for (const auto& quote : group.quotes)
     {
         json::Array closes;
-        for (const auto& bar : exchange.dayBars (quote.code, before + followed + 1, end, market::Adjustment::forward))
+        for (const auto& bar : exchange.dayBars (quote.code, daysBefore + daysAfter + 1, end, market::Adjustment::forward))
             closes.add (bar.close);
         shares.add (json::Object { { "code", quote.code }, { "name", quote.name }, { "change", quote.changePercent }, { "closes", closes } });
     }
-    for (auto date = newest - before - followed; date <= newest; ++date)
+    for (auto date = day - daysBefore; date <= newest; ++date)
         dates.add (market::dateText (*date));
     const auto industry = group.industry != nullptr ? json::Value (stockCard (exchange, group.industry->code)) : json::Value();
-    return json::Object { { "industry", industry }, { "day", market::dateText (*day) }, { "odd", group.odd }, { "dates", dates },
+    return json::Object { { "industry", industry }, { "day", market::dateText (*day) }, { "odd", group.outsider }, { "dates", dates },
                           { "shares", shares } };
 }
 
 //======================================================================================================================
+// Chooses shares as a lesson shows it: each further condition leaves fewer. A step has its condition and the shares that are left.
 std::vector<ScreeningStep> screened (const Exchange& exchange, int64_t day)
 {
-    struct Step { const char* text; bool (*holds) (const v1::Dyna& quote); };
-    static constexpr Step conditions[]
+    struct Condition { const char* text; bool (*holds) (const v1::Dyna& quote); };
+    static constexpr Condition conditions[]
     {
         { "当天有成交",  [] (const auto& q) { return q.last > 0; } },
         { "市盈率0到30", [] (const auto& q) { return q.pe > 0 && q.pe < 30; } },
@@ -237,6 +262,7 @@ std::vector<ScreeningStep> screened (const Exchange& exchange, int64_t day)
     return steps;
 }
 
+// How many shares each further condition of the lesson on choosing shares leaves.
 json::Value makeScreening (Library& library)
 {
     const auto day = lastClosedDay (library.exchange);
@@ -247,6 +273,7 @@ json::Value makeScreening (Library& library)
 }
 
 //======================================================================================================================
+// One minute of a chart. An index has the line of its leading shares in the place of the average price.
 static json::Object minuteRecord (const v1::HisQuote& minute, const v1::ObjInfo& info)
 {
     return { { "time", market::timeText (minute.time).substr (11, 5) },
@@ -272,6 +299,7 @@ static std::string mostTraded (const Exchange& exchange, int64_t day)
     return std::ranges::max_element (quotes, {}, &v1::Dyna::amount)->code;
 }
 
+// The last closed day of a security, minute by minute. Without a code it is the share that was traded most.
 json::Value makeMinutes (Library& library, const std::string& code)
 {
     const auto& exchange = library.exchange;
@@ -288,9 +316,10 @@ json::Value makeMinutes (Library& library, const std::string& code)
     if (info->isIndex())
         return answer;
     const auto quote = exchange.quotesOn ({ &info->code, 1 }, day).front();
-    return answer.add ("share", makeBars (library, info->code, day, 0)).add ("quote", quoteRecord (quote, *info));
+    return answer.add ("share", makeBars (library, info->code, day, noLaterDays)).add ("quote", quoteRecord (quote, *info));
 }
 
+// How much each industry rose or fell on each of the ten latest closed days.
 json::Value makeIndustryDays (Library& library)
 {
     constexpr size_t shown = 10;
