@@ -104,7 +104,8 @@ json::Value makeIndustryDays (Library& library);
 
 //======================================================================================================================
 // What several of them are made with.
-inline json::Value noValue() { return json::raw ("null"); }                      // pages show that there is none
+// For a figure that nobody knows: pages show that there is none.
+inline json::Value noValue() { return json::raw ("null"); }
 
 json::Object articleCard (const market::Article& article);
 std::string  titleWithoutName (const market::Article& article);                  // where the name stands beside it
@@ -113,7 +114,8 @@ json::Object stockCard (const market::Exchange& exchange, const std::string& cod
 json::Object dayRecord (const v1::HisQuote& bar, const v1::ObjInfo& info);       // a bar as charts take it, the volume in lots
 std::string  periodText (const v1::Financial& figures);                          // "2026年前三季度"
 
-inline double changeOf (const v1::HisQuote& bar) { return 100 * (bar.close / bar.previousClose - 1); }           // percent of its day
+// How much the price changed on the day of this bar, in percent of the close before.
+inline double changeOf (const v1::HisQuote& bar) { return 100 * (bar.close / bar.previousClose - 1); }
 json::Array   movesOf (const std::vector<double>& changes);                      // how many lie up to -9, -7, ... 7, 9 percent, and above
 
 bool    hasBegun (const market::Exchange& exchange);                             // the day: shares have a price

@@ -25,7 +25,7 @@ std::vector<StampFeed*>& feeds()
     return list;
 }
 
-// When a pool was computed last by its timetable, in seconds.
+// When a pool was computed last by its timetable: every day at 16:00, or every half hour of trade. `days` are the trading days. 0 stands for never.
 int64_t lastTurn (const std::vector<int64_t>& days, int64_t now, Pool::Schedule schedule)
 {
     namespace clock_times = market::clock_times;
@@ -66,7 +66,9 @@ Pool* Pool::find (const std::string& name)
     return found != pools().end() ? *found : nullptr;
 }
 
-void Pool::renewFor (Library& library)                   // tests start the library again and again
+// Forgets what the pool held when the library was started anew, as tests do. A library that was stopped may still have a request to answer: that
+// must not empty the pool of the running one.
+void Pool::renewFor (Library& library)
 {
     const auto running = Library::running();
     if (running.get() == &library && owner.lock() != running)
@@ -77,6 +79,7 @@ void Pool::renewFor (Library& library)                   // tests start the libr
     }
 }
 
+// When the pool was computed last, in milliseconds: by its timetable, or later on demand.
 int64_t Pool::stamp (Library& library)
 {
     std::lock_guard lock (mutex);
@@ -84,6 +87,7 @@ int64_t Pool::stamp (Library& library)
     return std::max (outOfTurn, 1000 * lastTurn (library.exchange.tradingDays(), library.exchange.now(), schedule));
 }
 
+// Computes the pool now, outside its timetable. Its stamp must grow even if it was computed in this very second: subscribers look for a newer one.
 void Pool::recompute (Library& library)
 {
     const auto former = stamp (library);
@@ -94,6 +98,7 @@ void Pool::recompute (Library& library)
     StampFeed::announceAll (library);
 }
 
+// The shares in the pool. They are computed when somebody asks for the first time after the pool got a new stamp.
 std::shared_ptr<const std::vector<PoolItem>> Pool::items (Library& library)
 {
     std::lock_guard lock (contentMutex);                 // whoever asks at the same time waits for the same answer
@@ -112,6 +117,7 @@ bool Pool::holds (Library& library, const std::string& code)
     return std::any_of (list->begin(), list->end(), [&] (const PoolItem& item) { return item.code == code; });
 }
 
+// The shares of the pool that gave all of these signals lately. Without signals, these are all of its shares.
 json::Array Pool::choose (Library& library, const std::string& text)
 {
     const auto list = items (library);
@@ -134,13 +140,15 @@ StampFeed::StampFeed (std::string familyName, std::vector<std::string> nodeNames
     feeds().push_back (this);
 }
 
+// Tells `callback` of each pool that is computed anew from now on. The present stamps are noted first, as they are no news.
 void StampFeed::subscribe (JsonCallback callback)
 {
     if (const auto library = Library::running())
-        announce (*library, true);                       // only later stamps are news to a new subscriber
+        announce (*library, true);                       // notes the stamps, and sends nothing
     family.subscribe ({}, plain (std::move (callback)));
 }
 
+// Notes the present stamps of the pools, and sends those that are new to the subscribers. With `toNobody`, they are only noted.
 void StampFeed::announce (Library& library, bool toNobody)
 {
     std::lock_guard lock (mutex);
@@ -160,6 +168,8 @@ void StampFeed::announceAll (Library& library)
 }
 
 //======================================================================================================================
+// The signals that all shares gave in the days before `time`. Computing such a table takes long, so those that were used last are kept. Tables of a
+// library that was stopped are thrown away.
 std::shared_ptr<const PickTable> PickTable::at (Library& library, int64_t time)
 {
     static std::mutex mutex;
@@ -184,6 +194,7 @@ std::shared_ptr<const PickTable> PickTable::at (Library& library, int64_t time)
     return tables.back().second;
 }
 
+// Looks up which signals each share gave on the last five days. The days come in order, so the last one remains in `lastDay`.
 PickTable::PickTable (Library& library, int64_t time)
 {
     const auto& codes = allShares (library.exchange);
@@ -213,6 +224,7 @@ bool PickTable::gaveLast (const std::string& code, market::SignalSet signal) con
 std::vector<std::string> PickTable::signalsOf (const std::string& code) const { return market::Signals::namesOf (find (code).anyDay); }
 
 //======================================================================================================================
+// Reads the names of signals in a request: "放量上攻,趋势共振", encoded as in a web form. An unknown name becomes an empty set.
 std::vector<market::SignalSet> readSignals (const std::string& text)
 {
     std::vector<market::SignalSet> signals;
@@ -221,6 +233,7 @@ std::vector<market::SignalSet> readSignals (const std::string& text)
     return signals;
 }
 
+// The codes of all A shares: the members of the block "沪深A股", which the program knows by this code.
 const std::vector<std::string>& allShares (const market::Exchange& exchange) { return exchange.findBlock ("qz_1_sec_8")->members; }
 
 std::vector<PoolItem> itemsOf (const std::vector<std::string>& codes)
@@ -231,6 +244,8 @@ std::vector<PoolItem> itemsOf (const std::vector<std::string>& codes)
     return items;
 }
 
+// What research houses expect a company to earn in the first year that has no annual report yet, and how much that is above the last result. The
+// answer is empty without a forecast that builds on this last result, and where a loss is to follow a loss.
 Expected expectedOf (const market::Exchange& exchange, const std::string& code)
 {
     const auto forecasts = exchange.figures().forecasts (code);
@@ -245,7 +260,7 @@ Expected expectedOf (const market::Exchange& exchange, const std::string& code)
     const auto growthOf = [&] (const market::YearFigures& each) { return each.profit > 0 && before > 0 ? each.profit / before - 1 : dvex::unknown; };
     const auto former = forecasts.size() > 1 ? forecasts[forecasts.size() - 2] : market::YearFigures();
     const double formerGrowth = former.year == forecast.year ? growthOf (former) : dvex::unknown;
-    const int year = market::yearOf (forecast.year) + 1;             // a forecast has the year of the results that it builds on
+    const int year = market::yearOf (forecast.year) + 1;             // a forecast names the year before
     return { forecast.income, forecast.profit, growthOf (forecast), forecast.profit / figures->totalShares, year, formerGrowth };
 }
 

@@ -15,6 +15,7 @@ public:
     using Watch::Watch;
 
 private:
+    // A quote is always sent as a whole. So the first message is the same as each change.
     void snapshot (bool) override { changes(); }
     void changes() override
     {
@@ -26,6 +27,7 @@ private:
 
 using QuoteObject = service::Object<IFullQuoteStock, std::string>;
 
+// The live quote of a security; null if its code is unknown or the exchange isn't running.
 std::shared_ptr<IFullQuoteStock> IFullQuoteStock::get (const std::string& code)
 {
     const auto library = service::Library::running();
@@ -33,6 +35,7 @@ std::shared_ptr<IFullQuoteStock> IFullQuoteStock::get (const std::string& code)
     return security == nullptr ? nullptr : std::make_shared<QuoteObject> (QuoteObject { {}, security->code });
 }
 
+// Sends the quote to `callback` now and after each change. The result is the key that removes the callback again.
 std::string IFullQuoteStock::addCallback (Callback callback)
 {
     return service::addWatch<service::QuoteWatch> (service::quoteKind, static_cast<QuoteObject*> (this)->label, std::move (callback));
@@ -58,6 +61,7 @@ v1::FiveOrder IFullQuoteStock::to_fiveorder (const norvek::GluedQuote& quote)
     return quote.message ? quote.message->moment.orders : v1::FiveOrder();
 }
 
+// Whether lists should empty their figures of the day before, because a new day has begun and nothing was traded yet.
 bool IFullQuoteStock::is_time2clear (const norvek::GluedQuote& quote)
 {
     return quote.message && quote.message->moment.timeToClear;

@@ -3,6 +3,7 @@
 
 #include "services/Service.h"
 
+// The news about one security by the day on which a chart marks them. The days are in milliseconds.
 static v1::NewsOfDays newsOf (const service::Library& library, const std::string& code)
 {
     constexpr size_t yearOfBars = 260;
@@ -10,7 +11,7 @@ static v1::NewsOfDays newsOf (const service::Library& library, const std::string
     std::vector<int64_t> barDays;
     for (const auto& bar : exchange.dayBars (code, yearOfBars, exchange.currentDay()))
         barDays.push_back (bar.time);
-    barDays.push_back (exchange.currentDay());           // its bar may still come
+    barDays.push_back (exchange.currentDay());           // the bars above end with the day before
 
     v1::NewsOfDays days;
     for (const auto& article : library.articles.ofSecurity (code))
@@ -24,6 +25,7 @@ static v1::NewsOfDays newsOf (const service::Library& library, const std::string
     return days;
 }
 
+// Sends the news that a security's chart marks. If the request fails, there are no marks.
 void v1::QZdata_getNews (const std::string& code, NewsCallback callback)
 {
     const auto library = service::Library::running();
@@ -37,6 +39,7 @@ void v1::QZdata_getNews (const std::string& code, NewsCallback callback)
 
 namespace service
 {
+// An announcement or a research paper as the program's lists read it.
 static json::Value write (const market::Article& article)
 {
     const bool paper = article.subject == market::Subject::research;
@@ -47,6 +50,7 @@ static json::Value write (const market::Article& article)
                           { "classiName", paper ? "个股研报" : "公司公告" }, { "content", paper ? article.link : "" } };
 }
 
+// Answers one page of the newest announcements or research papers on some shares.
 static void answerList (const std::string& call, market::Subject subject, const std::vector<std::string>& codes, int page,
                         CodesCallback callback, int pageSize)
 {
@@ -66,11 +70,13 @@ static void answerList (const std::string& call, market::Subject subject, const 
 }
 }
 
+// 公告: announcements of companies.
 void dvex::QZdata_getGongGao (const std::vector<std::string>& codes, int page, CodesCallback callback, int pageSize)
 {
     service::answerList ("dvex::QZdata_getGongGao", market::Subject::announcement, codes, page, std::move (callback), pageSize);
 }
 
+// 研报: research papers on companies.
 void dvex::QZdata_getYanBao (const std::vector<std::string>& codes, int page, CodesCallback callback, int pageSize)
 {
     service::answerList ("dvex::QZdata_getYanBao", market::Subject::research, codes, page, std::move (callback), pageSize);

@@ -8,6 +8,7 @@
 
 namespace service
 {
+// The devices that are signed in to an account now, and since when.
 static json::Value signInsOf (const Account& account)
 {
     json::Array list;
@@ -17,8 +18,11 @@ static json::Value signInsOf (const Account& account)
     return list;
 }
 
+// A mobile number as pages may show it: "138****5678". A text that is no such number isn't shown.
 static std::string hiddenNumber (const std::string& phone) { return phone.size() == 11 ? phone.substr (0, 3) + "****" + phone.substr (7) : ""; }
 
+// What the user may use: each function of the program with his right to it, and the sample accounts that have it. Who isn't signed in has the
+// rights of a visitor, and no phone, adviser or devices.
 json::Value makeAccount (Library& library, const std::string& token)
 {
     Account visitor;
@@ -29,7 +33,7 @@ json::Value makeAccount (Library& library, const std::string& token)
     json::Array functions;
     for (const auto& function : functionRights)
     {
-        json::Array others;                              // sample accounts that may use it
+        json::Array others;                              // the sample accounts that may use this function
         for (const auto& [sample, password] : samples)
             if ((function.levels & sample.level) != 0)
                 others.add (sample.username);
@@ -46,6 +50,7 @@ json::Value makeAccount (Library& library, const std::string& token)
     return answer;
 }
 
+// Tells a page whether an agreement still waits for the user's signature: that is what `agreement` means. With `signs`, he signs it now.
 json::Value makeAgreement (Library& library, const std::string& token, bool signs)
 {
     const auto account = library.accounts.byToken (token);
@@ -56,13 +61,15 @@ json::Value makeAgreement (Library& library, const std::string& token, bool sign
     return json::Object { { "waits", account->agreement && ! signs } };
 }
 
+// The sample users who can sign in by WeChat, each with the code that stands for scanning the picture with his phone.
 json::Value makeWeChatUsers (Library& library)
 {
     offerWeChatCodes (library);
     return library.codes.listWeChat();
 }
 
-// The message centre tells how many announcements on the user's shares it shows as unread; no count: it shows those of the whole market.
+// The user has looked at the message centre, so he has no unread messages any more. `notices` counts the announcements on his own shares that are
+// still unread. There is no such count while the message centre shows the announcements of the whole market: then the last count stays.
 json::Value keepUnread (Library& library, const std::string& token, std::optional<int> notices)
 {
     const auto account = library.accounts.byToken (token);
@@ -79,7 +86,7 @@ json::Value keepUnread (Library& library, const std::string& token, std::optiona
     return json::Object();
 }
 
-// What users write on 意见反馈 stays on this computer, a line each.
+// Keeps what a user wrote on the page 意见反馈 (feedback). It stays on this computer, in a file with a line for each entry.
 json::Value keepFeedback (const Library& library, const std::string& text, const std::string& contact)
 {
     constexpr size_t sizeLimit = 1'000'000;

@@ -17,7 +17,8 @@ struct ArticleList
     std::optional<v1::eBlockType> sectors {};            // pieces on these only
 };
 
-const ArticleList& findList (std::string_view kind)      // of an unknown name: the news
+// Which subjects a page's list of articles has. An unknown kind gets the news.
+const ArticleList& findList (std::string_view kind)
 {
     static const ArticleList lists[]
     {
@@ -36,9 +37,11 @@ const ArticleList& findList (std::string_view kind)      // of an unknown name: 
     return found != std::end (lists) ? *found : lists[0];
 }
 
+// The newest articles that fit a page's choice, without the `first` newest ones. A choice without a word on securities is for all of them. One
+// with an empty list comes from a user without shares, and finds nothing.
 market::Articles::Part newestArticles (Library& library, const ArticleChoice& choice, int first, int count)
 {
-    if (choice.codes && choice.codes->empty())           // a user without shares
+    if (choice.codes && choice.codes->empty())
         return {};
     auto codes = choice.codes.value_or (std::vector<std::string>());
     const auto& list = findList (choice.kind);
@@ -48,6 +51,7 @@ market::Articles::Part newestArticles (Library& library, const ArticleChoice& ch
     return library.articles.latest (list.subjects, static_cast<size_t> (first), static_cast<size_t> (count), codes, choice.since);
 }
 
+// A table or chart within an article, as pages draw it. The tone of a cell says whether it tells of a gain or a loss.
 json::Value exhibitRecord (const market::Exhibit& exhibit)
 {
     json::Array rows, lines;
@@ -64,6 +68,7 @@ json::Value exhibitRecord (const market::Exhibit& exhibit)
                           { "lines", lines }, { "from", exhibit.from }, { "to", exhibit.to }, { "decimals", exhibit.decimals } };
 }
 
+// A part of an article: its heading, its text, and the table or chart that belongs to it, if there is one.
 json::Value passageRecord (const market::Passage& passage)
 {
     const auto exhibit = passage.exhibit ? exhibitRecord (*passage.exhibit) : json::Value();
@@ -71,6 +76,7 @@ json::Value passageRecord (const market::Passage& passage)
 }
 }
 
+// What lists show of an article, without its text.
 json::Object articleCard (const market::Article& article)
 {
     const auto time = market::timeText (article.time).substr (0, 16);
@@ -78,6 +84,7 @@ json::Object articleCard (const market::Article& article)
              { "source", article.source }, { "author", article.author }, { "link", article.link } };
 }
 
+// "某某股份：业绩增长" becomes "业绩增长". It is for lists that show the name of the company in a column of its own.
 std::string titleWithoutName (const market::Article& article)
 {
     constexpr std::string_view colon = "：";
@@ -85,6 +92,7 @@ std::string titleWithoutName (const market::Article& article)
     return place == std::string::npos ? article.title : article.title.substr (place + colon.size());
 }
 
+// One part of a page's list of articles. The page may ask for at most 200 at once.
 json::Value makeArticles (Library& library, const ArticleChoice& choice, int first, int count)
 {
     constexpr int most = 200;
@@ -95,6 +103,7 @@ json::Value makeArticles (Library& library, const ArticleChoice& choice, int fir
     return json::Object { { "total", part.total }, { "list", list } };
 }
 
+// One article with its text, and up to nine others on the same securities. Without an id it is the newest one of the page's choice.
 json::Value makeArticle (Library& library, const std::string& id, const ArticleChoice& choice)
 {
     auto article = library.articles.find (id);
@@ -104,7 +113,7 @@ json::Value makeArticle (Library& library, const std::string& id, const ArticleC
     if (! article)
         return json::Object();
 
-    constexpr int related = 9;                           // this article is one of them, if it is new
+    constexpr int related = 9;                           // one of them may be this article, which is left out below
     json::Array passages, more;
     for (const auto& passage : library.articles.passages (*article))
         passages.add (passageRecord (passage));

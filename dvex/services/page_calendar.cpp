@@ -16,6 +16,7 @@ namespace
 using market::CompanyEvent, market::Exchange, market::fixedText;
 using Event = CompanyEvent::Kind;
 
+// The event as users read it, in the order of CompanyEvent::Kind: ex-rights day, listing, suspension, resumption, report.
 const char* nameOf (Event kind)
 {
     constexpr std::array names { "除权除息", "新股上市", "停牌", "复牌", "定期报告" };
@@ -23,6 +24,7 @@ const char* nameOf (Event kind)
 }
 
 //----------------------------------------------------------------------------------------------------------------------
+// "每10股派1.50元送转3股": cash and new shares for ten shares, as companies announce them.
 std::string dividendText (const market::Dividend& dividend)
 {
     std::string text = "每10股";
@@ -33,13 +35,15 @@ std::string dividendText (const market::Dividend& dividend)
     return text;
 }
 
+// The last close before a share was suspended.
 std::string suspensionText (const Exchange& exchange, const CompanyEvent& event)
 {
     const auto bars = exchange.dayBars (event.code, 1, event.day);
     return bars.empty() ? "" : "停牌前收盘价" + market::priceText (bars[0].close, *exchange.find (event.code));
 }
 
-// "2026年报，净利润同比增长12.00%". Only of the latest report, the growth is known.
+// "2026年报，净利润同比增长12.00%". The growth is known only for the company's latest report; older and coming ones are just named. There is no growth
+// in percent where a profit became a loss, or a loss a profit.
 std::string reportText (const Exchange& exchange, const CompanyEvent& event)
 {
     constexpr std::array names { "一季报", "半年报", "三季报", "年报" };
@@ -58,6 +62,7 @@ std::string reportText (const Exchange& exchange, const CompanyEvent& event)
     return name + change + market::percentText (figures->profitGrowth);
 }
 
+// What the calendar tells of an event beside its name. A listing has nothing to add.
 std::string describe (const Exchange& exchange, const CompanyEvent& event)
 {
     switch (event.kind)
@@ -72,13 +77,14 @@ std::string describe (const Exchange& exchange, const CompanyEvent& event)
 }
 
 //----------------------------------------------------------------------------------------------------------------------
+// The day bars of the month before `end`. No month has more than 23 trading days.
 std::vector<v1::HisQuote> barsOfMonth (const Exchange& exchange, const std::string& code, int64_t end)
 {
     constexpr size_t most = 23;
     return exchange.dayBars (code, most, end);
 }
 
-// The first and the last industry of each day.
+// For each day the industry that rose most, then the one that fell most.
 std::map<int64_t, json::Array> extremesOfDays (const Exchange& exchange, int64_t end)
 {
     const auto industries = exchange.blocksOfType (v1::eBlockType::industry);
@@ -104,7 +110,7 @@ std::map<int64_t, json::Array> extremesOfDays (const Exchange& exchange, int64_t
     return extremes;
 }
 
-// "新股上市", how many, and the names of some of them.
+// The events of a day by their kind: "新股上市", for how many shares, and the names of the first four.
 json::Array eventsOfDay (const std::map<Event, std::vector<std::string>>& events)
 {
     constexpr size_t named = 4;
@@ -118,6 +124,8 @@ json::Array eventsOfDay (const std::map<Event, std::vector<std::string>>& events
 }
 }
 
+// The days of a month: what happens to companies, and for past days how the market and its industries moved. `month` is its first day; 0 stands
+// for the present month.
 json::Value makeCalendar (Library& library, int64_t month)
 {
     const auto& exchange = library.exchange;
@@ -147,6 +155,8 @@ json::Value makeCalendar (Library& library, int64_t month)
     return json::Object { { "days", days } };
 }
 
+// All that the calendar tells of one day: first the events of companies, then the announcements, each with the share's change on that day. A
+// report links to the announcement that it was published with. `asked` is the midnight of that day; 0 stands for today.
 FigureTable makeDay (Library& library, int64_t asked)
 {
     const auto& exchange = library.exchange;
@@ -155,7 +165,7 @@ FigureTable makeDay (Library& library, int64_t asked)
     const auto notices = library.articles.between (market::Subject::announcement, day, day + market::secondsPerDay);
 
     std::vector<std::string> codes;                      // of the events, then of the announcements
-    std::map<std::string, std::string> reports;          // what opens them
+    std::map<std::string, std::string> reports;          // links to the reports of this day, by code
     for (const auto& event : events)
         codes.push_back (event.code);
     for (const auto& notice : notices)

@@ -12,6 +12,7 @@ namespace service
 {
 using market::Exchange;
 
+// The time that a report covers, as users read it: from January up to the end of its quarter, "2026年前三季度".
 std::string periodText (const v1::Financial& figures)
 {
     const auto& end = figures.supplement()->period;      // "2026-09-30"
@@ -25,9 +26,10 @@ std::string periodText (const v1::Financial& figures)
 
 namespace
 {
+// Numbers that nobody knows have no text in JSON. Pages want `null` there.
 json::Value orNull (const json::Value& value) { return value.text.empty() ? noValue() : value; }
 
-// The largest ones of an index or sector.
+// The members of an index or sector that a table can hold: the 250 with the largest market value.
 std::vector<std::string> largest (const Exchange& exchange, const std::vector<std::string>& codes)
 {
     constexpr size_t most = 250;
@@ -61,10 +63,12 @@ constexpr ReportRow reportRows[]
     { "每股公积金",     "price",  [] (const auto& r) { return r.reservePerShare; } },
 };
 
+// The rows of a company's latest report, beside the same quarter a year before. The company may have issued shares since. So the figures per share
+// of that time are converted to the present number of shares.
 json::Value reportRecord (const Exchange& exchange, const v1::Financial& latest)
 {
     const auto before = exchange.figures().yearBefore (latest.code);
-    const double sharesThen = before != nullptr ? before->totalShares / latest.totalShares : 1;          // as a part of today's
+    const double sharesThen = before != nullptr ? before->totalShares / latest.totalShares : 1;          // as a part of today's number
     json::Array list;
     for (const auto& [title, kind, figure] : reportRows)
     {
@@ -76,6 +80,7 @@ json::Value reportRecord (const Exchange& exchange, const v1::Financial& latest)
 }
 
 //----------------------------------------------------------------------------------------------------------------------
+// The part of the stock exchange that a share is listed on. Its code or type tells.
 const char* boardOf (const v1::ObjInfo& info)
 {
     if (info.isSciTechInno())
@@ -93,6 +98,7 @@ json::Array blocksOf (const Exchange& exchange, const std::string& code)
     return blocks;
 }
 
+// Income and profit of the last five years with an annual report.
 json::Array yearsOf (const Exchange& exchange, const std::string& code)
 {
     json::Array years;
@@ -101,6 +107,7 @@ json::Array yearsOf (const Exchange& exchange, const std::string& code)
     return years;
 }
 
+// The last eight dividends. `bonus` counts new shares for ten old ones.
 json::Array dividendsOf (const Exchange& exchange, const std::string& code)
 {
     json::Array dividends;
@@ -109,6 +116,7 @@ json::Array dividendsOf (const Exchange& exchange, const std::string& code)
     return dividends;
 }
 
+// The institutions that hold a share, with their part in percent at the end of a quarter.
 json::Value holdersRecord (Library& library, const std::string& code)
 {
     json::Array list;
@@ -119,7 +127,7 @@ json::Value holdersRecord (Library& library, const std::string& code)
 }
 }
 
-// The members of a sector or index, or of a share's industry.
+// Compares companies. `code` names a sector or index, whose members are listed, or a share: then these are the companies of its industry.
 FigureTable makePeers (const Exchange& exchange, const std::string& code)
 {
     using Kind = FigureTable::Kind;
@@ -148,6 +156,7 @@ FigureTable makePeers (const Exchange& exchange, const std::string& code)
     return table;
 }
 
+// The page on a company (F10). An index or sector has the same page, with the number of its members in the place of reports and holders.
 json::Value makeCompany (Library& library, const std::string& wanted)
 {
     const auto& exchange = library.exchange;

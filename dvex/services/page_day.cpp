@@ -28,13 +28,14 @@ int64_t tradingDayOf (const Exchange& exchange, int64_t asked)
     return market::midnightOf (market::dayNumber (asked));
 }
 
+// The trading day before `day`. The first day of the calendar has none, and stands for itself.
 int64_t dayBefore (const std::vector<int64_t>& days, int64_t day)
 {
     const auto place = std::ranges::lower_bound (days, day);
     return place != days.begin() ? place[-1] : day;
 }
 
-// Examples don't count: what they did depends on the day on which the program was started.
+// All shares except the examples. What an example does depends on the day on which the program was started; figures of the whole market mustn't.
 std::vector<std::string> countedShares (const Exchange& exchange)
 {
     auto codes = allShares (exchange);
@@ -44,11 +45,13 @@ std::vector<std::string> countedShares (const Exchange& exchange)
 
 //----------------------------------------------------------------------------------------------------------------------
 // The day's bar and the one before it.
+// The bar of the day that is told of, after the one before it. A security in its first day has only one.
 std::vector<v1::HisQuote> twoBars (const SharesOfDay& shares, const std::string& code)
 {
     return shares.exchange.dayBars (code, 2, shares.day + market::secondsPerDay);
 }
 
+// An index on the day: where it stands, what was traded, and its line by the minute.
 json::Value indexRecord (const SharesOfDay& shares, const std::string& code)
 {
     const auto& exchange = shares.exchange;
@@ -70,7 +73,7 @@ json::Value indexRecord (const SharesOfDay& shares, const std::string& code)
         { "points", points } };
 }
 
-// What all shares traded, this day and the one before.
+// The money for which all shares were traded on this day, and on the day before.
 json::Value turnoverOf (const SharesOfDay& shares)
 {
     double amount = 0, before = 0;
@@ -83,6 +86,7 @@ json::Value turnoverOf (const SharesOfDay& shares)
     return json::Object { { "amount", amount }, { "amountBefore", before } };
 }
 
+// How many shares rose, fell, stayed level, and stand at the limit of what they may rise or fall in a day.
 json::Value breadthOf (const SharesOfDay& shares)
 {
     std::vector<double> changes;
@@ -102,6 +106,7 @@ json::Value breadthOf (const SharesOfDay& shares)
 }
 
 //----------------------------------------------------------------------------------------------------------------------
+// Industries or concepts with trade on this day. Sectors whose shares are all suspended have no figures to compare.
 std::vector<Sector> tradedSectors (const SharesOfDay& shares, v1::eBlockType type)
 {
     auto sectors = readSectors (shares, type, weekOfSectors);
@@ -112,6 +117,7 @@ std::vector<Sector> tradedSectors (const SharesOfDay& shares, v1::eBlockType typ
     return sectors;
 }
 
+// What the summary of a day shows of a sector. Its leader is the share that rose most.
 json::Value sectorCard (const Sector& sector)
 {
     const auto* leader = *std::ranges::max_element (sector.traded, {}, &v1::Dyna::changePercent);
@@ -126,7 +132,7 @@ json::Value sectorCard (const Sector& sector)
         { "leader", stockCard (*leader) } };
 }
 
-// The first and last sectors by one figure.
+// The five best and the five worst sectors by one figure, such as the change of the day.
 json::Value endsOf (std::vector<Sector> sectors, double (Sector::*figure)() const)
 {
     constexpr size_t most = 5;
@@ -142,7 +148,8 @@ json::Value endsOf (std::vector<Sector> sectors, double (Sector::*figure)() cons
 }
 
 //----------------------------------------------------------------------------------------------------------------------
-// Shares at their limit, those that have been there for the most days first, those that broke away from it, and those at the lower one.
+// The shares that reached a limit of the day's prices. `held` are at the upper limit now, those with the most such days in a row first. `opened`
+// reached the upper limit and fell back. `lowest` are at the lower one.
 json::Value limitUpsOf (const SharesOfDay& shares)
 {
     struct Held { const v1::Dyna* quote; int days; };
@@ -172,7 +179,8 @@ json::Value limitUpsOf (const SharesOfDay& shares)
 }
 
 //======================================================================================================================
-// The latest day may have yet to begin. before: the trading day before it. opens: when the present day is another one, whether it will be traded on.
+// Sums up a trading day for pages: indices, turnover, sectors, and shares at their limits. Before the first trade of a day there are only its dates.
+// `before` is the trading day before. `opens` tells whether there is trade today: a page that shows Friday on a Sunday says so.
 json::Value makeDaySummary (Library& library, int64_t asked)
 {
     const auto& exchange = library.exchange;
@@ -208,7 +216,7 @@ json::Value makeDaySummary (Library& library, int64_t asked)
     return answer;
 }
 
-// What all shares traded, minute by minute from the opening on: what had been traded by then, and on the day before.
+// For each minute of a day the money for which all shares had been traded since the opening. The day before has the same sums, to compare with.
 json::Value makeTurnover (const Exchange& exchange, int64_t asked)
 {
     const auto sumsOf = [&] (int64_t day)

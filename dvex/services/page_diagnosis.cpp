@@ -20,7 +20,8 @@ using market::Exchange, market::fixedText;
 
 constexpr std::array<const char*, numParts> partNames { "趋势", "资金", "量能", "业绩", "估值" };
 
-// 1 is the best. Shares without the figure have no place.
+// Which place a share has in its industry by some score; 1 is the best. `own` is its score. Negative scores stand for shares of which too little is
+// known: they have no place, and don't count.
 json::Object placeOf (const IndustryDiagnosis& industry, const std::function<int (const Diagnosis&)>& figure, int own)
 {
     if (own < 0)
@@ -30,6 +31,8 @@ json::Object placeOf (const IndustryDiagnosis& industry, const std::function<int
     return { { "place", 1 + better }, { "of", known } };
 }
 
+// One of the five parts of a share's score: its points, the rules that gave them, and its place in the industry. `usual` is the industry's median.
+// Negative points say that nothing is known of this part.
 json::Value partRecord (const IndustryDiagnosis& industry, const Diagnosis& share, size_t part)
 {
     json::Array marks;
@@ -49,7 +52,8 @@ json::Value partRecord (const IndustryDiagnosis& industry, const Diagnosis& shar
     return record.add ("points", own).add ("usual", market::medianOf (all));
 }
 
-// A year of the price to profit, with that of the industry on the same days.
+// The price-to-profit ratio of a share during a year, beside the median of its industry. `higher` tells on how many percent of the days the
+// present ratio is higher than that day's. Days with a loss have no ratio, and don't count.
 json::Value ratioRecord (const Exchange& exchange, const std::string& code, const v1::stBlock& industry)
 {
     constexpr int days = 250;
@@ -71,14 +75,13 @@ json::Value ratioRecord (const Exchange& exchange, const std::string& code, cons
     if (past.empty() || ! (past.back().value > 0))
         return record;
 
-    // On how many of the days with a profit it was lower than now, in percent.
     const double now = past.back().value;
     const auto earned = std::ranges::count_if (past, [] (const auto& each) { return each.value > 0; });
     const auto lower = std::ranges::count_if (past, [now] (const auto& each) { return each.value > 0 && each.value < now; });
     return record.add ("higher", 100.0 * static_cast<double> (lower) / static_cast<double> (earned));
 }
 
-// What the score doesn't show.
+// What a reader of the score should be warned of: a risk warning of the exchange, losses, and hectic trade.
 json::Array warningsOf (const Exchange& exchange, const v1::ObjInfo& info, const std::vector<v1::HisQuote>& bars)
 {
     constexpr size_t month = 20;
@@ -104,6 +107,7 @@ json::Value scoreCard (const Exchange& exchange, const Diagnosis& diagnosis)
 }
 }
 
+// 智能诊股: the score of a share, what each part of it is made of, and how the share stands in its industry. Indices have no score.
 json::Value makeAnalysis (Library& library, const std::string& code)
 {
     const auto& exchange = library.exchange;
@@ -153,7 +157,8 @@ json::Value makeAnalysis (Library& library, const std::string& code)
     return result;
 }
 
-// Of several shares, in their order; what isn't a share is left out.
+// The scores of several shares, in the order of `codes`. Indices and unknown codes are left out. Scores are kept by industry: so the industry of
+// a share is looked up first, then the share in it.
 json::Value makeScores (Library& library, const std::vector<std::string>& codes)
 {
     json::Array list;

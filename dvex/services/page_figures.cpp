@@ -12,7 +12,7 @@ namespace service
 {
 using runtime::Fields;
 
-// What can't be read is refused: a page with a typing error must not get the figures of something else.
+// Reads a number that a page sent. Anything else is refused: a page with a typing error must not get the figures of something else.
 static int readCount (const std::string& text)
 {
     int count = 0;
@@ -23,23 +23,27 @@ static int readCount (const std::string& text)
     return count;
 }
 
-static int64_t readDay (const std::string& text)         // 0: none is named
+// The midnight of a day that a page names; 0 if it names none. Figures of a day also need the 60 trading days before it. So the first 60 days of
+// the exchange's calendar are refused.
+static int64_t readDay (const std::string& text)
 {
-    constexpr int daysBefore = 60;                       // what is told of a day looks back on some, and the calendar has a beginning
+    constexpr int daysBefore = 60;
     const auto day = market::parseTime (text);
     if (day < market::midnightOf (daysBefore) && ! text.empty())
         throw std::runtime_error ("no such day: " + text);
     return day;
 }
 
-static int64_t readMonth (const std::string& text) { return text.empty() ? 0 : readDay (text + "-01"); }       // "2026-12"
+// The first day of a month such as "2026-12"; 0 if the page names none.
+static int64_t readMonth (const std::string& text) { return text.empty() ? 0 : readDay (text + "-01"); }
 
-// traded: before the day's first trade no share has a price; afterwards those without one are suspended.
+// The exchange's time. `traded` tells whether today's trade has begun: from then on, a share without a price is suspended.
 static json::Value makeClock (const market::Exchange& exchange)
 {
     return json::Object { { "now", market::timeText (exchange.now()) }, { "traded", hasBegun (exchange) } };
 }
 
+// Makes the figures that a web page asks for by their name. `fields` are the page's further wishes, such as a code or a day.
 static json::Value makeFigures (Library& library, const std::string& name, const Fields& fields)
 {
     const auto field = [&] (const char* key) { return runtime::fieldOf (fields, key); };
@@ -94,11 +98,13 @@ static json::Value makeFigures (Library& library, const std::string& name, const
 std::string answerFigures (Library& library, const std::string& name, const Fields& fields) { return makeFigures (library, name, fields).text; }
 
 //======================================================================================================================
+// A sum of money above a table, coloured as a gain or a loss.
 FigureTable::Fact moneyFact (const char* title, double yuan, std::string note)
 {
     return { title, market::signedMoney (yuan), std::move (note), yuan };
 }
 
+// A change in percent above a table, coloured as a gain or a loss. If it is shown as 0.00%, it has neither colour.
 FigureTable::Fact percentFact (const char* title, double percent, std::string note)
 {
     return { title, market::signedPercent (percent), std::move (note), market::isLevel (percent) ? 0 : percent };
@@ -144,12 +150,14 @@ json::Object stockCard (const v1::Dyna& quote)
 
 json::Object stockCard (const market::Exchange& exchange, const std::string& code) { return stockCard (exchange.moment (code).quote); }
 
+// A day bar as the charts of web pages take it. Companies' trade is counted in lots; `net` is the money of large orders.
 json::Object dayRecord (const v1::HisQuote& bar, const v1::ObjInfo& info)
 {
     return { { "date", market::dateText (bar.time) }, { "open", bar.open }, { "high", bar.high }, { "low", bar.low }, { "close", bar.close },
              { "volume", bar.volume / info.volUnit }, { "amount", bar.amount }, { "net", market::mainNetOf (bar) } };
 }
 
+// How many shares fell by more than 9 percent, by 7 to 9, and so on up to those that rose by more than 9.
 json::Array movesOf (const std::vector<double>& changes)
 {
     constexpr std::array limits { -9.0, -7.0, -5.0, -3.0, -1.0, 1.0, 3.0, 5.0, 7.0, 9.0 };
@@ -159,8 +167,10 @@ json::Array movesOf (const std::vector<double>& changes)
     return json::Array (steps);
 }
 
+// Whether shares have a price today: the first auction is over.
 bool hasBegun (const market::Exchange& exchange) { return exchange.now() - exchange.currentDay() >= market::clock_times::auctionEnd; }
 
+// The latest trading day that is over: today from the close on, before that the trading day before.
 int64_t lastClosedDay (const market::Exchange& exchange)
 {
     const auto today = exchange.currentDay();

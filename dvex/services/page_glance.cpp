@@ -12,19 +12,21 @@ namespace
 {
 using market::fixedText, market::moneyText, market::Subject;
 
+// The figures beside a list, on the security that is chosen there. A sector has rising and falling members in the place of turnover and value.
+// Before the first trade of a day, the change of five days would cover four only, so it is left out.
 std::vector<FigureTable::Fact> factsOf (const market::Exchange& exchange, const v1::ObjInfo& info)
 {
     const auto [quote, flows, orders, isCleared] = exchange.moment (info.code);
     const bool isShare = exchange.findBlock (info.code) == nullptr;
     std::vector<FigureTable::Fact> facts;
-    if (quote.last > 0)                                  // before the first trade, five days would be four
+    if (quote.last > 0)                                  // traded today
     {
         facts.push_back (percentFact ("5日涨跌", 100 * quote.change5Days));
         if (isShare)
             facts.push_back ({ "换手率", fixedText (quote.turnover, 2) + "%" });
         else
             facts.push_back ({ "上涨 / 下跌", std::to_string (quote.rising) + " / " + std::to_string (quote.falling) });
-        if (flows.mainNet5Days != 0)                     // 0: a B share
+        if (flows.mainNet5Days != 0)                     // nothing is known of the money in B shares
         {
             facts.push_back (moneyFact ("主力净额", static_cast<double> (flows.mainNet)));
             facts.push_back (moneyFact ("5日主力净额", static_cast<double> (flows.mainNet5Days)));
@@ -38,7 +40,8 @@ std::vector<FigureTable::Fact> factsOf (const market::Exchange& exchange, const 
     return facts;
 }
 
-// The newest ones of all kinds. Only a few are asked for, as each looks up the trade of its time.
+// The five newest articles on a security, whatever their subject. The trade of its time is looked up for each
+// article, which takes a while. So no more than five of each subject are asked for.
 std::vector<market::Article> newestArticles (const market::Articles& articles, const std::string& code)
 {
     constexpr size_t shown = 5;
@@ -51,6 +54,7 @@ std::vector<market::Article> newestArticles (const market::Articles& articles, c
 }
 }
 
+// What stands beside a list on the security that is chosen there: its chart, some figures, the newest articles, and what the list itself knows of it.
 json::Value makeGlance (Library& library, const std::string& code, const std::string& ranking)
 {
     const auto& exchange = library.exchange;

@@ -273,7 +273,7 @@ json::Value makeScreening (Library& library)
 }
 
 //======================================================================================================================
-// One minute of a chart. An index has the line of its leading shares in the place of the average price.
+// One minute of a chart. Where a share has its average price, an index has the line that it would take if all its members weighed the same.
 static json::Object minuteRecord (const v1::HisQuote& minute, const v1::ObjInfo& info)
 {
     return { { "time", market::timeText (minute.time).substr (11, 5) },

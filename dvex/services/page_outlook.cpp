@@ -22,13 +22,15 @@ using Bars = std::span<const v1::HisQuote>;
 
 constexpr size_t week = 5, month = 20, quarter = 60;
 
+// The change of the price in the last `days` trading days, in percent. It is unknown for a security that is newer.
 double changeSince (Bars bars, size_t days)
 {
     return bars.size() > days ? 100 * (bars.back().close / bars[bars.size() - 1 - days].close - 1) : dvex::unknown;
 }
 
 //----------------------------------------------------------------------------------------------------------------------
-// On which side of its average of a month the price is, and for how many days.
+// Whether the price is above or below its average of 20 days, and for how many days: "在20日均线上方，第3天。" If it has been there for as long as
+// there are averages, it is "more than" these days.
 std::string sideText (Bars bars, const std::string& today)
 {
     const auto isAbove = [&] (size_t end) { return bars[end - 1].close >= averageClose (bars.first (end), month); };
@@ -44,6 +46,7 @@ std::string sideText (Bars bars, const std::string& today)
     return side + "，第" + std::to_string (days) + "天。";
 }
 
+// How the price moved in 5 and 20 days, and where it stands beside its average. A new share has no trend yet.
 std::string trendText (Bars bars, const v1::Dyna& quote, const std::string& today)
 {
     if (bars.size() <= month)
@@ -56,6 +59,7 @@ std::string trendText (Bars bars, const v1::Dyna& quote, const std::string& toda
 //----------------------------------------------------------------------------------------------------------------------
 struct Level { const char* name; double price; };
 
+// A price that the trend may stop at, and how far it is from the present one. Without such a level, `none` says why.
 json::Value levelRecord (const char* name, const Level* level, const char* none, double price, int decimals)
 {
     if (level == nullptr)
@@ -64,7 +68,8 @@ json::Value levelRecord (const char* name, const Level* level, const char* none,
                           { "distance", 100 * (level->price / price - 1) } };
 }
 
-// The nearest prices above and below at which the trend of the latest months would have changed.
+// The nearest price above the present one at which a rise may stop (压力), and the nearest below at which a fall may stop (支撑). These are averages,
+// and the highest and lowest prices of the last 20 and 60 days, without today.
 json::Array levelsOf (Bars bars, int decimals)
 {
     if (bars.size() <= month)
@@ -94,6 +99,7 @@ json::Array levelsOf (Bars bars, int decimals)
 }
 
 //----------------------------------------------------------------------------------------------------------------------
+// How much money large orders brought or took away, today and in five days. From the third day in a row in one direction on, it tells how many.
 std::string moneyFlowText (Bars bars, bool isTraded, const std::string& today)
 {
     if (bars.empty() || ! market::hasFlows (bars.back()))
@@ -115,6 +121,7 @@ std::string moneyFlowText (Bars bars, bool isTraded, const std::string& today)
 }
 
 //----------------------------------------------------------------------------------------------------------------------
+// Cards of the shares that rose most today. Suspended ones are left out.
 json::Array strongest (const Exchange& exchange, const std::vector<std::string>& codes, size_t most)
 {
     const auto changes = exchange.fieldValues (codes, fieldIds::change);
@@ -130,7 +137,7 @@ json::Array strongest (const Exchange& exchange, const std::vector<std::string>&
     return list;
 }
 
-// The industry today and the share's place in it.
+// How a share's industry does today, and the share's place among its members by the change of the day. A suspended share has no place.
 json::Value industryToday (const Exchange& exchange, const v1::stBlock& industry, const std::string& code)
 {
     const auto quote = exchange.moment (industry.code).quote;
@@ -146,7 +153,7 @@ json::Value industryToday (const Exchange& exchange, const v1::stBlock& industry
     return record;
 }
 
-// The concepts that it belongs to, the strongest today first.
+// The concepts that a share belongs to, those that rose most today first.
 json::Array conceptsToday (const Exchange& exchange, const std::string& code)
 {
     std::vector<v1::Dyna> quotes;
@@ -161,7 +168,8 @@ json::Array conceptsToday (const Exchange& exchange, const std::string& code)
 }
 
 //----------------------------------------------------------------------------------------------------------------------
-std::string profitText (const v1::Financial& figures)    // "2026年前三季度净利润3.20亿，同比增长12.00%。"
+// "2026年前三季度净利润3.20亿，同比增长12.00%。" Growth has no number where a profit became a loss, or a loss a profit.
+std::string profitText (const v1::Financial& figures)
 {
     const double profit = figures.supplement()->netProfit, growth = figures.profitGrowth;
     const bool isLoss = ! (profit > 0), isBetter = growth > 0;
@@ -171,6 +179,7 @@ std::string profitText (const v1::Financial& figures)    // "2026年前三季度
     return periodText (figures) + (isLoss ? "亏损" : "净利润") + moneyText (profit) + "，" + change + percentText (growth) + "。";
 }
 
+// What a company earned, and how its price compares with that, beside the industry.
 std::string resultsText (const Exchange& exchange, const v1::Dyna& quote, const IndustryDiagnosis& industry)
 {
     const auto figures = exchange.financial (quote.code);
@@ -185,6 +194,8 @@ std::string resultsText (const Exchange& exchange, const v1::Dyna& quote, const 
 }
 }
 
+// 专家分析: what there is to know about a security now, in sentences. A suspended share is told of as it stood before. A sector has its strongest
+// members in the place of a score and results.
 json::Value makeOutlook (Library& library, const std::string& code)
 {
     const auto& exchange = library.exchange;

@@ -54,6 +54,7 @@ static const Ranking* findRanking (const std::string& kind)
     return found != std::end (rankings) ? found : nullptr;
 }
 
+// The table of a ranking page by the name of its kind, with a hint on how to read it.
 FigureTable makeRanking (Library& library, const std::string& kind)
 {
     const auto* ranking = findRanking (kind);
@@ -65,6 +66,7 @@ FigureTable makeRanking (Library& library, const std::string& kind)
     return table;
 }
 
+// What a ranking knows of one share besides its row: tables for the side of the page. Some rankings know nothing more.
 Background makeBackground (Library& library, const std::string& kind, const std::string& code)
 {
     const auto* ranking = findRanking (kind);
@@ -72,17 +74,20 @@ Background makeBackground (Library& library, const std::string& kind, const std:
 }
 
 //======================================================================================================================
+// A table row on a share. `reason` says why it is in the table.
 FigureTable::Row rowOf (const Exchange& exchange, const std::string& code, std::vector<json::Value> cells, std::string reason)
 {
     const auto* info = exchange.find (code);
     return { code, info != nullptr ? info->name : code, {}, std::move (cells), std::move (reason) };
 }
 
+// Tells readers that a table is shortened: "，列出成交额最大的100只". A table that shows all of its `count` shares needs no such words.
 std::string limited (size_t count, const std::string& order)
 {
     return count > longestTable ? "，列出" + order + "的" + std::to_string (longestTable) + "只" : "";
 }
 
+// A share that stands out, above a table. An unknown code says that there is none.
 FigureTable::Fact shareFact (const Exchange& exchange, const char* title, const std::string& code, const std::string& note)
 {
     const auto* info = exchange.find (code);
@@ -91,12 +96,14 @@ FigureTable::Fact shareFact (const Exchange& exchange, const char* title, const 
     return { title, info->name, note, {}, info->code };
 }
 
+// The number of the latest trading day with prices. Before today's first trade, that is the day before.
 int newestTradedDay (const Exchange& exchange)
 {
     const int today = market::dayNumber (exchange.currentDay());
     return hasBegun (exchange) ? today : today - 1;
 }
 
+// What texts call the day of the latest prices: "今日", or at a weekend the date of Friday.
 std::string nameOfToday (const Exchange& exchange)
 {
     return market::beijingMidnight (exchange.now()) == exchange.currentDay() ? "今日" : dayText (exchange.currentDay());
@@ -104,6 +111,7 @@ std::string nameOfToday (const Exchange& exchange)
 
 int64_t daysAgo (const Exchange& exchange, int days) { return market::midnightOf (std::max (0, market::dayNumber (exchange.currentDay()) - days)); }
 
+// How much shares rose or fell on one trading day, in percent. It is NaN for a suspended share, and for a day that hasn't begun.
 std::vector<double> changesOn (const Exchange& exchange, std::span<const std::string> codes, int day)
 {
     std::vector<double> changes (codes.size(), std::nan (""));
@@ -122,12 +130,14 @@ Afterwards::Afterwards (const Exchange& exchange, const std::string& code, int d
 {
 }
 
+// How much the share had changed `later` trading days after `day`, in percent. It is NaN while that day is still to come.
 double Afterwards::change (int64_t day, size_t later) const
 {
     const auto bar = static_cast<size_t> (std::ranges::find (bars, day, &v1::HisQuote::time) - bars.begin());
     return bar + later < bars.size() ? 100 * (bars[bar + later].close / bars[bar].close - 1) : std::nan ("");
 }
 
+// The change since the first close after `time`, in percent. It is NaN if there was no trade after that close.
 double Afterwards::changeUntilNow (int64_t time) const
 {
     const auto bar = std::ranges::find_if (bars, [time] (const v1::HisQuote& each) { return each.time + market::clock_times::close >= time; });
@@ -135,6 +145,7 @@ double Afterwards::changeUntilNow (int64_t time) const
 }
 
 //======================================================================================================================
+// A picture of how many shares rose or fell by how much. Suspended shares have NaN, and don't count.
 json::Value pictureOfMoves (const std::string& title, const std::vector<double>& changes)
 {
     std::vector<double> traded;
@@ -144,6 +155,7 @@ json::Value pictureOfMoves (const std::string& title, const std::vector<double>&
     return json::Object { { "title", title }, { "steps", movesOf (traded) } };
 }
 
+// A picture of the money that was bought and sold for on each day. Sales point downwards, so they are negative.
 json::Value pictureOfDays (const std::string& title, const std::vector<DayMoney>& days)
 {
     json::Array dates, bought, sold;
@@ -156,6 +168,7 @@ json::Value pictureOfDays (const std::string& title, const std::vector<DayMoney>
     return json::Object { { "title", title }, { "days", dates }, { "bought", bought }, { "sold", sold } };
 }
 
+// A picture with a bar for each name: the money that came in or went out.
 json::Value pictureOfMoney (const std::string& title, const std::vector<NamedMoney>& list)
 {
     if (list.empty())
@@ -166,6 +179,7 @@ json::Value pictureOfMoney (const std::string& title, const std::vector<NamedMon
     return json::Object { { "title", title }, { "bars", bars } };
 }
 
+// A picture of the five industries that most of these shares belong to.
 json::Value pictureOfIndustries (const Exchange& exchange, const std::string& title, const std::vector<std::string>& codes)
 {
     constexpr size_t shown = 5;

@@ -17,16 +17,17 @@ namespace
 {
 using market::Exchange;
 
+// Pages call the industries "hot", and the concepts "theme".
 v1::eBlockType typeOf (const std::string& kind) { return kind == "hot" ? v1::eBlockType::industry : v1::eBlockType::conceptBlock; }
 
-// As they stand now. Until today's trade begins, as they closed on the day before.
+// All shares as they stand now. Until today's trade begins, they stand as they closed on the day before.
 struct LatestShares : SharesOfDay
 {
     explicit LatestShares (const Exchange& itsExchange)
         : SharesOfDay (itsExchange, allShares (itsExchange), market::midnightOf (newestTradedDay (itsExchange))) {}
 };
 
-// Which day the figures are of, where it isn't today.
+// Tells readers which day a table shows, if there are no figures of today yet.
 std::string noteOf (const Exchange& exchange)
 {
     const auto today = market::beijingMidnight (exchange.now());
@@ -37,12 +38,13 @@ std::string noteOf (const Exchange& exchange)
 }
 
 //----------------------------------------------------------------------------------------------------------------------
+// How many shares of a sector rise, how many fall, and how many there are.
 json::Array breadthOf (const Sector& sector)
 {
     return json::Array (std::array { sector.rising, sector.falling, static_cast<int> (sector.block->members.size()) });
 }
 
-// The shares that rose most.
+// The five shares of a sector that rose most.
 std::vector<const v1::Dyna*> leadersOf (const Sector& sector)
 {
     constexpr size_t most = 5;
@@ -61,7 +63,8 @@ json::Array leaderCards (const Sector& sector)
     return cards;
 }
 
-// Of the day and of five days, in percent. Once today's trade has begun, these are the very numbers of the program's lists, to the last digit.
+// How much a sector changed today and in five days, in percent. Once today's trade has begun, the numbers are taken from the program's lists, so
+// that pages and lists agree to the last digit. The lists have the change of five days as a fraction.
 std::pair<double, double> changesOf (const Exchange& exchange, const Sector& sector)
 {
     if (! hasBegun (exchange))
@@ -70,6 +73,8 @@ std::pair<double, double> changesOf (const Exchange& exchange, const Sector& sec
     return { inLists (market::fieldIds::change), 100 * inLists (market::fieldIds::change5Days) };
 }
 
+// A sector's row in the table of rankSectors, whose columns give the order of the cells. The first bar is there only for the days after it to be
+// compared with, so its money doesn't count. A sector without trade has no changes.
 FigureTable::Row sectorRow (const Exchange& exchange, const Sector& sector)
 {
     std::vector<double> closes, money;
@@ -94,6 +99,7 @@ FigureTable::Row sectorRow (const Exchange& exchange, const Sector& sector)
 }
 }
 
+// The table of all industries or concepts: since when they rise, how broadly, and with whose money.
 void rankSectors (Library& library, const std::string& kind, FigureTable& table)
 {
     const auto& exchange = library.exchange;
@@ -115,6 +121,7 @@ constexpr size_t firstPlaces = 5;
 struct Move { const v1::stBlock* block; double change; };
 using MovesOfDays = std::map<int64_t, std::vector<Move>, std::greater<>>;
 
+// Lists the sectors by their change, for each of the latest days. The newest day is the first one in the map, so the days at its end are too many.
 MovesOfDays movesOfDays (const std::vector<Sector>& sectors)
 {
     MovesOfDays days;
@@ -129,6 +136,7 @@ MovesOfDays movesOfDays (const std::vector<Sector>& sectors)
 }
 }
 
+// Which five industries or concepts were the strongest on each of the latest days.
 json::Value makeRotation (const Exchange& exchange, const std::string& kind)
 {
     json::Array days;
@@ -166,6 +174,7 @@ struct Heat
     double  gain = 0;
 };
 
+// For how many days a sector has risen, and how far. Only the strongest sectors are listed. So a sector that fell today fell less than the others.
 std::string riseText (const Sector& sector, const Heat& heat)
 {
     if (heat.daysRising == 0)
@@ -175,6 +184,7 @@ std::string riseText (const Sector& sector, const Heat& heat)
     return "连涨" + std::to_string (heat.daysRising) + "日，自" + market::dateText (heat.since).substr (5) + "起累计上涨" + percentText (heat.gain);
 }
 
+// Why a sector is among the hot ones: its rise, how often it was in front, how many of its shares rise, and the money of large orders.
 std::string reasonOf (const Sector& sector, const Heat& heat, const std::string& kindName)
 {
     auto text = riseText (sector, heat);

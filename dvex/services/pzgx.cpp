@@ -5,6 +5,7 @@
 
 static service::Family newFiles { "pzgx" };
 
+// Which data files are newer than those of the program's version. There are none: the simulated exchange has nothing to update.
 void pzgx::get (const std::string& version, JsonCallback callback)
 {
     service::answer ("pzgx::get", { version }, std::move (callback), [version] (service::Library&)
@@ -13,5 +14,6 @@ void pzgx::get (const std::string& version, JsonCallback callback)
     });
 }
 
+// Tells the program when newer data files are announced for its version.
 void pzgx::subscribe (const std::string& version, JsonCallback callback) { newFiles.subscribe ({ version }, service::plain (std::move (callback))); }
 void pzgx::unsubscribe (const std::string& version) { newFiles.unsubscribe ({ version }); }

@@ -59,7 +59,7 @@ Pool whiteHorse { "MuBiao_BM", [] (Library& library, int64_t)
     return itemsOf (codes);
 } };
 
-// As its last research paper rates it; of a company without one, as its figures are now.
+// The rating that a company's last research paper gave. For a company without such a paper, the rating follows from its figures at `time`.
 std::string ratingOf (const Library& library, const std::string& code, int64_t time)
 {
     const auto paper = library.articles.formerPaper (code, time);
@@ -93,6 +93,7 @@ Pool basic { "MuBiao_JC", [] (Library& library, int64_t)
     return itemsOf (codes);
 } };
 
+// The codes of the shares in a pool.
 std::set<std::string> codesOf (Library& library, Pool& pool)
 {
     std::set<std::string> codes;
@@ -101,7 +102,7 @@ std::set<std::string> codesOf (Library& library, Pool& pool)
     return codes;
 }
 
-// In which of the four pools below each share is.
+// Tells for each share in which of these four pools it is: one bit for each pool.
 std::map<std::string, int> flagsOfAll (Library& library)
 {
     std::map<std::string, int> flags;
@@ -125,6 +126,7 @@ Pool combined { "MuBiao_ZH", [] (Library& library, int64_t time)
     return items;
 } };
 
+// The shares that gave at least one of these signals on the last five days.
 std::vector<PoolItem> sharesWithAny (Library& library, int64_t time, std::initializer_list<const char*> names)
 {
     SignalSet wanted = 0;
@@ -164,7 +166,7 @@ constexpr FundsKind fundsKinds[] { { qzxg::ZiJinType::executives, market::Buyer:
                                    { qzxg::ZiJinType::seats, market::Buyer::seats, "seatFouds", "longhu" },
                                    { qzxg::ZiJinType::mainForce, market::Buyer::mainForce, "daDanFouds", "zhuli" } };
 
-// All of a kind at the pool's time, computed once.
+// All that one kind of buyer had bought when the pool was computed last. Many requests ask for the same time, so the last result is kept.
 std::vector<market::Purchase> purchasesAt (Library& library, market::Buyer buyer, int64_t time)
 {
     struct Known { std::weak_ptr<Library> owner; int64_t time = 0; std::vector<market::Purchase> purchases; };
@@ -178,6 +180,9 @@ std::vector<market::Purchase> purchasesAt (Library& library, market::Buyer buyer
     return known.purchases;
 }
 
+// What one kind of buyer bought, if it meets one of the conditions that the user switched on and the share gave all signals that he wants.
+// The list of trading seats goes back 20 days for its second condition, on the medium term. Without this condition, only the purchases of the newest
+// day count, and only their money.
 std::vector<market::Purchase> purchasesOf (Library& library, const FundsKind& kind, const qzxg::ZiJinRequest& request)
 {
     const auto time = contested.stamp (library) / 1000;
@@ -189,7 +194,7 @@ std::vector<market::Purchase> purchasesOf (Library& library, const FundsKind& ki
     const auto isOn = [&] (Condition condition) { return std::find (conditions.begin(), conditions.end(), condition) != conditions.end(); };
 
     auto purchases = purchasesAt (library, kind.buyer, time);
-    if (kind.buyer == market::Buyer::seats && ! isOn (second))   // only the second condition speaks of 20 days
+    if (kind.buyer == market::Buyer::seats && ! isOn (second))
     {
         std::erase_if (purchases, [] (const market::Purchase& purchase) { return ! (purchase.newest > 0); });
         for (auto& purchase : purchases)
@@ -204,7 +209,7 @@ std::vector<market::Purchase> purchasesOf (Library& library, const FundsKind& ki
     return purchases;
 }
 
-// Whether a share is in a target pool or the choice, too.
+// Marks in a record whether its share is also in one of the pools by company figures, or in the pool of choices.
 class OtherPools
 {
 public:
@@ -219,7 +224,8 @@ private:
     const std::set<std::string> chosen;
 };
 
-std::string writeConditions (const qzxg::ZiJinRequest& request)                   // "{0:[],1:[],2:[2]}"
+// The conditions of a request as the list of requests shows them: "{0:[],1:[],2:[2]}", with the kind of buyer before the colon.
+std::string writeConditions (const qzxg::ZiJinRequest& request)
 {
     std::string text;
     for (const auto& [kind, conditions] : request.conditions)
@@ -232,6 +238,7 @@ std::string writeConditions (const qzxg::ZiJinRequest& request)                 
     return "{" + text + "}";
 }
 
+// Answers the list of shares that one kind of buyer bought.
 std::string answerFunds (Library& library, const FundsKind& kind, const qzxg::ZiJinRequest& request)
 {
     const OtherPools others (library);
@@ -248,6 +255,7 @@ std::string answerFunds (Library& library, const FundsKind& kind, const qzxg::Zi
 
 using namespace service;
 
+// When each pool was computed last. So the program knows which of its lists are out of date.
 void qzxg::get (JsonCallback callback)
 {
     answer ("qzxg::get", {}, std::move (callback), [] (Library& library)
@@ -262,6 +270,7 @@ void qzxg::get (JsonCallback callback)
 void qzxg::subscribe (JsonCallback callback) { stamps.subscribe (std::move (callback)); }
 void qzxg::unsubscribe() { stamps.unsubscribe(); }
 
+// The shares of one strategy pool, or what one kind of buyer bought. The request may restrict them by signals.
 void qzxg::QZdata_getCeLueXuanGu (ZiJinType type, const ZiJinRequest& request, JsonCallback callback)
 {
     static const std::map<ZiJinType, Pool*> strategies {
@@ -282,6 +291,8 @@ void qzxg::QZdata_getCeLueXuanGu (ZiJinType type, const ZiJinRequest& request, J
     });
 }
 
+// Brings together what executives, trading seats and the main force bought. Each share is listed once, with a mark for each kind of buyer that
+// bought it. `byFunds` puts the largest sums first.
 void qzxg::QZdata_getIntersection (const ZiJinRequest& request, JsonCallback callback, bool byFunds)
 {
     answer ("qzxg::QZdata_getIntersection",
@@ -313,6 +324,7 @@ void qzxg::QZdata_getIntersection (const ZiJinRequest& request, JsonCallback cal
     });
 }
 
+// The advisers who stand behind the strategies, with their licence numbers.
 void qzxg::QZdata_getTeachers (const std::string& token, JsonCallback callback)
 {
     answer ("qzxg::QZdata_getTeachers", { runtime::masked (token) }, std::move (callback), [] (Library&)
