@@ -60,6 +60,7 @@ Pool::Pool (std::string nodeName, Compute computeFunction, Schedule whenComputed
 
 const std::vector<Pool*>& Pool::all() { return pools(); }
 
+// The pool with this name in requests; null if there is none.
 Pool* Pool::find (const std::string& name)
 {
     const auto found = std::find_if (pools().begin(), pools().end(), [&] (const Pool* pool) { return pool->node == name; });
@@ -111,6 +112,7 @@ std::shared_ptr<const std::vector<PoolItem>> Pool::items (Library& library)
     return content;
 }
 
+// Whether a share is in the pool now.
 bool Pool::holds (Library& library, const std::string& code)
 {
     const auto list = items (library);
@@ -130,6 +132,7 @@ json::Array Pool::choose (Library& library, const std::string& text)
     return chosen;
 }
 
+// Answers a request for the shares of the pool that gave all of these signals lately.
 std::string Pool::answer (Library& library, const std::string& signals) { return listAnswer (choose (library, signals)); }
 
 //======================================================================================================================
@@ -161,6 +164,7 @@ void StampFeed::announce (Library& library, bool toNobody)
         }
 }
 
+// Tells all subscribers at once which pools are newer, without waiting for the next regular look.
 void StampFeed::announceAll (Library& library)
 {
     for (auto* feed : feeds())
@@ -213,12 +217,14 @@ PickTable::PickTable (Library& library, int64_t time)
         picks.emplace (codes[i], found[i]);
 }
 
+// The signals that a share gave on the last five days. An unknown code gave none.
 PickTable::Picks PickTable::find (const std::string& code) const
 {
     const auto found = picks.find (code);
     return found != picks.end() ? found->second : Picks();
 }
 
+// Whether a share gave one of these signals on the last five days; then the same for the last day alone.
 bool PickTable::gave (const std::string& code, market::SignalSet signal) const { return (find (code).anyDay & signal) != 0; }
 bool PickTable::gaveLast (const std::string& code, market::SignalSet signal) const { return (find (code).lastDay & signal) != 0; }
 std::vector<std::string> PickTable::signalsOf (const std::string& code) const { return market::Signals::namesOf (find (code).anyDay); }
@@ -236,6 +242,7 @@ std::vector<market::SignalSet> readSignals (const std::string& text)
 // The codes of all A shares: the members of the block "沪深A股", which the program knows by this code.
 const std::vector<std::string>& allShares (const market::Exchange& exchange) { return exchange.findBlock ("qz_1_sec_8")->members; }
 
+// Makes pool entries that tell nothing of their shares but the code.
 std::vector<PoolItem> itemsOf (const std::vector<std::string>& codes)
 {
     std::vector<PoolItem> items;
@@ -264,6 +271,7 @@ Expected expectedOf (const market::Exchange& exchange, const std::string& code)
     return { forecast.income, forecast.profit, growthOf (forecast), forecast.profit / figures->totalShares, year, formerGrowth };
 }
 
+// The answer to a request for a list: {"code":200,"data":{"list":[...]}}.
 std::string listAnswer (const json::Array& list) { return dataAnswer (json::Object { { "list", list } }); }
 
 static const Command stampCommand { "stamp", "<node>", "recomputes a pool and announces a newer stamp", 1,

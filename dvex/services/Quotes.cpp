@@ -46,16 +46,19 @@ unsigned IFullQuoteStock::removeCallback (const std::string& key)
     return service::removeWatch (service::quoteKind, static_cast<QuoteObject*> (this)->label, key);
 }
 
+// The quote in a message. A message without content came from a failed subscription: then the quote is empty.
 v1::Dyna IFullQuoteStock::to_dyna (const norvek::GluedQuote& quote)
 {
     return quote.message ? quote.message->moment.quote : v1::Dyna();
 }
 
+// The money flows in a message; empty if the subscription failed.
 v1::FundFlow IFullQuoteStock::to_fundflow (const norvek::GluedQuote& quote)
 {
     return quote.message ? quote.message->moment.flows : v1::FundFlow();
 }
 
+// The five best orders on each side in a message; empty if the subscription failed.
 v1::FiveOrder IFullQuoteStock::to_fiveorder (const norvek::GluedQuote& quote)
 {
     return quote.message ? quote.message->moment.orders : v1::FiveOrder();

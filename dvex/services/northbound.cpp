@@ -24,6 +24,7 @@ json::Value amountsOf (const std::vector<market::NorthboundMinute>& minutes)
                           { "net_buy", now.bought - now.sold }, { "net_in", now.used } };
 }
 
+// A point of the line: what was bought less what was sold until this minute, and how much of the day's limit that used.
 json::Value pointOf (const market::NorthboundMinute& minute)
 {
     return json::Object { { "unix_trade_time", minute.time }, { "net_buy", minute.bought - minute.sold }, { "net_in", minute.used } };

@@ -285,6 +285,7 @@ static json::Object minuteRecord (const v1::HisQuote& minute, const v1::ObjInfo&
              { "small", minute.smallIn - minute.smallOut } };
 }
 
+// The quote beside a share's minute chart. Trade is counted in lots.
 static json::Object quoteRecord (const v1::Dyna& quote, const v1::ObjInfo& info)
 {
     return { { "open", quote.open }, { "high", quote.high }, { "low", quote.low }, { "last", quote.last },
@@ -293,6 +294,7 @@ static json::Object quoteRecord (const v1::Dyna& quote, const v1::ObjInfo& info)
              { "circulatingShares", quote.circulatingShares }, { "pe", quote.pe } };
 }
 
+// The share that was traded for the most money on a day.
 static std::string mostTraded (const Exchange& exchange, int64_t day)
 {
     const auto quotes = exchange.quotesOn (allShares (exchange), day);

@@ -109,6 +109,7 @@ std::string nameOfToday (const Exchange& exchange)
     return market::beijingMidnight (exchange.now()) == exchange.currentDay() ? "今日" : dayText (exchange.currentDay());
 }
 
+// The midnight of the trading day that lies `days` trading days before the present one; at the earliest the first of the calendar.
 int64_t daysAgo (const Exchange& exchange, int days) { return market::midnightOf (std::max (0, market::dayNumber (exchange.currentDay()) - days)); }
 
 // How much shares rose or fell on one trading day, in percent. It is NaN for a suspended share, and for a day that hasn't begun.

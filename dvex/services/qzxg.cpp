@@ -267,6 +267,7 @@ void qzxg::get (JsonCallback callback)
     });
 }
 
+// Tells the program of each pool that is computed anew.
 void qzxg::subscribe (JsonCallback callback) { stamps.subscribe (std::move (callback)); }
 void qzxg::unsubscribe() { stamps.unsubscribe(); }
 
