@@ -6,23 +6,28 @@
 
 namespace market
 {
-Clock::Clock (int64_t start, double newSpeed) : base (start), speed (std::clamp (newSpeed, 0.0, 100000.0))
+static double withinLimits (double speed) { return std::clamp (speed, 0.0, 100000.0); }
+
+// The exchange's clock begins at `start`. 0 stands for 10:30 of the latest trading day.
+Clock::Clock (int64_t start, double newSpeed) : timeWhenSet (start), speed (withinLimits (newSpeed))
 {
-    const auto& days = allTradingDays();
-    if (base == 0)
+    if (start == 0)
     {
-        const auto computer = std::chrono::duration_cast<std::chrono::seconds> (std::chrono::system_clock::now().time_since_epoch()).count();
-        base = midnightOf (std::max (0, dayNumber (computer))) + 10 * 3600 + 1800;
+        const auto computerTime = std::chrono::duration_cast<std::chrono::seconds> (std::chrono::system_clock::now().time_since_epoch()).count();
+        const int latestTradingDay = std::max (0, dayNumber (computerTime));
+        timeWhenSet = midnightOf (latestTradingDay) + 10 * 3600 + 30 * 60;
     }
     // The exchange needs some history before the present day, and days to come.
-    base = std::clamp (base, days[300] + clock_times::dayChange, days[days.size() - 300]);
+    constexpr size_t daysNeeded = 300;
+    const auto& days = allTradingDays();
+    timeWhenSet = std::clamp (timeWhenSet, days[daysNeeded] + clock_times::dayChange, days[days.size() - daysNeeded]);
 }
 
+// The time at the exchange, for a caller that has locked the clock. It stands still after the close of the last trading day that is known.
 int64_t Clock::nowLocked() const
 {
-    const auto& days = allTradingDays();
-    const auto passed = std::chrono::duration<double> (std::chrono::steady_clock::now() - since).count();
-    return std::min (base + static_cast<int64_t> (passed * speed), days.back() + clock_times::close);
+    const auto secondsSinceSet = std::chrono::duration<double> (std::chrono::steady_clock::now() - computerTimeWhenSet).count();
+    return std::min (timeWhenSet + static_cast<int64_t> (secondsSinceSet * speed), allTradingDays().back() + clock_times::close);
 }
 
 int64_t Clock::now() const
@@ -31,24 +36,27 @@ int64_t Clock::now() const
     return nowLocked();
 }
 
+// Sets the exchange's clock to a later time, and may change its speed. An earlier time is ignored: the clock never goes back.
 void Clock::move (int64_t time, std::optional<double> newSpeed)
 {
     std::lock_guard lock (mutex);
-    base = std::max (time, nowLocked());
-    since = std::chrono::steady_clock::now();
+    timeWhenSet = std::max (time, nowLocked());
+    computerTimeWhenSet = std::chrono::steady_clock::now();
     if (newSpeed)
-        speed = std::clamp (*newSpeed, 0.0, 100000.0);
+        speed = withinLimits (*newSpeed);
 }
 
+// Which trading day the quotes speak of at a time, and how far trade has come on that day.
 Present presentAt (int64_t time)
 {
     Present present;
     present.time = time;
-    present.day = std::max (0, dayNumber (present.time - clock_times::dayChange));
+    present.day = std::max (0, dayNumber (time - clock_times::dayChange));       // in the early morning still the day before
     present.midnight = midnightOf (present.day);
-    present.progress = progressAt (present.midnight, present.time);
-    const auto after = present.time - present.midnight - clock_times::afterHours;
-    present.afterHoursMinutes = after < 0 ? 0 : static_cast<int> (std::min<int64_t> (afterHoursMinutes, after / 60 + 1));
+    present.progress = progressAt (present.midnight, time);
+    const auto secondsAfterHours = time - present.midnight - clock_times::afterHours;
+    if (secondsAfterHours >= 0)
+        present.afterHoursMinutes = static_cast<int> (std::min<int64_t> (afterHoursMinutes, secondsAfterHours / 60 + 1));        // that have begun
     return present;
 }
 

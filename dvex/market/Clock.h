@@ -24,9 +24,9 @@ private:
     int64_t nowLocked() const;
 
     mutable std::mutex mutex;
-    int64_t base = 0;
-    double  speed = 1;
-    std::chrono::steady_clock::time_point since = std::chrono::steady_clock::now();
+    int64_t timeWhenSet = 0;                  // at the exchange
+    std::chrono::steady_clock::time_point computerTimeWhenSet = std::chrono::steady_clock::now();
+    double  speed = 1;                        // seconds at the exchange in a second of the computer
 };
 
 } // namespace market

@@ -1,6 +1,7 @@
 #include "Listings.h"
 
 #include <algorithm>
+#include <optional>
 #include <vector>
 
 namespace market
@@ -37,18 +38,20 @@ constexpr Letter letters[] = {
     { 'Z', "专中众作兆再制助卓周在增妆子字宙展州座志折指振支政整智桩植正殖治泽洲浙涨猪珠直知种租筑紫纸组织综置职自舟装证诊质资走转造重钟钻铸藏" },
 };
 
-// Characters that are read differently in these words.
-struct Word { std::string_view word; char letter; };
-constexpr Word words[] = { { "重庆", 'C' }, { "重组", 'C' } };
+// The first character of these words is read differently there.
+struct Word { std::string_view word; char initial; };
+constexpr Word wordsReadDifferently[] = { { "重庆", 'C' }, { "重组", 'C' } };
 
+// The initial of each known character, ordered by character.
 const std::vector<std::pair<std::string_view, char>>& readings()
 {
+    constexpr size_t bytesOfCharacter = 3;               // in UTF-8
     static const auto table = []
     {
         std::vector<std::pair<std::string_view, char>> list;
         for (const auto& [letter, characters] : letters)
-            for (std::string_view rest = characters; ! rest.empty(); rest.remove_prefix (3))
-                list.emplace_back (rest.substr (0, 3), letter);
+            for (std::string_view rest = characters; ! rest.empty(); rest.remove_prefix (bytesOfCharacter))
+                list.emplace_back (rest.substr (0, bytesOfCharacter), letter);
         std::sort (list.begin(), list.end());
         return list;
     }();
@@ -56,34 +59,31 @@ const std::vector<std::pair<std::string_view, char>>& readings()
 }
 } // namespace
 
-std::string initialsOfText (std::string_view text)
+// The initial of the syllable that stands for a Chinese character; none if no name uses this character.
+static std::optional<char> initialOf (std::string_view character)
 {
     const auto& table = readings();
+    const auto found = std::ranges::lower_bound (table, character, {}, &std::pair<std::string_view, char>::first);
+    return found != table.end() && found->first == character ? std::optional (found->second) : std::nullopt;
+}
+
+std::string initialsOfText (std::string_view text)
+{
     std::string initials;
     while (! text.empty())
     {
         const auto first = static_cast<unsigned char> (text[0]);
-        const size_t length = first < 0x80 ? 1 : first < 0xe0 ? 2 : first < 0xf0 ? 3 : 4;
-        if (length == 1)
-        {
-            if ((first >= '0' && first <= '9') || (first >= 'A' && first <= 'Z'))
-                initials += static_cast<char> (first);
-            else if (first >= 'a' && first <= 'z')
-                initials += static_cast<char> (first - 32);
-        }
-        else if (const auto word = std::find_if (std::begin (words), std::end (words),
-            [&] (const Word& w) { return text.starts_with (w.word); });
-                 word != std::end (words))
-        {
-            initials += word->letter;
-        }
-        else
-        {
-            const auto found = std::lower_bound (table.begin(), table.end(), std::pair { text.substr (0, length), char() });
-            if (found != table.end() && found->first == text.substr (0, length))
-                initials += found->second;
-        }
-        text.remove_prefix (std::min (length, text.size()));
+        const size_t bytes = first < 0x80 ? 1 : first < 0xe0 ? 2 : first < 0xf0 ? 3 : 4;         // of the next character, in UTF-8
+        if ((first >= '0' && first <= '9') || (first >= 'A' && first <= 'Z'))
+            initials += text[0];
+        else if (first >= 'a' && first <= 'z')
+            initials += static_cast<char> (first - 'a' + 'A');
+        else if (const auto word = std::ranges::find_if (wordsReadDifferently, [&] (const Word& w) { return text.starts_with (w.word); });
+                 word != std::end (wordsReadDifferently))
+            initials += word->initial;                   // of its first character
+        else if (const auto initial = initialOf (text.substr (0, bytes)))
+            initials += *initial;
+        text.remove_prefix (std::min (bytes, text.size()));
     }
     return initials;
 }

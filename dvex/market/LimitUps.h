@@ -12,7 +12,6 @@ namespace market
 {
 bool isLimitUp (const v1::HisQuote& bar, const v1::ObjInfo& share);      // of a day, not adjusted
 bool isLimitDown (const v1::HisQuote& bar, const v1::ObjInfo& share);
-// On so many days in a row the share had closed at its limit.
 int  limitUpsBefore (const Exchange& exchange, const std::string& code, int64_t time);
 
 struct LimitEvent
@@ -48,7 +47,7 @@ private:
         int     daysInRow = 1;
         int64_t seenUntil = 0, reachedAt = 0;        // reachedAt: its first tick at the limit; 0: none yet, the high lay between two ticks
         bool    atLimit = false, openedAtLimit = false;      // by its last tick; by its first
-        bool    isReported = false;                  // its last event says that it reached the limit
+        bool    isReportedAtLimit = false;           // by its last event
     };
 
     void beginDay (int64_t midnight);

@@ -10,6 +10,7 @@ void Facts::mark (Mark mark, bool isSo)
         marks.insert (mark.name);
 }
 
+// Whether all marks of a condition are there, and none that must not be.
 bool Facts::fit (Condition when) const
 {
     for (auto rest = when.text; ! rest.empty();)
@@ -29,6 +30,7 @@ std::string Facts::textOf (Word word) const
     return known != words.end() ? known->second : std::string();
 }
 
+// The sentence with the words of the facts in the place of their names: "{price}". Empty if one of them isn't known.
 std::string Facts::filled (Wording wording) const
 {
     std::string result;
@@ -54,10 +56,13 @@ std::string sayFirst (std::span<const Sentence> sentences, const Facts& facts)
     return {};
 }
 
+// Puts a text together: for each place, one of the sentences that fit the facts. Places 10 to 19 are one paragraph, 20 to 29 the next, and so on.
+// `bits` chooses among the sentences; with another `turn`, the same text is worded differently.
 std::vector<std::string> say (std::span<const Sentence> sentences, const Facts& facts, uint64_t bits, unsigned turn)
 {
     std::vector<std::string> paragraphs;
-    int paragraph = 0;
+    constexpr int none = -1;
+    int openParagraph = none;                            // the one that the next sentence may belong to
     while (! sentences.empty())
     {
         const int place = sentences[0].place;
@@ -71,11 +76,12 @@ std::vector<std::string> say (std::span<const Sentence> sentences, const Facts& 
 
         const auto first = mix (bits, static_cast<uint64_t> (place)) % fitting.size();
         const auto& chosen = fitting[(first + turn) % fitting.size()];
-        const bool standsAlone = chosen[0] == '#' || chosen[0] == '@';
-        if (standsAlone || paragraph != place / 10)
+        const bool isHeading = chosen[0] == '#', isExhibit = chosen[0] == '@';   // both stand alone
+        const int paragraph = isHeading || isExhibit ? none : place / 10;
+        if (paragraph == none || paragraph != openParagraph)
             paragraphs.emplace_back();
         paragraphs.back() += chosen;
-        paragraph = standsAlone ? 0 : place / 10;
+        openParagraph = paragraph;
     }
     return paragraphs;
 }

@@ -56,8 +56,6 @@ private:
 
 std::string sayFirst (std::span<const Sentence> sentences, const Facts& facts);          // the first that fits; empty: none
 
-// The paragraphs; `bits` chooses among the sentences that fit. Texts with the same bits and another `turn` are worded differently.
-// A heading and an exhibit are paragraphs of their own.
 std::vector<std::string> say (std::span<const Sentence> sentences, const Facts& facts, uint64_t bits, unsigned turn);
 
 //======================================================================================================================
